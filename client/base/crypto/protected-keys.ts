@@ -1,0 +1,182 @@
+import {
+  deriveAES_Key,
+  decryptDataAES_CBC,
+  decryptTextAES_CBC,
+  encryptDataAES_CBC,
+  encryptTextAES_CBC,
+} from './aes';
+import { exportAES_Key, generateAES_Key } from './aes';
+import { type Bytes, type Encoded, CryptoConstants } from './constants';
+import {
+  derContent,
+  derInteger,
+  derNull,
+  derObjectId,
+  derOctets,
+  derSequence,
+  DerTag,
+  insideDer,
+} from './der';
+import { ObjectId, readDer, readInteger, readObjectId } from './der';
+import { arrayBufferTo, base64ToAb } from './encodings';
+import { AesMode, DataEncoding, HashAlgorithm } from './enums';
+import { deriveBits } from './hashes';
+import { binarDerFromPem, exportKeyAsStrJWK, importPkcs8, pemFromDer } from './key-formats';
+import { RSA_OAEP_PrivateKeyFromJWK, RSA_SSA_PrivateKeyFromJWK } from './key-formats';
+import { getRandomBytes } from './random';
+import { decryptRSA_OAEP, encryptRSA_OAEP } from './rsa';
+
+type Encoding = DataEncoding | undefined;
+
+/** A private key under a passphrase, as the server keeps it. Names and order are part of the stored form. */
+export interface PassphraseEncryptedJWK<E = DataEncoding.BASE64> {
+  ciphertext: Encoded<E>;
+  iv: Encoded<E>;
+  encryption_func: string;
+  key_derivation_properties: { iterations: number; prf: string; salt: Encoded<E> };
+}
+
+/** A private key under a random key, which is wrapped with a public key. */
+export interface PubKeyEncryptedJWK<E = DataEncoding.BASE64> {
+  ciphertext: Encoded<E>;
+  encryptedKEK: Encoded<E>;
+  iv: Encoded<E>;
+  encryption_func: string;
+}
+
+const ITERATIONS = 650_000;
+const SALT_LENGTH = 16;
+const CIPHER = 'aes-256-cbc';
+const WRONG_PEM = "[ENCRYPTION] Couldn't decrypt encrypted PEM.";
+
+const PRF_HASHES: Record<string, HashAlgorithm | undefined> = {
+  [ObjectId.hmacSha1]: HashAlgorithm.SHA1,
+  [ObjectId.hmacSha256]: HashAlgorithm.SHA256,
+  [ObjectId.hmacSha512]: HashAlgorithm.SHA512,
+};
+const CIPHER_BITS: Record<string, number | undefined> = {
+  [ObjectId.aes128Cbc]: 128,
+  [ObjectId.aes256Cbc]: 256,
+};
+
+/** PKCS#8 EncryptedPrivateKeyInfo: PBES2 with PBKDF2 (HMAC-SHA-256) and AES-256-CBC. */
+export async function encryptRSAPrivateKeyAsPem(key: CryptoKey, passphrase: string): Promise<string> {
+  if (key.type !== 'private') throw new Error('[ENCRYPTION] Trying to encrypt public key.');
+  const salt = getRandomBytes(SALT_LENGTH);
+  const iv = getRandomBytes(CryptoConstants.IV_LENGTH_BY);
+  const { buffer } = await deriveBits(passphrase, salt, ITERATIONS, 256, HashAlgorithm.SHA256);
+  const { ciphertext } = await encryptDataAES_CBC(await crypto.subtle.exportKey('pkcs8', key), buffer, iv);
+  const prf = derSequence(derObjectId(ObjectId.hmacSha256), derNull());
+  const derivation = derSequence(derOctets(salt), derInteger(ITERATIONS), prf);
+  const scheme = derSequence(
+    derObjectId(ObjectId.pbes2),
+    derSequence(
+      derSequence(derObjectId(ObjectId.pbkdf2), derivation),
+      derSequence(derObjectId(ObjectId.aes256Cbc), derOctets(iv)),
+    ),
+  );
+  return pemFromDer('ENCRYPTED PRIVATE KEY', derSequence(scheme, derOctets(ciphertext)));
+}
+
+export async function RSA_OAEP_privateKeyFromEncryptedPem(
+  pem: string,
+  passphrase: string,
+): Promise<CryptoKey> {
+  if (!pem || !passphrase)
+    throw new Error('[ENCRYPTION] Missing arguments from importting private key from pem.');
+  return importPkcs8(await decryptPkcs8(pem, passphrase));
+}
+
+export async function encryptRSAPrivateKeyAsJWKWithPassphrase<E extends Encoding = DataEncoding.ARRAY_BUFFER>(
+  key: CryptoKey,
+  passphrase: string,
+  encoding?: E,
+): Promise<PassphraseEncryptedJWK<E>> {
+  const derived = await deriveAES_Key(AesMode.CBC, passphrase, null, ITERATIONS);
+  const { ciphertext, iv } = await encryptTextAES_CBC(
+    await exportKeyAsStrJWK(key),
+    derived.key,
+    null,
+    encoding,
+  );
+  return {
+    ciphertext,
+    iv,
+    encryption_func: CIPHER,
+    key_derivation_properties: {
+      iterations: ITERATIONS,
+      prf: 'sha-256',
+      salt: arrayBufferTo(derived.salt, encoding),
+    },
+  };
+}
+
+export async function RSA_OAEP_privateKeyFromEncryptedJWK(
+  record: PassphraseEncryptedJWK,
+  passphrase: string,
+): Promise<CryptoKey> {
+  checkCipher(record.encryption_func, 'RSA_OAEP_FromPassphraseEncryptedJWK');
+  const { salt, iterations } = record.key_derivation_properties;
+  // Every record was written with SHA-256, whatever its "prf" says.
+  const { key } = await deriveAES_Key(
+    AesMode.CBC,
+    passphrase,
+    base64ToAb(salt),
+    iterations,
+    HashAlgorithm.SHA256,
+  );
+  return RSA_OAEP_PrivateKeyFromJWK(await decryptBase64(key, record));
+}
+
+export async function encryptRSAPrivateKeyAsJWKWithPublicKey<E extends Encoding = DataEncoding.ARRAY_BUFFER>(
+  key: CryptoKey,
+  publicKey: CryptoKey,
+  encoding?: E,
+): Promise<PubKeyEncryptedJWK<E>> {
+  const kek = await generateAES_Key(true);
+  const encryptedKEK = await encryptRSA_OAEP(publicKey, await exportAES_Key(kek), encoding);
+  const { ciphertext, iv } = await encryptTextAES_CBC(await exportKeyAsStrJWK(key), kek, null, encoding);
+  return { ciphertext, encryptedKEK, iv, encryption_func: CIPHER };
+}
+
+export async function RSA_SSA_privateKeyFromEncryptedJWK(
+  record: PubKeyEncryptedJWK,
+  privateKey: CryptoKey,
+): Promise<CryptoKey> {
+  checkCipher(record.encryption_func, 'RSA_SSA_FromPubKeyEncryptedJWK');
+  const kek = await decryptRSA_OAEP(privateKey, record.encryptedKEK, DataEncoding.BASE64);
+  return RSA_SSA_PrivateKeyFromJWK(await decryptBase64(kek, record));
+}
+
+function checkCipher(name: string, reader: string): void {
+  if (name !== CIPHER) throw new Error(`[ERROR] CSW.${reader} unsupported encryption function "${name}"`);
+}
+
+function decryptBase64(key: CryptoKey | Bytes, record: { ciphertext: string; iv: string }): Promise<string> {
+  return decryptTextAES_CBC(key, record.ciphertext, record.iv, DataEncoding.BASE64, DataEncoding.BASE64);
+}
+
+/** Takes every parameter from the PEM itself. */
+async function decryptPkcs8(pem: string, passphrase: string): Promise<Bytes> {
+  try {
+    const [scheme, encrypted] = insideDer(readDer(binarDerFromPem(pem))[0]);
+    const [schemeId, parameters] = insideDer(scheme);
+    const [derivation, cipher] = insideDer(parameters);
+    const [derivationId, derivationParameters] = insideDer(derivation);
+    const [cipherId, iv] = insideDer(cipher);
+    const [salt, iterations, ...optional] = insideDer(derivationParameters);
+    const prf = optional.find(({ tag }) => tag === DerTag.Sequence);
+    const hash = PRF_HASHES[prf ? readObjectId(insideDer(prf)[0]) : ObjectId.hmacSha1];
+    const bits = CIPHER_BITS[readObjectId(cipherId)];
+    const known = readObjectId(schemeId) === ObjectId.pbes2 && readObjectId(derivationId) === ObjectId.pbkdf2;
+    if (!known || !hash || !bits) throw new Error('Unknown protection of a private key.');
+
+    const saltBytes = derContent(salt, DerTag.OctetString);
+    const { buffer } = await deriveBits(passphrase, saltBytes, readInteger(iterations), bits, hash);
+    const data = derContent(encrypted, DerTag.OctetString);
+    return await decryptDataAES_CBC(buffer, data, derContent(iv, DerTag.OctetString));
+  } catch (error) {
+    console.error(WRONG_PEM);
+    throw new Error(WRONG_PEM, { cause: error });
+  }
+}
