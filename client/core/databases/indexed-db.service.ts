@@ -1,0 +1,193 @@
+import { Injectable, type OnDestroy } from '@angular/core';
+import { Subject } from 'rxjs';
+import {
+  type DatabaseSchema,
+  type IndexedDBDatabase,
+  IndexedDBSchema,
+  type IndexedDBStore,
+  type StoreSchema,
+} from './indexed-db-schema';
+
+/** How long an opening or a deletion may wait for another window that holds the database. */
+const PATIENCE_MS = 3000;
+
+export function idbRequestToPromise<T>(request: IDBRequest<T>): Promise<T> {
+  return new Promise((resolve, reject) => {
+    request.onsuccess = () => resolve(request.result);
+    request.onerror = () => reject(request.error);
+  });
+}
+
+/** The local object databases. Every call waits until all of them have been opened. */
+@Injectable({ providedIn: 'root' })
+export class IndexedDBService implements OnDestroy {
+  /** A database that another window has deleted: a logout there ended this window's session, too. */
+  readonly deletedElsewhere$ = new Subject<IndexedDBDatabase>();
+
+  private readonly databases = new Map<IndexedDBDatabase, IDBDatabase>();
+  private readonly ready: Promise<void>;
+
+  constructor() {
+    console.log('[IDB] Initializing IndexedDB...');
+    this.ready = this.openAll();
+  }
+
+  ngOnDestroy(): void {
+    this.closeAll();
+  }
+
+  callOnStore<T>(
+    database: IndexedDBDatabase,
+    store: IndexedDBStore,
+    fn: (store: IDBObjectStore) => Promise<T>,
+    mode: IDBTransactionMode = 'readwrite',
+  ): Promise<T> {
+    return this.callOnStores(database, [store], (stores) => fn(stores[0]), mode);
+  }
+
+  /** Runs `fn` in one transaction. A write counts once the transaction is complete; a failing `fn` leaves no half of it. */
+  async callOnStores<T>(
+    database: IndexedDBDatabase,
+    stores: IndexedDBStore[],
+    fn: (stores: IDBObjectStore[]) => Promise<T>,
+    mode: IDBTransactionMode = 'readwrite',
+  ): Promise<T> {
+    await this.ready;
+    const connection = this.databases.get(database);
+    if (!connection) throw new Error(`[ERROR] ${database} doesn't exist.`);
+    const transaction = connection.transaction(stores, mode);
+    const complete = new Promise<void>((resolve, reject) => {
+      transaction.oncomplete = () => resolve();
+      transaction.onabort = () => reject(transaction.error);
+    });
+    complete.catch(() => undefined);
+    try {
+      const result = await fn(stores.map((name) => transaction.objectStore(name)));
+      if (mode !== 'readonly') await complete;
+      return result;
+    } catch (error) {
+      try {
+        transaction.abort();
+      } catch {
+        // already over
+      }
+      throw error;
+    }
+  }
+
+  get<T = any>(database: IndexedDBDatabase, store: IndexedDBStore, key: IDBValidKey): Promise<T | undefined> {
+    return this.callOnStore(
+      database,
+      store,
+      (handle) => idbRequestToPromise<T | undefined>(handle.get(key)),
+      'readonly',
+    );
+  }
+
+  async set(database: IndexedDBDatabase, store: IndexedDBStore, record: unknown): Promise<boolean> {
+    try {
+      await this.callOnStore(database, store, (handle) => idbRequestToPromise(handle.put(record)));
+      return true;
+    } catch (error) {
+      console.error(
+        '[ERROR] IndexedDBService.set failed to store value because of the following reason',
+        error,
+      );
+      return false;
+    }
+  }
+
+  /** Deletes every open database. Other windows let go of theirs when asked; one that doesn't is not waited for without end. */
+  async deleteAll(): Promise<void> {
+    await this.ready;
+    const names = [...this.databases.keys()];
+    this.closeAll();
+    await Promise.all(names.map((name) => within(PATIENCE_MS, settled(indexedDB.deleteDatabase(name)))));
+  }
+
+  /** Characters of all records in their JSON form, for each open database. */
+  async getDBSizes(): Promise<{ dbName: string; sizeBytes: number }[]> {
+    await this.ready;
+    return Promise.all(
+      [...this.databases].map(async ([dbName, database]) => ({ dbName, sizeBytes: await sizeOf(database) })),
+    );
+  }
+
+  private async openAll(): Promise<void> {
+    await Promise.all(IndexedDBSchema.map((schema) => this.open(schema)));
+    const complete = this.databases.size === IndexedDBSchema.length;
+    console.log(
+      complete ? '[IDB] IndexedDB initialized successfully.' : '[IDB] IndexedDB failed to create all DBs.',
+    );
+  }
+
+  private async open(schema: DatabaseSchema): Promise<void> {
+    try {
+      const request = indexedDB.open(schema.name, schema.version);
+      request.onupgradeneeded = () => upgrade(request, schema.stores);
+      const opened = idbRequestToPromise(request);
+      const database = await within(PATIENCE_MS, opened);
+      if (!database) {
+        void opened.then((late) => late.close()).catch(() => undefined);
+        throw new Error('another window holds the database');
+      }
+      this.databases.set(schema.name, database);
+      database.onclose = () => this.databases.delete(schema.name);
+      // without this, a deletion or an upgrade in another window would wait for this one to be closed
+      database.onversionchange = (event) => {
+        database.close();
+        this.databases.delete(schema.name);
+        if (event.newVersion === null) this.deletedElsewhere$.next(schema.name);
+      };
+    } catch (error) {
+      console.error("[ERROR] IndexedDB couldn't open/create database : \n", error);
+    }
+  }
+
+  private closeAll(): void {
+    for (const database of this.databases.values()) database.close();
+    this.databases.clear();
+  }
+}
+
+function upgrade(request: IDBOpenDBRequest, stores: StoreSchema[]): void {
+  const { result: database, transaction } = request;
+  for (const { name, key, indexes = [] } of stores) {
+    const store = database.objectStoreNames.contains(name)
+      ? transaction!.objectStore(name)
+      : database.createObjectStore(name, key ? { keyPath: key } : { autoIncrement: true });
+    for (const path of indexes) {
+      const index = [path].flat().join(',');
+      if (!store.indexNames.contains(index))
+        store.createIndex(index, path, { multiEntry: typeof path === 'string' });
+    }
+  }
+}
+
+function sizeOf(database: IDBDatabase): Promise<number> {
+  const names = [...database.objectStoreNames];
+  let size = 0;
+  return new Promise((resolve) => {
+    try {
+      const transaction = database.transaction(names, 'readonly');
+      transaction.oncomplete = transaction.onabort = () => resolve(size);
+      for (const name of names) {
+        const request = transaction.objectStore(name).openCursor();
+        request.onsuccess = () => {
+          const cursor = request.result;
+          if (!cursor) return;
+          size += JSON.stringify(cursor.value)?.length ?? 0;
+          cursor.continue();
+        };
+      }
+    } catch {
+      resolve(size);
+    }
+  });
+}
+
+const settled = (request: IDBRequest): Promise<unknown> =>
+  idbRequestToPromise(request).catch(() => undefined);
+
+const within = <T>(ms: number, work: Promise<T>): Promise<T | undefined> =>
+  Promise.race([work, new Promise<undefined>((resolve) => setTimeout(resolve, ms))]);

@@ -1,0 +1,44 @@
+import { isDevMode } from '@angular/core';
+import { Brands } from '@base/brands';
+import { version } from '../../../package.json';
+
+/** What one edition fixes at build time. A deployment replaces the addresses and keys through its settings file. */
+export interface Environment {
+  readonly brand: Brands;
+  readonly title: string;
+  /** The operator's contact block, several lines. */
+  readonly contact: string;
+  readonly supportLink: string;
+  /** Translation key of the support link's label. */
+  readonly supportLinkText: string;
+  readonly production: boolean;
+  /** Web app: host and path, without scheme. */
+  readonly baseUrl: string;
+  readonly apiBaseUrl: string;
+  /** PEM of the server's RSA key. Without one no answer of a server is believed. */
+  readonly serverPublicKey: string;
+  /** Host and optional port of the relay for calls; without one calls connect directly. */
+  readonly turnHost: string;
+  readonly turnCredential: string;
+  /** Page with the release notes that the changelog links to, for editions that have one. */
+  readonly versionNotesUrl: string;
+  readonly version: string;
+}
+
+export const packageInfo = { version } as const;
+
+export const environment: Environment = {
+  brand: Brands.Tolvarin,
+  title: 'tolvarin',
+  contact: 'Tolvarin\nsupport@tolvarin.example',
+  supportLink: 'https://support.tolvarin.example',
+  supportLinkText: 'dashboard.settings.legalNotice.openCustomerPortal',
+  production: !isDevMode(),
+  baseUrl: 'app.tolvarin.example/web/app',
+  apiBaseUrl: 'https://api.tolvarin.example',
+  serverPublicKey: '',
+  turnHost: '',
+  turnCredential: '',
+  versionNotesUrl: '',
+  version: packageInfo.version,
+};
