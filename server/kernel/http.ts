@@ -1,0 +1,113 @@
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { setTimeout as wait } from 'node:timers/promises';
+import { findSession, unixNow } from '../state/people';
+import { failure, seal, success, type Envelope } from './envelope';
+import type { Fault, Faults } from './faults';
+import { readFields, type Values, type Fields } from './fields';
+import { findPath, type OpenCall } from './path';
+import { Refusal, refuse } from './refusal';
+import type { Store } from './store';
+
+/** A form holds at most a picture; files travel in chunks below this. */
+const MAX_FORM_BYTES = 32 * 1024 * 1024;
+
+export interface Api extends Omit<OpenCall, 'origin' | 'ipAddress'> {
+  store: Store;
+  faults: Faults;
+  log: (line: string) => void;
+}
+
+/** Answers one POST: fault, form, session, handler, disk, signature. */
+export async function answerCall(
+  api: Api,
+  path: string,
+  request: IncomingMessage,
+  response: ServerResponse,
+): Promise<void> {
+  const fault = api.faults.take(path);
+  if (fault === 'unavailable') return respond(response, 503, 'text/plain', 'Service Unavailable');
+  if (fault === 'html') return respond(response, 200, 'text/html', '<!doctype html><title>Proxy</title>');
+
+  const envelope = await carryOut(api, path, request, fault);
+  if (typeof fault === 'object' && 'late' in fault) await wait(fault.late, undefined, { ref: false });
+  if (fault === 'never') return;
+  if (fault === 'lost answer') return void request.socket.destroy();
+  respond(response, 200, 'application/json; charset=utf-8', write(api, envelope, fault));
+}
+
+function write({ keys }: Api, envelope: Envelope, fault: Fault | undefined): string {
+  if (fault === 'no signature') return JSON.stringify(envelope);
+  const text = seal(envelope, keys);
+  if (fault !== 'wrong signature') return text;
+  return text.replace(/"signature":"[^"]*"\}$/, `"signature":"${keys.sign('another text')}"}`);
+}
+
+async function carryOut(
+  api: Api,
+  path: string,
+  request: IncomingMessage,
+  fault: Fault | undefined,
+): Promise<Envelope> {
+  try {
+    const form = await readForm(request);
+    if (typeof fault === 'object' && 'refuse' in fault) refuse(fault.refuse, fault.message);
+    if (fault === 'session rejected') rejectSession();
+    const payload = await handle(api, path, form, request);
+    await api.store.flush();
+    return success(payload);
+  } catch (error) {
+    // What the handler changed before it refused (a counted attempt, say) is kept as well.
+    await api.store.flush();
+    if (error instanceof Refusal) {
+      if (error.code.startsWith('invalid_param') || error.code === 'missing_values')
+        api.log(`${path}: ${error.message}`);
+      return failure(error);
+    }
+    api.log(`${path} failed: ${error instanceof Error ? error.stack : String(error)}`);
+    return failure(new Refusal('operation_failed', 'The server could not carry this out'));
+  }
+}
+
+async function handle(api: Api, name: string, form: URLSearchParams, request: IncomingMessage) {
+  const path = findPath(name);
+  if (!path) {
+    api.log(`${name} is not served here`);
+    return refuse('invalid_request', `${name} is not served here`);
+  }
+  const call = {
+    state: api.state,
+    push: api.push,
+    keys: api.keys,
+    origin: originOf(request),
+    ipAddress: request.socket.remoteAddress?.replace('::ffff:', '') ?? '',
+  };
+  if (!path.session) return path.handler(call as never, readFields(path.fields, form) as Values<Fields>);
+
+  const session = findSession(api.state, form.get('client_key'), form.get('device_id')) ?? rejectSession();
+  form.delete('client_key');
+  form.delete('device_id');
+  const now = unixNow();
+  // Once a minute is enough for a list of devices, and spares the disk.
+  if (now - session.device.last_request > 60) api.state.devices.update(session.device, { last_request: now });
+  return path.handler({ ...call, ...session }, readFields(path.fields, form) as Values<Fields>);
+}
+
+const rejectSession = (): never =>
+  refuse('invalid_client_key', 'The session has ended', { client_key: false });
+
+export const originOf = (request: IncomingMessage): string => `http://${request.headers.host ?? 'localhost'}`;
+
+async function readForm(request: IncomingMessage): Promise<URLSearchParams> {
+  const chunks: Buffer[] = [];
+  let size = 0;
+  for await (const chunk of request as AsyncIterable<Buffer>) {
+    size += chunk.length;
+    if (size <= MAX_FORM_BYTES) chunks.push(chunk);
+  }
+  if (size > MAX_FORM_BYTES) refuse('data_too_large', 'The form is too large');
+  return new URLSearchParams(Buffer.concat(chunks).toString('utf8'));
+}
+
+export function respond(response: ServerResponse, status: number, type: string, body: string): void {
+  response.writeHead(status, { 'Content-Type': type, 'Cache-Control': 'no-store' }).end(body);
+}

@@ -1,0 +1,142 @@
+import type { Server as HttpServer } from 'node:http';
+import { Server, type DefaultEventsMap, type Socket } from 'socket.io';
+import { findSession } from '../state/people';
+import type { DeviceRecord, UserRecord } from '../state/people';
+import type { State } from '../state/state';
+
+export interface Sender {
+  state: State;
+  push: Push;
+  user: Readonly<UserRecord>;
+  device: Readonly<DeviceRecord>;
+}
+type EventHandler = (sender: Sender, ...args: unknown[]) => void;
+
+const events = new Map<string, EventHandler>();
+
+/** Registers an event that clients send. The handler runs only for a socket that has said who it is. */
+export function pushEvent(name: string, handler: EventHandler): void {
+  if (events.has(name)) throw new Error(`The event ${name} is registered twice`);
+  events.set(name, handler);
+}
+
+interface Identity {
+  userId: number;
+  deviceId: string;
+}
+type Events = DefaultEventsMap;
+type Member = Socket<Events, Events, Events, { identity?: Identity }>;
+
+/** The real-time connection: who is there, and what they are told. */
+export class Push {
+  private readonly io: Server<Events, Events, Events, { identity?: Identity }>;
+  private refusing = false;
+
+  constructor(
+    http: HttpServer,
+    private readonly state: State,
+    private readonly onPresence: (state: State, push: Push, userId: number, online: boolean) => void,
+  ) {
+    this.io = new Server(http, {
+      cors: { origin: true, credentials: true },
+      serveClient: false,
+      allowRequest: (_request, decide) => decide(null, !this.refusing),
+    });
+    this.io.on('connection', (socket) => this.welcome(socket));
+  }
+
+  /** Sends an event to every identified socket of these users. */
+  notify(userIds: Iterable<number>, event: string, ...args: unknown[]): void {
+    const ids = new Set(userIds);
+    this.send(event, args, ({ userId }) => ids.has(userId));
+  }
+
+  /** Sends an event to the user's other devices, to keep them in step with what he did on this one. */
+  notifyOtherDevices(
+    { user, device }: Pick<Sender, 'user' | 'device'>,
+    event: string,
+    ...args: unknown[]
+  ): void {
+    this.send(event, args, ({ userId, deviceId }) => userId === user.id && deviceId !== device.device_id);
+  }
+
+  /** Sends an event to one device. False when it is not connected. */
+  notifyDevice(deviceId: string, event: string, ...args: unknown[]): boolean {
+    return this.send(event, args, (identity) => identity.deviceId === deviceId) > 0;
+  }
+
+  isOnline(userId: number): boolean {
+    return this.members().some(({ data }) => data.identity?.userId === userId);
+  }
+
+  isConnected(deviceId: string): boolean {
+    return this.members().some(({ data }) => data.identity?.deviceId === deviceId);
+  }
+
+  /** Forgets who a device is once its session has ended: it gets nothing more until it signs in again. */
+  forget(deviceId: string): void {
+    for (const socket of this.members())
+      if (socket.data.identity?.deviceId === deviceId) this.identify(socket, undefined);
+  }
+
+  /** Breaks every connection, as a failing network would, and takes no new one until `restore`. */
+  cut(): void {
+    this.refusing = true;
+    for (const socket of this.members()) socket.conn.close();
+  }
+
+  restore(): void {
+    this.refusing = false;
+  }
+
+  async close(): Promise<void> {
+    await this.io.close();
+  }
+
+  private welcome(socket: Member): void {
+    socket.on('userid', (claim) => this.identify(socket, this.checkClaim(claim)));
+    socket.on('heartbeat', (...args: unknown[]) => {
+      const answer = args.at(-1);
+      if (typeof answer === 'function') answer(this.senderOf(socket) !== undefined);
+    });
+    socket.on('disconnect', () => this.identify(socket, undefined));
+    for (const [name, handler] of events) {
+      socket.on(name, (...args: unknown[]) => {
+        const sender = this.senderOf(socket);
+        if (sender) handler(sender, ...args);
+      });
+    }
+  }
+
+  private checkClaim(claim: unknown): Identity | undefined {
+    const { hidden_id, device_id, client_key } = (claim ?? {}) as Record<string, unknown>;
+    const session = findSession(this.state, client_key, device_id);
+    if (!session || session.user.socket_id !== hidden_id) return undefined;
+    return { userId: session.user.id, deviceId: session.device.device_id };
+  }
+
+  private senderOf(socket: Member): Sender | undefined {
+    const { identity } = socket.data;
+    const user = identity && this.state.users.get(identity.userId);
+    const device = identity && this.state.devicesById.first(identity.deviceId);
+    return user && device ? { state: this.state, push: this, user, device } : undefined;
+  }
+
+  private identify(socket: Member, identity: Identity | undefined): void {
+    const former = socket.data.identity;
+    const cameUserId = identity && !this.isOnline(identity.userId) ? identity.userId : undefined;
+    socket.data.identity = identity;
+    if (former && !this.isOnline(former.userId)) this.onPresence(this.state, this, former.userId, false);
+    if (cameUserId !== undefined) this.onPresence(this.state, this, cameUserId, true);
+  }
+
+  private send(event: string, args: unknown[], wanted: (identity: Identity) => boolean): number {
+    const receivers = this.members().filter(({ data }) => data.identity && wanted(data.identity));
+    for (const socket of receivers) socket.emit(event, ...args);
+    return receivers.length;
+  }
+
+  private members(): Member[] {
+    return [...this.io.of('/').sockets.values()];
+  }
+}

@@ -1,0 +1,165 @@
+import { randomBytes } from 'node:crypto';
+import { readFile, stat } from 'node:fs/promises';
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { extname, join, normalize, sep } from 'node:path';
+import { promisify } from 'node:util';
+import { brotliCompress, constants, gzip } from 'node:zlib';
+import { originOf, respond } from './kernel/http';
+import type { ServerKeys } from './kernel/server-keys';
+
+const TYPES: Record<string, string> = {
+  '.html': 'text/html; charset=utf-8',
+  '.js': 'text/javascript; charset=utf-8',
+  '.css': 'text/css; charset=utf-8',
+  '.json': 'application/json; charset=utf-8',
+  '.svg': 'image/svg+xml',
+  '.png': 'image/png',
+  '.jpg': 'image/jpeg',
+  '.gif': 'image/gif',
+  '.webp': 'image/webp',
+  '.ico': 'image/x-icon',
+  '.woff2': 'font/woff2',
+  '.wasm': 'application/wasm',
+  '.mp3': 'audio/mpeg',
+  '.ogg': 'audio/ogg',
+  '.txt': 'text/plain; charset=utf-8',
+  '.map': 'application/json',
+};
+const COMPRESSIBLE = new Set(['.html', '.js', '.css', '.json', '.svg', '.wasm', '.txt', '.map']);
+const HASHED = /-[A-Z0-9]{8}\.\w+$/;
+
+const brotli = promisify(brotliCompress);
+const compressGzip = promisify(gzip);
+
+interface Asset {
+  modified: number;
+  plain: Buffer;
+  /** Made when first asked for, then kept. */
+  packed: Map<'br' | 'gzip', Promise<Buffer>>;
+}
+
+/** Serves the built client, its settings file and the headers that keep foreign code out. */
+export class Page {
+  private readonly assets = new Map<string, Asset>();
+
+  constructor(
+    private readonly folder: string,
+    private readonly keys: ServerKeys,
+  ) {}
+
+  async answer(path: string, request: IncomingMessage, response: ServerResponse): Promise<void> {
+    if (path === '/settings.json') return respond(response, 200, TYPES['.json'], this.settings(request));
+    const file = extname(path) ? path : '/index.html';
+    const asset = await this.load(file);
+    if (!asset) {
+      const hint = file === '/index.html' ? 'The client is not built yet: npm run build' : 'Not found';
+      return respond(response, 404, TYPES['.txt'], hint);
+    }
+    if (file === '/index.html') return this.answerIndex(asset, response);
+    await this.answerAsset(file, asset, request, response);
+  }
+
+  /** The client talks to the address under which it was opened. */
+  private settings(request: IncomingMessage): string {
+    const origin = originOf(request);
+    return JSON.stringify({ apiBaseUrl: origin, pushUrl: origin, serverPublicKey: this.keys.publicKeyPem });
+  }
+
+  private answerIndex({ plain }: Asset, response: ServerResponse): void {
+    const nonce = randomBytes(16).toString('base64');
+    const html = plain
+      .toString('utf8')
+      .replace('<app-root', `<app-root ngCspNonce="${nonce}"`)
+      // A reload on an inner route would look for the scripts beside that route.
+      .replace('<base href="./"', '<base href="/"');
+    response.setHeader('Content-Security-Policy', contentPolicy(nonce));
+    respond(response, 200, TYPES['.html'], html);
+  }
+
+  private async answerAsset(
+    file: string,
+    asset: Asset,
+    request: IncomingMessage,
+    response: ServerResponse,
+  ): Promise<void> {
+    const extension = extname(file);
+    const etag = `"${asset.modified.toString(36)}-${asset.plain.length.toString(36)}"`;
+    response.setHeader('ETag', etag);
+    response.setHeader('Vary', 'Accept-Encoding');
+    response.setHeader(
+      'Cache-Control',
+      HASHED.test(file) ? 'public, max-age=31536000, immutable' : 'no-cache',
+    );
+    if (extension === '.html') response.setHeader('Content-Security-Policy', contentPolicy());
+    if (request.headers['if-none-match'] === etag) return void response.writeHead(304).end();
+
+    const accepted = request.headers['accept-encoding'] ?? '';
+    const encoding = !COMPRESSIBLE.has(extension)
+      ? undefined
+      : /\bbr\b/.test(accepted)
+        ? 'br'
+        : /\bgzip\b/.test(accepted)
+          ? 'gzip'
+          : undefined;
+    const body = encoding ? await pack(asset, encoding) : asset.plain;
+    if (encoding) response.setHeader('Content-Encoding', encoding);
+    response.writeHead(200, {
+      'Content-Type': TYPES[extension] ?? 'application/octet-stream',
+      'Content-Length': body.length,
+    });
+    response.end(request.method === 'HEAD' ? undefined : body);
+  }
+
+  /** Keeps files in memory, and reads them again after a new build. */
+  private async load(file: string): Promise<Asset | undefined> {
+    const path = normalize(join(this.folder, file));
+    if (!path.startsWith(normalize(this.folder) + sep) || path.includes('\0')) return undefined;
+    const { mtimeMs } = await stat(path).catch(() => ({ mtimeMs: undefined }));
+    if (mtimeMs === undefined) return undefined;
+    const known = this.assets.get(path);
+    if (known?.modified === mtimeMs) return known;
+    const plain = await readFile(path).catch(() => undefined);
+    if (!plain) return undefined;
+    const asset: Asset = { modified: mtimeMs, plain, packed: new Map() };
+    this.assets.set(path, asset);
+    return asset;
+  }
+}
+
+function pack(asset: Asset, encoding: 'br' | 'gzip'): Promise<Buffer> {
+  let packed = asset.packed.get(encoding);
+  if (!packed) {
+    // Quality 5 costs a tenth of the time of the best and a few per cent in size.
+    packed =
+      encoding === 'br'
+        ? brotli(asset.plain, { params: { [constants.BROTLI_PARAM_QUALITY]: 5 } })
+        : compressGzip(asset.plain);
+    asset.packed.set(encoding, packed);
+  }
+  return packed;
+}
+
+/**
+ * Only the client's own scripts run, and only its named policies turn text into markup or script addresses.
+ * Connections stay open to other hosts, because people may enter the address of their own server.
+ */
+function contentPolicy(nonce?: string): string {
+  const local = 'http://localhost:* http://127.0.0.1:*';
+  return [
+    "default-src 'none'",
+    "script-src 'self'",
+    "worker-src 'self' blob:",
+    `style-src 'self'${nonce ? ` 'nonce-${nonce}'` : ''}`,
+    `connect-src 'self' https: wss: ${local} ws://localhost:* ws://127.0.0.1:*`,
+    `img-src 'self' data: blob: https: ${local}`,
+    `media-src 'self' data: blob: https: ${local}`,
+    "font-src 'self' data:",
+    "frame-src 'self' blob:",
+    "manifest-src 'self'",
+    "base-uri 'self'",
+    "form-action 'self'",
+    "frame-ancestors 'self'",
+    "require-trusted-types-for 'script'",
+    'trusted-types angular angular#bundler default',
+  ].join('; ');
+}

@@ -1,0 +1,2 @@
+// Importing a file registers its paths.
+import './auth';

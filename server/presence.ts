@@ -1,0 +1,20 @@
+import type { Push } from './kernel/push';
+import { currentMemberships, unixNow } from './state/people';
+import type { State } from './state/state';
+
+/** Everybody who shares an organisation with the user, without himself. */
+export function colleaguesOf(state: State, userId: number): Set<number> {
+  const colleagues = new Set(
+    currentMemberships(state, userId).flatMap(({ company_id }) =>
+      state.membershipsByCompany.get(company_id).map(({ user_id }) => user_id),
+    ),
+  );
+  colleagues.delete(userId);
+  return colleagues;
+}
+
+/** Tells colleagues that somebody came or left, unless he keeps that to himself. */
+export function announcePresence(state: State, push: Push, userId: number, online: boolean): void {
+  if (!state.users.get(userId)?.settings.online_status) return;
+  push.notify(colleaguesOf(state, userId), 'online_status_change', { time: unixNow(), userId, online });
+}

@@ -1,0 +1,87 @@
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { fileURLToPath } from 'node:url';
+import { fillDemo } from './demo/demo';
+import { success, seal } from './kernel/envelope';
+import { Faults } from './kernel/faults';
+import { answerCall, respond, type Api } from './kernel/http';
+import { Push } from './kernel/push';
+import { ServerKeys } from './kernel/server-keys';
+import { Store } from './kernel/store';
+import { Page } from './page';
+import './paths';
+import { announcePresence } from './presence';
+import { createState, type State } from './state/state';
+
+const PAGE_FOLDER = fileURLToPath(new URL('../dist/client', import.meta.url));
+
+export interface ServerOptions {
+  /** The data folder; null (the default) keeps everything in memory. */
+  data?: string | null;
+  /** 0 (the default) takes any free port. */
+  port?: number;
+  /** What fills an empty state; the demo organisation by default. */
+  seed?: (state: State, keys: ServerKeys) => void | Promise<void>;
+  /** Where refused forms, unknown paths and failures are told; the console by default. */
+  log?: (line: string) => void;
+}
+
+export interface RunningServer {
+  url: string;
+  state: State;
+  keys: ServerKeys;
+  push: Push;
+  faults: Faults;
+  close(): Promise<void>;
+}
+
+/** Starts the page, the API and the push connection at one address. */
+export async function startServer(options: ServerOptions = {}): Promise<RunningServer> {
+  const { data = null, port = 0, seed = fillDemo, log = console.warn } = options;
+  const store = new Store(data);
+  const state = createState(store);
+  await store.load();
+  const keys = await ServerKeys.open(data);
+  if (store.isEmpty) {
+    await seed(state, keys);
+    await store.flush();
+  }
+
+  const http = createServer((request, response) => {
+    answer(request, response).catch((error: unknown) => {
+      log(String(error));
+      if (!response.headersSent) respond(response, 500, 'text/plain', 'Internal Server Error');
+    });
+  });
+  const push = new Push(http, state, announcePresence);
+  const faults = new Faults(push);
+  const api: Api = { state, push, keys, store, faults, log };
+  const page = new Page(PAGE_FOLDER, keys);
+
+  async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const path = decodeURIComponent(new URL(request.url ?? '/', 'http://localhost').pathname);
+    // The client may have been opened at another address and use this server.
+    response.setHeader('Access-Control-Allow-Origin', '*');
+    response.setHeader('X-Content-Type-Options', 'nosniff');
+    if (request.method === 'OPTIONS') {
+      response.setHeader('Access-Control-Allow-Headers', '*');
+      response.writeHead(204).end();
+    } else if (request.method !== 'POST') await page.answer(path, request, response);
+    else if (path === '/') respond(response, 200, 'application/json', seal(success({ success: true }), keys));
+    else await answerCall(api, path, request, response);
+  }
+
+  await new Promise<void>((resolve, reject) => http.once('error', reject).listen(port, resolve));
+  return {
+    url: `http://localhost:${(http.address() as AddressInfo).port}`,
+    state,
+    keys,
+    push,
+    faults,
+    async close() {
+      await push.close();
+      http.closeAllConnections();
+      await store.close();
+    },
+  };
+}
