@@ -1,0 +1,68 @@
+import { ChangeDetectionStrategy, Component, computed, inject, input, output } from '@angular/core';
+import { ActivatedRoute, Router } from '@angular/router';
+
+import { SpinnerComponent } from '../spinner/spinner.component';
+import { SafeTranslatePipe } from '../text/safe-translate.pipe';
+import { type BalloonPosition, TooltipDirective } from '../tooltip/tooltip.directive';
+import { buttonClasses, type ButtonEnum, ButtonSizeEnum, type ButtonTypeEnum } from './button-styles';
+
+/** An icon placed inside stands before the label. The class "danger" marks the final, destructive button. */
+@Component({
+  selector: 'app-button',
+  imports: [SpinnerComponent, SafeTranslatePipe, TooltipDirective],
+  template: `
+    <button
+      [class]="classes()"
+      [class.loading]="loading()"
+      [style.height.px]="buttonSize() === large ? 50 : 44"
+      [style.color]="fontColor() || null"
+      [attr.type]="type() || null"
+      [disabled]="disabled()"
+      [title]="(text() | translate) + ' button'"
+      [attr.aria-label]="(hoverText() | translate) || null"
+      [attr.aria-busy]="loading() || null"
+      [appTooltip]="hoverText() | translate"
+      [tooltipSide]="balloonPosition()"
+      (click)="onClick()"
+    >
+      <span class="label"><ng-content /> {{ text() | translate }} </span>
+      @if (loading()) {
+        <app-spinner />
+      }
+    </button>
+  `,
+  styleUrl: './button.component.css',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class ButtonComponent {
+  readonly buttonTypeNew = input<ButtonTypeEnum | null>();
+  readonly buttonSize = input<ButtonSizeEnum>(ButtonSizeEnum.Medium);
+  readonly type = input('');
+  readonly routerLinkText = input('');
+  readonly text = input<string | null | undefined>('');
+  readonly hoverText = input<string | null | undefined>('');
+  readonly balloonPosition = input<BalloonPosition>();
+  readonly disabled = input(false);
+  readonly loading = input(false);
+  readonly fontColor = input<string | null>();
+  readonly buttonType = input<ButtonEnum | null>();
+  readonly buttonSmall = input(false);
+  readonly clicked = output<true>();
+  private readonly router = inject(Router);
+  private readonly route = inject(ActivatedRoute, { optional: true });
+
+  protected readonly large = ButtonSizeEnum.Large;
+  protected readonly classes = computed(() =>
+    [this.buttonType(), this.buttonTypeNew()]
+      .map((look) => (look ? buttonClasses[look] : ''))
+      .concat(this.buttonSmall() ? 'btn-sm' : '')
+      .join(' ')
+      .trim(),
+  );
+
+  protected onClick(): void {
+    this.clicked.emit(true);
+    const link = this.routerLinkText();
+    if (link) void this.router.navigate([link], { relativeTo: this.route });
+  }
+}

@@ -1,0 +1,51 @@
+import { NgTemplateOutlet } from '@angular/common';
+import { ChangeDetectionStrategy, Component, computed, input } from '@angular/core';
+
+import { packageInfo } from '@core/environment/package-info';
+
+import { directionalIcons, IconTable } from './icon-table';
+
+/** The version in the address makes a new release load the sprite afresh. */
+const sprite = `./assets/sprites/svg/sprite.symbol.svg?version=${packageInfo.version}`;
+
+/** Address of an icon's symbol, or nothing for a text that is no icon. */
+export function iconAddress(icon: string | null | undefined, filled: boolean): string | undefined {
+  const record = icon ? IconTable[icon] : undefined;
+  return record && `${sprite}#${filled && record.filledName ? record.filledName : icon}`;
+}
+
+@Component({
+  selector: 'app-icon',
+  imports: [NgTemplateOutlet],
+  template: `
+    @if (hasButtonBehaviour()) {
+      <button type="button" class="cursor-pointer" [attr.aria-label]="ariaLable() || null">
+        <ng-container [ngTemplateOutlet]="drawing" />
+      </button>
+    } @else {
+      <ng-container [ngTemplateOutlet]="drawing" />
+    }
+    <ng-template #drawing>
+      <svg role="img" aria-hidden="true" [attr.data-icon]="icon()">
+        <use [attr.href]="address()" [attr.xlink:href]="address()" />
+      </svg>
+    </ng-template>
+  `,
+  styleUrl: './icon.component.css',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+  host: {
+    class: 'icon',
+    '[class.circled]': 'circled()',
+    '[class.directional]': 'directional()',
+  },
+})
+export class IconComponent {
+  readonly icon = input<string | null>();
+  readonly filled = input(false);
+  readonly circled = input(false);
+  readonly hasButtonBehaviour = input(false);
+  readonly ariaLable = input('');
+
+  protected readonly address = computed(() => iconAddress(this.icon(), this.filled()));
+  protected readonly directional = computed(() => directionalIcons.has(this.icon() ?? ''));
+}
