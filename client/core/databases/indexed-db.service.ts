@@ -97,10 +97,13 @@ export class IndexedDBService implements OnDestroy {
     }
   }
 
-  /** Deletes every open database. Other windows let go of theirs when asked; one that doesn't is not waited for without end. */
-  async deleteAll(): Promise<void> {
+  /**
+   * Deletes every open database but the spared ones. Other windows let go of theirs when asked; one that doesn't is not
+   * waited for without end.
+   */
+  async deleteAll(...spared: IndexedDBDatabase[]): Promise<void> {
     await this.ready;
-    const names = [...this.databases.keys()];
+    const names = [...this.databases.keys()].filter((name) => !spared.includes(name));
     this.closeAll();
     await Promise.all(names.map((name) => within(PATIENCE_MS, settled(indexedDB.deleteDatabase(name)))));
   }

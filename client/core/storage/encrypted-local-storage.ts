@@ -1,0 +1,209 @@
+import type { CipherResult } from '@base/crypto/constants';
+import { DataEncoding } from '@base/crypto/enums';
+import { SubtleCryptoWrapper } from '@base/crypto/subtle-crypto-wrapper';
+import type { IndexedDBService } from '../databases/indexed-db.service';
+import { IndexedDBDatabase } from '../databases/indexed-db-schema';
+import { browserDataKey, desktopDataKey } from './data-key';
+import { decryptOldClientSecret } from './old-client-secret';
+import { StorageKey } from './storage-keys';
+
+const MIGRATION_LIST = '__ENC__MIGRATION_LIST';
+const CLIENT_SECRET_CONVERTED = 'CLIENTSECRET_MIG';
+const TEST_VECTOR = '__ENC__TEST_VECTOR';
+const TEST_TEXT = 'tolvarin';
+const STAY_LOGGED_IN = 'stayLoggedIn';
+const KEY_LIST = Object.values(StorageKey);
+
+const entryName = (key: string) => `__ENC__${key}`;
+
+/**
+ * The values that survive a restart. Reads are answered from memory, which is filled once at the start; writes change
+ * the memory at once and reach the web store encrypted. Without a key nothing is written: secrets never lie there in
+ * the clear, and what an earlier run has stored stays for a later one that has the key again.
+ */
+export class PersistedValues {
+  readonly CACHE = new Map<string, any>();
+  /** Declared initial values, which a reset brings back. */
+  readonly DEFAULT_VALUES = new Map<string, unknown>();
+  /** Local storage, or the window's session storage for a user who doesn't stay signed in. */
+  activeStorage: Storage;
+
+  private key: CryptoKey | undefined;
+  /** The newest write of each value. A slower older one, or one from before a reset, finds itself replaced and stops. */
+  private readonly newest = new Map<string, symbol>();
+  /** Another window has logged out: the store is no longer this window's to write or to wipe. */
+  private loggedOutElsewhere = false;
+
+  constructor(
+    private readonly local: Storage,
+    private readonly session: Storage,
+  ) {
+    this.activeStorage = session.getItem(STAY_LOGGED_IN) === 'false' ? session : local;
+  }
+
+  /** Awaited before anything with persisted fields is created. Never fails. */
+  async init(databases: IndexedDBService, shell = window.ShellBridge): Promise<true> {
+    try {
+      const machineId = shell?.getMachineIDSync() ?? '';
+      this.key = await (shell ? desktopDataKey(machineId, this.local) : browserDataKey(databases));
+      databases.deletedElsewhere$.subscribe((database) => {
+        if (database !== IndexedDBDatabase.BaseDB) return;
+        this.loggedOutElsewhere = true;
+        this.stopWriting();
+      });
+      if (!shell) await this.checkKey(this.key);
+      const converted = await this.convertPlainValues();
+      await this.load(this.key);
+      if (machineId && converted.includes(StorageKey.ClientSecret)) await this.convertClientSecret(machineId);
+      console.log('[LS] DONE initializing Localstorage.');
+    } catch (error) {
+      this.stopWriting();
+      console.error("[LS] Couldn't retrieve DEK, values are kept in memory for this run.", error);
+    }
+    return true;
+  }
+
+  /** Keeps a value; none removes it. Answers whether the web store has taken it. */
+  async setLSVAr(key: string, value: unknown): Promise<boolean> {
+    this.CACHE.set(key, value);
+    if (!this.key) return false;
+    const write = Symbol(key);
+    this.newest.set(key, write);
+    if (value === undefined || value === null) {
+      this.activeStorage.removeItem(entryName(key));
+      return true;
+    }
+    try {
+      const entry = await encrypt(JSON.stringify(value), this.key);
+      if (this.newest.get(key) !== write) return false;
+      this.activeStorage.setItem(entryName(key), entry);
+      return true;
+    } catch (error) {
+      console.warn(`[LS] Failed to store ${key}`, error);
+      return false;
+    }
+  }
+
+  /** A declared initial value yields to a stored one. */
+  setDefault(key: string, value: unknown): void {
+    this.DEFAULT_VALUES.set(key, value);
+    if ((this.CACHE.get(key) ?? null) === null) void this.setLSVAr(key, value);
+  }
+
+  /** Moves the stored values to the other web store, when the user decides anew about staying signed in. */
+  changeStorage(target: Storage): void {
+    console.log('[LS] Moving storage...');
+    if (target === this.activeStorage) return;
+    for (const name of [...KEY_LIST.map(entryName), TEST_VECTOR]) {
+      const entry = this.activeStorage.getItem(name);
+      // what the target holds of an earlier session must not mix with this one
+      if (entry === null) target.removeItem(name);
+      else target.setItem(name, entry);
+      this.activeStorage.removeItem(name);
+    }
+    this.activeStorage = target;
+  }
+
+  /** Wipes every value at logout. The page is reloaded afterwards; until then nothing is written any more. */
+  reset(): void {
+    this.stopWriting();
+    this.CACHE.clear();
+    for (const [key, value] of this.DEFAULT_VALUES) this.CACHE.set(key, value);
+    if (this.loggedOutElsewhere) return;
+    for (const key of KEY_LIST) {
+      this.activeStorage.removeItem(entryName(key));
+      this.activeStorage.removeItem(key);
+    }
+    this.activeStorage.removeItem(TEST_VECTOR);
+    this.activeStorage.removeItem(STAY_LOGGED_IN);
+    this.local.removeItem(STAY_LOGGED_IN);
+  }
+
+  private stopWriting(): void {
+    this.key = undefined;
+    this.newest.clear();
+  }
+
+  /** The databases may have been deleted while the web store kept its entries; no key reads those any more. */
+  private async checkKey(key: CryptoKey): Promise<void> {
+    const vector = this.activeStorage.getItem(TEST_VECTOR);
+    if (vector !== null) {
+      if ((await decrypt(vector, key).catch(() => null)) === TEST_TEXT) return;
+      console.warn('[LS] DEK failed against test vector. Cache will be cleared.');
+      for (const name of KEY_LIST.map(entryName)) this.activeStorage.removeItem(name);
+    }
+    this.activeStorage.setItem(TEST_VECTOR, await encrypt(TEST_TEXT, key));
+  }
+
+  private async load(key: CryptoKey): Promise<void> {
+    const stored = KEY_LIST.filter(
+      (name) => !this.CACHE.has(name) && this.activeStorage.getItem(entryName(name)) !== null,
+    );
+    await Promise.all(
+      stored.map(async (name) => {
+        try {
+          this.CACHE.set(name, parse(await decrypt(this.activeStorage.getItem(entryName(name))!, key)));
+        } catch {
+          console.warn(`[LS] Failed to decrypt ${name}`);
+        }
+      }),
+    );
+  }
+
+  /** Encrypts what older versions left in the clear. Where an encrypted value exists it is the newer one. */
+  private async convertPlainValues(): Promise<string[]> {
+    const done = new Set<string>(parse(this.activeStorage.getItem(MIGRATION_LIST) ?? '[]'));
+    const converted: string[] = [];
+    for (const key of KEY_LIST) {
+      const plain = this.session.getItem(key) ?? this.local.getItem(key);
+      if (plain === null) continue;
+      if (!done.has(key) && this.activeStorage.getItem(entryName(key)) === null) {
+        if (!(await this.setLSVAr(key, parse(plain)))) continue;
+        converted.push(key);
+      }
+      this.session.removeItem(key);
+      this.local.removeItem(key);
+    }
+    if (converted.length) this.activeStorage.setItem(MIGRATION_LIST, JSON.stringify([...done, ...converted]));
+    return converted;
+  }
+
+  private async convertClientSecret(machineId: string): Promise<void> {
+    if (this.activeStorage.getItem(CLIENT_SECRET_CONVERTED) !== null) return;
+    try {
+      const [secret, iv] = [StorageKey.ClientSecret, StorageKey.Iv].map((key) => this.CACHE.get(key));
+      await this.setLSVAr(StorageKey.ClientSecret, await decryptOldClientSecret(secret, iv, machineId));
+      this.activeStorage.setItem(CLIENT_SECRET_CONVERTED, '1');
+      console.log('[LS] Finished migrating old clientSecret.');
+    } catch (error) {
+      console.error("[ERROR] couldn't migrate encrypted clientsecret.", error);
+    }
+  }
+}
+
+async function encrypt(text: string, key: CryptoKey): Promise<string> {
+  return JSON.stringify(await SubtleCryptoWrapper.encryptTextAES_CBC(text, key, null, DataEncoding.BASE64));
+}
+
+async function decrypt(entry: string, key: CryptoKey): Promise<string> {
+  const { ciphertext, iv } = JSON.parse(entry) as CipherResult<DataEncoding.BASE64>;
+  return SubtleCryptoWrapper.decryptTextAES_CBC(
+    key,
+    ciphertext,
+    iv,
+    DataEncoding.BASE64,
+    DataEncoding.BASE64,
+  );
+}
+
+/** Very old values are bare texts. */
+function parse(text: string): any {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return text;
+  }
+}
+
+/** The page's persisted values. */
+export const EncryptedLocalStorage = new PersistedValues(localStorage, sessionStorage);
