@@ -1,0 +1,146 @@
+import { Injectable, inject } from '@angular/core';
+import { escapeHtml } from '@base/text/escape-html';
+import { TranslateService } from '@ngx-translate/core';
+import { BehaviorSubject, Observable } from 'rxjs';
+import { DialogActions, DialogMessage, DialogMessageKind, ErrorMessageReaction } from './dialog-message';
+import { GlobalErrorKey } from './global-error-key';
+
+export { DialogMessageKind, ErrorMessageReaction } from './dialog-message';
+export { GlobalErrorKey } from './global-error-key';
+
+export type TextParameters = Readonly<Record<string, unknown>>;
+
+const toastTime = 3000;
+const noActions: DialogActions = new Map();
+
+/**
+ * Asks or tells the user something from anywhere in the client. Messages wait in a queue and are displayed one at a
+ * time. A message exists once its stream is subscribed; the stream yields the user's choice and ends.
+ */
+@Injectable({ providedIn: 'root' })
+export class GlobalDialogMessageService {
+  private readonly translate = inject(TranslateService);
+
+  /** The message to display; no value: nothing. */
+  readonly $dialogMessageToDisplay = new BehaviorSubject<DialogMessage | undefined>(undefined);
+  readonly toggleValue$ = new BehaviorSubject(true);
+  private readonly messageQueue: DialogMessage[] = [];
+  private first?: DialogMessage;
+
+  showMessage(
+    kind: DialogMessageKind,
+    title: string,
+    message: string,
+    actions: DialogActions,
+  ): Observable<ErrorMessageReaction> {
+    return this.ask({ kind, title, message, actions });
+  }
+
+  /** Title and markup by their keys; finished texts pass unchanged. */
+  showMessageWithHtml(
+    kind: DialogMessageKind,
+    titleKey: string,
+    htmlKey: string,
+    parameters: TextParameters | undefined,
+    actions: DialogActions,
+  ): Observable<ErrorMessageReaction> {
+    const escaped = escapeValues(parameters);
+    return this.ask({
+      kind,
+      title: this.text(titleKey, escaped),
+      safeHtml: this.text(htmlKey, escaped),
+      actions,
+    });
+  }
+
+  showErrorWithReaction(key: GlobalErrorKey, parameters?: TextParameters): Observable<ErrorMessageReaction> {
+    return this.ask(this.errorDialog(key, [ErrorMessageReaction.Ok], parameters));
+  }
+
+  showErrorWithCustomReactions(
+    key: GlobalErrorKey,
+    reactions: readonly ErrorMessageReaction[],
+  ): Observable<ErrorMessageReaction> {
+    return this.ask(this.errorDialog(key, reactions));
+  }
+
+  showError(key: GlobalErrorKey, parameters?: TextParameters): void {
+    this.showErrorWithReaction(key, parameters).subscribe();
+  }
+
+  showToast(
+    kind: DialogMessageKind,
+    message: string,
+    buttonLabel?: string,
+    duration = toastTime,
+  ): Observable<ErrorMessageReaction> {
+    const actions = buttonLabel ? new Map([[ErrorMessageReaction.Ok, buttonLabel]]) : noActions;
+    return this.ask({ displayType: 'toast', dispDuration: duration, kind, message, actions });
+  }
+
+  showToastWithHtml(
+    kind: DialogMessageKind,
+    messageKey: string,
+    parameters?: TextParameters,
+    buttonLabelKey?: string,
+    duration = toastTime,
+  ): Observable<ErrorMessageReaction> {
+    const message = this.text(messageKey, escapeValues(parameters));
+    return this.showToast(kind, message, buttonLabelKey && this.text(buttonLabelKey), duration);
+  }
+
+  showToastError(key: GlobalErrorKey, parameters?: TextParameters): void {
+    this.showToast(DialogMessageKind.error, this.text(`globalError.${key}.title`, parameters)).subscribe();
+  }
+
+  /** Called by the display when the user chose, or when a message closed by itself. */
+  react(reaction = ErrorMessageReaction.Ok): void {
+    const answered = this.first;
+    if (!answered) return;
+    // Cleared before the answer: a subscriber may ask the next question at once.
+    this.first = undefined;
+    answered.subscriber.next(reaction);
+    answered.subscriber.complete();
+    this.showFirstError();
+  }
+
+  setToggleValue(value: boolean): void {
+    this.toggleValue$.next(value);
+  }
+
+  private errorDialog(
+    key: GlobalErrorKey,
+    reactions: readonly ErrorMessageReaction[],
+    parameters?: TextParameters,
+  ) {
+    return {
+      kind: DialogMessageKind.error,
+      title: this.text(`globalError.${key}.title`, parameters),
+      message: this.text(`globalError.${key}.message`, parameters),
+      actions: new Map(reactions.map((reaction) => [reaction, this.text(`globalError.action.${reaction}`)])),
+    };
+  }
+
+  private ask(
+    message: Partial<DialogMessage> & Pick<DialogMessage, 'kind' | 'actions'>,
+  ): Observable<ErrorMessageReaction> {
+    return new Observable((subscriber) => {
+      this.messageQueue.push({ displayType: 'modal', dispDuration: -1, ...message, subscriber });
+      this.showFirstError();
+    });
+  }
+
+  private showFirstError(): void {
+    if (this.first) return;
+    this.first = this.messageQueue.shift();
+    this.$dialogMessageToDisplay.next(this.first);
+  }
+
+  private text(key: string, parameters?: TextParameters): string {
+    return key ? (this.translate.instant(key, parameters) as string) : '';
+  }
+}
+
+function escapeValues(parameters: TextParameters = {}): TextParameters {
+  return Object.fromEntries(Object.entries(parameters).map(([name, value]) => [name, escapeHtml(value)]));
+}

@@ -1,0 +1,99 @@
+import { HttpParams } from '@angular/common/http';
+
+/**
+ * Fields that never reach a log, in requests and answers alike. Key material of a chat or a device counts even
+ * when it is wrapped: a log travels further than the key's owner knows.
+ */
+const secretNames: ReadonlySet<string> = new Set([
+  ...[
+    'client_key',
+    'clientKey',
+    'device_id',
+    'token',
+    'request_token',
+    'last_request_token',
+    'invite_link_token',
+  ],
+  ...[
+    'access_token',
+    'refresh_token',
+    'id_token',
+    'jwt',
+    'credential',
+    'auth_secret',
+    'secret',
+    'otpauthUri',
+    'code',
+  ],
+  ...[
+    'password',
+    'password_repeat',
+    'old_password',
+    'new_password',
+    'read_password',
+    'target_password',
+    'pass',
+  ],
+  ...['recoveryCode', 'recoveryCodes', 'recovery_code', 'recovery_codes', 'totp', 'qrcode'],
+  ...[
+    'key',
+    'keys',
+    'private',
+    'private_key',
+    'privateKey',
+    'encrypted_private_key',
+    'encrypted_private_key_jwk',
+  ],
+  ...[
+    'encryption_key',
+    'master_encryption_key',
+    'encCommunicationKey',
+    'devicePublicKey',
+    'session_keys',
+    'access_key',
+  ],
+]);
+
+/** A copy in which every secret, at any depth, is replaced by whether it held a value. */
+export function maskSecrets(value: unknown, further: readonly string[] = []): unknown {
+  if (Array.isArray(value)) return value.map((item) => maskSecrets(item, further));
+  if (!isRecord(value)) return value;
+  return Object.fromEntries(
+    Object.entries(value).map(([name, member]) => [
+      name,
+      secretNames.has(name) || further.includes(name) ? isGiven(member) : maskSecrets(member, further),
+    ]),
+  );
+}
+
+/** The form as logged; of the names asked for, those that were not sent appear with "false". */
+export function maskForm(form: HttpParams, further: readonly string[] = []): string {
+  let masked = form;
+  for (const name of form.keys()) {
+    const text = form.get(name) ?? '';
+    masked = masked.set(
+      name,
+      secretNames.has(name) || further.includes(name) ? text !== '' : maskText(text, further),
+    );
+  }
+  for (const name of ['client_key', 'device_id', 'password', ...further])
+    if (!form.has(name)) masked = masked.set(name, false);
+  return masked.toString();
+}
+
+/** A text that may be JSON: an answer, or a form field that carries a record. */
+export function maskText(text: string, further: readonly string[] = []): string {
+  if (!/^\s*[[{]/.test(text)) return text;
+  try {
+    return JSON.stringify(maskSecrets(JSON.parse(text), further));
+  } catch {
+    return `(${text.length} characters, not readable as JSON)`;
+  }
+}
+
+const isGiven = (value: unknown): boolean =>
+  value !== null && value !== undefined && value !== '' && value !== false;
+
+/** An error or another instance is not taken apart. */
+const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null && Object.getPrototypeOf(value) === Object.prototype;

@@ -1,0 +1,28 @@
+export interface ServerStatus {
+  value?: string;
+  short_message?: string;
+  message?: string;
+}
+
+/** What a server call yields in place of data. Without any member the server was never heard, or not believed. */
+export class ApiError {
+  data: any = null;
+  message?: string;
+  shortMessage?: string;
+  status?: string;
+  /** Keeps records that happen to have the same members from passing as an error. */
+  protected readonly kind = 'ApiError';
+
+  deserialize(status?: ServerStatus | null): this {
+    if (status?.message) this.message = status.message;
+    if (status?.short_message) this.shortMessage = status.short_message;
+    if (status?.value) this.status = status.value;
+    return this;
+  }
+}
+
+/** For reading a payload: a member without which the answer is a failure, so that the call yields an `ApiError`. */
+export function required<T>(member: T | null | undefined): T {
+  if (member === null || member === undefined) throw new ApiError();
+  return member;
+}

@@ -1,0 +1,29 @@
+import { HttpParameterCodec, HttpParams } from '@angular/common/http';
+
+/** null and undefined are not sent; a date travels as whole unix seconds, a list joined by commas. */
+export type FormValue = string | number | boolean | Date | null | undefined | readonly (string | number)[];
+export type FormFields = Record<string, FormValue>;
+
+/** A field that travels as JSON text; no value at all travels as the text "null". */
+export const json = (value: unknown): string => JSON.stringify(value ?? null);
+
+/** Percent-encodes everything, "+" too: the server would read a bare one as a space. */
+export class UrlParamCodec implements HttpParameterCodec {
+  // Half an emoji, left by a cut text, has no encoding and would make the whole call fail.
+  private encode = (text: string): string =>
+    encodeURIComponent(text.replace(/\p{Surrogate}/gu, '\ufffd')).replaceAll('+', '%2B');
+
+  encodeKey = this.encode;
+  encodeValue = this.encode;
+  decodeKey = decodeURIComponent;
+  decodeValue = decodeURIComponent;
+}
+
+export function buildURLSearchParams(record: FormFields): HttpParams {
+  const fields: Record<string, string> = {};
+  for (const [name, value] of Object.entries(record)) {
+    if (value === null || value === undefined) continue;
+    fields[name] = value instanceof Date ? String(Math.floor(value.getTime() / 1000)) : String(value);
+  }
+  return new HttpParams({ fromObject: fields, encoder: new UrlParamCodec() });
+}
