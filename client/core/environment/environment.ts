@@ -20,6 +20,8 @@ export interface Environment {
   /** Host and optional port of the relay for calls; without one calls connect directly. */
   readonly turnHost: string;
   readonly turnCredential: string;
+  /** The service that keeps contracts and terms of use; without an address there are none. */
+  readonly contractServiceBaseUrl: string;
   /** Page with the release notes that the changelog links to, for editions that have one. */
   readonly versionNotesUrl: string;
   readonly version: string;
@@ -39,6 +41,7 @@ export const environment: Environment = {
   serverPublicKey: '',
   turnHost: '',
   turnCredential: '',
+  contractServiceBaseUrl: '',
   versionNotesUrl: '',
   version: packageInfo.version,
 };

@@ -7,6 +7,7 @@ export interface Settings {
   serverPublicKey?: string;
   turnHost?: string;
   turnCredential?: string;
+  contractServiceBaseUrl?: string;
 }
 
 let file: Settings = {};
@@ -23,8 +24,8 @@ export async function loadSettings(address = './settings.json'): Promise<void> {
 
 /** The settings in force. */
 export function settings(): Readonly<Settings> & Required<Omit<Settings, 'pushUrl'>> {
-  const { apiBaseUrl, serverPublicKey, turnHost, turnCredential } = environment;
-  return { apiBaseUrl, serverPublicKey, turnHost, turnCredential, ...file };
+  const { apiBaseUrl, serverPublicKey, turnHost, turnCredential, contractServiceBaseUrl } = environment;
+  return { apiBaseUrl, serverPublicKey, turnHost, turnCredential, contractServiceBaseUrl, ...file };
 }
 
 /** The server that a client without a stored choice talks to. */
@@ -46,7 +47,10 @@ export function computePushUrl(baseUrl: string): string {
 const withoutEnd = (address: string) => address.trim().replace(/\/+$/, '').toLowerCase();
 
 function readSettings(json: unknown): Settings {
-  const names = ['apiBaseUrl', 'pushUrl', 'serverPublicKey', 'turnHost', 'turnCredential'] as const;
+  const names = [
+    ...(['apiBaseUrl', 'pushUrl', 'serverPublicKey'] as const),
+    ...(['turnHost', 'turnCredential', 'contractServiceBaseUrl'] as const),
+  ];
   const values = Object(json) as Settings;
   return Object.fromEntries(
     names.flatMap((name) => (values[name] && typeof values[name] === 'string' ? [[name, values[name]]] : [])),

@@ -7,6 +7,10 @@ export type FormFields = Record<string, FormValue>;
 /** A field that travels as JSON text; no value at all travels as the text "null". */
 export const json = (value: unknown): string => JSON.stringify(value ?? null);
 
+/** The same for a field that is left out without a value. */
+export const jsonIfGiven = (value: unknown): string | null =>
+  value === null || value === undefined ? null : JSON.stringify(value);
+
 /** Percent-encodes everything, "+" too: the server would read a bare one as a space. */
 export class UrlParamCodec implements HttpParameterCodec {
   // Half an emoji, left by a cut text, has no encoding and would make the whole call fail.

@@ -1,0 +1,26 @@
+import { ApiError } from '@core/request/api-error';
+import { Observable, firstValueFrom } from 'rxjs';
+
+/**
+ * One page of a list from which records may have been left out. The next offset and the end of the list follow
+ * from what the server sent: a page that lost a record is shorter without being the last one.
+ */
+export interface Page<T> {
+  items: T[];
+  received: number;
+}
+
+/** Every page in turn from an offset on; one failed page fails the whole. */
+export async function allPages<T>(
+  size: number,
+  fetch: (offset: number) => Observable<Page<T> | ApiError>,
+  offset = 0,
+): Promise<T[] | ApiError> {
+  const all: T[] = [];
+  for (; ; offset += size) {
+    const page = await firstValueFrom(fetch(offset));
+    if (page instanceof ApiError) return page;
+    all.push(...page.items);
+    if (page.received < size) return all;
+  }
+}

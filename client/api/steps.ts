@@ -1,0 +1,17 @@
+import { ApiError } from '@core/request/api-error';
+import { Observable, ObservableInput, OperatorFunction, catchError, concatMap, defer, from, of } from 'rxjs';
+
+const failed = (error: unknown): Observable<ApiError> => {
+  console.error('[API] a step between two requests failed', error);
+  return of(new ApiError());
+};
+
+/** Several steps as one call: begun when subscribed, it yields one value and never fails. */
+export const inSteps = <T>(steps: () => Promise<T | ApiError>): Observable<T | ApiError> =>
+  defer(steps).pipe(catchError(failed));
+
+/** Goes on with what a call yields, or passes its error by. */
+export const whenOk = <T, R>(
+  next: (value: T) => ObservableInput<R>,
+): OperatorFunction<T | ApiError, R | ApiError> =>
+  concatMap((value) => (value instanceof ApiError ? of(value) : from(next(value)).pipe(catchError(failed))));
