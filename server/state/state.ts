@@ -1,4 +1,6 @@
 import type { Store } from '../kernel/store';
+import { chatTables } from './chats';
+import { fileTables } from './files';
 import { keyTables } from './keys';
 import { peopleTables } from './people';
 
@@ -6,6 +8,8 @@ import { peopleTables } from './people';
 export const createState = (store: Store) => ({
   ...peopleTables(store),
   ...keyTables(store),
+  ...chatTables(store),
+  ...fileTables(store),
 });
 
 export type State = ReturnType<typeof createState>;

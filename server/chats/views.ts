@@ -1,0 +1,196 @@
+import type { Push } from '../kernel/push';
+import {
+  chatAt,
+  memberId,
+  memberIdsOf,
+  membersOf,
+  placeOfChat,
+  requestsOf,
+  type ChannelRecord,
+  type ChatMemberRecord,
+  type ChatRecord,
+  type ConversationRecord,
+  type InviteRecord,
+  type MessageRecord,
+} from '../state/chats';
+import { fileView } from '../files/views';
+import type { WrappedKey } from '../state/keys';
+import type { State } from '../state/state';
+import { userView } from '../views';
+
+/** Who asks decides what a record says: his own key, his unread messages, his likes. */
+export interface Viewer {
+  state: State;
+  push: Push;
+  user: { id: number };
+}
+
+export const viewerOf = ({ state, push }: Pick<Viewer, 'state' | 'push'>, userId: number): Viewer => ({
+  state,
+  push,
+  user: { id: userId },
+});
+
+export const chatView = (viewer: Viewer, chat: Readonly<ChatRecord>) =>
+  chat.kind === 'channel' ? channelView(viewer, chat) : conversationView(viewer, chat);
+
+/** "type" marks the record as a channel: the client takes one without it for a conversation. */
+export function channelView(viewer: Viewer, channel: Readonly<ChannelRecord>) {
+  const { state, user } = viewer;
+  const place = placeOfChat(channel);
+  const member = state.chatMembers.get(memberId(place, user.id));
+  const isMember = member?.confirmation != null;
+  const inviter = state.users.get(member?.invited_by);
+  return {
+    ...commonView(viewer, channel, isMember ? member : undefined),
+    company: channel.company_id,
+    name: channel.name,
+    type: channel.type,
+    description: channel.description,
+    image: channel.image,
+    visible: channel.visible,
+    writable: channel.writable,
+    inviteable: channel.inviteable,
+    can_leave: channel.can_leave,
+    show_activities: channel.show_activities,
+    show_membership_activities: channel.show_membership_activities,
+    group_id: channel.group_id,
+    mx_room_id: channel.mx_room_id,
+    mx_room_alias: channel.mx_room_alias,
+    crypto_properties: channel.crypto_properties,
+    disclaimer: channel.disclaimer,
+    message_ttl: channel.message_ttl,
+    user_count: membersOf(state, place).length,
+    pending_count: state.invitesByChannel.count(channel.id),
+    request_count: requestsOf(state, place).length,
+    manager: isMember && member.manager,
+    membership: {
+      is_member: isMember,
+      joined: member?.joined ?? null,
+      confirmation: member?.confirmation ?? null,
+      may_manage: isMember && member.manager,
+      write: isMember && mayWrite(channel, member),
+      muted: member?.muted ?? null,
+      is_marked_as_unread: member?.is_marked_as_unread ?? false,
+      disclaimer_accepted_at: member?.disclaimer_accepted_at ?? null,
+      invited_by: member?.invited_by ?? null,
+      invited_by_mx_user_id: inviter?.mx_user_id ?? null,
+    },
+  };
+}
+
+/** The members are the others: a conversation is named after them. */
+export function conversationView(viewer: Viewer, conversation: Readonly<ConversationRecord>) {
+  const { state, user } = viewer;
+  const place = placeOfChat(conversation);
+  const member = state.chatMembers.get(memberId(place, user.id));
+  return {
+    ...commonView(viewer, conversation, member),
+    muted: member?.muted ?? null,
+    is_marked_as_unread: member?.is_marked_as_unread ?? false,
+    members: memberIdsOf(state, place)
+      .filter((id) => id !== user.id)
+      .map((id) => userView(viewer, state.users.get(id)!)),
+  };
+}
+
+function commonView(
+  { state }: Viewer,
+  chat: Readonly<ChatRecord>,
+  member: Readonly<ChatMemberRecord> | undefined,
+) {
+  return {
+    id: chat.id,
+    unique_identifier: chat.unique_identifier,
+    encrypted: chat.encrypted,
+    created: chat.created,
+    last_action: chat.last_action,
+    last_activity: chat.last_activity,
+    unread: member ? state.unreadByMember.count(member.id) : 0,
+    favorite: member?.favorite ?? false,
+    key_requested: member?.key_requested ?? null,
+    num_members_without_keys: member ? membersWithoutKey(state, chat).length : 0,
+    ...wrappedKeyView(member),
+  };
+}
+
+export const wrappedKeyView = (copy: Readonly<WrappedKey> | undefined) => ({
+  key: copy?.key ?? null,
+  key_signature: copy?.key_signature ?? null,
+  signature_expiry: copy?.signature_expiry ?? null,
+  key_sender: copy?.key_sender ?? null,
+});
+
+/** Chats with device encryption have no chat key that a member could lack. */
+export function membersWithoutKey(state: State, chat: Readonly<ChatRecord>): Readonly<ChatMemberRecord>[] {
+  if (!chat.encrypted || (chat.kind === 'channel' && chat.type === 'encrypted')) return [];
+  return membersOf(state, placeOfChat(chat)).filter(({ key }) => !key);
+}
+
+export const mayWrite = (channel: Readonly<ChannelRecord>, member: Readonly<ChatMemberRecord>): boolean =>
+  channel.writable === 'all' || member.manager || member.write;
+
+/** A channel member as the member list shows him. */
+export const channelMemberView = (
+  viewer: Viewer,
+  channel: Readonly<ChannelRecord>,
+  member: Readonly<ChatMemberRecord>,
+) => ({
+  ...userView(viewer, viewer.state.users.get(member.user_id)!),
+  time_joined: member.joined,
+  manager: member.manager,
+  may_write: mayWrite(channel, member),
+  membership_requested: member.confirmation === null,
+  membership_pending: false,
+});
+
+export const inviteView = (viewer: Viewer, invite: Readonly<InviteRecord>) => ({
+  id: invite.id,
+  channel: channelView(viewer, viewer.state.channels.get(invite.channel_id)!),
+  sender: userView(viewer, viewer.state.users.get(invite.sender_id)!),
+  // The client reads the name as it is written here.
+  reciepient: userView(viewer, viewer.state.users.get(invite.recipient_id)!),
+  text: invite.text,
+  time: invite.time,
+  status: invite.status,
+  ...wrappedKeyView(invite),
+});
+
+export function messageView(viewer: Viewer, message: Readonly<MessageRecord>) {
+  const { state, user } = viewer;
+  const chat = chatAt(state, message.chat)!;
+  const receipts = state.receiptsByMessage.get(message.id);
+  const likes = state.likesByMessage.get(message.id);
+  const files = message.file_ids.flatMap((id) => state.files.get(id) ?? []);
+  const answered = state.messages.get(message.reply_to);
+  return {
+    id: message.id,
+    conversation_id: chat.kind === 'conversation' ? chat.id : 0,
+    channel_id: chat.kind === 'channel' ? chat.id : 0,
+    hash: message.hash,
+    verification: message.verification || null,
+    kind: message.kind,
+    type: message.type,
+    time: message.time,
+    sender: userView(viewer, state.users.get(message.sender_id)!),
+    encrypted: message.encrypted,
+    iv: message.iv,
+    text: message.text,
+    messagePayload: message.messagePayload,
+    metainfo: message.metainfo,
+    links: message.links,
+    location: message.location && { ...message.location, message_id: message.id, message_hash: message.hash },
+    files: files.map((file) => fileView(viewer, file)),
+    has_file_attached: files.length > 0,
+    reply_to: answered ? { message_id: answered.id, message_hash: answered.hash } : null,
+    is_forwarded: message.is_forwarded,
+    deleted: message.deleted,
+    is_deleted_by_manager: message.is_deleted_by_manager,
+    unread: receipts.some(({ user_id, seen }) => user_id === user.id && seen === null),
+    seen_by_others: receipts.some(({ user_id, seen }) => user_id !== message.sender_id && seen !== null),
+    likes: likes.length,
+    liked: likes.some(({ user_id }) => user_id === user.id),
+    flagged: state.bookmarks.get(memberId(message.chat, user.id) + `/${message.id}`) !== undefined,
+    tags: [],
+  };
+}

@@ -1,0 +1,69 @@
+import type { Viewer } from '../chats/views';
+import { memberId, placeOf } from '../state/chats';
+import { partsOf, type FileRecord, type FolderRecord } from '../state/files';
+import { userView } from '../views';
+
+const KILOBYTE = 1024;
+
+export function fileView(viewer: Viewer, file: Readonly<FileRecord>) {
+  const { state, user } = viewer;
+  const { type, id } = partsOf(file.space);
+  const owner = state.users.get(file.owner_id);
+  return {
+    id: file.id,
+    name: file.name,
+    ext: file.ext,
+    mime: file.mime,
+    md5: file.md5,
+    size: Math.ceil(file.size_byte / KILOBYTE),
+    size_byte: file.size_byte,
+    uploaded: file.uploaded,
+    last_download: file.last_download,
+    times_downloaded: file.times_downloaded,
+    dimensions: file.dimensions,
+    owner_id: file.owner_id,
+    owner: owner ? userView(viewer, owner) : null,
+    folder_type: type,
+    type_id: id,
+    folder_id: file.folder_id,
+    virtual_folder: file.folder_id,
+    permission: file.owner_id === user.id ? 'rwd' : 'r',
+    deleted: false,
+    encrypted: file.encrypted,
+    e2e_iv: file.e2e_iv,
+    // Each reader gets his own copy of the chat's key with it.
+    keys: state.fileKeysByFile.get(file.id).flatMap(({ target, target_id, key, iv }) => {
+      const member = state.chatMembers.get(memberId(placeOf(target, target_id), user.id));
+      return member?.key
+        ? [{ file_id: file.id, type: target, chat_id: target_id, key, iv, chat_key: member.key }]
+        : [];
+    }),
+  };
+}
+
+export function folderView({ state, user }: Viewer, folder: Readonly<FolderRecord>) {
+  const { type, id } = partsOf(folder.space);
+  return {
+    id: folder.id,
+    name: folder.name,
+    parent_id: folder.parent_id,
+    type,
+    type_id: id,
+    creator: folder.creator,
+    created: folder.created,
+    size: { kb: Math.ceil(sizeOfFolder(state, folder) / KILOBYTE) },
+    permission: folder.creator === user.id ? 'rwd' : 'rw',
+    syncs: [],
+  };
+}
+
+function sizeOfFolder(state: Viewer['state'], folder: Readonly<FolderRecord>): number {
+  const own = state.filesBySpace
+    .get(folder.space)
+    .filter((file) => file.folder_id === folder.id)
+    .reduce((sum, file) => sum + file.size_byte, 0);
+  return state.foldersBySpace
+    .get(folder.space)
+    .filter((inner) => inner.parent_id === folder.id)
+    .reduce((sum, inner) => sum + sizeOfFolder(state, inner), own);
+}
