@@ -1,0 +1,50 @@
+/**
+ * How every model reads a server answer. The server is loose with kinds: numbers come as texts,
+ * flags as 1 or "1", a missing record as null, false or an empty list. Each helper takes any of that.
+ */
+
+/** A server answer before a model has read it. */
+export type Json = any;
+
+export interface Deserializable {
+  /** gives the model itself, or null for a record that makes no model */
+  deserialize(json: Json): unknown;
+}
+
+/** False for false, 0 and the empty text; the text "0" counts as true. */
+export const flag = (value: unknown): boolean => Boolean(value);
+
+export const text = (value: unknown): string =>
+  typeof value === 'string' ? value : typeof value === 'number' ? String(value) : '';
+
+/** The leading whole number of a number or text. */
+export const integer = (value: unknown): number | null => {
+  const number = typeof value === 'number' ? Math.trunc(value) : parseInt(String(value), 10);
+  return Number.isFinite(number) ? number : null;
+};
+
+/** Also a sent 0 gives the other value. */
+export const integerOr = <T>(value: unknown, other: T): number | T => integer(value) || other;
+
+export const float = (value: unknown): number | null => {
+  const number = parseFloat(String(value));
+  return Number.isFinite(number) ? number : null;
+};
+
+/** Unix seconds, with fraction, to a date; without a value an invalid date. */
+export const time = (value: unknown): Date => new Date(Math.round((float(value) ?? NaN) * 1000));
+
+export const timeOrNone = (value: unknown): Date | null => (value ? time(value) : null);
+
+export const unixSeconds = (date: Date | null): number | null => (date ? date.getTime() / 1000 : null);
+
+export const model = <T extends Deserializable>(type: new () => T, json: Json): T | null => {
+  if (!json) return null;
+  const read = new type();
+  return read.deserialize(json) ? read : null;
+};
+
+export const listOf = <T extends Deserializable>(type: new () => T, json: Json): T[] =>
+  Array.isArray(json) ? json.map((item: Json) => model(type, item)).filter((item) => item !== null) : [];
+
+export const listOfValues = <T>(json: Json): T[] => (Array.isArray(json) ? (json as T[]) : []);

@@ -1,0 +1,115 @@
+import { type FocusTrap, FocusTrapFactory } from '@angular/cdk/a11y';
+import {
+  createBlockScrollStrategy,
+  createGlobalPositionStrategy,
+  createOverlayRef,
+  type OverlayRef,
+} from '@angular/cdk/overlay';
+import { TemplatePortal } from '@angular/cdk/portal';
+import { CdkScrollable } from '@angular/cdk/scrolling';
+import {
+  type AfterViewInit,
+  ChangeDetectionStrategy,
+  Component,
+  DOCUMENT,
+  inject,
+  Injector,
+  input,
+  type OnDestroy,
+  output,
+  type TemplateRef,
+  viewChild,
+  ViewContainerRef,
+} from '@angular/core';
+
+import { IconBaseEnum } from '../icon/icon-table';
+import { IconComponent } from '../icon/icon.component';
+import { rememberFocus } from '../overlay/focus-return';
+import { SafeTranslatePipe } from '../text/safe-translate.pipe';
+import { ActiveThemeService } from '../theme/active-theme.service';
+
+let lastId = 0;
+
+/** A dialog over the page. It exists as long as its host keeps it; "close" says that the user wants it away. */
+@Component({
+  selector: 'app-modal',
+  imports: [CdkScrollable, IconComponent, SafeTranslatePipe],
+  templateUrl: './modal.component.html',
+  styleUrl: './modal.component.css',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class ModalComponent implements AfterViewInit, OnDestroy {
+  readonly allowClose = input(true);
+  readonly width = input<number | null>();
+  readonly minWidth = input<number | null>();
+  /** Accepted for the callers' sake; the placement does not depend on it. */
+  readonly top = input('5%');
+  readonly centerVertically = input(false);
+  readonly padding = input<number | string>(24);
+  readonly panelClass = input<string | string[]>();
+  readonly minHeight = input<number | null>();
+  readonly fullScreenModal = input(false);
+  readonly headerStyle = input<Readonly<Record<string, string | number>>>();
+  readonly marginTop = input<number | string>('60');
+  readonly hideCloseBtn = input(false);
+  readonly postitionTop = input(true);
+  readonly overlayConfigHeight = input<string>();
+  readonly close = output<void>();
+  private readonly injector = inject(Injector);
+  private readonly viewContainer = inject(ViewContainerRef);
+  private readonly focusTraps = inject(FocusTrapFactory);
+  private readonly themes = inject(ActiveThemeService);
+
+  protected readonly icons = IconBaseEnum;
+  protected readonly theme = this.themes.className;
+  protected readonly titleId = `modal-title-${++lastId}`;
+  private readonly panel = viewChild.required<TemplateRef<void>>('panel');
+  private readonly returnFocus = rememberFocus(inject(DOCUMENT));
+  private readonly unmarkOverlays = this.themes.markOverlays();
+  private overlay?: OverlayRef;
+  private focusTrap?: FocusTrap;
+
+  ngAfterViewInit(): void {
+    this.overlay = createOverlayRef(this.injector, {
+      positionStrategy: this.createPlacement(),
+      scrollStrategy: createBlockScrollStrategy(this.injector),
+      hasBackdrop: true,
+      backdropClass: 'modal-backdrop',
+      panelClass: this.panelClass() ?? [],
+      maxHeight: '100%',
+      height: this.overlayConfigHeight(),
+      usePopover: false,
+    });
+    // The toolkit hands keys to the newest overlay that listens. An open dialog keeps Escape to itself
+    // even when it must stay, so that nothing below it closes.
+    this.overlay.keydownEvents().subscribe((event) => {
+      if (event.key !== 'Escape' || event.isComposing) return;
+      event.preventDefault();
+      if (this.allowClose()) this.closeModal();
+    });
+    this.overlay.attach(new TemplatePortal(this.panel(), this.viewContainer));
+    const box = this.overlay.overlayElement.querySelector<HTMLElement>('[role="dialog"]')!;
+    // The dialog's host may lie inside something clickable.
+    box.addEventListener('click', (event) => event.stopPropagation());
+    this.focusTrap = this.focusTraps.create(box);
+    box.focus({ preventScroll: true });
+  }
+
+  ngOnDestroy(): void {
+    this.unmarkOverlays();
+    this.focusTrap?.destroy();
+    const pane = this.overlay?.overlayElement;
+    if (pane) this.returnFocus(pane);
+    this.overlay?.dispose();
+  }
+
+  closeModal(): void {
+    this.close.emit();
+  }
+
+  private createPlacement() {
+    const placement = createGlobalPositionStrategy(this.injector).centerHorizontally();
+    if (this.centerVertically()) return placement.centerVertically();
+    return this.postitionTop() ? placement.top('0') : placement.bottom('0');
+  }
+}

@@ -1,0 +1,18 @@
+const controls = 'button, a[href], input, [tabindex]:not([tabindex="-1"])';
+
+/**
+ * The element with which the keyboard presses a trigger: the trigger itself, else a control inside it.
+ * A trigger without any becomes a button of its own.
+ */
+export function keyboardControlOf(trigger: HTMLElement): HTMLElement {
+  const control = trigger.matches(controls) ? trigger : trigger.querySelector<HTMLElement>(controls);
+  if (control) return control;
+  trigger.tabIndex = 0;
+  if (!trigger.hasAttribute('role')) trigger.setAttribute('role', 'button');
+  trigger.addEventListener('keydown', (event) => {
+    if (event.target !== trigger || (event.key !== 'Enter' && event.key !== ' ')) return;
+    event.preventDefault();
+    trigger.click();
+  });
+  return trigger;
+}

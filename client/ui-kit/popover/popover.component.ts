@@ -1,0 +1,77 @@
+import { type FocusTrap, FocusTrapFactory } from '@angular/cdk/a11y';
+import type { ConnectedPosition } from '@angular/cdk/overlay';
+import {
+  ChangeDetectionStrategy,
+  Component,
+  inject,
+  input,
+  model,
+  type OnDestroy,
+  type TemplateRef,
+  viewChild,
+  ViewContainerRef,
+} from '@angular/core';
+
+import { ActiveThemeService } from '../theme/active-theme.service';
+import { PopoverService } from './popover.service';
+
+/** A small panel of free content beside the element that was clicked. */
+@Component({
+  selector: 'app-popover',
+  template: `
+    <ng-template #panel>
+      <div class="popover" role="dialog" tabindex="-1"><ng-content /></div>
+    </ng-template>
+  `,
+  styleUrl: './popover.component.css',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+  providers: [PopoverService],
+})
+export class PopoverComponent implements OnDestroy {
+  readonly autoClose = input(true);
+  readonly panelClass = model<string | string[]>('popover-class');
+  readonly position = input<readonly ConnectedPosition[]>([]);
+  private readonly service = inject(PopoverService);
+  private readonly viewContainer = inject(ViewContainerRef);
+  private readonly themes = inject(ActiveThemeService);
+  private readonly focusTraps = inject(FocusTrapFactory);
+
+  readonly open$ = this.service.open$;
+  private readonly panel = viewChild.required<TemplateRef<void>>('panel');
+  private focusTrap?: FocusTrap;
+
+  ngOnDestroy(): void {
+    this.close();
+  }
+
+  open(anchor: HTMLElement): void {
+    const classes = this.currentClasses();
+    this.panelClass.set(classes);
+    const overlay = this.service.open(
+      this.panel(),
+      this.viewContainer,
+      anchor,
+      this.autoClose(),
+      this.position(),
+      classes,
+    );
+    if (!this.autoClose()) return;
+    const content = overlay.overlayElement.querySelector<HTMLElement>('.popover')!;
+    this.focusTrap?.destroy();
+    this.focusTrap = this.focusTraps.create(content);
+    content.focus({ preventScroll: true });
+  }
+
+  close(): void {
+    this.focusTrap?.destroy();
+    this.service.close();
+  }
+
+  private currentClasses(): string[] {
+    const given = this.panelClass();
+    const classes = typeof given === 'string' ? given.split(' ').filter(Boolean) : given;
+    const others = classes.filter((name) => name !== 'theme--dark');
+    if (!this.themes.isDark) return others;
+    return others.length < classes.length ? classes : [...classes, 'theme--dark'];
+  }
+}
