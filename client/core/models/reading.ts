@@ -48,3 +48,9 @@ export const listOf = <T extends Deserializable>(type: new () => T, json: Json):
   Array.isArray(json) ? json.map((item: Json) => model(type, item)).filter((item) => item !== null) : [];
 
 export const listOfValues = <T>(json: Json): T[] => (Array.isArray(json) ? (json as T[]) : []);
+
+/** Values copied as the server sends them, under this side's names. */
+export const asSent = <Field extends string>(names: Record<Field, string>, json: Json): Record<Field, Json> =>
+  Object.fromEntries(
+    Object.entries<string>(names).map(([field, name]) => [field, json[name] ?? null]),
+  ) as Record<Field, Json>;
