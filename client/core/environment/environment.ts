@@ -22,6 +22,8 @@ export interface Environment {
   readonly turnCredential: string;
   /** The service that keeps contracts and terms of use; without an address there are none. */
   readonly contractServiceBaseUrl: string;
+  /** Four digits that switch the developer tools on. */
+  readonly developerCode: string;
   /** Page with the release notes that the changelog links to, for editions that have one. */
   readonly versionNotesUrl: string;
   readonly version: string;
@@ -42,6 +44,7 @@ export const environment: Environment = {
   turnHost: '',
   turnCredential: '',
   contractServiceBaseUrl: '',
+  developerCode: '7352',
   versionNotesUrl: '',
   version: packageInfo.version,
 };

@@ -1,41 +1,44 @@
 import { environment } from './environment';
 
-/** `settings.json` beside the page. What it leaves out comes from the edition's environment record. */
-export interface Settings {
-  apiBaseUrl?: string;
-  pushUrl?: string;
-  serverPublicKey?: string;
-  turnHost?: string;
-  turnCredential?: string;
-  contractServiceBaseUrl?: string;
-}
+const NAMES = [
+  'apiBaseUrl',
+  'serverPublicKey',
+  'turnHost',
+  'turnCredential',
+  'contractServiceBaseUrl',
+  'developerCode',
+] as const;
 
-let file: Settings = {};
+/** What a deployment may set in `settings.json` beside the page; the edition's environment record fills the gaps. */
+export type Settings = Record<(typeof NAMES)[number], string> & { pushUrl?: string };
+
+let fromFile: Partial<Settings> = {};
 
 /** Reads the settings file. The page starts without one, too. */
 export async function loadSettings(address = './settings.json'): Promise<void> {
   try {
     const response = await fetch(address, { cache: 'no-cache' });
-    file = response.ok ? readSettings(await response.json()) : {};
+    const json = response.ok ? Object(await response.json()) : {};
+    const named = [...NAMES, 'pushUrl'].map((name) => [name, json[name]]);
+    fromFile = Object.fromEntries(named.filter(([, value]) => value && typeof value === 'string'));
   } catch {
-    file = {};
+    fromFile = {};
   }
 }
 
-/** The settings in force. */
-export function settings(): Readonly<Settings> & Required<Omit<Settings, 'pushUrl'>> {
-  const { apiBaseUrl, serverPublicKey, turnHost, turnCredential, contractServiceBaseUrl } = environment;
-  return { apiBaseUrl, serverPublicKey, turnHost, turnCredential, contractServiceBaseUrl, ...file };
+export function settings(): Readonly<Settings> {
+  const defaults = Object.fromEntries(NAMES.map((name) => [name, environment[name]])) as Settings;
+  return { ...defaults, ...fromFile };
 }
 
 /** The server that a client without a stored choice talks to. */
 export function defaultServerAddress(): string {
-  return globalThis.window?.defaultBaseUrl || settings().apiBaseUrl;
+  return window.defaultBaseUrl || settings().apiBaseUrl;
 }
 
 /**
- * Push address of a messaging server. The configured one belongs to the configured server alone: any other server
- * gets the address made of its own domain, so that nobody's session reaches a server he has left.
+ * Push address of a messaging server. The configured one belongs to the configured server alone; any other server gets
+ * the address made of its own domain, so that no session's secret goes to a server that the user has left.
  */
 export function computePushUrl(baseUrl: string): string {
   const { apiBaseUrl, pushUrl } = settings();
@@ -45,14 +48,3 @@ export function computePushUrl(baseUrl: string): string {
 }
 
 const withoutEnd = (address: string) => address.trim().replace(/\/+$/, '').toLowerCase();
-
-function readSettings(json: unknown): Settings {
-  const names = [
-    ...(['apiBaseUrl', 'pushUrl', 'serverPublicKey'] as const),
-    ...(['turnHost', 'turnCredential', 'contractServiceBaseUrl'] as const),
-  ];
-  const values = Object(json) as Settings;
-  return Object.fromEntries(
-    names.flatMap((name) => (values[name] && typeof values[name] === 'string' ? [[name, values[name]]] : [])),
-  );
-}

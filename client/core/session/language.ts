@@ -1,0 +1,26 @@
+import { HttpClient } from '@angular/common/http';
+import { inject, Injectable } from '@angular/core';
+import { TranslateLoader, TranslateService, type TranslationObject } from '@ngx-translate/core';
+import type { Observable } from 'rxjs';
+import { packageInfo } from '../environment/environment';
+
+export enum Language {
+  EN = 'en',
+  DE = 'de',
+  AR = 'ar',
+}
+
+/** The language of a client whose user has not chosen one. */
+export function defaultLanguage(browserLang = TranslateService.getBrowserLang() ?? ''): Language {
+  return [Language.EN, Language.DE].find((code) => browserLang.includes(code)) ?? Language.EN;
+}
+
+/** The version in the address keeps a new client from showing the texts of an old one. */
+@Injectable()
+export class TextLoader extends TranslateLoader {
+  private readonly http = inject(HttpClient);
+
+  override getTranslation(language: string): Observable<TranslationObject> {
+    return this.http.get<TranslationObject>(`./assets/i18n/${language}.json?version=${packageInfo.version}`);
+  }
+}

@@ -1,0 +1,41 @@
+import {
+  type EnvironmentProviders,
+  inject,
+  Injector,
+  makeEnvironmentProviders,
+  provideAppInitializer,
+} from '@angular/core';
+import { provideTranslateLoader, provideTranslateService, TranslateService } from '@ngx-translate/core';
+import { firstValueFrom } from 'rxjs';
+import { IndexedDBService } from './databases/indexed-db.service';
+import { loadSettings } from './environment/settings';
+import { sharedTranslateService } from './models/shared-translate-service';
+import { defaultLanguage, Language, TextLoader } from './session/language';
+import { EncryptedLocalStorage } from './storage/encrypted-local-storage';
+import { StorageKey } from './storage/storage-keys';
+
+/**
+ * Everything that must be ready before the first screen or service with stored values is created. One initialiser, as
+ * each step needs the one before; services with stored values are therefore fetched late, not injected at its top.
+ */
+export function provideCoreStart(): EnvironmentProviders {
+  return makeEnvironmentProviders([
+    provideTranslateService({ loader: provideTranslateLoader(TextLoader) }),
+    provideAppInitializer(async () => {
+      const injector = inject(Injector);
+      await Promise.all([loadSettings(), EncryptedLocalStorage.init(inject(IndexedDBService))]);
+      await startLanguage(injector.get(TranslateService));
+    }),
+  ]);
+}
+
+async function startLanguage(translate: TranslateService): Promise<void> {
+  sharedTranslateService(translate);
+  translate.setFallbackLang(Language.EN);
+  const language = EncryptedLocalStorage.CACHE.get(StorageKey.UserLanguage) ?? defaultLanguage();
+  try {
+    await firstValueFrom(translate.use(language));
+  } catch (error) {
+    console.error(`[ERROR] the texts for "${language}" could not be loaded`, error);
+  }
+}

@@ -1,0 +1,37 @@
+import { type EnvironmentProviders, makeEnvironmentProviders } from '@angular/core';
+import { provideEffects } from '@ngrx/effects';
+import { type ActionReducerMap, provideStore } from '@ngrx/store';
+import { ActiveChatEffects, activeChatReducer, channelsReducer, conversationsReducer } from './chats';
+import { ActiveCompanyEffects, activeCompanyReducer, companiesReducer } from './companies';
+import { quotaReducer } from './quota';
+import { userInfoReducer } from './user-info';
+import { verifiedUsersReducer } from './verified-users';
+
+/** One line a slice; its actions, reducer and selectors stand in the slice's own file. */
+const reducers = {
+  channels: channelsReducer,
+  conversations: conversationsReducer,
+  activeChat: activeChatReducer,
+  activeCompany: activeCompanyReducer,
+  quota: quotaReducer,
+  companies: companiesReducer,
+  userInfo: userInfoReducer,
+  verifiedUsers: verifiedUsersReducer,
+};
+
+export type AppState = { [Slice in keyof typeof reducers]: ReturnType<(typeof reducers)[Slice]> };
+
+/** The state holds models, maps and sets, so nothing is frozen or tested for being plain. */
+export function provideAppStore(): EnvironmentProviders {
+  return makeEnvironmentProviders([
+    provideStore(reducers as ActionReducerMap<AppState>, {
+      runtimeChecks: {
+        strictStateImmutability: false,
+        strictActionImmutability: false,
+        strictStateSerializability: false,
+        strictActionSerializability: false,
+      },
+    }),
+    provideEffects(ActiveChatEffects, ActiveCompanyEffects),
+  ]);
+}
