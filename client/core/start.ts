@@ -9,6 +9,7 @@ import { provideTranslateLoader, provideTranslateService, TranslateService } fro
 import { firstValueFrom } from 'rxjs';
 import { IndexedDBService } from './databases/indexed-db.service';
 import { loadSettings } from './environment/settings';
+import { LoggerService } from './logging/logger.service';
 import { sharedTranslateService } from './models/shared-translate-service';
 import { defaultLanguage, Language, TextLoader } from './session/language';
 import { EncryptedLocalStorage } from './storage/encrypted-local-storage';
@@ -23,7 +24,9 @@ export function provideCoreStart(): EnvironmentProviders {
     provideTranslateService({ loader: provideTranslateLoader(TextLoader) }),
     provideAppInitializer(async () => {
       const injector = inject(Injector);
-      await Promise.all([loadSettings(), EncryptedLocalStorage.init(inject(IndexedDBService))]);
+      const databases = inject(IndexedDBService);
+      await Promise.all([loadSettings(), EncryptedLocalStorage.init(databases)]);
+      await injector.get(LoggerService).init(databases);
       await startLanguage(injector.get(TranslateService));
     }),
   ]);

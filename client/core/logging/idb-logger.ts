@@ -1,0 +1,145 @@
+import type { CipherResult } from '@base/crypto/constants';
+import { DataEncoding } from '@base/crypto/enums';
+import { SubtleCryptoWrapper } from '@base/crypto/subtle-crypto-wrapper';
+import { IndexedDBDatabase, IndexedDBStore } from '../databases/indexed-db-schema';
+import { IndexedDBService, idbRequestToPromise } from '../databases/indexed-db.service';
+import { persistedField } from '../storage/persisted-field';
+import { StorageKey } from '../storage/storage-keys';
+import { LogCategory, LogEntry, StoredLogEntry, serialise } from './log-entry';
+import { LogLists, LogPublisher } from './log-publisher';
+import { ownConsole } from './own-console';
+
+const { LogDB } = IndexedDBDatabase;
+const { LogDB_All, LogDB_EphemeralLogs, LogDB_NetReqLogs, LogDB_SocketLogs } = IndexedDBStore;
+
+const storeOf: Record<LogEntry['type'], IndexedDBStore> = {
+  normal: LogDB_All,
+  [LogCategory.NetworkRequest]: LogDB_NetReqLogs,
+  [LogCategory.Socket]: LogDB_SocketLogs,
+  [LogCategory.VoIP]: LogDB_EphemeralLogs,
+};
+const maxNumLogs = new Map([
+  [LogDB_EphemeralLogs, 10_000],
+  [LogDB_NetReqLogs, 300],
+  [LogDB_SocketLogs, 300],
+]);
+const maxNumWritesBeforeCheck = 100;
+const availabilityTime = 2000;
+
+/** Keeps every entry encrypted in the log database; the high-volume traces in stores that forget the oldest. */
+export class IDBLogger extends LogPublisher {
+  @persistedField(StorageKey.LoggerKey) private accessor _encryptionKey: string | undefined;
+  private encryptionKey?: CryptoKey;
+  private numOfWritesBeforeCheck = 0;
+
+  constructor(private readonly databases: IndexedDBService) {
+    super();
+  }
+
+  get isReady(): boolean {
+    return this.encryptionKey !== undefined;
+  }
+
+  /** False when the log database doesn't answer in time: the start of the client does not wait for it. */
+  checkAvailability(): Promise<boolean> {
+    const late = new Promise<boolean>((resolve) => setTimeout(() => resolve(this.isReady), availabilityTime));
+    return Promise.race([this.prepare(), late]);
+  }
+
+  override async log(entry: LogEntry): Promise<boolean> {
+    if (!this.encryptionKey) return false;
+    let record: CipherResult;
+    try {
+      record = await SubtleCryptoWrapper.encryptTextAES_CBC(serialise(entry), this.encryptionKey);
+    } catch (error) {
+      ownConsole.error('[LOGGER] Failed to encrypt LogEntry', error);
+      return false;
+    }
+    this.use(storeOf[entry.type], (store) => store.add(record))
+      .then(() => entry.ephemeral && this.countWrite())
+      .catch((error: unknown) => ownConsole.error('[ERROR] IDBLogger failed to write to DB.', error));
+    return true;
+  }
+
+  async clear(): Promise<void> {
+    if (!this.isReady) return;
+    await this.clearStores();
+  }
+
+  async export(): Promise<LogLists> {
+    const [all, network, other, socket] = await Promise.all(
+      [LogDB_All, LogDB_NetReqLogs, LogDB_EphemeralLogs, LogDB_SocketLogs].map((store) => this.read(store)),
+    );
+    return { all, ephemeral: [...network, ...other, ...socket] };
+  }
+
+  private async prepare(): Promise<boolean> {
+    try {
+      await this.use(LogDB_All, (store) => store.count());
+      const stored = this._encryptionKey;
+      if (stored) {
+        this.encryptionKey = await SubtleCryptoWrapper.importAES_Key(SubtleCryptoWrapper.base64ToAb(stored));
+        return true;
+      }
+      const key = await SubtleCryptoWrapper.generateAES_Key(true);
+      this._encryptionKey = await SubtleCryptoWrapper.exportAES_Key(key, DataEncoding.BASE64);
+      // What a lost key has written can't be read any more.
+      await this.clearStores();
+      this.encryptionKey = key;
+      return true;
+    } catch (error) {
+      ownConsole.error('[LOGGER] IDBLogger checkAvailabilityFailed', error);
+      return false;
+    }
+  }
+
+  private async clearStores(): Promise<void> {
+    for (const name of Object.values(storeOf)) {
+      await this.use(name, (store) => store.clear()).catch((error: unknown) =>
+        ownConsole.error(`[ERROR] IDBLogger failed to clear ${name} DS.`, error),
+      );
+    }
+  }
+
+  private countWrite(): void {
+    if (++this.numOfWritesBeforeCheck < maxNumWritesBeforeCheck) return;
+    this.numOfWritesBeforeCheck = 0;
+    for (const [name, cap] of maxNumLogs) {
+      this.trim(name, cap).catch((error: unknown) =>
+        ownConsole.error('[ERROR] IDBLogger failed to clear DB.', error),
+      );
+    }
+  }
+
+  private async trim(name: IndexedDBStore, cap: number): Promise<void> {
+    await this.databases.callOnStore(LogDB, name, async (store) => {
+      const keys = await idbRequestToPromise(store.getAllKeys());
+      if (keys.length <= cap) return;
+      ownConsole.info('[INFO] IDBLogger clearing old logs');
+      await idbRequestToPromise(store.delete(IDBKeyRange.upperBound(keys[keys.length - cap - 1])));
+    });
+  }
+
+  /** What can't be read or decrypted is left out. */
+  private async read(name: IndexedDBStore): Promise<StoredLogEntry[]> {
+    const key = this.encryptionKey;
+    if (!key) return [];
+    const records = await this.use(name, (store) => store.getAll() as IDBRequest<CipherResult[]>).catch(
+      () => [],
+    );
+    const texts = await Promise.allSettled(
+      records.map(({ ciphertext, iv }) => SubtleCryptoWrapper.decryptTextAES_CBC(key, ciphertext, iv)),
+    );
+    return texts.flatMap((text) => {
+      try {
+        return text.status === 'fulfilled' ? [JSON.parse(text.value) as StoredLogEntry] : [];
+      } catch {
+        return [];
+      }
+    });
+  }
+
+  private use<T>(name: IndexedDBStore, request: (store: IDBObjectStore) => IDBRequest<T>): Promise<T> {
+    return this.databases.callOnStore(LogDB, name, (store) => idbRequestToPromise(request(store)));
+  }
+}

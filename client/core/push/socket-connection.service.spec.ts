@@ -1,0 +1,146 @@
+import { TestBed } from '@angular/core/testing';
+import { TranslateService } from '@ngx-translate/core';
+import { LoggerService } from '../logging/logger.service';
+import { ShellBridgeService } from '../session/shell-bridge.service';
+import { TolvarinService } from '../session/tolvarin.service';
+import { PUSH_CONNECTOR, SocketConnectionService, SocketEvent } from './socket-connection.service';
+
+type Listener = (...args: unknown[]) => void;
+
+class Emitter {
+  private readonly listeners = new Map<string, Listener>();
+  on = (name: string, listener: Listener) => void this.listeners.set(name, listener);
+  off = () => this.listeners.clear();
+  raise = (name: string, ...args: unknown[]) => this.listeners.get(name)?.(...args);
+}
+
+/** The push server's end: it knows a session some time after the introduction, as a real one does. */
+class FakeSocket extends Emitter {
+  readonly io = new Emitter();
+  readonly sent: unknown[][] = [];
+  connected = false;
+  knows = false;
+  accepts = true;
+
+  connect = () => this.raise('connect');
+  disconnect = () => undefined;
+  emit = (name: string, ...args: unknown[]) => {
+    if (name === 'userid') setTimeout(() => (this.knows = this.accepts), 100);
+    if (name === 'heartbeat') (args.at(-1) as Listener)(this.knows);
+    else this.sent.push([name, ...args]);
+  };
+  timeout = () => ({
+    emit: (name: string, acknowledge: Listener) =>
+      this.emit(name, (known: unknown) => acknowledge(null, known)),
+  });
+
+  cut(reason = 'transport close') {
+    this.knows = false;
+    this.raise('disconnect', reason);
+  }
+}
+
+const identity = ['userid', { hidden_id: 'hidden', device_id: 'device', client_key: 'key' }];
+const logger = { info: vi.fn(), error: vi.fn(), ephemeral: vi.fn() };
+let session: { baseUrl: string; deviceId: string; clientSecret?: string; userInfo?: object };
+let sockets: FakeSocket[];
+let service: SocketConnectionService;
+let told: unknown[];
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: new Date('2030-01-01T10:00:00Z') });
+  sockets = [];
+  told = [];
+  session = {
+    baseUrl: 'https://api.a.test',
+    deviceId: 'device',
+    clientSecret: 'key',
+    userInfo: { id: 1, socketId: 'hidden' },
+  };
+  TestBed.configureTestingModule({
+    providers: [
+      { provide: TolvarinService, useValue: session },
+      { provide: ShellBridgeService, useValue: {} },
+      { provide: LoggerService, useValue: logger },
+      { provide: TranslateService, useValue: { instant: (key: string) => key } },
+      { provide: PUSH_CONNECTOR, useValue: () => sockets[sockets.push(new FakeSocket()) - 1] },
+    ],
+  });
+  service = TestBed.inject(SocketConnectionService);
+  service.connected$.subscribe((connected) => told.push(connected));
+  service.reconnect$.subscribe((since) => told.push(since.toISOString().slice(11, 16)));
+});
+
+afterEach(() => vi.useRealTimers());
+
+it('tells after a cut, once the server knows the session, from when on events may be missing', () => {
+  const [socket] = sockets;
+  socket.connect();
+  expect(socket.sent).toEqual([identity]);
+  expect(service.connected).toBe(false);
+  vi.advanceTimersByTime(1000);
+  expect(told).toEqual([true]);
+
+  vi.setSystemTime(new Date('2030-01-01T10:30:00Z'));
+  service.refreshLastConnectionDate();
+  vi.setSystemTime(new Date('2030-01-01T10:40:00Z'));
+  socket.cut();
+  vi.setSystemTime(new Date('2030-01-01T10:50:00Z'));
+  socket.io.raise('reconnect', 3);
+  socket.connect();
+  service.refreshLastConnectionDate(); // an event that came before the server's word does not move the date
+  expect(told).toEqual([true, false]);
+  vi.advanceTimersByTime(1000);
+  expect(told).toEqual([true, false, true, '10:30']);
+});
+
+it('introduces the session after the login, and again when the server forgot it', () => {
+  const [socket] = sockets;
+  delete session.clientSecret;
+  socket.connect();
+  service.checkAuthentification();
+  expect(socket.sent).toEqual([]);
+
+  session.clientSecret = 'key';
+  service.checkAuthentification();
+  vi.advanceTimersByTime(1000);
+  expect(told).toEqual([true]);
+
+  socket.knows = false;
+  vi.advanceTimersByTime(300_000);
+  expect(socket.sent).toEqual([identity, identity]);
+  expect(told).toEqual([true, true, '10:00']);
+});
+
+it('stays unconnected while the server does not accept the identity', () => {
+  const [socket] = sockets;
+  socket.accepts = false;
+  socket.connect();
+  vi.advanceTimersByTime(60_000);
+  expect(service.connected).toBe(false);
+  expect(told).toEqual([]);
+});
+
+it('keeps its listeners when the address changes', () => {
+  const heard: unknown[] = [];
+  service.on(SocketEvent.UserStartedTyping, (...args) => heard.push(args));
+  sockets[0].connect();
+  vi.advanceTimersByTime(1000);
+  service.changeUrl('https://push.b.test');
+  expect(service.connected).toBe(false);
+  sockets[0].raise('user-started-typing', 'old');
+  sockets[1].raise('user-started-typing', 'channel', 5, 7);
+  expect(heard).toEqual([['channel', 5, 7]]);
+});
+
+it('logs events without the secrets in them', () => {
+  sockets[0].raise('auth_request_verified', {
+    action: 'allow',
+    client_key: 'key-1',
+    auth_secret: 'secret-1',
+  });
+  expect(logger.ephemeral).toHaveBeenLastCalledWith(
+    { type: 'auth_request_verified', payload: [{ action: 'allow', client_key: true, auth_secret: true }] },
+    'socket',
+  );
+});

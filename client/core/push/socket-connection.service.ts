@@ -1,0 +1,232 @@
+import { DestroyRef, Injectable, InjectionToken, inject } from '@angular/core';
+import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import { TranslateService } from '@ngx-translate/core';
+import { Observable, Subject, filter, interval } from 'rxjs';
+import { Socket, io } from 'socket.io-client';
+import { computePushUrl } from '../environment/settings';
+import { maskSecrets } from '../logging/log-mask';
+import { LogCategory, LoggerService } from '../logging/logger.service';
+import { FeedbackService } from '../services/feedback.service';
+import { ShellBridgeService } from '../session/shell-bridge.service';
+import { TolvarinService } from '../session/tolvarin.service';
+import { SocketEvent, SocketEventRecord, SocketManagerEvent } from './socket-event';
+
+export { SocketEvent, SocketManagerEvent } from './socket-event';
+export type { SocketEventRecord } from './socket-event';
+
+/** Makes a connection; tests put a small one in its place. */
+export const PUSH_CONNECTOR = new InjectionToken<typeof io>('PUSH_CONNECTOR', {
+  providedIn: 'root',
+  factory: () => io,
+});
+
+declare global {
+  var socketEvents$: Observable<SocketEventRecord> | undefined;
+}
+
+const connectionOptions = { timeout: 5000, reconnectionDelay: 1000, forceNew: true };
+const heartbeatTime = 300_000;
+const acknowledgementTime = 5000;
+const bannerTime = 10_000;
+/** Waits before asking whether the server knows us: it may still be looking the session up. */
+const identityChecks = [0, 500, 1000, 2000, 4000, 8000];
+
+/**
+ * The one real-time connection to the push server. It republishes every event unchanged, keeps the session identified
+ * and tells, after a cut, from when on the client may have missed something.
+ */
+@Injectable({ providedIn: 'root' })
+export class SocketConnectionService {
+  private readonly session = inject(TolvarinService);
+  private readonly shell = inject(ShellBridgeService);
+  private readonly logger = inject(LoggerService);
+  private readonly feedback = inject(FeedbackService);
+  private readonly translate = inject(TranslateService);
+  private readonly connector = inject(PUSH_CONNECTOR);
+
+  /** True while the server knows who is on this connection and sends this session's events. */
+  connected = false;
+  readonly socketEvents$ = new Subject<SocketEventRecord>();
+  readonly connected$ = new Subject<boolean>();
+  /** After a cut, once the server sends events again: the moment from which they may be missing. */
+  readonly reconnect$ = new Subject<Date>();
+  lastConnectionDate = new Date();
+
+  private url = this.computePushUrl();
+  private socket: Socket;
+  /** Set from the loss of the connection until `reconnect$` has told. */
+  private missingSince?: Date;
+  /** Rises with every introduction; answers to an earlier one no longer count. */
+  private identification = 0;
+
+  constructor() {
+    globalThis.socketEvents$ = this.socketEvents$;
+    interval(heartbeatTime)
+      .pipe(takeUntilDestroyed())
+      .subscribe(() => this.checkAuthentification());
+    this.registerHandlers();
+    this.socket = this.open({ ...connectionOptions, withCredentials: true });
+    inject(DestroyRef).onDestroy(() => this.socket.disconnect());
+  }
+
+  computePushUrl(): string {
+    return computePushUrl(this.session.baseUrl);
+  }
+
+  getSocketURL(): string {
+    return this.url;
+  }
+
+  monitor(): Observable<boolean> {
+    return this.connected$;
+  }
+
+  /** Calls `handler` with the arguments of every event of that name, on this connection and on later ones. */
+  on(name: SocketEvent | SocketManagerEvent, handler: (...args: any[]) => void): void {
+    this.socketEvents$
+      .pipe(filter((event) => event.type === name))
+      .subscribe((event) => handler(...event.payload));
+  }
+
+  /** A function as last argument receives the server's answer. */
+  emit(name: string, ...args: unknown[]): void {
+    this.socket.emit(name, ...args);
+  }
+
+  connect(): void {
+    this.socket.connect();
+  }
+
+  disconnect(): void {
+    this.socket.disconnect();
+  }
+
+  changeUrl(url: string): void {
+    this.socket.off();
+    this.socket.io.off();
+    this.socket.disconnect();
+    this.lose();
+    this.url = url;
+    this.socket = this.open(connectionOptions);
+  }
+
+  /** Asks the server whether it knows this session, and introduces it when not. */
+  checkAuthentification(): void {
+    const { socket } = this;
+    socket.emit('heartbeat', (known: unknown) => {
+      if (socket !== this.socket) return;
+      if (known) {
+        if (!this.connected) this.markUp();
+        return;
+      }
+      // The server forgot us while the line stayed up: whatever came since the last event is missing.
+      if (this.connected) this.missingSince ??= this.lastConnectionDate;
+      this.identify();
+    });
+  }
+
+  /** Called when an event arrived that the client is now up to date with. */
+  refreshLastConnectionDate(): void {
+    this.lastConnectionDate = new Date();
+  }
+
+  private open(options: Parameters<typeof io>[1]): Socket {
+    const socket = this.connector(this.url, options);
+    const forward =
+      (type: string) =>
+      (...payload: unknown[]) =>
+        this.socketEvents$.next({ type, payload });
+    for (const name of Object.values(SocketEvent)) socket.on(name, forward(name));
+    for (const name of Object.values(SocketManagerEvent)) socket.io.on(name as never, forward(name) as never);
+    return socket;
+  }
+
+  private registerHandlers(): void {
+    const now = () => new Date().toLocaleString();
+    this.on(SocketEvent.Connect, () => this.identify());
+    this.on(SocketEvent.ConnectError, (error) => this.logger.error('[PUSH] connect_error', error));
+    this.on(SocketEvent.ConnectTimeout, (error) => this.logger.error('[PUSH] connect_timeout', error));
+    this.on(SocketEvent.Disconnect, (reason) => {
+      this.logger.info(`[PUSH] disconnected ${now()} Reason : ${reason}`);
+      this.lose();
+      // The library comes back by itself from every cut but one that the server asked for, such as its restart.
+      if (reason === 'io server disconnect') this.reconnectLater(this.socket);
+    });
+    this.on(SocketEvent.Error, (error) => {
+      this.logger.error('[PUSH] Socket connection error', error);
+      this.markDown();
+    });
+    this.on(SocketManagerEvent.Reconnect, (attempt) =>
+      this.logger.info(`[PUSH] Reconnected successfully ${now()} on attempt : ${attempt}`),
+    );
+    this.on(SocketManagerEvent.ReconnectError, (error) => {
+      this.logger.error(`[PUSH] Reconnection attempt failed ${now()}`, error);
+      this.markDown();
+      const text = this.translate.instant('dashboard.connectionError') as string;
+      this.feedback.setFeedback({ type: 'error', text, milliseconds: bannerTime });
+    });
+    this.on(SocketManagerEvent.ReconnectFailed, () =>
+      this.logger.error('[PUSH] Reconnection attempt failed.'),
+    );
+    this.on(SocketManagerEvent.Close, (reason) => this.logger.info('[PUSH] Socket closed.', reason));
+    this.on(SocketManagerEvent.Open, () => this.logger.info('[PUSH] Socket open.'));
+    this.socketEvents$.subscribe((event) => this.logger.ephemeral(maskSecrets(event), LogCategory.Socket));
+  }
+
+  /** Introduces the session, then waits for the server's word that it sends this session's events. */
+  private identify(): void {
+    const { userInfo, deviceId, clientSecret } = this.session;
+    if (!userInfo?.id || !clientSecret) return;
+    const { socket } = this;
+    const identification = ++this.identification;
+    const isCurrent = () => identification === this.identification && socket === this.socket;
+    socket.emit(SocketEvent.UserId, {
+      hidden_id: userInfo.socketId,
+      device_id: deviceId,
+      client_key: clientSecret,
+    });
+
+    const ask = (check: number): void => {
+      if (check >= identityChecks.length) return;
+      setTimeout(() => {
+        if (!isCurrent()) return;
+        socket.timeout(acknowledgementTime).emit('heartbeat', (error: unknown, known: unknown) => {
+          if (!isCurrent()) return;
+          if (!error && known) this.markUp();
+          else ask(check + 1);
+        });
+      }, identityChecks[check]);
+    };
+    ask(0);
+  }
+
+  private markUp(): void {
+    const { missingSince } = this;
+    this.missingSince = undefined;
+    this.identification++;
+    this.logger.info(`[PUSH] connected: ${new Date().toLocaleString()}`);
+    this.connected = true;
+    this.lastConnectionDate = new Date();
+    this.connected$.next(true);
+    this.shell.shellBridge?.setInternetStatus(true);
+    if (missingSince) this.reconnect$.next(missingSince);
+  }
+
+  private lose(): void {
+    this.identification++;
+    this.markDown();
+    this.connected$.next(false);
+  }
+
+  private markDown(): void {
+    if (this.connected) this.missingSince ??= this.lastConnectionDate;
+    this.connected = false;
+    this.shell.shellBridge?.setInternetStatus(false);
+  }
+
+  private reconnectLater(socket: Socket): void {
+    setTimeout(() => {
+      if (socket === this.socket && !socket.connected) socket.connect();
+    }, connectionOptions.reconnectionDelay);
+  }
+}
