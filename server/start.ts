@@ -1,5 +1,4 @@
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import { fileURLToPath } from 'node:url';
 import { fillDemo } from './demo/demo';
 import { success, seal } from './kernel/envelope';
@@ -10,6 +9,7 @@ import { ServerKeys } from './kernel/server-keys';
 import { Store } from './kernel/store';
 import { Page } from './page';
 import './paths';
+import { answerPicture } from './pictures';
 import { announcePresence } from './presence';
 import { createState, type State } from './state/state';
 
@@ -66,14 +66,15 @@ export async function startServer(options: ServerOptions = {}): Promise<RunningS
     if (request.method === 'OPTIONS') {
       response.setHeader('Access-Control-Allow-Headers', '*');
       response.writeHead(204).end();
-    } else if (request.method !== 'POST') await page.answer(path, request, response);
+    } else if (path.startsWith('/pictures/')) answerPicture(state, path, response);
+    else if (request.method !== 'POST') await page.answer(path, request, response);
     else if (path === '/') respond(response, 200, 'application/json', seal(success({ success: true }), keys));
     else await answerCall(api, path, request, response);
   }
 
   await new Promise<void>((resolve, reject) => http.once('error', reject).listen(port, resolve));
   return {
-    url: `http://localhost:${(http.address() as AddressInfo).port}`,
+    url: push.address,
     state,
     keys,
     push,

@@ -1,32 +1,112 @@
 import type { Push } from './kernel/push';
-import { currentMemberships, type UserRecord } from './state/people';
+import { publicKeysOf } from './state/keys';
+import {
+  currentMemberships,
+  permissionsOf,
+  type CompanyRecord,
+  type DeviceRecord,
+  type RoleRecord,
+  type UserRecord,
+} from './state/people';
 import type { State } from './state/state';
 
-interface Viewer {
+// What clients read of a record. Each function answers the member names that the client expects.
+
+export interface Viewer {
   state: State;
   push: Push;
+  /** The address at which the viewer asked; events, which nobody asked for, name the server's own. */
+  origin?: string;
 }
 
-/** A user as any colleague sees him. */
-export function userView({ state, push }: Viewer, user: Readonly<UserRecord>) {
-  const [membership] = currentMemberships(state, user.id);
-  const status = state.companies
-    .get(membership?.company_id)
-    ?.statuses.find(({ id }) => id === membership.status_id);
+/** A picture's full address: a client served elsewhere shows it too. */
+export const pictureUrl = ({ push, origin }: Viewer, picture: string): string =>
+  picture.startsWith('/') ? (origin ?? push.address) + picture : picture;
+
+/** A user as any colleague sees him; `keys` adds what it takes to wrap a chat key for him. */
+export function userView(viewer: Viewer, user: Readonly<UserRecord>, options: { keys?: boolean } = {}) {
+  const { state } = viewer;
+  const gone = user.deleted !== null;
   return {
     id: user.id,
     mx_user_id: user.mx_user_id,
-    first_name: user.deleted ? null : user.first_name,
-    last_name: user.deleted ? null : user.last_name,
-    email: user.deleted ? null : user.email,
-    image: user.deleted ? '' : user.image,
+    first_name: gone ? null : user.first_name,
+    last_name: gone ? null : user.last_name,
+    email: gone ? null : user.email,
+    image: gone ? '' : pictureUrl(viewer, user.image),
     deleted: user.deleted,
     deactivated: user.deactivated,
     active: user.active,
     language: user.language,
     last_login: user.last_login,
-    online: user.settings.online_status && push.isOnline(user.id),
+    online: isSeenOnline(viewer, user),
     allows_voip_calls: user.allows_voip_calls,
-    user_status: status ?? null,
+    user_status: user.status,
+    ...(options.keys ? publicKeysOf(state, user.id) : {}),
   };
+}
+
+/** The signed-in user's own record, with what only he may know. */
+export function ownView(viewer: Viewer, user: Readonly<UserRecord>) {
+  const { state } = viewer;
+  const [membership] = currentMemberships(state, user.id);
+  const company = state.companies.get(membership?.company_id);
+  return {
+    ...userView(viewer, user, { keys: true }),
+    registered_at: user.registered_at,
+    email_validated: user.email_validated,
+    socket_id: user.socket_id,
+    quota: user.quota,
+    notifications: user.settings.notifications,
+    admin: user.server_admin,
+    read_only: membership?.read_only ?? false,
+    manager: membership?.manager ?? false,
+    time_joined: membership?.time_joined ?? null,
+    membership_expiry: membership?.membership_expiry ?? null,
+    group_ids: membership?.group_ids ?? [],
+    roles: rolesOf(state, membership?.role_ids ?? []),
+    permissions: membership ? [...permissionsOf(state, user.id, membership.company_id)] : [],
+    settings: company ? settingsView(company) : null,
+    totp_active: user.totp?.verified ?? false,
+    ldap_login: 0,
+  };
+}
+
+/** Whether others may see the user online. */
+export const isSeenOnline = ({ push }: Viewer, user: Readonly<UserRecord>): boolean =>
+  user.settings.online_status && push.isOnline(user.id);
+
+/** An organisation as its member sees it, with what he may do there. */
+export function companyView(viewer: Viewer, company: Readonly<CompanyRecord>, userId: number) {
+  const { state } = viewer;
+  const { settings: _settings, statuses: _statuses, user_attributes: _attributes, ...record } = company;
+  const members = state.membershipsByCompany.get(company.id);
+  const membership = members.find(({ user_id }) => user_id === userId);
+  return {
+    ...record,
+    logo_url: pictureUrl(viewer, company.logo_url),
+    settings: settingsView(company),
+    users: {
+      active: members.filter(({ user_id }) => state.users.get(user_id)?.active).length,
+      created: members.length,
+    },
+    time_joined: membership?.time_joined ?? null,
+    membership_expiry: membership?.membership_expiry ?? null,
+    roles: rolesOf(state, membership?.role_ids ?? []),
+    permission: [...permissionsOf(state, userId, company.id)],
+  };
+}
+
+export const settingsView = (company: Readonly<CompanyRecord>) => ({
+  ...company.settings,
+  company_id: company.id,
+  status: company.statuses,
+});
+
+export const rolesOf = (state: State, ids: readonly number[]): Readonly<RoleRecord>[] =>
+  ids.flatMap((id) => state.roles.get(id) ?? []);
+
+export function deviceView({ push }: Viewer, device: Readonly<DeviceRecord>) {
+  const { client_key_hash: _secret, ...record } = device;
+  return { ...record, connected: push.isConnected(device.device_id), lease: 0 };
 }

@@ -1,11 +1,18 @@
 /** All checks of the project, or the ones named: npm test, npm test -- unit e2e */
 import { spawnSync } from 'node:child_process';
+import { readdirSync } from 'node:fs';
 import { findChromium } from './chromium.ts';
+
+/** Node 20 does not expand patterns of test files itself. */
+const testsIn = (folder: string): string[] =>
+  readdirSync(folder, { recursive: true, encoding: 'utf8' })
+    .filter((file) => file.endsWith('.test.ts'))
+    .map((file) => `${folder}/${file}`);
 
 const steps: Record<string, readonly (readonly string[])[]> = {
   lint: [['npm', 'run', '-s', 'lint']],
   types: [['npm', 'run', '-s', 'types']],
-  server: [['npx', 'tsx', '--test', 'server/**/*.test.ts', 'tools/**/*.test.ts']],
+  server: [['npx', 'tsx', '--test', ...testsIn('server'), ...testsIn('tools')]],
   unit: [['npx', 'ng', 'test']],
   e2e: [
     ['npx', 'ng', 'build'],

@@ -1,4 +1,5 @@
 import type { Server as HttpServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { Server, type DefaultEventsMap, type Socket } from 'socket.io';
 import { findSession } from '../state/people';
 import type { DeviceRecord, UserRecord } from '../state/people';
@@ -33,7 +34,7 @@ export class Push {
   private refusing = false;
 
   constructor(
-    http: HttpServer,
+    private readonly http: HttpServer,
     private readonly state: State,
     private readonly onPresence: (state: State, push: Push, userId: number, online: boolean) => void,
   ) {
@@ -43,6 +44,11 @@ export class Push {
       allowRequest: (_request, decide) => decide(null, !this.refusing),
     });
     this.io.on('connection', (socket) => this.welcome(socket));
+  }
+
+  /** Where this server listens. */
+  get address(): string {
+    return `http://localhost:${(this.http.address() as AddressInfo).port}`;
   }
 
   /** Sends an event to every identified socket of these users. */

@@ -1,9 +1,10 @@
-import { mkdirSync, existsSync, readFileSync, rmSync } from 'node:fs';
+import { mkdirSync, existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { open, rename, type FileHandle } from 'node:fs/promises';
 import { join } from 'node:path';
 import { Table, type Change, type Id, type TableDump } from './table';
 
 const SNAPSHOT = 'state.jsonl';
+const LOCK = 'lock';
 /** A journal longer than this is folded into a new snapshot. */
 const JOURNAL_LIMIT = 32 * 1024 * 1024;
 
@@ -43,6 +44,7 @@ export class Store {
   /** Reads what is on disk. Called once, after all tables exist. */
   async load(): Promise<void> {
     if (!this.folder) return;
+    this.lock(join(this.folder, LOCK));
     const snapshot = join(this.folder, SNAPSHOT);
     if (existsSync(snapshot)) this.restore(readFileSync(snapshot, 'utf8'));
     const journal = this.journalPath();
@@ -77,6 +79,16 @@ export class Store {
     await this.flush();
     await this.journal?.close();
     this.journal = undefined;
+    if (this.folder) rmSync(join(this.folder, LOCK), { force: true });
+  }
+
+  /** Two servers on one folder would undo each other's changes. A lock left by a crash counts for nothing. */
+  private lock(path: string): void {
+    const holder = existsSync(path) ? Number(readFileSync(path, 'utf8')) : 0;
+    if (holder && holder !== process.pid && isRunning(holder)) {
+      throw new Error(`${this.folder} is in use by process ${holder}; stop that one first`);
+    }
+    writeFileSync(path, String(process.pid));
   }
 
   private async writePending(): Promise<void> {
@@ -133,4 +145,12 @@ export async function writeAside(path: string, text: string | Uint8Array): Promi
     await file.close();
   }
   await rename(path + '.new', path);
+}
+
+function isRunning(processId: number): boolean {
+  try {
+    return process.kill(processId, 0);
+  } catch {
+    return false;
+  }
 }

@@ -1,4 +1,13 @@
-import { openPath } from '../kernel/path';
+import { boolean, optional, text } from '../kernel/fields';
+import { openPath, path } from '../kernel/path';
+import type { Push } from '../kernel/push';
+import { refuse } from '../kernel/refusal';
+import { checkAccess, checkPassword, checkSecondFactor, openSession } from '../sign-in';
+import { unixNow, type DeviceRecord } from '../state/people';
+import type { State } from '../state/state';
+import { deviceView, ownView } from '../views';
+
+const METHODS = ['regular'];
 
 openPath('/auth/get_server_config', {}, ({ origin }) => ({
   config: {
@@ -8,8 +17,82 @@ openPath('/auth/get_server_config', {}, ({ origin }) => ({
     voip: null,
     external_push_services: false,
     list_activated_users_only: true,
-    supported_auth_methods: ['regular'],
+    supported_auth_methods: METHODS,
     mx_server_name: 'localhost',
     sync_rate_limits: null,
   },
 }));
+
+openPath('/auth/time', {}, () => ({ time: unixNow() }));
+
+openPath('/auth/notices', { app_name: text }, () => ({ notices: [] }));
+
+openPath(
+  '/auth/method',
+  { device_id: text, app_name: text, email: text, domain: optional(text) },
+  (_call, { email }) => {
+    if (!email.trim()) refuse('missing_values', 'An e-mail address is needed');
+    if (!/^[^\s@]+@[^\s@]+$/.test(email.trim())) refuse('invalid_email', 'This is not an e-mail address');
+    // The same for every address: the answer must not tell who has an account.
+    return { methods: METHODS };
+  },
+);
+
+openPath(
+  '/auth/login',
+  {
+    email: text,
+    password: optional(text),
+    device_id: text,
+    app_name: text,
+    encrypted: optional(boolean),
+    callable: optional(boolean),
+    key_transfer_support: optional(boolean),
+    token: optional(text),
+    recoveryCode: optional(text),
+    domain: optional(text),
+  },
+  async (call, form) => {
+    const { state, push, ipAddress } = call;
+    if (form.password === undefined) {
+      return refuse('oauth_not_available', 'This server has no single sign-on', { client_key: false });
+    }
+    if (form.device_id.length < 16) refuse('invalid_parameters', 'The device id is too short');
+    const user = await checkPassword(state, form.email, form.password);
+    checkAccess(state, user, form.app_name);
+    checkSecondFactor(state, user, form.token, form.recoveryCode);
+    push.forget(form.device_id);
+    const { clientKey, device } = openSession(state, user, {
+      device_id: form.device_id,
+      app_name: form.app_name,
+      ip_address: ipAddress,
+      encryption: form.encrypted ?? false,
+      callable: form.callable ?? false,
+      key_transfer_support: form.key_transfer_support ?? false,
+    });
+    push.notifyOtherDevices({ user, device }, 'new_login', deviceView(call, device));
+    return { client_key: clientKey, userinfo: ownView(call, user) };
+  },
+);
+
+path(
+  '/auth/check',
+  { app_name: text, encrypted: boolean, callable: boolean, key_transfer_support: boolean },
+  ({ state, device }, { app_name, encrypted, callable, key_transfer_support }) => {
+    state.devices.update(device, { app_name, encryption: encrypted, callable, key_transfer_support });
+    return { success: true };
+  },
+);
+
+path('/auth/logout', {}, ({ state, push, device }) => {
+  endSession(state, push, device);
+  return { success: true };
+});
+
+/** Ends a device's session; a client that still runs there learns it with its next call. */
+export function endSession(state: State, push: Push, device: Readonly<DeviceRecord>): void {
+  push.forget(device.device_id);
+  if (state.keyLocks.get(device.user_id)?.device_id === device.device_id)
+    state.keyLocks.delete(device.user_id);
+  state.devices.delete(device.id);
+}

@@ -1,2 +1,5 @@
 // Importing a file registers its paths.
+import './account';
 import './auth';
+import './company';
+import './users';

@@ -51,6 +51,7 @@ export function createUser(
     server_admin: false,
     allows_voip_calls: true,
     settings: structuredClone(defaultUserSettings),
+    status: null,
     totp: null,
     ...user,
   });
@@ -121,6 +122,7 @@ export function createCompany(
     maps: [],
     settings: structuredClone(defaultCompanySettings),
     statuses: [],
+    user_attributes: [],
     ...company,
   });
 }
@@ -156,8 +158,8 @@ export function join(
     membership_expiry: null,
     read_only: false,
     manager: false,
-    status_id: null,
     group_ids: [],
+    attributes: {},
     ...more,
   });
 }

@@ -31,6 +31,8 @@ export interface UserRecord {
   server_admin: boolean;
   allows_voip_calls: boolean;
   settings: UserSettingsRecord;
+  /** What the user says he is doing: one of his organisation's suggestions or his own words. */
+  status: StatusRecord | null;
   totp: { secret: string; verified: boolean; recovery: string[] } | null;
 }
 
@@ -85,6 +87,8 @@ export interface CompanyRecord {
   /** Everything that "/company/settings" answers besides the statuses. */
   settings: Record<string, unknown>;
   statuses: StatusRecord[];
+  /** What the organisation notes about its people besides their names. */
+  user_attributes: { id: number; name: string; is_visible: boolean }[];
 }
 
 export interface StatusRecord {
@@ -114,8 +118,9 @@ export interface MembershipRecord {
   membership_expiry: number | null;
   read_only: boolean;
   manager: boolean;
-  status_id: number | null;
   group_ids: number[];
+  /** Values of the organisation's user attributes, by attribute id. */
+  attributes: Record<string, string>;
 }
 
 /** A contact group of an organisation; its members are the memberships that name it. */
@@ -123,6 +128,34 @@ export interface GroupRecord {
   id: number;
   company_id: number;
   name: string;
+  description: string;
+}
+
+/** An address with which people register into an organisation. */
+export interface RegisterLinkRecord {
+  id: number;
+  company_id: number;
+  /** Who made it. */
+  user_id: number;
+  role_id: number;
+  /** Ten characters that nobody can guess. */
+  key: string;
+  time: number;
+  expiry: number;
+  company_membership_expiry: number | null;
+  /** How many people may use it, and how many did. */
+  count: number;
+  usage: number;
+  last_usage: number | null;
+  registered_user_ids: number[];
+}
+
+/** Wrong passwords and codes of one account, counted until the right one comes. */
+export interface SignInFailureRecord {
+  /** The user's id. */
+  id: number;
+  count: number;
+  last: number;
 }
 
 export function peopleTables(store: Store) {
@@ -143,6 +176,8 @@ export function peopleTables(store: Store) {
     roles,
     rolesByCompany: roles.index((role) => role.company_id),
     groups: store.table<GroupRecord>('groups'),
+    registerLinks: store.table<RegisterLinkRecord>('register_links'),
+    signInFailures: store.table<SignInFailureRecord>('sign_in_failures'),
   };
 }
 

@@ -3,6 +3,7 @@ import { chatTables } from './chats';
 import { fileTables } from './files';
 import { keyTables } from './keys';
 import { peopleTables } from './people';
+import { pictureTables } from './pictures';
 
 /** Every table of the server. A domain declares its own in a file beside this one and joins here. */
 export const createState = (store: Store) => ({
@@ -10,6 +11,7 @@ export const createState = (store: Store) => ({
   ...keyTables(store),
   ...chatTables(store),
   ...fileTables(store),
+  ...pictureTables(store),
 });
 
 export type State = ReturnType<typeof createState>;

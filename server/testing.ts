@@ -1,0 +1,77 @@
+import { hashSync } from 'bcryptjs';
+import type { RunningServer } from './start';
+import { createCompany, createRole, createUser, join, randomToken } from './state/create';
+import type { State } from './state/state';
+
+export const silent = (): void => undefined;
+
+export const PASSWORD = 'correct horse';
+const hashed = hashSync(PASSWORD, 4);
+
+/** Ada and Ben, colleagues in one organisation. */
+export function seedTwo(state: State): void {
+  const [ada, ben] = [
+    ['Ada', 'Lovelace'],
+    ['Ben', 'Okri'],
+  ].map(([first_name, last_name]) =>
+    createUser(state, {
+      first_name,
+      last_name,
+      email: `${first_name.toLowerCase()}@example.org`,
+      password: hashed,
+    }),
+  );
+  const company = createCompany(state, { name: 'Engines', manager_id: ada.id });
+  const role = createRole(state, company.id, 'Member', [
+    'list_users',
+    'create_channels',
+    'create_conversations',
+  ]);
+  for (const { id } of [ada, ben]) join(state, company.id, id, [role.id]);
+}
+
+interface Answer {
+  status: { value: string; short_message: string; message: string };
+  payload: any;
+  signature?: string;
+}
+
+/** A signed-in client without a screen. */
+export class Client {
+  user!: { id: number; socket_id: string };
+
+  constructor(
+    private readonly server: RunningServer,
+    readonly deviceId: string,
+    readonly clientKey: string,
+  ) {}
+
+  static async signIn(server: RunningServer, name: string, password = PASSWORD): Promise<Client> {
+    const deviceId = randomToken();
+    const form = {
+      email: name.includes('@') ? name : `${name}@example.org`,
+      password,
+      device_id: deviceId,
+      app_name: 'tolvarin-browser-test',
+    };
+    const { status, payload } = await post(server, '/auth/login', form);
+    if (status.value !== 'OK') throw new Error(`${name} cannot sign in: ${status.short_message}`);
+    const client = new Client(server, deviceId, payload.client_key);
+    client.user = payload.userinfo;
+    return client;
+  }
+
+  call(path: string, fields: Record<string, string | number | boolean> = {}): Promise<Answer> {
+    return post(this.server, path, { client_key: this.clientKey, device_id: this.deviceId, ...fields });
+  }
+}
+
+export async function post(
+  server: RunningServer,
+  path: string,
+  fields: Record<string, string | number | boolean>,
+): Promise<Answer> {
+  const body = new URLSearchParams(Object.entries(fields).map(([name, value]) => [name, String(value)]));
+  const response = await fetch(server.url + path, { method: 'POST', body });
+  return (await response.json()) as Answer;
+}
