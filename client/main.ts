@@ -1,9 +1,10 @@
 import { provideHttpClient, withInterceptorsFromDi } from '@angular/common/http';
 import { ChangeDetectionStrategy, Component, provideZonelessChangeDetection } from '@angular/core';
 import { bootstrapApplication } from '@angular/platform-browser';
-import { provideRouter, RouterOutlet, withHashLocation } from '@angular/router';
+import { provideRouter, RouterOutlet, withComponentInputBinding, withHashLocation } from '@angular/router';
 import { provideCoreStart } from '@core/start';
 import { provideAppStore } from '@core/store/app-state';
+import { appRoutes } from '@frame/routes';
 
 @Component({
   selector: 'app-root',
@@ -17,7 +18,7 @@ bootstrapApplication(AppComponent, {
   providers: [
     provideZonelessChangeDetection(),
     provideHttpClient(withInterceptorsFromDi()),
-    provideRouter([], withHashLocation()),
+    provideRouter(appRoutes, withHashLocation(), withComponentInputBinding()),
     provideAppStore(),
     provideCoreStart(),
   ],

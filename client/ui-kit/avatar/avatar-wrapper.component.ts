@@ -82,7 +82,7 @@ const mostPictures = 9;
 
     .more {
       padding: 4px;
-      margin-inline-start: 19px;
+      margin-inline-start: 4px;
     }
   `,
   changeDetection: ChangeDetectionStrategy.OnPush,

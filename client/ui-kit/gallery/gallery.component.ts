@@ -1,0 +1,72 @@
+import { ChangeDetectionStrategy, Component, DOCUMENT, effect, inject, input } from '@angular/core';
+import { RouterLink } from '@angular/router';
+import { TranslateService } from '@ngx-translate/core';
+
+import { ActiveThemeService } from '../theme/active-theme.service';
+import { BasicsSectionComponent } from './basics-section.component';
+import { OverlaysSectionComponent } from './overlays-section.component';
+import { PeopleSectionComponent } from './people-section.component';
+import { galleryTexts } from './texts';
+
+/** Every component of the kit in its states, for the people who build screens. Only development builds reach it. */
+@Component({
+  selector: 'app-gallery',
+  imports: [BasicsSectionComponent, OverlaysSectionComponent, PeopleSectionComponent, RouterLink],
+  template: `
+    <nav>
+      @for (choice of choices; track choice.name) {
+        <a class="link" routerLink="." queryParamsHandling="merge" [queryParams]="choice.queryParams">{{
+          choice.name
+        }}</a>
+      }
+    </nav>
+    <app-gallery-basics />
+    <app-gallery-people />
+    <app-gallery-overlays />
+  `,
+  styles: `
+    :host {
+      display: grid;
+      gap: var(--space-4);
+      max-width: 1280px;
+      margin-inline: auto;
+      padding: var(--space-4);
+    }
+
+    nav {
+      display: flex;
+      gap: var(--space-4);
+    }
+  `,
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class GalleryComponent {
+  readonly theme = input<string>();
+  readonly lang = input<string>();
+  private readonly themes = inject(ActiveThemeService);
+  private readonly translations = inject(TranslateService);
+  private readonly root = inject(DOCUMENT).documentElement;
+
+  protected readonly choices = [
+    { name: 'Light', queryParams: { theme: 'default' } },
+    { name: 'Dark', queryParams: { theme: 'dark' } },
+    { name: 'English', queryParams: { lang: 'en' } },
+    { name: 'Deutsch', queryParams: { lang: 'de' } },
+    { name: 'العربية', queryParams: { lang: 'ar' } },
+  ];
+
+  constructor() {
+    effect(() => {
+      this.themes.theme = this.theme() ?? 'default';
+      this.root.className = this.themes.className;
+    });
+    effect(() => {
+      const language = this.lang() ?? 'en';
+      this.translations
+        .use(language)
+        .subscribe(() => this.translations.setTranslation(language, galleryTexts(language), true));
+      this.root.lang = language;
+      this.root.dir = language === 'ar' ? 'rtl' : 'ltr';
+    });
+  }
+}
