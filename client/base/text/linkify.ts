@@ -1,0 +1,85 @@
+import { LinkifyIt } from 'linkify-it';
+import { escapeHtml } from './escape-html';
+
+export interface LinkMatch {
+  /** With its colon; empty for an address without scheme. */
+  schema: string;
+  index: number;
+  /** The character after the link. */
+  lastIndex: number;
+  /** As written. */
+  text: string;
+  /** Completed: the address to open. */
+  url: string;
+}
+
+const matcher = new LinkifyIt({ fuzzyLink: true }).add('smb:', {
+  validate: (text, position, self) => self.testSchemaAt(text, 'http:', position),
+});
+
+const tag = /(<(?:"[^"]*"|'[^']*'|[^'">])*>)/;
+const character = /&(?:#\d+|#x[\da-f]+|amp|lt|gt|quot|apos|nbsp);|[^]/gi;
+const named: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '"', apos: "'", nbsp: '\u00a0' };
+
+export function findLinks(text: string | null | undefined): LinkMatch[] {
+  if (!text) return [];
+  return (matcher.match(text) ?? []).map(({ schema, index, lastIndex, raw, url }) => ({ schema, index, lastIndex, text: raw, url }));
+}
+
+/** Wraps every link of a piece of markup in an anchor. Tags, and what already stands in an anchor, stay as they are. */
+export function linkifyString<T extends string | null | undefined>(html: T): T | string {
+  if (!html) return html;
+  let anchors = 0;
+  return html
+    .split(tag)
+    .map((part, position) => {
+      if (position % 2 === 0) return anchors > 0 ? part : linkifyText(part);
+      if (/^<a[\s>]/i.test(part)) anchors++;
+      else if (/^<\/a\s*>/i.test(part)) anchors = Math.max(0, anchors - 1);
+      return part;
+    })
+    .join('');
+}
+
+/** Links are looked for in the text that the reader sees: in the markup, `&gt;` would count as part of an address. */
+function linkifyText(html: string): string {
+  let text = '';
+  const positions: number[] = [];
+  for (const match of html.matchAll(character)) {
+    const shown = decode(match[0]);
+    for (let unit = 0; unit < shown.length; unit++) positions.push(match.index);
+    text += shown;
+  }
+  positions.push(html.length);
+
+  let result = '';
+  let done = 0;
+  for (const link of findLinks(text)) {
+    result += html.slice(done, positions[link.index]) + anchorOf(link);
+    done = positions[link.lastIndex];
+  }
+  return result + html.slice(done);
+}
+
+function anchorOf({ schema, text, url }: LinkMatch): string {
+  const target = schema === 'smb:' ? '' : '_blank';
+  return `<a class="linkified" target="${target}" rel="noopener noreferrer" href="${escapeHtml(encodeAddress(url))}">${escapeHtml(text)}</a>`;
+}
+
+/** What is already encoded stays; an address that makes no sense stays as it is. */
+function encodeAddress(url: string): string {
+  try {
+    decodeURI(url);
+    return encodeURI(url).replace(/%25([\da-f]{2})/gi, '%$1');
+  } catch {
+    return url.replaceAll('"', '%22');
+  }
+}
+
+function decode(shown: string): string {
+  if (shown.length === 1) return shown;
+  const name = shown.slice(1, -1).toLowerCase();
+  if (name in named) return named[name];
+  const code = name.startsWith('#x') ? parseInt(name.slice(2), 16) : Number(name.slice(1));
+  return code > 0 && code <= 0x10ffff ? String.fromCodePoint(code) : '\ufffd';
+}
