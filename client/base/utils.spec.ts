@@ -10,7 +10,11 @@ it('removes indentation but keeps blank lines and line breaks', () => {
 });
 
 it('keeps the first element of each key', () => {
-  const list = [{ k: 'a', n: 1 }, { k: 'b', n: 2 }, { k: 'a', n: 3 }];
+  const list = [
+    { k: 'a', n: 1 },
+    { k: 'b', n: 2 },
+    { k: 'a', n: 3 },
+  ];
   expect(uniqueByKey(list, 'k')).toEqual(list.slice(0, 2));
 });
 
@@ -24,7 +28,9 @@ it('tells what a new list keeps, adds and removes', () => {
 
 it('awaits a limited number of promises, the last one first, and fails with any of them', async () => {
   const resolvers: (() => void)[] = [];
-  const promises = [0, 1, 2].map((value) => new Promise<number>((resolve) => (resolvers[value] = () => resolve(value))));
+  const promises = [0, 1, 2].map(
+    (value) => new Promise<number>((resolve) => (resolvers[value] = () => resolve(value))),
+  );
   const pool = promisePool(promises, 1);
   resolvers.forEach((resolve) => resolve());
   expect(await pool).toEqual([2, 1, 0]);

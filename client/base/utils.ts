@@ -14,7 +14,10 @@ export function uniqueByKey<T>(list: readonly T[], key: keyof T): T[] {
 }
 
 /** The promises' values in the order in which they came, at most `limit` awaited at a time, the last one first. */
-export async function promisePool<T>(promises: readonly Promise<T>[] | null | undefined, limit: number): Promise<T[]> {
+export async function promisePool<T>(
+  promises: readonly Promise<T>[] | null | undefined,
+  limit: number,
+): Promise<T[]> {
   const waiting = [...(promises ?? [])];
   const values: T[] = [];
   const awaitNext = async (): Promise<void> => {

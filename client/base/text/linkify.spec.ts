@@ -11,7 +11,9 @@ it('finds addresses with and without scheme, mail addresses and network shares',
     ['mailto:', 'mailto:me@b.de'],
     ['smb:', 'smb://files/team'],
   ]);
-  expect(findLinks(text).map(({ index, lastIndex }) => text.slice(index, lastIndex))[1]).toBe('http://a.test/x?y=1');
+  expect(findLinks(text).map(({ index, lastIndex }) => text.slice(index, lastIndex))[1]).toBe(
+    'http://a.test/x?y=1',
+  );
   expect(findLinks('')).toEqual([]);
 });
 
@@ -25,5 +27,8 @@ it.each([
   ['http://a.test/a%20b%2Fc', anchor('http://a.test/a%20b%2Fc')],
   ['http://a.test/ü', anchor('http://a.test/%C3%BC', 'http://a.test/ü')],
   ['http://a.test/100%', anchor('http://a.test/100%')],
-  ['<a href="http://a.test">http://a.test</a> <img alt="http://b.test">', '<a href="http://a.test">http://a.test</a> <img alt="http://b.test">'],
+  [
+    '<a href="http://a.test">http://a.test</a> <img alt="http://b.test">',
+    '<a href="http://a.test">http://a.test</a> <img alt="http://b.test">',
+  ],
 ])('%s', (html, expected) => expect(linkifyString(html)).toBe(expected));

@@ -23,7 +23,13 @@ const named: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '"', a
 
 export function findLinks(text: string | null | undefined): LinkMatch[] {
   if (!text) return [];
-  return (matcher.match(text) ?? []).map(({ schema, index, lastIndex, raw, url }) => ({ schema, index, lastIndex, text: raw, url }));
+  return (matcher.match(text) ?? []).map(({ schema, index, lastIndex, raw, url }) => ({
+    schema,
+    index,
+    lastIndex,
+    text: raw,
+    url,
+  }));
 }
 
 /** Wraps every link of a piece of markup in an anchor. Tags, and what already stands in an anchor, stay as they are. */

@@ -142,5 +142,7 @@ export class GlobalDialogMessageService {
 }
 
 function escapeValues(parameters: TextParameters = {}): TextParameters {
-  return Object.fromEntries(Object.entries(parameters).map(([name, value]) => [name, escapeHtml(value ?? '')]));
+  return Object.fromEntries(
+    Object.entries(parameters).map(([name, value]) => [name, escapeHtml(value ?? '')]),
+  );
 }
