@@ -16,7 +16,7 @@ import {
 import { fileView } from '../files/views';
 import type { WrappedKey } from '../state/keys';
 import type { State } from '../state/state';
-import { userView } from '../views';
+import { pictureUrl, userView } from '../views';
 
 /** Who asks decides what a record says: his own key, his unread messages, his likes. */
 export interface Viewer {
@@ -47,7 +47,7 @@ export function channelView(viewer: Viewer, channel: Readonly<ChannelRecord>) {
     name: channel.name,
     type: channel.type,
     description: channel.description,
-    image: channel.image,
+    image: pictureUrl(viewer, channel.image),
     visible: channel.visible,
     writable: channel.writable,
     inviteable: channel.inviteable,

@@ -10,6 +10,7 @@ import {
 } from '../kernel/fields';
 import { path, type Call } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
+import { matchesSearch, page } from '../listing';
 import { randomToken } from '../state/create';
 import {
   areColleagues,
@@ -218,7 +219,7 @@ path(
     requireMembership(call, company);
     const members = call.state.membershipsByCompany.get(company);
     const groups = call.state.groups
-      .filter((group) => group.company_id === company && containsAll(group.name, search))
+      .filter((group) => group.company_id === company && matchesSearch(group.name, search))
       .sort((a, b) => (sorting.startsWith('id') ? a.id - b.id : a.name.localeCompare(b.name)));
     if (sorting.endsWith('_desc')) groups.reverse();
     return {
@@ -259,23 +260,13 @@ function membersOfCompany(
 
 /** Every word of the search must stand somewhere in the name or the address. */
 const matches = (user: Readonly<UserRecord>, search?: string): boolean =>
-  containsAll(`${user.first_name} ${user.last_name} ${user.email}`, search);
-
-function containsAll(value: string, search = ''): boolean {
-  const lower = value.toLowerCase();
-  return search
-    .toLowerCase()
-    .split(/\s+/)
-    .every((word) => lower.includes(word));
-}
+  matchesSearch(`${user.first_name} ${user.last_name} ${user.email}`, search);
 
 /** Without a wish, people who can be written to. */
 function hasState(user: Readonly<UserRecord>, states: readonly string[] = ['active']): boolean {
   const isActive = user.active !== null && user.deactivated === null;
   return !states.length || states.some((state) => (state === 'active') === isActive);
 }
-
-const page = <T>(items: T[], offset: number, limit: number): T[] => items.slice(offset, offset + limit);
 
 function linkView(call: Call, link: Readonly<RegisterLinkRecord>) {
   const user = call.state.users.get(link.user_id);

@@ -1,5 +1,6 @@
 import type { Store } from '../kernel/store';
 import type { WrappedKey } from './keys';
+import type { LinkRecord } from './links';
 import type { State } from './state';
 
 // A chat is a channel or a conversation. Their numbers are independent: channel 5 is not conversation 5.
@@ -105,15 +106,6 @@ export interface MessageRecord {
   is_forwarded: boolean;
   deleted: number | null;
   is_deleted_by_manager: boolean;
-}
-
-export interface LinkRecord {
-  id: number;
-  url: string;
-  requested_url: string;
-  title: string;
-  description: string;
-  image: string;
 }
 
 export interface LocationRecord {

@@ -2,6 +2,8 @@ import type { Store } from '../kernel/store';
 import { chatTables } from './chats';
 import { fileTables } from './files';
 import { keyTables } from './keys';
+import { linkTables } from './links';
+import { notificationTables } from './notifications';
 import { peopleTables } from './people';
 import { pictureTables } from './pictures';
 
@@ -12,6 +14,8 @@ export const createState = (store: Store) => ({
   ...chatTables(store),
   ...fileTables(store),
   ...pictureTables(store),
+  ...linkTables(store),
+  ...notificationTables(store),
 });
 
 export type State = ReturnType<typeof createState>;

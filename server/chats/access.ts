@@ -1,0 +1,98 @@
+import type { Call } from '../kernel/path';
+import { refuse } from '../kernel/refusal';
+import {
+  chatAt,
+  memberIdsOf,
+  memberOf,
+  placeOf,
+  placeOfChat,
+  type ChannelRecord,
+  type ChatMemberRecord,
+  type ChatPlace,
+  type ChatRecord,
+  type ChatType,
+  type ConversationRecord,
+} from '../state/chats';
+import { hasPermission, membershipOf } from '../state/people';
+import type { State } from '../state/state';
+
+// Who may do what in a chat. Each "require…" refuses or returns what it found. A chat that somebody
+// may not see is refused like one that does not exist, so that numbers tell nothing.
+
+type Caller = Pick<Call, 'state' | 'user'>;
+
+export interface OwnChat<C extends ChatRecord = ChatRecord> {
+  chat: Readonly<C>;
+  place: ChatPlace;
+  member: Readonly<ChatMemberRecord>;
+}
+
+const noSuchChat = (): never => refuse('no_permission', 'You have no access to this chat');
+
+/** Forms name a chat by the one of two fields that fits its type. */
+export function placeFromForm(form: { channel_id?: number; conversation_id?: number }): ChatPlace {
+  const { channel_id, conversation_id } = form;
+  if (channel_id) return placeOf('channel', channel_id);
+  if (conversation_id) return placeOf('conversation', conversation_id);
+  return refuse('missing_values', 'Neither a channel nor a conversation was named');
+}
+
+export function requireMember({ state, user }: Caller, place: ChatPlace): OwnChat {
+  const chat = chatAt(state, place);
+  const member = chat && mayBeIn(state, chat, user.id) ? memberOf(state, place, user.id) : undefined;
+  return chat && member ? { chat, place, member } : noSuchChat();
+}
+
+export const requireConversation = (call: Caller, id: number): OwnChat<ConversationRecord> =>
+  requireMember(call, placeOf('conversation', id)) as OwnChat<ConversationRecord>;
+
+export const requireChannelMember = (call: Caller, id: number): OwnChat<ChannelRecord> =>
+  requireMember(call, placeOf('channel', id)) as OwnChat<ChannelRecord>;
+
+export function requireManager(call: Caller, id: number): OwnChat<ChannelRecord> {
+  const own = requireChannelMember(call, id);
+  return own.member.manager ? own : refuse('no_permission', 'Only managers of the channel may do this');
+}
+
+/** A channel that the user may find: his own, a visible one of his organisation, or one he is invited to. */
+export function requireChannel({ state, user }: Caller, id: number): Readonly<ChannelRecord> {
+  const channel = state.channels.get(id);
+  return channel && maySeeChannel(state, channel, user.id) ? channel : noSuchChat();
+}
+
+export function maySeeChannel(state: State, channel: Readonly<ChannelRecord>, userId: number): boolean {
+  if (!mayBeIn(state, channel, userId)) return false;
+  return (
+    channel.visible ||
+    memberOf(state, placeOfChat(channel), userId) !== undefined ||
+    state.invitesByRecipient.get(userId).some(({ channel_id }) => channel_id === channel.id)
+  );
+}
+
+/** Members read their chats; a visible public channel is open to the whole organisation. */
+export function mayRead(state: State, place: ChatPlace, userId: number): boolean {
+  const chat = chatAt(state, place);
+  if (!chat || !mayBeIn(state, chat, userId)) return false;
+  if (memberOf(state, place, userId)) return true;
+  return chat.kind === 'channel' && chat.type === 'public' && chat.visible;
+}
+
+export const requireReadable = ({ state, user }: Caller, place: ChatPlace): Readonly<ChatRecord> =>
+  mayRead(state, place, user.id) ? chatAt(state, place)! : noSuchChat();
+
+/** Members who may follow the chat at this moment: who has left the organisation hears nothing more. */
+export const readersOf = (state: State, chat: Readonly<ChatRecord>): number[] =>
+  memberIdsOf(state, placeOfChat(chat)).filter((id) => mayBeIn(state, chat, id));
+
+const mayBeIn = (state: State, chat: Readonly<ChatRecord>, userId: number): boolean =>
+  chat.kind === 'conversation' || membershipOf(state, userId, chat.company_id) !== undefined;
+
+/** For forms that name a chat by type and id, in differently called fields. */
+export const requireMemberOf = (call: Caller, type: ChatType, id: number): OwnChat =>
+  requireMember(call, placeOf(type, id));
+
+export function requirePermission({ state, user }: Caller, companyId: number, permission: string): void {
+  if (!hasPermission(state, user.id, companyId, permission)) {
+    refuse('no_permission', `This needs the permission ${permission}`);
+  }
+}

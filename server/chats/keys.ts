@@ -1,0 +1,34 @@
+import { refuse } from '../kernel/refusal';
+import { keyPairId, type SentKey, type WrappedKey } from '../state/keys';
+import type { State } from '../state/state';
+
+/** One member's copy of a chat key in a form: `{id, key, signature, expiry, userVerified}`. */
+export interface KeyEntry extends SentKey {
+  id: number;
+}
+
+const isKeyText = (value: unknown): boolean => value == null || typeof value === 'string';
+
+/** The entries of a form's list, each for another user. */
+export function readKeyEntries(list: Record<string, unknown>[]): KeyEntry[] {
+  const entries = list.map(({ id, key, signature, expiry }) => {
+    const isWritten =
+      Number.isSafeInteger(id) &&
+      isKeyText(key) &&
+      isKeyText(signature) &&
+      (expiry == null || Number.isSafeInteger(expiry));
+    return isWritten
+      ? ({ id, key, signature, expiry } as KeyEntry)
+      : refuse('invalid_parameters', 'An entry needs an id, a key, a signature and an expiry');
+  });
+  if (new Set(entries.map(({ id }) => id)).size !== entries.length) {
+    refuse('invalid_parameters', 'A user was named twice');
+  }
+  return entries;
+}
+
+export const hasKeys = (state: State, userId: number): boolean =>
+  state.keyPairs.get(keyPairId(userId, 'encryption', 'pem')) !== undefined;
+
+/** What a member's record keeps when a new copy replaces his old one. */
+export const withNewKey = (copy: WrappedKey) => ({ ...copy, key_requested: null });

@@ -1,0 +1,100 @@
+import type { Call } from '../kernel/path';
+import {
+  memberId,
+  memberIdsOf,
+  memberOf,
+  placeOfChat,
+  requestsOf,
+  type ChannelRecord,
+  type ChatMemberRecord,
+  type ChatRecord,
+} from '../state/chats';
+import type { WrappedKey } from '../state/keys';
+import { addNotification, removeNotification } from '../state/notifications';
+import { unixNow } from '../state/people';
+import type { State } from '../state/state';
+import { readersOf } from './access';
+import { tellChannel } from './events';
+import { addChatEvent } from './messages';
+
+type Teller = Pick<Call, 'state' | 'push'>;
+
+export const noKey: WrappedKey = {
+  key: null,
+  key_signature: null,
+  signature_expiry: null,
+  key_sender: null,
+};
+
+/** Puts a user into a chat, in silence: for new chats and for the demo. */
+export function putMember(
+  state: State,
+  chat: Readonly<ChatRecord>,
+  userId: number,
+  member: Partial<ChatMemberRecord> = {},
+): Readonly<ChatMemberRecord> {
+  const now = unixNow();
+  const place = placeOfChat(chat);
+  return state.chatMembers.put({
+    joined: now,
+    confirmation: now,
+    manager: false,
+    write: false,
+    invited_by: null,
+    favorite: false,
+    archived: false,
+    muted: null,
+    is_marked_as_unread: false,
+    disclaimer_accepted_at: null,
+    key_requested: null,
+    ...noKey,
+    ...member,
+    id: memberId(place, userId),
+    chat: place,
+    user_id: userId,
+  });
+}
+
+/** Lets a user into a channel and tells everybody there. */
+export function admit(
+  teller: Teller,
+  channel: Readonly<ChannelRecord>,
+  userId: number,
+  member: Partial<ChatMemberRecord> = {},
+): void {
+  const { state, push } = teller;
+  const place = placeOfChat(channel);
+  if (memberOf(state, place, userId)) return;
+  if (state.chatMembers.get(memberId(place, userId))) {
+    addNotification(state, userId, 'membership_granted', channel.id);
+    settleRequest(state, channel);
+  }
+  putMember(state, channel, userId, member);
+  for (const invite of state.invitesByRecipient.get(userId)) {
+    if (invite.channel_id === channel.id) state.invites.update(invite, { status: 'accepted' });
+  }
+  if (channel.show_membership_activities) addChatEvent(teller, channel, userId, 'joined');
+  tellChannel({ state, push }, [userId], 'channel_membership_gained', channel);
+  const others = readersOf(state, channel).filter((id) => id !== userId);
+  tellChannel(teller, others, 'channel_members_joined', channel, { users: [userId] });
+}
+
+/** The managers need no longer be reminded once nobody else is waiting. */
+export function settleRequest(state: State, channel: Readonly<ChannelRecord>): void {
+  const place = placeOfChat(channel);
+  if (requestsOf(state, place).length > 1) return;
+  for (const id of memberIdsOf(state, place)) removeNotification(state, id, 'membership_request', channel.id);
+}
+
+/** Takes a user out of a channel, with everything that was his there. */
+export function dismiss(teller: Teller, channel: Readonly<ChannelRecord>, userId: number): void {
+  const { state } = teller;
+  const member = memberOf(state, placeOfChat(channel), userId);
+  if (!member) return;
+  for (const { id } of state.unreadByMember.get(member.id)) state.receipts.delete(id);
+  for (const { id } of state.bookmarksByMember.get(member.id)) state.bookmarks.delete(id);
+  state.chatMembers.delete(member.id);
+  if (channel.show_membership_activities) addChatEvent(teller, channel, userId, 'left');
+  tellChannel(teller, [userId], 'channel_membership_lost', channel);
+  tellChannel(teller, readersOf(state, channel), 'channel_members_left', channel, { users: [userId] });
+}

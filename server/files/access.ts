@@ -1,0 +1,24 @@
+import type { Call } from '../kernel/path';
+import { mayRead } from '../chats/access';
+import type { ChatPlace } from '../state/chats';
+import { partsOf, type Space } from '../state/files';
+
+type Caller = Pick<Call, 'state' | 'user'>;
+
+/** Whether a storage space is open to the user: his own, or that of a chat he may read. */
+export function mayOpenSpace({ state, user }: Caller, space: Space): boolean {
+  const { type, id } = partsOf(space);
+  return type === 'personal' ? id === user.id : mayRead(state, space as ChatPlace, user.id);
+}
+
+/** A file can be read where it lies, and in every chat into which somebody has sent it. */
+export function mayReadFile(call: Caller, fileId: number): boolean {
+  const file = call.state.files.get(fileId);
+  if (!file) return false;
+  return (
+    mayOpenSpace(call, file.space) ||
+    call.state.messages.find(
+      ({ chat, file_ids }) => file_ids.includes(fileId) && mayRead(call.state, chat, call.user.id),
+    ) !== undefined
+  );
+}
