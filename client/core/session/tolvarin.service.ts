@@ -11,6 +11,7 @@ import { BehaviorSubject, filter, Subject } from 'rxjs';
 import { IndexedDBService } from '../databases/indexed-db.service';
 import { environment, packageInfo } from '../environment/environment';
 import { computePushUrl, defaultServerAddress, settings } from '../environment/settings';
+import { type ComponentLog, LOG } from '../logging/log';
 import { Company } from '../models/company';
 import {
   type ClientUISettings,
@@ -32,6 +33,7 @@ import { consoleEasterEgg } from './console-greeting';
 import { readDeviceInfos } from './device-info';
 import { defaultLanguage, Language } from './language';
 import { CACHE_NAME, deleteResponseCaches, trimResponseCache } from './response-cache';
+import { describeSession } from './session-log';
 import type { ProxyConfig } from './shell-bridge';
 import { ShellBridgeService } from './shell-bridge.service';
 
@@ -305,6 +307,11 @@ export class TolvarinService {
     this.clientUISettings = defaultClientUISettings;
     this.storedProxy = this.defaultProxy;
     await Promise.all([this.cleanUpCacheStorage(true), this.databases.deleteAll()]);
+  }
+
+  @LOG('TolvarinService')
+  async getLog(): Promise<ComponentLog> {
+    return describeSession(this);
   }
 
   /** 6.58 of 6.58.0: a corrected version has no news of its own. */

@@ -1,0 +1,55 @@
+import { IndexedDBService, idbRequestToPromise } from './indexed-db.service';
+import { IndexedDBDatabase as Db, IndexedDBStore as Store } from './indexed-db-schema';
+
+let service: IndexedDBService;
+
+beforeEach(() => {
+  for (const method of ['log', 'error'] as const) vi.spyOn(console, method).mockReturnValue();
+});
+afterEach(() => service.deleteAll());
+
+const byIndex = (database: Db, store: Store, index: string, key: IDBValidKey) =>
+  service.callOnStore(
+    database,
+    store,
+    (handle) => idbRequestToPromise(handle.index(index).getAll(key)),
+    'readonly',
+  );
+
+it('adds what the schema has gained to an older database and keeps its records', async () => {
+  const request = indexedDB.open(Db.CacheDB, 1);
+  request.onupgradeneeded = () =>
+    request.result
+      .createObjectStore(Store.CacheDB_Messages, { keyPath: ['id'] })
+      .put({ id: 5, channel_id: 7, time: 9 });
+  (await idbRequestToPromise(request)).close();
+
+  service = new IndexedDBService();
+  expect(await service.get(Db.CacheDB, Store.CacheDB_Messages, [5])).toMatchObject({ id: 5 });
+  expect(await service.get(Db.CacheDB, Store.CacheDB_Messages, 5)).toBeUndefined();
+  expect(await byIndex(Db.CacheDB, Store.CacheDB_Messages, 'channel_id,time', [7, 9])).toHaveLength(1);
+});
+
+it('finds a record under each element of a list member, and refuses one without its key', async () => {
+  service = new IndexedDBService();
+  const record = { chatId: 'a', sessionId: ['b'], n: 1 };
+  expect(await service.set(Db.CryptoDB, Store.CryptoDB_MegolmSessions, record)).toBe(true);
+  expect(await byIndex(Db.CryptoDB, Store.CryptoDB_MegolmSessions, 'sessionId', 'b')).toEqual([record]);
+  expect(await service.set(Db.CryptoDB, Store.CryptoDB_MegolmSessions, { n: 2 })).toBe(false);
+  const sizes = await service.getDBSizes();
+  expect(sizes.find(({ dbName }) => dbName === Db.CryptoDB)?.sizeBytes).toBe(JSON.stringify(record).length);
+});
+
+it('leaves nothing of a write that failed halfway', async () => {
+  service = new IndexedDBService();
+  const half = service.callOnStores(
+    Db.CryptoDB,
+    [Store.CryptoDB_MxKeys, Store.CryptoDB_GeneralDS],
+    async ([keys]) => {
+      await idbRequestToPromise(keys.put({ key: 'half' }));
+      throw new Error('no');
+    },
+  );
+  await expect(half).rejects.toThrow('no');
+  expect(await service.get(Db.CryptoDB, Store.CryptoDB_MxKeys, 'half')).toBeUndefined();
+});

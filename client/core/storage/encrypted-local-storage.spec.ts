@@ -1,0 +1,181 @@
+import { DataEncoding, HashAlgorithm } from '@base/crypto/enums';
+import { SubtleCryptoWrapper } from '@base/crypto/subtle-crypto-wrapper';
+import { Subject } from 'rxjs';
+import { IndexedDBService } from '../databases/indexed-db.service';
+import { IndexedDBDatabase } from '../databases/indexed-db-schema';
+import type { ShellBridge } from '../session/shell-bridge';
+import { PersistedValues } from './encrypted-local-storage';
+import { persistedFieldIn } from './persisted-field';
+import { StorageKey } from './storage-keys';
+
+const opened: IndexedDBService[] = [];
+
+/** A page as it stands after its start: a reload is one more of them over the same stores. */
+async function openPage(databases = new IndexedDBService(), shell?: ShellBridge) {
+  opened.push(databases);
+  const storage = new PersistedValues(localStorage, sessionStorage);
+  await storage.init(databases, shell);
+  const persisted = persistedFieldIn(storage);
+  class Preferences {
+    @persisted(StorageKey.ClientSecret) accessor secret: string | undefined;
+    @persisted(StorageKey.UserName) accessor name = 'nobody';
+    @persisted(StorageKey.SendLocation) accessor sendLocation = true;
+    @persisted(StorageKey.AlreadyShownNoticesIds) accessor notices: number[] = [];
+  }
+  return { storage, databases, fields: new Preferences() };
+}
+
+const stores = () => JSON.stringify([{ ...localStorage }, { ...sessionStorage }]);
+const entry = (key: string) => localStorage.getItem(`__ENC__${key}`);
+const written = (key = StorageKey.ClientSecret) => vi.waitFor(() => expect(entry(key)).not.toBeNull());
+
+beforeEach(() => {
+  for (const method of ['log', 'warn', 'error'] as const) vi.spyOn(console, method).mockReturnValue();
+});
+
+afterEach(async () => {
+  await Promise.all(opened.splice(0).map((databases) => databases.deleteAll?.()));
+  localStorage.clear();
+  sessionStorage.clear();
+});
+
+it.each([true, false])('keeps every value over a reload, staying signed in: %s', async (stays) => {
+  const { storage, fields } = await openPage();
+  if (!stays) {
+    sessionStorage.setItem('stayLoggedIn', 'false');
+    storage.changeStorage(sessionStorage);
+  }
+  fields.secret = 'first real value';
+  fields.name = 'ada';
+  fields.sendLocation = false;
+  fields.notices = [3, 4];
+  const used = stays ? localStorage : sessionStorage;
+  await vi.waitFor(() => expect(used.getItem('__ENC__clientSecret')).not.toBeNull());
+  await storage.setLSVAr(StorageKey.Token, 'last');
+
+  expect(stores()).not.toMatch(/first real value|"ada"/);
+  expect(Object.keys(stays ? sessionStorage : localStorage)).toEqual([]);
+  const { fields: reloaded } = await openPage();
+  expect([reloaded.secret, reloaded.name, reloaded.sendLocation, reloaded.notices]).toEqual([
+    'first real value',
+    'ada',
+    false,
+    [3, 4],
+  ]);
+});
+
+it('stores the last of several quick writes, and forgets a value that was taken away', async () => {
+  const { storage, fields } = await openPage();
+  const slow = storage.setLSVAr(StorageKey.UserName, 'x'.repeat(2_000_000));
+  const quick = storage.setLSVAr(StorageKey.UserName, 'newest');
+  fields.secret = 'gone';
+  fields.secret = undefined;
+  expect(fields.name).toBe('newest');
+  await Promise.all([slow, quick]);
+
+  const { fields: reloaded } = await openPage();
+  expect(reloaded.name).toBe('newest');
+  expect(reloaded.secret).toBeUndefined();
+});
+
+it('leaves nothing behind at logout, not even what was being written', async () => {
+  const { storage, fields } = await openPage();
+  fields.secret = 'early';
+  await written();
+  const late = storage.setLSVAr(StorageKey.PrivateKey, 'late');
+  storage.reset();
+  await Promise.all([late, storage.setLSVAr(StorageKey.UserInfo, { id: 1 })]);
+  expect(Object.keys(localStorage)).toEqual([]);
+  expect(fields.secret).toBeUndefined();
+  expect(fields.name).toBe('nobody');
+});
+
+it('keeps secrets in memory when the key cannot be read, and finds the stored ones again later', async () => {
+  const first = await openPage();
+  first.fields.secret = 'stored';
+  await written();
+  const before = stores();
+
+  const broken = { callOnStore: () => Promise.reject(new Error('disk')), deletedElsewhere$: new Subject() };
+  const { fields } = await openPage(broken as unknown as IndexedDBService);
+  expect(fields.secret).toBeUndefined();
+  fields.secret = 'this run only';
+  expect(fields.secret).toBe('this run only');
+  expect(stores()).toBe(before);
+
+  expect((await openPage()).fields.secret).toBe('stored');
+});
+
+it('starts afresh when the key is gone, and two windows that start together agree on the new one', async () => {
+  const first = await openPage();
+  first.fields.secret = 'unreadable now';
+  await written();
+  await first.databases.deleteAll();
+
+  const [one, two] = await Promise.all([openPage(), openPage()]);
+  expect([one.fields.secret, two.fields.secret]).toEqual([undefined, undefined]);
+  await one.storage.setLSVAr(StorageKey.ClientSecret, 'by one');
+  await two.storage.setLSVAr(StorageKey.UserName, 'by two');
+  const { fields } = await openPage();
+  expect([fields.secret, fields.name]).toEqual(['by one', 'by two']);
+});
+
+it('logs out although a second window is open, which then neither writes nor wipes', async () => {
+  const [one, two] = [await openPage(), await openPage()];
+  one.fields.secret = 'session';
+  await written();
+  one.storage.reset();
+  await one.databases.deleteAll();
+  await vi.waitFor(async () =>
+    expect(await two.storage.setLSVAr(StorageKey.UserInfo, { id: 1 })).toBe(false),
+  );
+  expect(Object.keys(localStorage)).toEqual([]);
+
+  const next = await openPage();
+  await next.storage.setLSVAr(StorageKey.ClientSecret, 'next session');
+  two.storage.reset();
+  expect((await openPage()).fields.secret).toBe('next session');
+});
+
+it('encrypts what older versions left in the clear, unless a newer value exists', async () => {
+  const { storage } = await openPage();
+  await storage.setLSVAr(StorageKey.UserName, 'newer');
+  localStorage.setItem(StorageKey.UserName, '"older"');
+  sessionStorage.setItem(StorageKey.ClientSecret, 'a bare text');
+  const { fields } = await openPage();
+  expect([fields.name, fields.secret]).toEqual(['newer', 'a bare text']);
+  expect(
+    Object.keys({ ...localStorage, ...sessionStorage }).filter((name) => !name.startsWith('__ENC__')),
+  ).toEqual([]);
+});
+
+it('reads the client key of early desktop versions once, and its own values with the same machine id', async () => {
+  const shell = { getMachineIDSync: () => 'machine' } as ShellBridge;
+  const iv = SubtleCryptoWrapper.getRandomBytes(32);
+  const { key } = await SubtleCryptoWrapper.deriveAES_Key(
+    undefined,
+    'machine',
+    iv,
+    10_000,
+    HashAlgorithm.SHA1,
+  );
+  const old = await SubtleCryptoWrapper.encryptTextAES_CBC(
+    'old secret',
+    key,
+    iv.slice(0, 16),
+    DataEncoding.HEX,
+  );
+  localStorage.setItem(StorageKey.ClientSecret, JSON.stringify(old.ciphertext));
+  localStorage.setItem(StorageKey.Iv, JSON.stringify(SubtleCryptoWrapper.ab2HexString(iv)));
+
+  expect((await openPage(undefined, shell)).fields.secret).toBe('old secret');
+  expect((await openPage(undefined, shell)).fields.secret).toBe('old secret');
+  const other = { getMachineIDSync: () => 'other machine' } as ShellBridge;
+  expect((await openPage(undefined, other)).fields.secret).toBeUndefined();
+});
+
+it('lets a deletion of other databases pass', async () => {
+  const [one, two] = [await openPage(), await openPage()];
+  await one.databases.deleteAll(IndexedDBDatabase.BaseDB);
+  expect(await two.storage.setLSVAr(StorageKey.Token, 'kept')).toBe(true);
+});
