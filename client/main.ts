@@ -1,7 +1,8 @@
-import { provideHttpClient, withInterceptorsFromDi } from '@angular/common/http';
+import { provideHttpClient, withInterceptors } from '@angular/common/http';
 import { ChangeDetectionStrategy, Component, provideZonelessChangeDetection } from '@angular/core';
 import { bootstrapApplication } from '@angular/platform-browser';
 import { provideRouter, RouterOutlet, withComponentInputBinding, withHashLocation } from '@angular/router';
+import { onlineStatusInterceptor } from '@core/services/online-status.service';
 import { provideCoreStart } from '@core/start';
 import { provideAppStore } from '@core/store/app-state';
 import { appRoutes } from '@frame/routes';
@@ -17,7 +18,7 @@ class AppComponent {}
 bootstrapApplication(AppComponent, {
   providers: [
     provideZonelessChangeDetection(),
-    provideHttpClient(withInterceptorsFromDi()),
+    provideHttpClient(withInterceptors([onlineStatusInterceptor])),
     provideRouter(appRoutes, withHashLocation(), withComponentInputBinding()),
     provideAppStore(),
     provideCoreStart(),

@@ -28,7 +28,7 @@ interface UserRecord {
 @Injectable({ providedIn: 'root' })
 export class OnlineStatusService {
   private readonly socket = inject(SocketConnectionService);
-  private readonly injector = inject(Injector);
+  private readonly source = inject(OnlineUsersSource, { optional: true });
 
   readonly onlineStatusChange$ = new Subject<{ userId: number; onlineStatus: boolean }>();
   private readonly onlineStatusMap = new Map<number, boolean>();
@@ -89,9 +89,8 @@ export class OnlineStatusService {
 
   private updateStatus(): void {
     const userIds = [...this.onlineStatusSubscribersMap.keys()].slice(0, maxUsersAskedFor);
-    const source = this.injector.get(OnlineUsersSource, null);
-    if (userIds.length === 0 || !source) return;
-    source.listOnlineUsers(userIds).subscribe((online) => {
+    if (userIds.length === 0) return;
+    this.source?.listOnlineUsers(userIds).subscribe((online) => {
       if (online instanceof ApiError) return;
       const ids = new Set(online);
       for (const userId of userIds) this.set(userId, ids.has(userId));

@@ -1,0 +1,59 @@
+import { TestBed } from '@angular/core/testing';
+import { Subject, of } from 'rxjs';
+import { SocketConnectionService } from '../push/socket-connection.service';
+import { OnlineStatusService, OnlineUsersSource } from './online-status.service';
+
+let connected$: Subject<boolean>;
+let push: (change: object) => void;
+let service: OnlineStatusService;
+let changes: unknown[];
+const source = { listOnlineUsers: vi.fn((ids: number[]) => of(ids.slice(0, 1))) };
+
+beforeEach(() => {
+  connected$ = new Subject();
+  TestBed.configureTestingModule({
+    providers: [
+      { provide: OnlineUsersSource, useValue: source },
+      {
+        provide: SocketConnectionService,
+        useValue: { connected$, on: (_name: string, handler: typeof push) => (push = handler) },
+      },
+    ],
+  });
+  service = TestBed.inject(OnlineStatusService);
+  changes = [];
+  service.onlineStatusChange$.subscribe(({ userId, onlineStatus }) => changes.push([userId, onlineStatus]));
+});
+
+it('reads the flags of every answer that carries users', () => {
+  const user = { id: '42', online: true };
+  const payloads = [
+    { user },
+    { users: [user, { id: 1 }] },
+    { conversations: [{ members: [user] }, {}] },
+    { conversation: { members: [user] } },
+    { members: [user] },
+  ];
+  for (const payload of payloads) service.interceptUserRequests(JSON.stringify({ payload }));
+  service.interceptUserRequests('<html>');
+  expect(changes).toEqual(payloads.map(() => [42, true]));
+});
+
+it('follows a user as long as somebody looks, through pushes and after each reconnect', async () => {
+  const seen: boolean[] = [];
+  const [one, other] = [1, 2].map(() =>
+    service.onlineStatusUpdates(7).subscribe((online) => seen.push(online)),
+  );
+  push({ userId: 7, online: true });
+  push({ userId: 8, online: true });
+  expect(changes).toEqual([[7, true]]);
+  one.unsubscribe();
+  for (let id = 100; id < 1600; id++) service.onlineStatusUpdates(id);
+  connected$.next(true);
+  expect(source.listOnlineUsers.mock.lastCall![0]).toHaveLength(1000);
+  expect(changes).toHaveLength(1001);
+  expect(seen).toEqual([true, true, true]);
+  other.unsubscribe();
+  push({ userId: 7, online: false });
+  expect(changes).toHaveLength(1001);
+});
