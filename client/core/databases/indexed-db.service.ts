@@ -8,8 +8,10 @@ import {
   type StoreSchema,
 } from './indexed-db-schema';
 
-/** How long an opening or a deletion may wait for another window that holds the database. */
-const PATIENCE_MS = 3000;
+/** How long another window may hold a deletion up. */
+const DELETION_PATIENCE_MS = 3000;
+/** Longer, as a client without its databases seems signed out, and a busy machine is slow at its start. */
+const OPENING_PATIENCE_MS = 10_000;
 
 export function idbRequestToPromise<T>(request: IDBRequest<T>): Promise<T> {
   return new Promise((resolve, reject) => {
@@ -105,7 +107,9 @@ export class IndexedDBService implements OnDestroy {
     await this.ready;
     const names = [...this.databases.keys()].filter((name) => !spared.includes(name));
     this.closeAll();
-    await Promise.all(names.map((name) => within(PATIENCE_MS, settled(indexedDB.deleteDatabase(name)))));
+    await Promise.all(
+      names.map((name) => within(DELETION_PATIENCE_MS, settled(indexedDB.deleteDatabase(name)))),
+    );
   }
 
   /** Characters of all records in their JSON form, for each open database. */
@@ -129,7 +133,7 @@ export class IndexedDBService implements OnDestroy {
       const request = indexedDB.open(schema.name, schema.version);
       request.onupgradeneeded = () => upgrade(request, schema.stores);
       const opened = idbRequestToPromise(request);
-      const database = await within(PATIENCE_MS, opened);
+      const database = await within(OPENING_PATIENCE_MS, opened);
       if (!database) {
         void opened.then((late) => late.close()).catch(() => undefined);
         throw new Error('another window holds the database');

@@ -1,12 +1,15 @@
 import { createFeatureSelector } from '@ngrx/store';
-import type { StorageQuota } from '../models/storage-quota';
-import { type PayloadAction, valueReducer } from './slice';
+import { StorageQuota } from '../models/storage-quota';
+import { collectionReducer, type PayloadAction } from './slice';
 
 export class SetQuotaAction implements PayloadAction {
   readonly type = 'SET_QUOTA';
   constructor(readonly payload: StorageQuota) {}
 }
 
-export const quotaReducer = valueReducer<StorageQuota | null>('SET_QUOTA', null);
+/** A quota is adjusted in place when a file comes or goes; only a copy shows the selectors that it has changed. */
+export const quotaReducer = collectionReducer<StorageQuota | null>(null, {
+  SET_QUOTA: (_, quota: StorageQuota) => Object.assign(new StorageQuota(), quota),
+});
 
 export const selectQuota = createFeatureSelector<StorageQuota | null>('quota');
