@@ -1,5 +1,5 @@
 import { CloudItem, FosTypeName, type FolderType } from './cloud-item';
-import { flag, integerOr, listOfValues, text, type Json } from './reading';
+import { flag, integer, integerOr, listOfValues, text, type Json } from './reading';
 
 /** A folder of the file storage that a device mirrors to a local path. */
 export interface SyncPath {
@@ -45,4 +45,37 @@ export class CloudFolder extends CloudItem {
     }));
     return this;
   }
+}
+
+/** One step of the path to a folder. */
+export class Breadcrumb {
+  id = 0;
+  name = '';
+  parentId: number | null = null;
+
+  deserialize(json: Json): this {
+    this.id = integerOr(json.id, 0);
+    this.name = text(json.name);
+    this.parentId = integer(json.parent_id);
+    return this;
+  }
+}
+
+export enum FolderSorting {
+  IdAsc = 'id_asc',
+  IdDesc = 'id_desc',
+  NameAsc = 'name_asc',
+  NameDesc = 'name_desc',
+  TypeAsc = 'type_asc',
+  TypeDesc = 'type_desc',
+  SizeAsc = 'size_asc',
+  SizeDesc = 'size_desc',
+  CreatedAsc = 'created_asc',
+  CreatedDesc = 'created_desc',
+}
+
+/** Which of the user's uploads a list shows. */
+export enum UploadedFilesScope {
+  Personal = 'personal',
+  Chats = 'chats',
 }

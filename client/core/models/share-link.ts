@@ -45,3 +45,7 @@ export interface ShareLinkDetails {
   share: ShareLink;
   sharedFiles: CloudFile[];
 }
+
+export interface ShareLinkInfo {
+  share: ShareLink;
+}
