@@ -38,6 +38,8 @@ export enum StorageKey {
   PrivateSigningKey = 'im_privateSigningKey',
   MasterKey = 'im_mek',
   Iv = 'im_iv',
+  /** New keys that the server does not hold completely yet. */
+  PendingKeys = 'im_pendingKeys',
 
   // logging and developer tools
   LoggerKey = 'LOGGER_KEY',

@@ -1,0 +1,455 @@
+import { inject } from '@angular/core';
+import type { AesKeySource } from '@base/crypto/aes';
+import { chatKeySignedText, decryptChatText, sealChatKey } from '@base/crypto/chat-keys';
+import type { Bytes, ByteSource } from '@base/crypto/constants';
+import { DataEncoding } from '@base/crypto/enums';
+import { AesCbcFileEncryptor, AesCtrFileEncryptor, type FileEncryptor } from '@base/crypto/file-encryptors';
+import { SubtleCryptoWrapper } from '@base/crypto/subtle-crypto-wrapper';
+import { signUserKey, userKeyFingerprint, verifyUserKey } from '@base/crypto/user-keys';
+import { PromiseCache } from '@base/promise-cache';
+import { type Chat, ChatTypeEnum } from '@core/models/chat';
+import { type CloudFile, FileEncryptionMethod } from '@core/models/cloud-file';
+import { ApiError } from '@core/request/api-error';
+import { selectVerifiedUsers } from '@core/store/verified-users';
+import { Store } from '@ngrx/store';
+import { firstValueFrom } from 'rxjs';
+import { decryptContent, type EncryptableMessage, encryptContent, wrapFileKey } from './content-encryption';
+import {
+  type ChatKeySignatureResult,
+  type KeySignatureCheck,
+  KeySignatureFailureReasons as Reason,
+  KeySignatureStatusEnum as Status,
+  type MessageContent,
+  type SignedChatKey,
+  type UserEncryptionInfo,
+} from './encryption-records';
+import { KeyApiService } from './key-api.service';
+import { OwnKeys } from './own-keys';
+
+interface KeySender {
+  id: number | null;
+  publicSigningKey: string | null;
+  publicSigningKeyCASignature: string | null;
+}
+
+const LOG = 'EncryptionService';
+const now = () => Math.floor(Date.now() / 1000);
+const invalid = (failureReason: Reason): KeySignatureCheck => ({ status: Status.Invalid, failureReason });
+
+/** Chat keys, the signatures that vouch for them, and what is encrypted under them. */
+export abstract class ChatEncryption extends OwnKeys {
+  protected readonly api = inject(KeyApiService);
+  private readonly verifiedUsers = inject(Store).selectSignal(selectVerifiedUsers);
+
+  /** Unwrapped chat keys by the text of the wrapped copy. Unwrapping is slow, and every message asks for its chat's. */
+  protected readonly accessKeyStore = new PromiseCache<string, Bytes>();
+  private readonly serverKeys = new PromiseCache<string, CryptoKey>();
+
+  static encryptFileKeyWithAccessKey = wrapFileKey;
+
+  /** Wraps a chat key for one member. `expiry`: seconds from now. */
+  async encryptAndSignKey(
+    receiver: UserEncryptionInfo,
+    accessKey: ByteSource,
+    uniqueIdentifier: string | null,
+    memberIds: readonly number[] | null,
+    expiry: number | null,
+  ): Promise<SignedChatKey> {
+    try {
+      const [publicKey, signingKey, serverKey, ownSigningKey] = await Promise.all([
+        readKey(receiver.publicKey, SubtleCryptoWrapper.RSA_OAEP_publicKeyFromPem),
+        readKey(receiver.publicSigningKey, SubtleCryptoWrapper.RSA_SSA_PublicKeyFromJWK),
+        this.getServerPublicKey(),
+        this.getPrivateSigningKey(),
+      ]);
+      const { id, publicEncKeySignature, publicSigningKeyCASignature } = receiver;
+      const checks = await Promise.all([
+        this.verifyUsersPublicKey(id, publicEncKeySignature, signingKey, publicKey),
+        this.verifyUsersPublicKey(id, publicSigningKeyCASignature, serverKey, signingKey),
+      ]);
+      const verified = checks.every((valid) => valid);
+      if (!verified) {
+        console.warn(`[WARN] ${LOG}.encryptAndSignKey encrypting chat secret to non-verified receiver`);
+      }
+      if (!publicKey) throw new Error('The receiver has no public key.');
+
+      const expiresAt = expiry === null ? null : now() + expiry;
+      const copy = await sealChatKey(accessKey, publicKey, ownSigningKey, {
+        uniqueIdentifier,
+        memberIds,
+        expiresAt,
+      });
+      if (!copy.signature) {
+        console.info(
+          `[INFO] ${LOG}.encryptAndSignKey chatsecret not signed because user has no signing key.This might happen if the migration was skipped by the user.`,
+        );
+      }
+      return { ...copy, expiryTimestamp: copy.signature ? expiresAt : null, verified };
+    } catch (error) {
+      const failure = `${LOG}.encryptAndSignKey An error occured while trying to encrypt the chat key for user :`;
+      console.error(`[ERROR] ${failure}`, error);
+      console.error(`user ${receiver?.id}, bytes of the chat key: ${accessKey?.byteLength}`);
+      return { encrypted: null, signature: null, expiryTimestamp: null, verified: false };
+    }
+  }
+
+  /** The text that a chat key's signature covers. An absolute expiry wins over one from now. */
+  getChatKeySignedContent(
+    wrappedKey: string,
+    uniqueIdentifier: string | null,
+    memberIds: readonly number[] | null,
+    expiry: number | null,
+    expiryTimestamp: number | null,
+  ): { msg: string; expiryTimestamp: number | null } {
+    const expiresAt = expiryTimestamp ?? (expiry === null ? null : now() + expiry);
+    return {
+      msg: chatKeySignedText(wrappedKey, { uniqueIdentifier, memberIds, expiresAt }),
+      expiryTimestamp: expiresAt,
+    };
+  }
+
+  /** Checks the copy of a chat's key that the signed-in user holds. */
+  async checkAccessKeySignatureForChat(chat: Chat | null | undefined): Promise<ChatKeySignatureResult> {
+    if (!chat?.encrypted) {
+      return {
+        accessKeySignature: Status.Invalid,
+        failureReason: Reason.NoSignature,
+        keySenderVerified: false,
+      };
+    }
+    let sender: KeySender | undefined;
+    try {
+      sender = await this.findKeySender(chat);
+      const memberIds =
+        chat.type === ChatTypeEnum.Channel
+          ? null
+          : [...chat.members.map(({ id }) => id), this.session.userInfo?.id ?? 0];
+      const { status, failureReason } = await this.checkAccessKeySignature(
+        chat.uniqueIdentifier,
+        chat.key,
+        chat.keySignature,
+        sender.id,
+        sender.publicSigningKey,
+        sender.publicSigningKeyCASignature,
+        memberIds,
+        chat.keyExpiryTimestamp,
+      );
+      const keySenderVerified = await this.isUserVerified(sender);
+      return { accessKeySignature: status, failureReason, keySenderVerified };
+    } catch (error) {
+      console.error(
+        `[ERROR] ${LOG}.checkAccessKeySignature An error occured during the validation of the chat key signature : `,
+        error,
+      );
+      console.error(
+        `lengths of key ${chat.key?.length} and signature ${chat.keySignature?.length}, sender known: ${!!sender?.id}`,
+      );
+      return { accessKeySignature: Status.Invalid, failureReason: Reason.Unknown, keySenderVerified: false };
+    }
+  }
+
+  async checkAccessKeySignature(
+    uniqueIdentifier: string | null,
+    wrappedKey: string,
+    signature: string | null,
+    senderId: number | null,
+    senderKey: string | null,
+    senderCASignature: string | null,
+    memberIds: readonly number[] | null,
+    expiryTimestamp: number | null,
+  ): Promise<KeySignatureCheck> {
+    if (!signature) return { status: Status.NoSignatureAttached, failureReason: Reason.NoSignature };
+    try {
+      if (!(await this.decryptSecret(wrappedKey))?.length) {
+        console.warn('[WARN] checkKeySignature: Decrypted chat secret either empty of undefined');
+        return invalid(Reason.InvalidChatSecret);
+      }
+      const signingKey = await readKey(senderKey, SubtleCryptoWrapper.RSA_SSA_PublicKeyFromJWK);
+      if (!signingKey) {
+        console.warn("[WARN] checkKeySignature: Imported sender's public key undefined/null : ");
+        return invalid(Reason.InvalidSenderKey);
+      }
+      const serverKey = await this.getServerPublicKey();
+      if (!(await this.verifyUsersPublicKey(senderId, senderCASignature, serverKey, signingKey))) {
+        console.warn(
+          '[WARN] checkKeySignature: Inviter signing key has no valid inviterPublicSigningKeyCASignature',
+        );
+        return invalid(Reason.UserKeySignatureInvalid);
+      }
+      const { msg } = this.getChatKeySignedContent(
+        wrappedKey,
+        uniqueIdentifier,
+        memberIds,
+        null,
+        expiryTimestamp,
+      );
+      const signatureBytes = SubtleCryptoWrapper.hexStr2Arr(signature);
+      const isExpired = expiryTimestamp !== null && expiryTimestamp < now();
+      if (isExpired) return invalid(Reason.Expired);
+      return (await SubtleCryptoWrapper.verifyRSASSA(signingKey, msg, signatureBytes))
+        ? { status: Status.Valid, failureReason: null }
+        : invalid(Reason.SignatureInvalid);
+    } catch (error) {
+      console.error(
+        `[ERROR] ${LOG}.checkAccessKeySignature An error occured while trying to check the signature of chat key : `,
+        error,
+      );
+      console.error(`lengths: ${wrappedKey?.length}, ${signature.length}, ${senderKey?.length}`);
+      return invalid(Reason.Unknown);
+    }
+  }
+
+  /** The chat key inside a wrapped copy, or null when this user cannot open it. */
+  async decryptSecret(wrappedKey: string): Promise<Bytes | null> {
+    try {
+      return await this.accessKeyStore.get(wrappedKey, async () => {
+        const privateKey = await this.getPrivateEncKey();
+        if (!privateKey) throw new Error('There is no private key on this device.');
+        return SubtleCryptoWrapper.decryptRSA_OAEP(privateKey, wrappedKey, DataEncoding.BASE64);
+      });
+    } catch {
+      console.error(`[ERROR] ${LOG}.decryptSecret couldnt decrypt chat secret`);
+      return null;
+    }
+  }
+
+  async getCurrentUserEncryptionInfo(): Promise<UserEncryptionInfo> {
+    const { userInfo } = this.session;
+    const [publicKey, publicSigningKey] = await Promise.all([
+      this.getPublicEncKey(),
+      this.getPublicSigningKey(),
+    ]);
+    return {
+      id: userInfo?.id ?? 0,
+      publicKey,
+      publicSigningKey,
+      publicEncKeySignature: userInfo?.publicEncKeySignature,
+      publicSigningKeyCASignature: userInfo?.publicSigningKeyCASignature,
+    };
+  }
+
+  /** Vouches for somebody's public key, given in any of the three forms. */
+  async signUsersPublicKey(
+    userId: number,
+    jwk: JsonWebKey | null,
+    fingerprint: string | null,
+    key: CryptoKey | null,
+  ): Promise<{ userId: number; fingerprint: string; signatureHex: string }> {
+    const given = key ?? jwk;
+    if (!userId || (!fingerprint && !given)) {
+      throw new Error(`[ERROR] ${LOG}.signUsersPublicKey no user key provided userId:${userId}`);
+    }
+    const signingKey = await this.getPrivateSigningKey();
+    if (!signingKey) throw new Error(`[ERROR] ${LOG}.signUsersPublicKey there is no private signing key`);
+    const signed = fingerprint || (await userKeyFingerprint(given!));
+    return { userId, fingerprint: signed, signatureHex: await signUserKey(userId, signed, signingKey) };
+  }
+
+  async verifyUsersPublicKey(
+    userId: number | null,
+    signature: string | null | undefined,
+    verifyingKey: CryptoKey | null,
+    publicKey: CryptoKey | null,
+  ): Promise<boolean> {
+    try {
+      const isOwn = userId === this.session.userInfo?.id;
+      if (!userId || (!signature && !isOwn) || !verifyingKey || !publicKey) {
+        const given = [userId, signature?.length, !!verifyingKey, !!publicKey].join();
+        console.error(`[ERROR] ${LOG}.verifyUsersPublicKey missing parameters ${given}`);
+        return false;
+      }
+      // The very key that this device holds as the user's own needs nobody to vouch for it.
+      if (isOwn) {
+        const own = await Promise.all([this.getPublicEncKey(), this.getPublicSigningKey()]);
+        if (own.includes(publicKey)) return true;
+      }
+      const fingerprint = await userKeyFingerprint(publicKey);
+      return await this.verifyUsersPublicKeyFingerprint(userId, signature, verifyingKey, fingerprint);
+    } catch (error) {
+      const failure = "An error occured while verifying signature of user's public key";
+      console.error(`[ERROR] ${LOG}.verifyUsersPublicKey ${failure}`, error);
+      return false;
+    }
+  }
+
+  async verifyUsersPublicKeyFingerprint(
+    userId: number | null,
+    signature: string | null | undefined,
+    verifyingKey: CryptoKey | null,
+    fingerprint: string | null,
+  ): Promise<boolean> {
+    if (!userId || !signature || !verifyingKey || !fingerprint) {
+      console.error(`[ERROR] ${LOG}.verifyUsersPublicKeyFingerprint missing parameters`);
+      return false;
+    }
+    try {
+      return await verifyUserKey(userId, fingerprint, signature, verifyingKey);
+    } catch (error) {
+      const failure = "An error occured while verifying signature of user's public key";
+      console.error(`[ERROR] ${LOG}.verifyUsersPublicKeyFingerprint ${failure}`, error);
+      return false;
+    }
+  }
+
+  /** Whether the signed-in user has compared this very signing key with its owner. */
+  async isUserVerified(
+    user: Pick<KeySender, 'id' | 'publicSigningKey'> | null | undefined,
+  ): Promise<boolean> {
+    try {
+      if (!user?.publicSigningKey) return false;
+      const record = this.verifiedUsers().find(({ userId }) => userId === user.id);
+      const fingerprint = record?.keyFingerprint.trim();
+      if (!fingerprint || !record?.signatureMatch) return false;
+      return (await userKeyFingerprint(JSON.parse(user.publicSigningKey) as JsonWebKey)) === fingerprint;
+    } catch (error) {
+      console.error(`[ERROR] ${LOG}.isUserVerified failed to check user verification status`, error);
+      return false;
+    }
+  }
+
+  async encryptMessage(
+    message: EncryptableMessage,
+    accessKey: AesKeySource | null,
+    encryptLocation = false,
+  ): Promise<MessageContent | null> {
+    if (!accessKey || !message.iv) return null;
+    try {
+      return await encryptContent(message, accessKey, encryptLocation);
+    } catch (error) {
+      console.error(`[ERROR] ${LOG}.encryptMessage failed to encrypt message:`, error);
+      return null;
+    }
+  }
+
+  async decryptMessage(
+    message: EncryptableMessage,
+    accessKey: AesKeySource | null,
+  ): Promise<MessageContent | null> {
+    return (await this.decryptMessages([message], accessKey))[0];
+  }
+
+  /** Many messages of one chat at once, in their order; null stands for one that does not open. */
+  async decryptMessages(
+    messages: readonly EncryptableMessage[],
+    accessKey: AesKeySource | null,
+  ): Promise<(MessageContent | null)[]> {
+    const none = messages.map(() => null);
+    if (!accessKey) return none;
+    try {
+      const key = 'algorithm' in accessKey ? accessKey : await SubtleCryptoWrapper.importAES_Key(accessKey);
+      return await Promise.all(messages.map((message) => decryptContent(message, key)));
+    } catch (error) {
+      console.error(`[ERROR] ${LOG}.decryptMessage failed to decrypt AES secret : `, error);
+      return none;
+    }
+  }
+
+  /** Fails when a coordinate does not open, so that no ciphertext passes for a position. */
+  async decryptLocation(
+    longitude: string,
+    latitude: string,
+    iv: string,
+    accessKey: AesKeySource,
+  ): Promise<{ latitude: string; longitude: string }> {
+    const open = async (name: string, value: string) => {
+      try {
+        return await decryptChatText(value, accessKey, iv);
+      } catch (error) {
+        console.error(`[ERROR] ${LOG}.decryptLocation failed to decrypt ${name}: `, error);
+        throw error;
+      }
+    };
+    return { longitude: await open('longitude', longitude), latitude: await open('latitude', latitude) };
+  }
+
+  /** Opens the key of a file for this chat, or for any chat that the user can read, and keeps it with the file. */
+  async decryptFileKey(file: CloudFile | null | undefined, chat?: Chat | null): Promise<boolean> {
+    if (!file) {
+      console.warn(`[WARN] ${LOG}.decryptFileKey called with a ${file} file parameter.`);
+      return false;
+    }
+    if (file.decryptedKey) return true;
+    try {
+      const keys = file.keys ?? [];
+      const record = chat?.accessKey
+        ? keys.find(
+            ({ chatId, folderType }) => chatId === chat.id && (!folderType || `${folderType}` === chat.type),
+          )
+        : keys.find(({ chatKey }) => chatKey);
+      const accessKey = chat?.accessKey ?? (record && (await this.decryptSecret(record.chatKey)));
+      if (!record || !accessKey) return false;
+      const iv = SubtleCryptoWrapper.hexStr2Arr(record.iv);
+      const raw = await SubtleCryptoWrapper.decryptDataAES_CBC(accessKey, record.key, iv, DataEncoding.HEX);
+      file.decryptedKey = await SubtleCryptoWrapper.importAES_Key(raw);
+      return true;
+    } catch {
+      const details = `file ${file.id}, key set: ${!!file.decryptedKey}, records: ${file.keys?.length}`;
+      console.error(`[ERROR] ${LOG}.decryptFileKey failed to decrypt file key ${details}`);
+      return false;
+    }
+  }
+
+  /** What decrypts a download; null for a plain file and for one whose key does not open. */
+  async getFileEncryptor(file: CloudFile, chat?: Chat | null): Promise<FileEncryptor | null> {
+    try {
+      if (file.encryptionMethod === FileEncryptionMethod.Old) {
+        return (await this.decryptFileKey(file, chat))
+          ? new AesCbcFileEncryptor(file.decryptedKey!, file.iv)
+          : null;
+      }
+      return file.encryptionMethod === FileEncryptionMethod.Megolm
+        ? new AesCtrFileEncryptor(file.decryptedKey!, file.iv)
+        : null;
+    } catch (error) {
+      const failure = `failed to create file encryptor for file ${file?.id}, see error below`;
+      console.error(`[ERROR] ${LOG}.getFileEncryptor ${failure}`, error);
+      return null;
+    }
+  }
+
+  /** The server's key, which vouches for the signing keys of all users. */
+  protected async getServerPublicKey(): Promise<CryptoKey | null> {
+    const pem = this.session.serverPublicKey;
+    return pem ? this.serverKeys.get(pem, () => SubtleCryptoWrapper.RSA_SSA_PublicKeyFromPem(pem)) : null;
+  }
+
+  protected get isServerKeyReady(): boolean {
+    return this.serverKeys.size > 0;
+  }
+
+  protected get verifiedUsersSize(): number {
+    return this.verifiedUsers().length;
+  }
+
+  /** Looks for the sender's signing key in what is at hand, and asks the server last. */
+  private async findKeySender(chat: Chat): Promise<KeySender> {
+    const { userInfo } = this.session;
+    const known = [
+      chat.keySenderId && chat.keySenderId === userInfo?.id ? userInfo : null,
+      chat.members.find(({ id }) => id === chat.keySenderId),
+      chat.keySender,
+    ].find((user) => user?.publicSigningKey);
+    if (known) return known;
+
+    if (chat.keySenderId) {
+      const keys = await firstValueFrom(this.api.getPublicKeys([chat.keySenderId], 'signing'));
+      if (keys instanceof ApiError) throw keys;
+      const [key] = keys;
+      if (key?.publicKey) {
+        const { userId: id, publicKey: publicSigningKey, publicKeyCASignature } = key;
+        return { id, publicSigningKey, publicSigningKeyCASignature: publicKeyCASignature ?? null };
+      }
+      console.error(
+        `[ERROR] ${LOG}.checkAccessKeySignature /security/get_public_keys no singing key for ${chat.keySenderId}`,
+      );
+    }
+    return { id: null, publicSigningKey: null, publicSigningKeyCASignature: null };
+  }
+}
+
+async function readKey(
+  key: CryptoKey | string | null | undefined,
+  read: (text: string) => Promise<CryptoKey>,
+): Promise<CryptoKey | null> {
+  return typeof key === 'string' ? (key ? read(key) : null) : (key ?? null);
+}

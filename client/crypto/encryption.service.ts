@@ -1,0 +1,391 @@
+import { Injectable, inject } from '@angular/core';
+import { DataEncoding, KeyPurpose } from '@base/crypto/enums';
+import type { KeyPairBundle } from '@base/crypto/key-formats';
+import type { PubKeyEncryptedJWK } from '@base/crypto/protected-keys';
+import { SubtleCryptoWrapper } from '@base/crypto/subtle-crypto-wrapper';
+import {
+  assembleKeySet,
+  makeMasterKey,
+  openMasterKey,
+  type ProtectedPrivateKey,
+  type UserKeySet,
+} from '@base/crypto/user-keys';
+import { type ComponentLog, LOG } from '@core/logging/log';
+import { SocketConnectionService } from '@core/push/socket-connection.service';
+import { ApiError } from '@core/request/api-error';
+import { DeveloperFlags, DeveloperToolsService } from '@core/services/developer-tools.service';
+import { BehaviorSubject, debounceTime, firstValueFrom } from 'rxjs';
+import { AsyncCryptoService } from './async-crypto.service';
+import { ChatEncryption } from './chat-encryption';
+import { DeviceEncryption } from './device-encryption';
+import { KeyGenerationError, KeyGenerationStep as Step } from './encryption-records';
+import { KeyProgress, type ProgressStream } from './key-progress';
+import { KeyUpload } from './key-upload';
+
+type PairForms = Pick<KeyPairBundle, 'cryptoKeyPair' | 'jwks'>;
+
+const UPLOADED_STEPS = {
+  encryption: Step.UplodingEncKey,
+  signing: Step.UploadingSigningKey,
+  masterKey: Step.GeneratingMEK,
+};
+const D2D_WAIT = 1000;
+const STAY_TEXT = "Key generation in progress please don't close the page.";
+
+/** The signed-in user's keys from their making to their use; what they encrypt in chats stands in `ChatEncryption`. */
+@Injectable({ providedIn: 'root' })
+export class EncryptionService extends ChatEncryption {
+  readonly megolmEncryptionService = inject(DeviceEncryption);
+  private readonly worker = inject(AsyncCryptoService);
+  private readonly push = inject(SocketConnectionService);
+  private readonly developerTools = inject(DeveloperToolsService);
+
+  readonly initialized$ = new BehaviorSubject(false);
+  /** The key password typed at login, for the step that follows it. Never stored. */
+  tempEncPass = '';
+  private readonly keyUpload = new KeyUpload(this.api, this.storage);
+  private followsPush = false;
+
+  /** Whether a password is the one behind a bcrypt hash. */
+  static async comparePassword(password: string, hash: string): Promise<boolean> {
+    try {
+      const { compare } = await import('bcryptjs');
+      return await compare(password, hash);
+    } catch (error) {
+      const failure = 'an error occured while running bcrypt compare';
+      console.error(`[ERROR] EncryptionService.comparePassword ${failure}`, error);
+      return false;
+    }
+  }
+
+  static confirmExit(this: void, event: BeforeUnloadEvent): string {
+    event.preventDefault();
+    return (event.returnValue = STAY_TEXT);
+  }
+
+  get initialized(): boolean {
+    return this.initialized$.value;
+  }
+  set initialized(initialized: boolean) {
+    this.initialized$.next(initialized);
+  }
+
+  /** Loads the keys of this device. False: there are none, and the user has to make or import them. */
+  async init(): Promise<boolean> {
+    await this.finishUpload();
+    const keys: Record<'private key' | 'signing key' | 'master key', CryptoKey | null> = {
+      'private key': null,
+      'signing key': null,
+      'master key': null,
+    };
+    try {
+      keys['private key'] = await this.getPrivateEncKey();
+      keys['signing key'] = await this.getPrivateSigningKey();
+      keys['master key'] = await this.getMasterEncKey();
+      await this.getServerPublicKey();
+    } catch {
+      // what did not load counts as absent
+    }
+    this.initialized = !!keys['private key'];
+    if (this.initialized && !keys['master key']) await this.loadOrGenerateMEK();
+    if (this.usesMegolm) await this.initDeviceEncryption();
+
+    const presence = Object.entries(keys).map(([name, key]) => `${name}: ${!!key}`);
+    const { libraryLoaded, ready } = this.megolmEncryptionService;
+    const lines = [...presence, `olm library loaded: ${libraryLoaded}`, `olm account ready: ${ready}`].join(
+      '\n',
+    );
+    console.info(
+      `[INFO] EncryptionService.init encryption service initialized : ${this.initialized}\n${lines}`,
+    );
+    if (this.initialized) this.followDeviceMessages();
+    return this.initialized;
+  }
+
+  /**
+   * Makes a new user's keys, or new keys in place of lost ones. Everything is made, wrapped and signed before the
+   * server forgets the old keys, and this device uses the new ones once the server holds them all.
+   */
+  generateKeys(password: string, progress: ProgressStream): Promise<true | Error> {
+    return this.whileOnPage('generateKeys', async () => {
+      console.info('[INFO] EncryptionService.generateKeys generating encryption and signing keys for user.');
+      const { done } = KeyProgress.forNewKeys(progress);
+      const userId = this.userId();
+      const earlier = this.keyUpload.pendingFor(userId);
+      const [locked, [encryption, protectedKey], signing] = await Promise.all([
+        firstValueFrom(this.api.lockKeyGeneration()),
+        this.makeEncryptionKey(earlier).then(async (pair) => {
+          done(Step.GeneratingEncKey);
+          const protectedPair = await this.protect(pair.cryptoKeyPair.privateKey, password);
+          done(Step.EncryptingEncKey);
+          return [pair, protectedPair] as const;
+        }),
+        this.makeSigningKey(done),
+      ]);
+      if (locked !== true) return KeyGenerationError.Lock;
+
+      const { publicKey } = encryption.cryptoKeyPair;
+      const master = await makeMasterKey(publicKey, signing.cryptoKeyPair.privateKey);
+      const keys = await assembleKeySet(userId, encryption, protectedKey, signing, master);
+      done(Step.EncryptingSigningKey);
+      console.info('[INFO] EncryptionService.generateKeys Key generation successfull.');
+
+      await this.keyUpload.keep(userId, keys);
+      const reset = await firstValueFrom(this.api.resetEncryption());
+      if (reset !== true) {
+        // A refusal leaves the old keys in force. Without an answer nobody knows: the next start looks.
+        if (reset.status) await this.keyUpload.forget();
+        return KeyGenerationError.Generation;
+      }
+      return this.sendAndAdopt(keys, done);
+    });
+  }
+
+  /** For users from before there were signing keys. The password protects their private key anew. */
+  createSigningKeyForExistingUser(password: string, progress: ProgressStream): Promise<true | Error> {
+    return this.whileOnPage('createSigningKeyForExistingUser', async () => {
+      console.info(
+        '[INFO] EncryptionService.createSigningKeyForExistingUser creating a signing key for existing user.',
+      );
+      const { done } = KeyProgress.forNewSigningKey(progress);
+      const [locked, signing, encryption, protectedKey] = await Promise.all([
+        firstValueFrom(this.api.lockKeyGeneration()),
+        this.makeSigningKey(done),
+        this.ownEncryptionPair(),
+        this.encryptPrivateEncKey(password),
+      ]);
+      done(Step.EncryptingEncKey);
+      if (locked !== true) return KeyGenerationError.Lock;
+
+      const userId = this.userId();
+      const keys = await assembleKeySet(userId, encryption, protectedKey, signing);
+      done(Step.EncryptingSigningKey);
+      await this.keyUpload.keep(userId, keys);
+      return this.sendAndAdopt(keys, done);
+    });
+  }
+
+  /** Opens the signing key that the server keeps under this user's encryption key. */
+  async importPrivateSigningKey(wrapped: PubKeyEncryptedJWK): Promise<boolean> {
+    try {
+      const privateEncKey = await this.getPrivateEncKey();
+      if (!privateEncKey) throw new Error('There is no private encryption key on this device.');
+      const key = await SubtleCryptoWrapper.RSA_SSA_privateKeyFromEncryptedJWK(wrapped, privateEncKey);
+      const publicKey = await SubtleCryptoWrapper.RSA_SSA_publicKeyFromPrivateKey(key);
+      await Promise.all([this.setPrivateSigningKey(key), this.setPublicSigningKey(publicKey)]);
+      return true;
+    } catch {
+      const given = [wrapped?.ciphertext, wrapped?.encryptedKEK, wrapped?.iv].map((field) => !!field).join();
+      console.error(
+        `[ERROR] EncryptionService.decryptPrivateSigningKey failed to decrypt the private signing key ciphertext: ${given}`,
+      );
+      return false;
+    }
+  }
+
+  /** The own private encryption key under a password, in both forms. */
+  async encryptPrivateEncKey(password: string): Promise<ProtectedPrivateKey> {
+    const { privateKey } = (await this.ownEncryptionPair()).cryptoKeyPair;
+    return this.protect(privateKey, password);
+  }
+
+  /** Makes a master key and stores it with the server. Whoever holds the lock already skips taking it. */
+  async generateMEK(skipLock = false): Promise<boolean> {
+    try {
+      if (!skipLock && (await firstValueFrom(this.api.lockKeyGeneration())) !== true) {
+        console.error('[ERROR] EncryptionService.generateMEK failed to lock key generation.');
+        return false;
+      }
+      const [publicKey, signingKey] = await Promise.all([
+        this.getPublicEncKey(),
+        this.getPrivateSigningKey(),
+      ]);
+      if (!publicKey || !signingKey) throw new Error('A master key needs the public and the signing key.');
+      const { key, entry } = await makeMasterKey(publicKey, signingKey);
+      const stored = await firstValueFrom(
+        this.api.storeMasterEncryptionKey(entry.ciphertext, entry.signature),
+      );
+      if (stored !== true) {
+        console.error(
+          '[ERROR] EncryptionService.generateMEK failed to store MEK on server, see error',
+          stored,
+        );
+        return false;
+      }
+      await this.adoptKeys({ masterKey: key });
+      return true;
+    } catch (error) {
+      console.error('[ERROR] EncryptionService.generateMEK failed to generate MEK', error);
+      return false;
+    }
+  }
+
+  /** Only a server that answers "none" lets a new master key replace the old: it would make older backups unreadable. */
+  async loadOrGenerateMEK(): Promise<boolean> {
+    try {
+      let entry = await firstValueFrom(this.api.getMasterEncryptionKey());
+      if (entry === null) {
+        console.info("[INFO] EncryptionService.loadMEK user doesn't have a MEK, generating new one.");
+        if ((await firstValueFrom(this.api.lockKeyGeneration())) !== true) return false;
+        // Another device may have made one until this one got the lock.
+        entry = await firstValueFrom(this.api.getMasterEncryptionKey());
+        if (entry === null) return await this.generateMEK(true);
+      }
+      if (entry instanceof ApiError) throw entry;
+
+      const [signingKey, privateKey] = await Promise.all([
+        this.getPublicSigningKey(),
+        this.getPrivateEncKey(),
+      ]);
+      if (!signingKey || !privateKey)
+        throw new Error('A master key opens with the signing and the private key.');
+      const key = await openMasterKey(entry, signingKey, privateKey);
+      if (!key) {
+        console.error(
+          '[ERROR] EncryptionService.loadMEK MEK loaded from Server has invalid signature, not using.',
+        );
+        return false;
+      }
+      await this.setMasterEncKey(key);
+      console.info(
+        '[INFO] EncryptionService.loadMEK MEK loaded from server successfully and its signature has been verified',
+      );
+      return true;
+    } catch (error) {
+      console.error(
+        '[ERROR] EncryptionService.loadMEK failed to retrieve/generate new MEK, see error',
+        error,
+      );
+      return false;
+    }
+  }
+
+  /** Forgets the keys in memory; those in storage stay until the session ends. */
+  reset(): void {
+    console.info('[INFO] EncryptionService.reset resetting encryption');
+    this.initialized = false;
+    this.dropReadyKeys();
+  }
+
+  @LOG('EncryptionService')
+  async getLog(): Promise<ComponentLog> {
+    return {
+      initialized: this.initialized,
+      accessKeyStoreSize: this.accessKeyStore.size,
+      verifiedUsersSize: this.verifiedUsersSize,
+      serverPublicKey: this.isServerKeyReady,
+      ...this.describeKeys(),
+    };
+  }
+
+  private get usesMegolm(): boolean {
+    return this.developerTools.isFlagEnabled(DeveloperFlags.Megolm);
+  }
+
+  private userId(): number {
+    const id = this.session.userInfo?.id;
+    if (!id) throw new Error('Keys are made for a signed-in user only.');
+    return id;
+  }
+
+  /** Keeps the page open while keys are made, and turns whatever goes wrong into an error value. */
+  private async whileOnPage(
+    name: string,
+    work: () => Promise<true | KeyGenerationError>,
+  ): Promise<true | Error> {
+    window.addEventListener('beforeunload', EncryptionService.confirmExit);
+    try {
+      const result = await work();
+      if (result === true) return true;
+      console.error(`[ERROR] EncryptionService.${name} ended with the error "${result}"`);
+      if (result === KeyGenerationError.Store) this.reset();
+      return new Error(result);
+    } catch (error) {
+      console.error(`[ERROR] EncryptionService.${name} key generation failed because of `, error);
+      this.reset();
+      return new Error(KeyGenerationError.Other);
+    } finally {
+      window.removeEventListener('beforeunload', EncryptionService.confirmExit);
+    }
+  }
+
+  private async sendAndAdopt(
+    keys: UserKeySet,
+    done: (step: Step) => void = () => {},
+  ): Promise<true | KeyGenerationError> {
+    if (!(await this.keyUpload.send(keys, (part) => done(UPLOADED_STEPS[part]))))
+      return KeyGenerationError.Store;
+    await this.adoptKeys(keys.local);
+    await this.keyUpload.forget();
+    return true;
+  }
+
+  /** Ends what an earlier run began: new keys of which the server holds only a part. */
+  private async finishUpload(): Promise<void> {
+    try {
+      const keys = this.keyUpload.pendingFor(this.session.userInfo?.id ?? 0);
+      if (!keys) return;
+      const isReplaced = await this.keyUpload.isReplaced(keys);
+      if (isReplaced === 'unknown') return;
+      if (isReplaced) return await this.keyUpload.forget();
+      if ((await firstValueFrom(this.api.lockKeyGeneration())) !== true) return;
+      const result = await this.sendAndAdopt(keys);
+      console.info(`[INFO] EncryptionService.init finished an earlier upload of new keys: ${result}`);
+    } catch (error) {
+      console.error('[ERROR] EncryptionService.init failed to finish an earlier upload of new keys', error);
+    }
+  }
+
+  /** Others may already have wrapped chat keys for the public key of an earlier attempt, so that one is kept. */
+  private async makeEncryptionKey(earlier: UserKeySet | null): Promise<PairForms> {
+    if (!earlier?.masterKey) return this.worker.generateKeyPair(KeyPurpose.Encryption);
+    const { publicEncKey, privateEncKey } = earlier.local;
+    const [publicKey, privateKey] = await Promise.all([
+      SubtleCryptoWrapper.RSA_OAEP_PublicKeyFromJWK(publicEncKey),
+      SubtleCryptoWrapper.RSA_OAEP_PrivateKeyFromJWK(privateEncKey),
+    ]);
+    return {
+      cryptoKeyPair: { publicKey, privateKey },
+      jwks: { public: publicEncKey, private: privateEncKey },
+    };
+  }
+
+  private async makeSigningKey(done: (step: Step) => void): Promise<KeyPairBundle> {
+    const bundle = await this.worker.generateKeyPair(KeyPurpose.Signing);
+    done(Step.GeneratingSignKey);
+    return bundle;
+  }
+
+  private async ownEncryptionPair(): Promise<PairForms> {
+    const [publicKey, privateKey] = await Promise.all([this.getPublicEncKey(), this.getPrivateEncKey()]);
+    if (!publicKey || !privateKey) throw new Error('There is no encryption key on this device.');
+    const [publicJwk, privateJwk] = await Promise.all(
+      [publicKey, privateKey].map((key) => SubtleCryptoWrapper.exportKeyAsJWK(key)),
+    );
+    return { cryptoKeyPair: { publicKey, privateKey }, jwks: { public: publicJwk, private: privateJwk } };
+  }
+
+  private async protect(key: CryptoKey, password: string): Promise<ProtectedPrivateKey> {
+    const [pem, jwk] = await Promise.all([
+      this.worker.encryptKeyAsPem(key, password),
+      SubtleCryptoWrapper.encryptRSAPrivateKeyAsJWKWithPassphrase(key, password, DataEncoding.BASE64),
+    ]);
+    return { pem, jwk };
+  }
+
+  private async initDeviceEncryption(): Promise<void> {
+    await this.megolmEncryptionService.init(
+      await this.getPrivateSigningKey(),
+      await this.getPublicSigningKey(),
+      await this.getMasterEncKey(),
+    );
+  }
+
+  private followDeviceMessages(): void {
+    const devices = this.megolmEncryptionService;
+    if (this.usesMegolm) void devices.retrieveD2DMessages().then(() => devices.sendQueuedKeyRequests());
+    if (this.followsPush) return;
+    this.followsPush = true;
+    this.push.reconnect$.pipe(debounceTime(D2D_WAIT)).subscribe(() => void devices.retrieveD2DMessages());
+  }
+}

@@ -1,0 +1,69 @@
+import { Injectable, inject } from '@angular/core';
+import { ChatTypeEnum } from '@core/models/chat';
+import { ApiError } from '@core/request/api-error';
+import { type Observable, firstValueFrom, map } from 'rxjs';
+import { ChatFinder } from './chat-finder';
+import { EncryptionService } from './encryption.service';
+import type { MissingKey, MissingKeys } from './key-records';
+import { SecurityService } from './security.service';
+
+/** Hands the keys of the user's chats to members who do not have them yet. */
+@Injectable({ providedIn: 'root' })
+export class KeyHandlerService {
+  private readonly security = inject(SecurityService);
+  private readonly encryption = inject(EncryptionService);
+  private readonly chats = inject(ChatFinder);
+
+  /** The chats whose key this member lacks; none when the server could not be asked. */
+  getMissingKeys(userId: number): Observable<MissingKeys> {
+    return this.security.getMissingKeys(userId).pipe(
+      map((missing) => {
+        if (!(missing instanceof ApiError)) return missing;
+        console.error(
+          '[ERROR] KeyHandlerService.getMissingKeys failed to get missing keys, server responsed with this error to /get_missing_keys',
+          missing,
+        );
+        return { channels: [], conversations: [] };
+      }),
+    );
+  }
+
+  sendMissingKeys(missing: MissingKeys | null | undefined): void {
+    for (const entry of missing?.channels ?? []) void this.sendKeys(entry, ChatTypeEnum.Channel);
+    for (const entry of missing?.conversations ?? []) void this.sendKeys(entry, ChatTypeEnum.Conversation);
+  }
+
+  /** Never fails; what must not be handed over is left. */
+  async sendKeys(entry: MissingKey, chatType: ChatTypeEnum): Promise<void> {
+    const { id, key, foreign_user_id: userId, unique_identifier: uniqueIdentifier } = entry;
+    if (!userId) return;
+    try {
+      let memberIds: number[] | null = null;
+      if (chatType === ChatTypeEnum.Conversation) {
+        const chat = await this.chats.forceFindChat(id, chatType);
+        // Another identifier means that the entry belongs to an earlier key of the chat.
+        if (!chat || (chat.uniqueIdentifier && chat.uniqueIdentifier !== uniqueIdentifier)) return;
+        memberIds = chat.members.map((member) => member.id);
+        if (!memberIds.includes(userId)) {
+          console.error(`[ERROR] KeyHandlerService.sendKeys user ${userId} is not in conversation ${id}`);
+          return;
+        }
+      }
+      const accessKey = await this.encryption.decryptSecret(key);
+      if (!accessKey) return;
+      await firstValueFrom(
+        this.security.setMissingKey(
+          userId,
+          chatType,
+          id,
+          uniqueIdentifier,
+          entry.foreign_public_key,
+          accessKey,
+          memberIds,
+        ),
+      );
+    } catch (error) {
+      console.error(`[ERROR] KeyHandlerService.sendKeys failed for ${chatType} ${id}`, error);
+    }
+  }
+}

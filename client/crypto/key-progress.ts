@@ -1,0 +1,46 @@
+import type { BehaviorSubject } from 'rxjs';
+import { type KeyGenerationProgress, KeyGenerationStep as Step } from './encryption-records';
+
+export type ProgressStream = BehaviorSubject<KeyGenerationProgress[]>;
+
+const NEW_KEYS = [
+  Step.GeneratingEncKey,
+  Step.GeneratingSignKey,
+  Step.EncryptingEncKey,
+  Step.EncryptingSigningKey,
+  Step.UplodingEncKey,
+  Step.UploadingSigningKey,
+  Step.GeneratingMEK,
+];
+const NEW_SIGNING_KEY = [
+  Step.GeneratingSignKey,
+  Step.EncryptingEncKey,
+  Step.EncryptingSigningKey,
+  Step.UplodingEncKey,
+  Step.UploadingSigningKey,
+];
+const toDo = (steps: readonly Step[]): KeyGenerationProgress[] =>
+  steps.map((step) => ({ step, done: false }));
+
+/** Marks steps in the caller's list. Each change publishes a fresh copy. */
+export class KeyProgress {
+  private constructor(private readonly progress: ProgressStream) {}
+
+  static forNewKeys(progress: ProgressStream): KeyProgress {
+    progress.next([...progress.value, ...toDo(NEW_KEYS)]);
+    return new KeyProgress(progress);
+  }
+
+  /** A caller that has listed these steps itself keeps its list. */
+  static forNewSigningKey(progress: ProgressStream): KeyProgress {
+    const isListed = progress.value.some(({ step }) => step === Step.GeneratingSignKey);
+    progress.next(isListed ? [...progress.value] : toDo(NEW_SIGNING_KEY));
+    return new KeyProgress(progress);
+  }
+
+  readonly done = (step: Step): void => {
+    this.progress.next(
+      this.progress.value.map((entry) => (entry.step === step ? { step, done: true } : entry)),
+    );
+  };
+}

@@ -1,0 +1,82 @@
+/** What the key API of the server gives and takes, beside the records of `@base/crypto/user-keys`. */
+
+export interface UserPublicKey {
+  userId: number;
+  format: string;
+  type: 'encryption' | 'signing';
+  /** PEM or JWK text, by format. */
+  publicKey: string;
+  /** On encryption keys: made by the user himself. */
+  publicKeySignature?: string;
+  /** On signing keys: made by the server. */
+  publicKeyCASignature?: string;
+}
+
+/** A chat whose key another member lacks. */
+export interface MissingKey {
+  id: number;
+  unique_identifier: string;
+  /** The signed-in user's own wrapped copy. */
+  key: string;
+  foreign_user_id: number | null;
+  /** PEM; vouched for by nobody. */
+  foreign_public_key: string;
+}
+
+export interface MissingKeys {
+  channels: MissingKey[];
+  conversations: MissingKey[];
+}
+
+export interface PersonalAccessKey {
+  key: string;
+  signature: string;
+}
+
+/** One backed-up group-session key of the device encryption, in the server's form. */
+export interface KeyBackupRecord {
+  chat_mx_id: string;
+  session_id: string;
+  first_message_index: number;
+  ciphertext: string;
+  iv: string;
+  signature: string;
+}
+
+/** What a `KeyBackupRecord` holds under the master key. */
+export interface KeyBackupSessionData {
+  chat_mx_id: string;
+  session_id: string;
+  chain_index: number;
+  key: string;
+  shared_history: boolean;
+  sender_key: string;
+}
+
+export interface MxUser {
+  id: number | null;
+  mxId: string | null;
+}
+
+export enum MxKeyUploadType {
+  Device = 'device',
+  OneTime = 'onetime',
+  Fallback = 'fallback',
+}
+
+/** The public keys of one device, as its owner uploaded them. */
+export interface MxDeviceKeys {
+  user_id: string;
+  device_id: string;
+  algorithms: string[];
+  keys: Record<string, string>;
+  signatures: Record<string, Record<string, string>>;
+  unsigned?: Record<string, unknown>;
+}
+
+export interface D2DMessage {
+  id: number;
+  type: string;
+  sender: string;
+  content: Record<string, any>;
+}

@@ -1,0 +1,189 @@
+import { Injectable, inject } from '@angular/core';
+import type { ByteSource } from '@base/crypto/constants';
+import { ChatTypeEnum } from '@core/models/chat';
+import { type Json, integer, listOfValues, text, time } from '@core/models/reading';
+import { DialogMessageKind, ErrorMessageReaction } from '@core/dialogs/dialog-message';
+import { ApiError } from '@core/request/api-error';
+import { ServerErrorCode } from '@core/request/server-error-code';
+import type { VerifiedUserKey } from '@core/store/verified-users';
+import { TranslateService } from '@ngx-translate/core';
+import { type Observable, concatMap, defer, firstValueFrom, of } from 'rxjs';
+import { DeviceKeyApi } from './device-key-api';
+import type { UserEncryptionInfo } from './encryption-records';
+import { EncryptionService } from './encryption.service';
+import { succeeded } from './key-api.service';
+import { UnsignedReceiversService } from './unsigned-receivers.service';
+
+const THIRTY_DAYS = 2_592_000;
+
+/** The server's key API with those calls that sign or check something with the user's own keys. */
+@Injectable({ providedIn: 'root' })
+export class SecurityService extends DeviceKeyApi {
+  private readonly encryption = inject(EncryptionService);
+  private readonly unsignedReceivers = inject(UnsignedReceiversService);
+  private readonly translate = inject(TranslateService);
+
+  /** Open questions by receiver: the keys of many chats may go to him at once. */
+  private readonly questions = new Map<number, Promise<boolean>>();
+
+  /**
+   * Hands a chat's key to a member who lacks it; yields whether he has got it. The public key that came with the
+   * request counts only for a member without signing key, and only if the user agrees: anybody could have named it.
+   */
+  setMissingKey(
+    userId: number,
+    chatType: ChatTypeEnum,
+    chatId: number,
+    uniqueIdentifier: string,
+    fallbackPublicKey: string,
+    accessKey: ByteSource,
+    memberIds: readonly number[] | null,
+    expiry = THIRTY_DAYS,
+  ): Observable<boolean> {
+    return defer(async () => {
+      const receiver = await this.findReceiver(userId, fallbackPublicKey);
+      if (!receiver) return false;
+      const ownId = this.session.userInfo?.id ?? 0;
+      const signedMembers =
+        chatType === ChatTypeEnum.Conversation && memberIds ? [...memberIds, ownId] : null;
+      const { encrypted, signature, expiryTimestamp, verified } = await this.encryption.encryptAndSignKey(
+        receiver,
+        accessKey,
+        uniqueIdentifier,
+        signedMembers,
+        expiry,
+      );
+      if (!encrypted) return false;
+      if (!verified && receiver.publicSigningKey) {
+        console.error(
+          `[ERROR] SecurityService.setMissingKey the keys of user ${userId} carry no valid signature`,
+        );
+        return false;
+      }
+      if (!verified && !(await this.confirm(userId))) return false;
+
+      const fields = {
+        user_id: userId,
+        type: chatType,
+        type_id: chatId,
+        key: encrypted,
+        signature,
+        expiry: expiryTimestamp,
+      };
+      const result = await firstValueFrom(this.call('/security/set_missing_key', fields, succeeded));
+      if (result instanceof ApiError) this.tellAboutSignature(result);
+      return result === true;
+    });
+  }
+
+  /** Vouches for a contact's signing key, by its base64 fingerprint. Null: it could not be signed. */
+  storeVerifiedKey(keyFingerprint: string, userId: number): Observable<VerifiedUserKey | null | ApiError> {
+    const sign = async () => {
+      try {
+        return await this.encryption.signUsersPublicKey(userId, null, keyFingerprint, null);
+      } catch (error) {
+        const failure = 'an error occured while signing verified key';
+        console.error(`[ERROR] SecurityService.storeVerifiedKey ${failure}`, error);
+        return null;
+      }
+    };
+    return defer(sign).pipe(
+      concatMap((signed): Observable<VerifiedUserKey | null | ApiError> => {
+        if (!signed) return of(null);
+        const fields = {
+          key_fingerprint: signed.fingerprint,
+          signature: signed.signatureHex,
+          user_id: userId,
+        };
+        const read = () => ({
+          userId,
+          keyFingerprint,
+          keyFingerprintSignature: signed.signatureHex,
+          signatureMatch: true,
+          time: new Date(),
+        });
+        return this.call('/security/store_verified_key', fields, read, { emptyPayload: true });
+      }),
+    );
+  }
+
+  /** Only keys that the user's present signing key vouches for. */
+  getVerifiedKeys(): Observable<VerifiedUserKey[] | ApiError> {
+    const read = (payload: Json) => listOfValues<Json>(payload?.fingerprints);
+    return this.call('/security/get_verified_keys', {}, read, { emptyPayload: true }).pipe(
+      concatMap(async (answer) => {
+        if (answer instanceof ApiError) return answer;
+        const complete = answer.filter(
+          (entry) => entry.key_fingerprint && entry.key_signature && entry.user_id,
+        );
+        const signingKey = await this.encryption.getPublicSigningKey();
+        const records = await Promise.all(complete.map((entry) => this.readVerifiedKey(entry, signingKey)));
+        return records.filter(({ signatureMatch }) => signatureMatch);
+      }),
+    );
+  }
+
+  private async readVerifiedKey(entry: Json, signingKey: CryptoKey | null): Promise<VerifiedUserKey> {
+    const { key_fingerprint, key_signature } = entry;
+    const userId = integer(entry.user_id) ?? 0;
+    return {
+      userId,
+      keyFingerprint: text(key_fingerprint).trim(),
+      keyFingerprintSignature: text(key_signature).trim(),
+      signatureMatch: await this.encryption.verifyUsersPublicKeyFingerprint(
+        userId,
+        key_signature,
+        signingKey,
+        key_fingerprint,
+      ),
+      time: time(entry.time),
+    };
+  }
+
+  /** Nobody, when the server could not be asked: a key of unknown origin must not take the place of a signed one. */
+  private async findReceiver(userId: number, fallbackPublicKey: string): Promise<UserEncryptionInfo | null> {
+    const keys = await firstValueFrom(this.getPublicKeys([userId], 'all'));
+    if (keys instanceof ApiError) {
+      console.error(`[ERROR] SecurityService.setMissingKey failed to look up the keys of user ${userId}`);
+      return null;
+    }
+    const own = keys.filter((key) => key.userId === userId);
+    const encryption = own.find(({ type, format }) => type === 'encryption' && format === 'pem');
+    const signing = own.find(({ type }) => type === 'signing');
+    return {
+      id: userId,
+      publicKey: encryption?.publicKey || fallbackPublicKey,
+      publicEncKeySignature: encryption?.publicKeySignature,
+      publicSigningKey: signing?.publicKey,
+      publicSigningKeyCASignature: signing?.publicKeyCASignature,
+    };
+  }
+
+  private confirm(userId: number): Promise<boolean> {
+    const open = this.questions.get(userId);
+    if (open) return open;
+    const question = firstValueFrom(this.unsignedReceivers.confirm(), {
+      defaultValue: false,
+    }).finally(() => this.questions.delete(userId));
+    this.questions.set(userId, question);
+    return question;
+  }
+
+  private tellAboutSignature({ shortMessage }: ApiError): void {
+    const codes: string[] = [
+      ServerErrorCode.MissingAccessKeySignature,
+      ServerErrorCode.InvalidAccessKeySignature,
+    ];
+    if (!codes.includes(shortMessage ?? '')) return;
+    const label = this.translate.instant('globalError.action.Ok') as string;
+    this.globalDialogMessageService
+      .showMessageWithHtml(
+        DialogMessageKind.error,
+        'globalError.title',
+        'dashboard.chats.chatKeySignature.missingOrInvalid',
+        undefined,
+        new Map([[ErrorMessageReaction.Ok, label]]),
+      )
+      .subscribe();
+  }
+}
