@@ -2,7 +2,8 @@ import { provideHttpClient, withInterceptors } from '@angular/common/http';
 import { ChangeDetectionStrategy, Component, provideZonelessChangeDetection } from '@angular/core';
 import { bootstrapApplication } from '@angular/platform-browser';
 import { provideRouter, RouterOutlet, withComponentInputBinding, withHashLocation } from '@angular/router';
-import { onlineStatusInterceptor } from '@core/services/online-status.service';
+import { UsersService } from '@api/users.service';
+import { onlineStatusInterceptor, OnlineUsersSource } from '@core/services/online-status.service';
 import { provideCoreStart } from '@core/start';
 import { provideAppStore } from '@core/store/app-state';
 import { appRoutes } from '@frame/routes';
@@ -21,6 +22,7 @@ bootstrapApplication(AppComponent, {
     provideHttpClient(withInterceptors([onlineStatusInterceptor])),
     provideRouter(appRoutes, withHashLocation(), withComponentInputBinding()),
     provideAppStore(),
+    { provide: OnlineUsersSource, useExisting: UsersService },
     provideCoreStart(),
   ],
 }).catch((error: unknown) => console.log(error));
