@@ -3,6 +3,7 @@ import { provideEffects } from '@ngrx/effects';
 import { type ActionReducerMap, provideStore } from '@ngrx/store';
 import { ActiveChatEffects, activeChatReducer, channelsReducer, conversationsReducer } from './chats';
 import { ActiveCompanyEffects, activeCompanyReducer, companiesReducer } from './companies';
+import { currentlyEditingFormReducer } from './currently-editing-form';
 import { quotaReducer } from './quota';
 import { userInfoReducer } from './user-info';
 import { verifiedUsersReducer } from './verified-users';
@@ -13,6 +14,7 @@ const reducers = {
   conversations: conversationsReducer,
   activeChat: activeChatReducer,
   activeCompany: activeCompanyReducer,
+  currentlyEditingForm: currentlyEditingFormReducer,
   quota: quotaReducer,
   companies: companiesReducer,
   userInfo: userInfoReducer,

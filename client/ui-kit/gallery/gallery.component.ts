@@ -4,14 +4,23 @@ import { TranslateService } from '@ngx-translate/core';
 
 import { ActiveThemeService } from '../theme/active-theme.service';
 import { BasicsSectionComponent } from './basics-section.component';
+import { ControlsSectionComponent } from './controls-section.component';
 import { OverlaysSectionComponent } from './overlays-section.component';
+import { PanelsSectionComponent } from './panels-section.component';
 import { PeopleSectionComponent } from './people-section.component';
 import { galleryTexts } from './texts';
 
 /** Every component of the kit in its states, for the people who build screens. Only development builds reach it. */
 @Component({
   selector: 'app-gallery',
-  imports: [BasicsSectionComponent, OverlaysSectionComponent, PeopleSectionComponent, RouterLink],
+  imports: [
+    BasicsSectionComponent,
+    ControlsSectionComponent,
+    OverlaysSectionComponent,
+    PanelsSectionComponent,
+    PeopleSectionComponent,
+    RouterLink,
+  ],
   template: `
     <nav>
       @for (choice of choices; track choice.name) {
@@ -21,7 +30,9 @@ import { galleryTexts } from './texts';
       }
     </nav>
     <app-gallery-basics />
+    <app-gallery-controls />
     <app-gallery-people />
+    <app-gallery-panels />
     <app-gallery-overlays />
   `,
   styles: `

@@ -1,0 +1,76 @@
+import { ChangeDetectionStrategy, Component, input, output, signal } from '@angular/core';
+
+import { IconComponent } from '../icon/icon.component';
+import { SafeTranslatePipe } from '../text/safe-translate.pipe';
+
+/** A large button with its caption below the icon. */
+@Component({
+  selector: 'app-content-icon-button',
+  imports: [IconComponent, SafeTranslatePipe],
+  template: `
+    <button
+      type="button"
+      [class.icon-active]="isHovered()"
+      [disabled]="disabled()"
+      (pointerenter)="isHovered.set(true)"
+      (pointerleave)="isHovered.set(false)"
+      (click)="clicked.emit(true)"
+    >
+      <app-icon [icon]="icon()" [filled]="isHovered() || iconBtnIsSelected()" />
+      <span class="cut">{{ text() | translate }}</span>
+    </button>
+  `,
+  styles: `
+    :host {
+      display: inline-block;
+    }
+
+    button {
+      display: flex;
+      flex-direction: column;
+      align-items: center;
+      justify-content: center;
+      gap: 2px;
+      width: 100%;
+      height: 50px;
+      padding-inline: var(--space-2);
+      border-radius: var(--radius-m);
+      color: var(--text);
+      font: var(--type-meta);
+      transition: background-color var(--motion-fast);
+    }
+
+    .icon-active {
+      background: var(--hover);
+    }
+
+    button:active {
+      background: var(--press);
+    }
+
+    button:disabled {
+      opacity: 0.45;
+      pointer-events: none;
+    }
+
+    span {
+      max-width: 100%;
+    }
+  `,
+  changeDetection: ChangeDetectionStrategy.OnPush,
+  host: {
+    '[style.min-width.px]': 'contentIconBtnMinWidth()',
+    '[style.max-width.px]': 'contentIconBtnMaxWidth()',
+  },
+})
+export class ContentIconButtonComponent {
+  readonly icon = input<string | null>();
+  readonly text = input<string | null>();
+  readonly disabled = input(false);
+  readonly iconBtnIsSelected = input(false);
+  readonly contentIconBtnMinWidth = input<string | number>('89');
+  readonly contentIconBtnMaxWidth = input<string | number>('122');
+  readonly clicked = output<true>();
+
+  protected readonly isHovered = signal(false);
+}

@@ -1,0 +1,44 @@
+import { ChangeDetectionStrategy, Component, input, model, output } from '@angular/core';
+
+import { IconComponent } from '../icon/icon.component';
+import { SafeTranslatePipe } from '../text/safe-translate.pipe';
+import { type BalloonPosition, TooltipDirective } from '../tooltip/tooltip.directive';
+
+/** An icon to press, with a tooltip, an optional badge and a selected state. */
+@Component({
+  selector: 'app-icon-button',
+  imports: [IconComponent, SafeTranslatePipe, TooltipDirective],
+  template: `
+    <span class="frame" [appTooltip]="hoverText() | translate" [tooltipSide]="balloonPosition()">
+      <button
+        type="button"
+        [class]="primary() ? 'icon-only-primary-button' : 'icon-only-button'"
+        [class.icon-active]="iconBtnIsActive()"
+        [class.icon-selected]="iconBtnIsSelected()"
+        [disabled]="!!disabled()"
+        [attr.aria-label]="(hoverText() | translate) || null"
+        (pointerenter)="iconBtnIsActive.set(true)"
+        (pointerleave)="iconBtnIsActive.set(false)"
+        (click)="clicked.emit(true)"
+      >
+        <app-icon [icon]="icon()" [filled]="!!iconBtnIsActive() || !!iconBtnIsSelected()" />
+      </button>
+      @if (badge()) {
+        <span class="badge">{{ badge() }}</span>
+      }
+    </span>
+  `,
+  styleUrl: './icon-button.component.css',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class IconButtonComponent {
+  readonly hoverText = input<string | null>();
+  readonly balloonPosition = input<BalloonPosition | null>();
+  readonly icon = input<string | null>();
+  readonly primary = input(false);
+  readonly disabled = input<boolean | null>();
+  readonly iconBtnIsActive = model<boolean | null>(false);
+  readonly iconBtnIsSelected = model<boolean | null>(false);
+  readonly badge = input<string | number | null>();
+  readonly clicked = output<true>();
+}

@@ -1,0 +1,43 @@
+import { ChangeDetectionStrategy, Component, input, model } from '@angular/core';
+
+import { IconBaseEnum } from '../icon/icon-table';
+import { IconComponent } from '../icon/icon.component';
+import { SafeTranslatePipe } from '../text/safe-translate.pipe';
+
+@Component({
+  selector: 'app-checkbox',
+  imports: [IconComponent, SafeTranslatePipe],
+  template: `
+    <label class="box" [class.checked]="isSelected()">
+      <input
+        #field
+        type="checkbox"
+        [id]="id() ?? ''"
+        [name]="name()"
+        [disabled]="disabled()"
+        [checked]="!!isSelected()"
+        [attr.aria-label]="(text() | translate) || null"
+        (change)="isSelected.set(field.checked)"
+      />
+      <app-icon [icon]="check" />
+    </label>
+    @if (text()) {
+      <span>{{ text() | translate }}</span>
+    }
+  `,
+  styleUrl: './checkbox.component.css',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+  // The id belongs to the field, which a label elsewhere may name.
+  host: { '[attr.id]': 'null', '[class.disabled]': 'disabled()', '[class.is-selected]': 'isSelected()' },
+})
+export class CheckboxComponent {
+  /** Accepted, not used. */
+  readonly for = input<string | null>();
+  readonly id = input<string | null>();
+  readonly text = input<string | null>();
+  readonly disabled = input(false);
+  readonly isSelected = model<boolean | null>();
+  readonly name = input('');
+
+  protected readonly check = IconBaseEnum.Check;
+}

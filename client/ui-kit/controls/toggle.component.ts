@@ -1,0 +1,66 @@
+import { ChangeDetectionStrategy, Component, input, model, signal, type TemplateRef } from '@angular/core';
+
+import { IconBaseEnum } from '../icon/icon-table';
+import { IconComponent } from '../icon/icon.component';
+import { ModalConfirmationComponent } from '../modal/modal-confirmation.component';
+import { SafeTranslatePipe } from '../text/safe-translate.pipe';
+import { FormControlBase, provideFormControl } from './form-control';
+
+/** An on-off switch that may ask before it changes. */
+@Component({
+  selector: 'app-toggle',
+  imports: [IconComponent, ModalConfirmationComponent, SafeTranslatePipe],
+  templateUrl: './toggle.component.html',
+  styleUrl: './toggle.component.css',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+  providers: [provideFormControl(() => ToggleComponent)],
+  host: {
+    '[class.disabled]': 'disabled()',
+    '[class.revert]': 'mobileRevert()',
+    '(click)': 'onClick($event)',
+  },
+})
+export class ToggleComponent extends FormControlBase<boolean> {
+  readonly value = model<boolean | null>();
+  readonly disabled = model(false);
+  readonly labelOn = input<string | null>();
+  readonly labelOff = input<string | null>();
+  readonly subtitle = input<string | null>();
+  readonly confirmationTitle = input<string | null>();
+  readonly confirmationMessage = input<string | null>();
+  readonly confirmationTemplate = input<TemplateRef<unknown> | null>();
+  readonly mobileRevert = input(false);
+  readonly checked = input<boolean | null>();
+  readonly unChecked = input<boolean | null>();
+  /** The two labels side by side in place of the switch. */
+  readonly textValue = input(false);
+
+  protected readonly check = IconBaseEnum.Check;
+  protected readonly isAsking = signal(false);
+
+  override writeValue(value: boolean): void {
+    this.value.set(value);
+  }
+
+  override setDisabledState(isDisabled: boolean): void {
+    this.disabled.set(isDisabled);
+  }
+
+  protected onClick(event: Event): void {
+    event.preventDefault();
+    if (this.disabled()) return;
+    if (this.confirmationTitle()) this.isAsking.set(true);
+    else this.invert();
+  }
+
+  protected onConfirmed(): void {
+    this.isAsking.set(false);
+    this.invert();
+  }
+
+  private invert(): void {
+    const value = !this.value();
+    this.value.set(value);
+    this.reportChange(value);
+  }
+}

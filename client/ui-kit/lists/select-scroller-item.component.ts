@@ -1,0 +1,63 @@
+import {
+  ChangeDetectionStrategy,
+  Component,
+  ElementRef,
+  inject,
+  input,
+  type OnInit,
+  output,
+} from '@angular/core';
+
+import { SelectScrollerService } from './select-scroller.service';
+
+/** An entry of a keyboard list. */
+@Component({
+  selector: 'app-select-scroller-item',
+  template: '<ng-content />',
+  styles: `
+    :host {
+      display: block;
+      border-radius: var(--radius-m);
+      cursor: pointer;
+    }
+
+    :host(.highlighted) {
+      background: var(--hover);
+    }
+  `,
+  changeDetection: ChangeDetectionStrategy.OnPush,
+  host: {
+    role: 'option',
+    '[class.highlighted]': 'isHighlighted',
+    '[attr.aria-selected]': 'isHighlighted',
+    '(mouseenter)': 'onEnter()',
+    '(click)': 'onClick()',
+  },
+})
+export class SelectScrollerItemComponent implements OnInit {
+  readonly initialHighlighted = input(false);
+  readonly select = output<void>();
+  readonly highlighted = output<void>();
+  readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
+  private readonly list = inject(SelectScrollerService);
+
+  get isHighlighted(): boolean {
+    return this.list.selectedItem() === this;
+  }
+
+  ngOnInit(): void {
+    if (this.initialHighlighted()) this.list.selectedItem.set(this);
+  }
+
+  /** The list calls this on Enter, too. */
+  onClick(): void {
+    this.list.selectedItem.set(this);
+    this.select.emit();
+  }
+
+  protected onEnter(): void {
+    if (this.list.isScrolling) return;
+    this.list.selectedItem.set(this);
+    this.highlighted.emit();
+  }
+}

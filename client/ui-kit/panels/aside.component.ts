@@ -1,0 +1,40 @@
+import { ChangeDetectionStrategy, Component } from '@angular/core';
+
+/** The panel at the end of the sheet; on narrow windows it floats over the page. */
+@Component({
+  selector: 'app-aside',
+  template: `
+    <ng-content select="app-aside-title" />
+    <div class="content"><ng-content /></div>
+  `,
+  styles: `
+    :host {
+      display: block;
+      flex: none;
+      width: 310px;
+      height: 100%;
+      border-inline-start: 1px solid var(--line);
+      background: var(--sheet);
+      color: var(--text);
+    }
+
+    .content {
+      height: calc(100% - 66px);
+      overflow: hidden auto;
+      scrollbar-width: thin;
+    }
+
+    @media (max-width: 1200px) {
+      :host {
+        position: absolute;
+        inset-block: 0;
+        inset-inline-end: 0;
+        z-index: var(--layer-panel);
+        max-width: 100%;
+        box-shadow: var(--shadow-2);
+      }
+    }
+  `,
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class AsideComponent {}

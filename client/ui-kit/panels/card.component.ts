@@ -1,0 +1,97 @@
+import { ChangeDetectionStrategy, Component, computed, input } from '@angular/core';
+
+import { SafeTranslatePipe } from '../text/safe-translate.pipe';
+
+/** A number with its style unit: 532 and "px". */
+export interface Length {
+  value: number;
+  type: string;
+}
+
+const toStyle = (length: Length | null | undefined) => (length ? `${length.value}${length.type}` : null);
+
+/** A titled frame around a group of settings. */
+@Component({
+  selector: 'app-card',
+  imports: [SafeTranslatePipe],
+  template: `
+    <section class="card" [class]="className() ?? ''" [class.table-card]="tableCard()" [style]="box()">
+      @if (title()) {
+        <h3>
+          {{ title() | translate }}
+          @if (counter(); as count) {
+            ({{ count }})
+          }
+        </h3>
+      }
+      @if (description()) {
+        <p [class.untitled]="!title()">{{ description() | translate }}</p>
+      }
+      <div class="content" [style]="contentStyles()"><ng-content /></div>
+    </section>
+  `,
+  styles: `
+    :host {
+      display: block;
+      max-width: 100%;
+    }
+
+    .card {
+      max-width: 100%;
+      border-radius: var(--radius-l);
+      background: var(--sheet);
+      box-shadow: var(--shadow-1);
+      color: var(--text);
+    }
+
+    .card.table-card {
+      padding: 16px !important;
+    }
+
+    h3 {
+      font: var(--type-heading);
+    }
+
+    p {
+      margin-block-start: var(--space-1);
+      color: var(--text-soft);
+      font: var(--type-note);
+    }
+
+    p.untitled {
+      margin-block-start: 0;
+    }
+
+    p:has(+ .content:not(:empty)) {
+      margin-block-end: 24px;
+    }
+
+    h3:has(+ .content:not(:empty)) {
+      margin-block-end: var(--space-3);
+    }
+  `,
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class CardComponent {
+  readonly title = input<string | null>('');
+  readonly counter = input<number | null>();
+  readonly description = input<string | null>('');
+  readonly width = input<Length | null>({ value: 532, type: 'px' });
+  readonly height = input<Length | null>();
+  readonly padding = input<Length | null>({ value: 16, type: 'px' });
+  readonly margin = input<Length | null>({ value: 0, type: 'px' });
+  readonly display = input('block');
+  readonly mainOverflowStyle = input('hidden');
+  readonly contentStyles = input<string | null>();
+  readonly className = input<string | null>();
+  readonly tableCard = input(false);
+
+  protected readonly box = computed(() => ({
+    width: toStyle(this.width()),
+    height: toStyle(this.height()),
+    padding: toStyle(this.padding()),
+    margin: toStyle(this.margin()),
+    display: this.display(),
+    overflow: this.mainOverflowStyle(),
+  }));
+}

@@ -1,0 +1,84 @@
+import { ChangeDetectionStrategy, Component, input } from '@angular/core';
+
+import { IconBaseEnum } from '../icon/icon-table';
+import { IconComponent } from '../icon/icon.component';
+
+/** A row of tab heads; its host decides which is active. */
+@Component({
+  selector: 'app-tabs-head',
+  template: '<ng-content />',
+  styles: `
+    :host {
+      display: flex;
+      height: 36px;
+      border-radius: 18px;
+      background: var(--sunken);
+    }
+  `,
+  changeDetection: ChangeDetectionStrategy.OnPush,
+  host: { role: 'tablist' },
+})
+export class TabsHeadComponent {}
+
+@Component({
+  selector: 'app-tabs-head-item',
+  imports: [IconComponent],
+  template: `
+    @if (active()) {
+      <app-icon [icon]="check" />
+    }
+    <span class="cut"><ng-content /></span>
+  `,
+  styles: `
+    :host {
+      display: flex;
+      align-items: center;
+      justify-content: center;
+      flex: 1 1 0;
+      gap: 6px;
+      min-width: 0;
+      height: 36px;
+      padding-inline: var(--space-3);
+      border-radius: 18px;
+      color: var(--text-soft);
+      text-align: center;
+      cursor: pointer;
+      --icon-ink: currentColor;
+    }
+
+    :host(:hover) {
+      color: var(--text);
+    }
+
+    :host(.active) {
+      background: var(--action);
+      color: var(--on-action);
+      font: var(--type-label);
+    }
+
+    app-icon {
+      width: 16px;
+      height: 16px;
+    }
+  `,
+  changeDetection: ChangeDetectionStrategy.OnPush,
+  host: {
+    role: 'tab',
+    tabindex: '0',
+    '[class.active]': 'active()',
+    '[attr.aria-selected]': '!!active()',
+    '(keydown.enter)': 'press($event)',
+    '(keydown.space)': 'press($event)',
+  },
+})
+export class TabsHeadItemComponent {
+  readonly active = input<boolean | null>(false);
+
+  protected readonly check = IconBaseEnum.Check;
+
+  /** Hosts listen for clicks only. */
+  protected press(event: Event): void {
+    event.preventDefault();
+    (event.currentTarget as HTMLElement).click();
+  }
+}

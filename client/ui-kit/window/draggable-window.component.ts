@@ -1,0 +1,79 @@
+import {
+  ChangeDetectionStrategy,
+  Component,
+  DOCUMENT,
+  ElementRef,
+  inject,
+  input,
+  type OnDestroy,
+  output,
+} from '@angular/core';
+
+import { IconBaseEnum } from '../icon/icon-table';
+import { IconComponent } from '../icon/icon.component';
+import { SafeTranslatePipe } from '../text/safe-translate.pipe';
+
+/** Ends the drag that is under way; there is one at a time. */
+let endDrag: (() => void) | undefined;
+
+@Component({
+  selector: 'app-draggable-window',
+  imports: [IconComponent, SafeTranslatePipe],
+  template: `
+    <ng-content />
+    @if (onMaximizeClbk() && !hasCustomMaximizeButton()) {
+      <button type="button" [attr.aria-label]="'label.maximize' | translate" (click)="maximize()">
+        <app-icon [icon]="fullscreen" />
+      </button>
+    }
+  `,
+  styleUrl: './draggable-window.component.css',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+  host: { '(mousedown)': 'startDrag($event)' },
+})
+export class DraggableWindowComponent implements OnDestroy {
+  readonly onMaximizeClbk = input<(() => void) | null | undefined>(() => undefined);
+  readonly hasCustomMaximizeButton = input(false);
+  readonly onMaximize = output<void>();
+  private readonly document = inject(DOCUMENT);
+  private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
+
+  protected readonly fullscreen = IconBaseEnum.Fullscreen;
+  private endOwnDrag?: () => void;
+
+  ngOnDestroy(): void {
+    this.endOwnDrag?.();
+  }
+
+  protected maximize(): void {
+    this.onMaximizeClbk()?.();
+    this.onMaximize.emit();
+  }
+
+  /** The press selects no text and moves no focus. */
+  protected startDrag(press: MouseEvent): void {
+    press.preventDefault();
+    endDrag?.();
+    let { clientX, clientY } = press;
+    const follow = new AbortController();
+    endDrag = this.endOwnDrag = () => follow.abort();
+    this.document.addEventListener(
+      'mousemove',
+      (move) => {
+        this.moveBy(move.clientX - clientX, move.clientY - clientY);
+        ({ clientX, clientY } = move);
+      },
+      follow,
+    );
+    this.document.addEventListener('mouseup', endDrag, follow);
+  }
+
+  /** The window stays inside the page; one that is higher than the page keeps its lower edge in view. */
+  private moveBy(x: number, y: number): void {
+    const { offsetLeft, offsetTop, offsetWidth, offsetHeight, style } = this.element;
+    const { clientWidth, clientHeight } = this.document.documentElement;
+    style.inset = 'auto';
+    style.left = `${Math.min(Math.max(offsetLeft + x, 0), clientWidth - offsetWidth)}px`;
+    style.top = `${Math.min(Math.max(offsetTop + y, 0), clientHeight - offsetHeight)}px`;
+  }
+}
