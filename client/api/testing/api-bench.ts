@@ -1,5 +1,5 @@
 import { HttpClient, HttpErrorResponse } from '@angular/common/http';
-import type { Provider, Type } from '@angular/core';
+import type { EnvironmentProviders, Provider, Type } from '@angular/core';
 import { TestBed } from '@angular/core/testing';
 import { GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
 import { LoggerService } from '@core/logging/logger.service';
@@ -23,6 +23,7 @@ type Answer = { payload?: unknown; refusal?: string; offline?: true };
 
 export const benchSession = {
   baseUrl: 'https://api.test',
+  appName: 'test client',
   clientSecret: 'client-key',
   deviceId: 'device-1',
   userInfo: { id: 1 },
@@ -43,7 +44,7 @@ export class ApiBench {
   private readonly answers = new Map<string, Answer[]>();
   private otherwise: Answer = { payload: {} };
 
-  constructor(providers: Provider[] = []) {
+  constructor(providers: (Provider | EnvironmentProviders)[] = []) {
     TestBed.resetTestingModule();
     TestBed.configureTestingModule({
       providers: [
@@ -154,7 +155,7 @@ export type CallRow<S> = readonly [
 export function testCalls<S>(
   service: Type<S>,
   rows: Record<string, CallRow<S>>,
-  providers: Provider[] = [],
+  providers: (Provider | EnvironmentProviders)[] = [],
 ): void {
   describe(`calls of ${service.name.replace(/^_/, '')}`, () => {
     for (const [name, [call, path, form, differs = {}]] of Object.entries(rows))
