@@ -24,6 +24,9 @@ export interface Environment {
   readonly contractServiceBaseUrl: string;
   /** Four digits that switch the developer tools on. */
   readonly developerCode: string;
+  /** Style and public token of the map tile service; without them only an organisation's own maps show. */
+  readonly mapStyle: string;
+  readonly mapAccessToken: string;
   /** Page with the release notes that the changelog links to, for editions that have one. */
   readonly versionNotesUrl: string;
   readonly version: string;
@@ -45,6 +48,8 @@ export const environment: Environment = {
   turnCredential: '',
   contractServiceBaseUrl: '',
   developerCode: '7352',
+  mapStyle: '',
+  mapAccessToken: '',
   versionNotesUrl: '',
   version: packageInfo.version,
 };

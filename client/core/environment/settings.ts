@@ -7,6 +7,8 @@ const NAMES = [
   'turnCredential',
   'contractServiceBaseUrl',
   'developerCode',
+  'mapStyle',
+  'mapAccessToken',
 ] as const;
 
 /** What a deployment may set in `settings.json` beside the page; the edition's environment record fills the gaps. */
