@@ -1,16 +1,27 @@
+import { existsSync } from 'node:fs';
 import { fileURLToPath } from 'node:url';
 import { parseArgs } from 'node:util';
-import { demoAccounts } from './demo/demo';
+import { demoAccounts, fillDemo, fillQuickDemo } from './demo/demo';
+import { fillLargeDemo } from './demo/large';
 import { startServer } from './start';
+
+/** What an empty data folder is filled with: real keys, keys for tests, or a thousand chats for measuring. */
+const DEMOS = { full: fillDemo, quick: fillQuickDemo, large: fillLargeDemo };
 
 const { values } = parseArgs({
   options: {
     port: { type: 'string', default: process.env['PORT'] ?? '4201' },
+    demo: { type: 'string', default: 'full' },
     data: { type: 'string', default: fileURLToPath(new URL('../data', import.meta.url)) },
   },
 });
 
-const server = await startServer({ port: Number(values.port), data: values.data });
+const seed = DEMOS[values.demo as keyof typeof DEMOS];
+if (!seed) throw new Error(`--demo is one of ${Object.keys(DEMOS).join(', ')}`);
+if (!existsSync(values.data))
+  console.log('Filling the demo organisation. Its keys take some seconds, this once.');
+
+const server = await startServer({ port: Number(values.port), data: values.data, seed });
 
 console.log(`\nTolvarin is ready: ${server.url}\n\nSign in as`);
 for (const { email, password, keyPassword, note } of demoAccounts) {

@@ -1,6 +1,7 @@
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import { fileURLToPath } from 'node:url';
 import { fillDemo } from './demo/demo';
+import { answerDownload } from './files/download';
 import { success, seal } from './kernel/envelope';
 import { Faults } from './kernel/faults';
 import { answerCall, respond, type Api } from './kernel/http';
@@ -68,6 +69,7 @@ export async function startServer(options: ServerOptions = {}): Promise<RunningS
       response.writeHead(204).end();
     } else if (path.startsWith('/pictures/')) answerPicture(state, path, response);
     else if (request.method !== 'POST') await page.answer(path, request, response);
+    else if (path === '/file/download') await answerDownload(state, request, response);
     else if (path === '/') respond(response, 200, 'application/json', seal(success({ success: true }), keys));
     else await answerCall(api, path, request, response);
   }

@@ -1,6 +1,24 @@
 import { hashSync } from 'bcryptjs';
+import type { ServerKeys } from '../kernel/server-keys';
 import { createCompany, createRole, createUser, join } from '../state/create';
+import { unixNow } from '../state/people';
 import type { State } from '../state/state';
+import { ChatWriter } from './chat-writer';
+import { drawFace } from './faces';
+import { freshKeys } from './key-maker';
+import { KEY_PASSWORD, storeKeySet, type KeySource, type OpenKeys } from './key-sets';
+import {
+  companies,
+  FEATURES,
+  MANAGER_PERMISSIONS,
+  MEMBER_PERMISSIONS,
+  STATUSES,
+  TOOLS,
+  VERIFIED_CONTACTS,
+  type DemoCompany,
+} from './organisation';
+import { people } from './people';
+import { signUserKey } from '../../client/base/crypto/user-keys';
 
 export interface DemoAccount {
   email: string;
@@ -11,39 +29,140 @@ export interface DemoAccount {
 }
 
 const PASSWORD = 'Sunny-Harbour-7';
+const DAY = 24 * 3600;
 
+/** The accounts that the start prints. All others have the same passwords. */
 export const demoAccounts: DemoAccount[] = [
-  { email: 'mara.lindqvist@harbour.example', password: PASSWORD, note: 'manages the organisation' },
-  { email: 'jonas.feld@harbour.example', password: PASSWORD },
+  { ...accountOf('lene'), note: 'manages the organisation' },
+  accountOf('mara'),
+  { ...accountOf('tobias'), note: 'no keys yet: the client makes them' },
 ];
 
-/** Fills an empty server with an organisation to look around in. */
-export function fillDemo(state: State): void {
+function accountOf(name: string): DemoAccount {
+  const person = people.find((one) => one.name === name)!;
+  return {
+    email: emailOf(person),
+    password: PASSWORD,
+    ...(person.keys ? { keyPassword: KEY_PASSWORD } : {}),
+  };
+}
+
+function emailOf({ first, last }: { first: string; last: string }): string {
+  return `${first}.${last}@norrvik.example`.toLowerCase();
+}
+
+/** Fills an empty server with an organisation to look around in, its history written up to this minute. */
+export const fillDemo = (state: State, server: ServerKeys): Promise<void> =>
+  fillWith(state, server, freshKeys);
+
+/** The same organisation in a fraction of a second, with keys that everybody can read: for tests. */
+export async function fillQuickDemo(state: State, server: ServerKeys): Promise<void> {
+  const { readyKeys } = await import('./test-keys');
+  return fillWith(state, server, readyKeys);
+}
+
+async function fillWith(state: State, server: ServerKeys, keySource: KeySource): Promise<void> {
+  const ids = addPeople(state);
+  const keys = await makeKeys(state, server, ids, keySource);
+  const writer = new ChatWriter(state, ids, keys, new Date());
+  for (const company of companies) {
+    const { id } = addCompany(state, company, ids);
+    for (const channel of company.channels) await writer.addChannel(id, channel, namesOf(company));
+  }
+  await writer.addConversations();
+  await writer.writeMessages();
+  await verifyContacts(state, keys);
+}
+
+const namesOf = ({ members }: Pick<DemoCompany, 'members'>): string[] =>
+  members === 'everybody' ? people.map(({ name }) => name) : members;
+
+function addPeople(state: State): Map<string, number> {
   const password = hashSync(PASSWORD, 8);
-  const mara = createUser(state, {
-    first_name: 'Mara',
-    last_name: 'Lindqvist',
-    email: demoAccounts[0].email,
-    password,
+  const joined = unixNow() - 400 * DAY;
+  return new Map(
+    people.map((person, index) => {
+      const { first, last, language, face, status } = person;
+      const { id } = createUser(state, {
+        first_name: first,
+        last_name: last,
+        email: emailOf(person),
+        password,
+        language,
+        image: face ? addPicture(state, person.name, drawFace(face)) : '',
+        registered_at: joined + index * DAY,
+        server_admin: index === 0,
+        status: status ? { id: STATUSES.indexOf(status) + 1, name: status, notifications: '1' } : null,
+      });
+      return [person.name, id];
+    }),
+  );
+}
+
+/** Our own drawings may be vector graphics; what people upload may not. */
+const addPicture = (state: State, id: string, svg: string): string =>
+  `/pictures/${state.pictures.put({ id, type: 'image/svg+xml', base64: Buffer.from(svg).toString('base64') }).id}`;
+
+async function makeKeys(
+  state: State,
+  server: ServerKeys,
+  ids: Map<string, number>,
+  keySource: KeySource,
+): Promise<Map<string, OpenKeys>> {
+  const owners = people.filter((person) => person.keys).map(({ name }) => ({ name, id: ids.get(name)! }));
+  const sets = await keySource(owners);
+  const keys = new Map<string, OpenKeys>();
+  for (const [index, { id, name }] of owners.entries()) {
+    keys.set(name, await storeKeySet(state, server, id, sets[index]));
+  }
+  return keys;
+}
+
+function addCompany(state: State, company: DemoCompany, ids: Map<string, number>) {
+  const stored = createCompany(state, {
+    name: company.name,
+    manager_id: ids.get(company.manager)!,
+    created: unixNow() - 400 * DAY,
+    features: FEATURES,
+    marketplace_modules: TOOLS,
+    statuses: STATUSES.map((name, index) => ({
+      id: index + 1,
+      name,
+      notifications: index === 3 ? '0' : '1',
+    })),
   });
-  const jonas = createUser(state, {
-    first_name: 'Jonas',
-    last_name: 'Feld',
-    email: demoAccounts[1].email,
-    password,
-  });
-  const company = createCompany(state, { name: 'Harbour Works', manager_id: mara.id });
-  const manager = createRole(state, company.id, 'Manager', [
-    'create_channels',
-    'create_conversations',
-    'list_users',
-    'admin_list_users',
-  ]);
-  const member = createRole(state, company.id, 'Member', [
-    'create_channels',
-    'create_conversations',
-    'list_users',
-  ]);
-  join(state, company.id, mara.id, [manager.id]);
-  join(state, company.id, jonas.id, [member.id]);
+  const member = createRole(state, stored.id, 'Member', MEMBER_PERMISSIONS);
+  const manager = createRole(state, stored.id, 'Manager', MANAGER_PERMISSIONS);
+  const members = people.filter(({ name }) => namesOf(company).includes(name));
+  const groupIds = new Map(
+    [...new Set(members.flatMap(({ groups }) => groups))].map((name) => [
+      name,
+      state.groups.add({ company_id: stored.id, name, description: '' }).id,
+    ]),
+  );
+  for (const [index, { name, groups }] of members.entries()) {
+    const isManager = name === company.manager;
+    join(state, stored.id, ids.get(name)!, [isManager ? manager.id : member.id], {
+      manager: isManager,
+      time_joined: unixNow() - (399 - index) * DAY,
+      group_ids: groups.map((group) => groupIds.get(group)!),
+    });
+  }
+  return stored;
+}
+
+async function verifyContacts(state: State, keys: Map<string, OpenKeys>): Promise<void> {
+  const [ownerName, contacts] = VERIFIED_CONTACTS;
+  const owner = keys.get(ownerName)!;
+  for (const name of contacts) {
+    const { userId, fingerprint } = keys.get(name)!;
+    state.verifiedKeys.put({
+      id: `${owner.userId}/${userId}`,
+      owner_id: owner.userId,
+      user_id: userId,
+      key_fingerprint: fingerprint,
+      key_signature: await signUserKey(userId, fingerprint, owner.signingKey),
+      time: unixNow() - 30 * DAY,
+    });
+  }
 }

@@ -1,0 +1,250 @@
+import type { ChannelRecord } from '../state/chats';
+
+/** Names of people, or a contact group whose members belong. */
+type Members = string[] | { group: string } | 'everybody';
+
+export interface DemoChannel {
+  name: string;
+  topic: string;
+  type: ChannelRecord['type'];
+  members: Members;
+  managers: string[];
+  /** A file of the folder "history", or a part of one, such as "coast/boats". */
+  history?: string;
+  /** Only members find it otherwise. */
+  visible?: true;
+  onlyManagersWrite?: true;
+  password?: string;
+  disclaimer?: string;
+  favorites?: string[];
+  muted?: string[];
+  /** How many of the last messages somebody has not read yet. */
+  unread?: Record<string, number>;
+}
+
+export interface DemoCompany {
+  name: string;
+  manager: string;
+  members: string[] | 'everybody';
+  channels: DemoChannel[];
+}
+
+export const MEMBER_PERMISSIONS = [
+  'create_channels',
+  'create_conversations',
+  'create_polls',
+  'create_personal_events',
+  'create_channel_events',
+  'create_voip_calls',
+  'invite_contacts_to_polls',
+  'list_users',
+  'channel_export',
+];
+
+export const MANAGER_PERMISSIONS = [
+  ...MEMBER_PERMISSIONS,
+  'create_public_channels',
+  'create_users_by_link',
+  'create_company_events',
+  'create_broadcast_messages',
+  'invite_channels_to_polls',
+  'invite_contact_group_to_channel',
+  'create_webhooks',
+  'admin_list_users',
+  'admin_add_users',
+  'admin_rename_users',
+  'admin_delete_users',
+  'admin_manage_invite_links',
+  'admin_list_user_devices',
+  'admin_list_channels',
+  'admin_edit_channels',
+  'admin_delete_channels',
+  'admin_create_company_channels',
+  'admin_view_company_settings',
+  'admin_edit_company_settings',
+  'admin_view_company_roles',
+  'admin_edit_company_roles',
+  'admin_view_company_groups',
+  'admin_edit_company_groups',
+];
+
+export const FEATURES = ['managed-channels', 'files-e2e', 'export-users'];
+export const TOOLS = ['calendar', 'survey', 'voip', 'broadcasts', 'read-only-channels'];
+export const STATUSES = ['Available', 'In a meeting', 'On site', 'Do not disturb'];
+
+/** The first of the printed accounts, and whom he has compared keys with. */
+export const VERIFIED_CONTACTS: [owner: string, contacts: string[]] = ['lene', ['mara', 'ilse']];
+
+export const companies: DemoCompany[] = [
+  {
+    name: 'Norrvik Grid',
+    manager: 'lene',
+    members: 'everybody',
+    channels: [
+      {
+        name: 'announcements',
+        topic: 'Few words that concern everybody',
+        type: 'company',
+        members: 'everybody',
+        managers: ['sofia', 'lene', 'nadia', 'ifeoma', 'dieter', 'chiara'],
+        history: 'announcements',
+        onlyManagersWrite: true,
+        muted: ['lene'],
+        unread: { lene: 7, mara: 2, tobias: 3 },
+      },
+      {
+        name: 'control-room',
+        topic: 'Move to the new control room, Saturday 06:00',
+        type: 'closed',
+        members: [
+          ...['lene', 'mara', 'ilse', 'jonas', 'yusuf', 'petra'],
+          ...['nadia', 'karim', 'henrik', 'dieter', 'greta', 'amira'],
+        ],
+        managers: ['lene', 'ilse'],
+        history: 'control-room',
+        favorites: ['lene', 'mara', 'ilse'],
+        unread: { lene: 1, ilse: 1 },
+      },
+      {
+        name: 'on-call',
+        topic: 'Shift notes, three times a day',
+        type: 'contactgroup',
+        members: { group: 'On call' },
+        managers: ['lene'],
+        history: 'handovers',
+        favorites: ['lene', 'yusuf'],
+      },
+      {
+        name: 'field-service-east',
+        topic: 'Routes, stations and who has the long ladder',
+        type: 'public',
+        members: ['henrik', 'wanjiru', 'rasmus', 'mateo', 'zola', 'tobias', 'bao', 'lene'],
+        managers: ['henrik'],
+        history: 'field-service-east',
+        visible: true,
+        favorites: ['tobias'],
+        unread: { tobias: 2 },
+      },
+      {
+        name: 'Works council',
+        topic: 'Was hier steht, bleibt hier',
+        type: 'closed',
+        members: ['greta', 'dieter', 'henrik', 'lene'],
+        managers: ['greta'],
+        history: 'works-council',
+      },
+      {
+        name: 'it-help',
+        topic: 'Ask here before you restart anything',
+        type: 'public',
+        members: 'everybody',
+        managers: ['noor', 'ilse', 'takeo'],
+        history: 'it-help',
+        visible: true,
+        unread: { mara: 1 },
+      },
+      {
+        name: 'canteen',
+        topic: 'Heute auf dem Teller',
+        type: 'public',
+        members: [
+          ...['elif', 'ewa', 'petra', 'rasmus', 'zola', 'mateo', 'wanjiru'],
+          ...['maeve', 'yusuf', 'lene', 'ifeoma', 'mara', 'tobias'],
+        ],
+        managers: ['elif'],
+        history: 'canteen',
+        visible: true,
+      },
+      {
+        name: 'مشروع الشراكة',
+        topic: 'تنسيق زيارة الزملاء من المحطة الشريكة',
+        type: 'public',
+        members: ['karim', 'amira', 'noor', 'lene'],
+        managers: ['karim'],
+        history: 'arabic',
+        visible: true,
+        unread: { lene: 2 },
+      },
+      {
+        name: 'storm-desk',
+        topic: 'Open only while it blows',
+        type: 'password',
+        password: 'westwind',
+        members: ['lene', 'yusuf', 'pavel', 'henrik', 'tobias'],
+        managers: ['lene', 'pavel'],
+        history: 'storm-desk',
+        visible: true,
+        disclaimer: 'Numbers only. Everything written here goes into the storm report.',
+      },
+      {
+        name: 'night-shift',
+        topic: 'For those who see the fox',
+        type: 'closed',
+        members: ['pavel', 'anneke', 'yusuf'],
+        managers: ['pavel'],
+        history: 'night-shift',
+        visible: true,
+      },
+      {
+        name: 'safety-first',
+        topic: 'One picture a week, one minute of thinking',
+        type: 'public',
+        members: ['ifeoma', 'oona', 'dieter', 'henrik', 'zola', 'wanjiru', 'mateo', 'rasmus'],
+        managers: ['ifeoma'],
+        history: 'safety-first',
+        visible: true,
+      },
+      {
+        name: 'cycling-to-work',
+        topic: 'Paths, pumps and lost helmets',
+        type: 'public',
+        members: ['maeve', 'samuel', 'rasmus', 'noor', 'wanjiru'],
+        managers: ['maeve'],
+        history: 'cycling',
+        visible: true,
+      },
+      {
+        name: 'incident-vault',
+        topic: 'Opens on known devices only',
+        type: 'encrypted',
+        members: ['ilse', 'karim'],
+        managers: ['ilse'],
+        visible: true,
+      },
+    ],
+  },
+  {
+    name: 'Coast Watch Norrvik',
+    manager: 'mara',
+    members: ['mara', 'lene', 'tobias', 'rasmus', 'zola'],
+    channels: [
+      {
+        name: 'boats',
+        topic: 'Watches, tanks and weather',
+        type: 'public',
+        members: 'everybody',
+        managers: ['mara'],
+        history: 'coast/boats',
+        visible: true,
+        unread: { lene: 1 },
+      },
+      {
+        name: 'training',
+        topic: 'Thursdays at seven, boat house',
+        type: 'public',
+        members: ['mara', 'lene', 'rasmus', 'zola'],
+        managers: ['zola'],
+        history: 'coast/training',
+        visible: true,
+      },
+      {
+        name: 'office',
+        topic: 'Insurance, keys, coffee money',
+        type: 'closed',
+        members: ['mara', 'lene'],
+        managers: ['mara'],
+        history: 'coast/office',
+      },
+    ],
+  },
+];
