@@ -10,11 +10,6 @@ export abstract class UserVerification {
   abstract isVerified(user: User): Promise<boolean>;
 }
 
-/** Follows who is online. */
-export abstract class OnlineUpdates {
-  abstract onlineStatusUpdates(userId: number): Observable<boolean>;
-}
-
 /** The list of contacts, which fills the screen of a phone. */
 export abstract class ContactListPane {
   abstract setShowContactlist(visible: boolean): void;

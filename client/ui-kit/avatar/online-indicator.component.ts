@@ -1,7 +1,8 @@
 import { ChangeDetectionStrategy, Component, effect, inject, input, model } from '@angular/core';
 
+import { OnlineStatusService } from '@core/services/online-status.service';
+
 import { BaseComponent } from '../base.component';
-import { OnlineUpdates } from './avatar-services';
 
 /** The dot of a user who is online; it follows the user as long as it is shown. */
 @Component({
@@ -27,7 +28,7 @@ import { OnlineUpdates } from './avatar-services';
 export class OnlineIndicatorComponent extends BaseComponent {
   readonly isOnline = model(false);
   readonly userId = input<number>();
-  private readonly updates = inject(OnlineUpdates, { optional: true });
+  private readonly updates = inject(OnlineStatusService);
 
   constructor() {
     super();
@@ -35,9 +36,9 @@ export class OnlineIndicatorComponent extends BaseComponent {
       const userId = this.userId();
       if (userId === undefined) return;
       const subscription = this.updates
-        ?.onlineStatusUpdates(userId)
+        .onlineStatusUpdates(userId)
         .subscribe((isOnline) => this.isOnline.set(isOnline));
-      onCleanup(() => subscription?.unsubscribe());
+      onCleanup(() => subscription.unsubscribe());
     });
   }
 }

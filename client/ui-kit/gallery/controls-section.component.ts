@@ -6,6 +6,7 @@ import { CheckboxComponent } from '../controls/checkbox.component';
 import { ToggleComponent } from '../controls/toggle.component';
 import { IconBaseEnum } from '../icon/icon-table';
 import { ButtonListComponent, type TableButton } from '../lists/button-list.component';
+import { type FilterMenu, OptionsListComponent } from '../lists/options-list.component';
 import { TabsHeadComponent, TabsHeadItemComponent } from '../tabs/tabs-head.component';
 import { GallerySectionComponent } from './gallery-section.component';
 
@@ -17,6 +18,7 @@ import { GallerySectionComponent } from './gallery-section.component';
     ContentIconButtonComponent,
     GallerySectionComponent,
     IconButtonComponent,
+    OptionsListComponent,
     TabsHeadComponent,
     TabsHeadItemComponent,
     ToggleComponent,
@@ -48,6 +50,10 @@ import { GallerySectionComponent } from './gallery-section.component';
       <app-checkbox text="kit.stay" [isSelected]="false" [disabled]="true" />
     </app-gallery-section>
 
+    <app-gallery-section name="Filters of a list">
+      <app-options-list [menus]="filters" />
+    </app-gallery-section>
+
     <app-gallery-section name="Tab heads">
       <app-tabs-head>
         @for (tab of ['Members', 'Invited', 'Requests']; track tab) {
@@ -63,6 +69,10 @@ import { GallerySectionComponent } from './gallery-section.component';
       display: contents;
     }
 
+    app-options-list {
+      width: 100%;
+    }
+
     app-tabs-head {
       width: 100%;
       max-width: 488px;
@@ -74,6 +84,22 @@ export class ControlsSectionComponent {
   protected readonly icon = IconBaseEnum;
   protected readonly isOn = signal<boolean | null | undefined>(true);
   protected readonly activeTab = signal('Members');
+  protected readonly filters: FilterMenu[] = [
+    {
+      key: 'several',
+      header: 'kit.menu',
+      placeholder: 'kit.question',
+      multiple: true,
+      default: [1],
+      options: ['kit.save', 'kit.stay', 'kit.leave'].map((text, value) => ({ text, value })),
+    },
+    {
+      key: 'one',
+      header: 'kit.dialog',
+      placeholder: 'kit.question',
+      options: ['kit.save', 'kit.stay'].map((text, value) => ({ text, value })),
+    },
+  ];
   protected readonly actions: TableButton[] = [
     { id: 1, displayString: 'kit.save', icon: IconBaseEnum.Edit, callbackFn: () => undefined },
     { id: 2, displayString: 'kit.stay', icon: IconBaseEnum.Star, callbackFn: () => undefined },

@@ -1,7 +1,11 @@
 import { ChangeDetectionStrategy, Component, DOCUMENT, effect, inject, input } from '@angular/core';
 import { RouterLink } from '@angular/router';
 import { TranslateService } from '@ngx-translate/core';
+import { NEVER, of } from 'rxjs';
 
+import { OnlineStatusService } from '@core/services/online-status.service';
+
+import { UserVerification } from '../avatar/avatar-services';
 import { ActiveThemeService } from '../theme/active-theme.service';
 import { BasicsSectionComponent } from './basics-section.component';
 import { ControlsSectionComponent } from './controls-section.component';
@@ -50,6 +54,10 @@ import { galleryTexts } from './texts';
     }
   `,
   changeDetection: ChangeDetectionStrategy.OnPush,
+  providers: [
+    { provide: OnlineStatusService, useValue: { onlineStatusUpdates: () => NEVER } },
+    { provide: UserVerification, useValue: { changes$: of([]), isVerified: () => Promise.resolve(true) } },
+  ],
 })
 export class GalleryComponent {
   readonly theme = input<string>();

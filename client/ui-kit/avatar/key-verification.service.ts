@@ -1,0 +1,38 @@
+import { inject, Injectable, type Provider } from '@angular/core';
+import { Store } from '@ngrx/store';
+import { firstValueFrom } from 'rxjs';
+
+import { UsersService } from '@api/users.service';
+import { User } from '@core/models/user';
+import { TolvarinService } from '@core/session/tolvarin.service';
+import { selectVerifiedUsers } from '@core/store/verified-users';
+import { EncryptionService } from '@crypto/encryption.service';
+
+import { UserVerification } from './avatar-services';
+
+/** Compares a user's signing key with the one that was verified. */
+@Injectable()
+class KeyVerificationService extends UserVerification {
+  private readonly session = inject(TolvarinService);
+  private readonly users = inject(UsersService);
+  private readonly encryption = inject(EncryptionService);
+
+  private readonly store = inject(Store);
+
+  override readonly changes$ = this.store.select(selectVerifiedUsers);
+  private readonly verifiedUsers = this.store.selectSignal(selectVerifiedUsers);
+
+  override async isVerified(user: User): Promise<boolean> {
+    if (user.id === this.session.userInfo?.id) return false;
+    // Most users were never verified; their keys need not be fetched to know it.
+    if (!this.verifiedUsers().some((record) => record.userId === user.id)) return false;
+    const withKey = user.publicSigningKey ? user : await firstValueFrom(this.users.info(user.id, true));
+    return withKey instanceof User && (await this.encryption.isUserVerified(withKey));
+  }
+}
+
+/** For the routes behind the login, so that the login page needs no encryption for its pictures. */
+export const provideUserVerification = (): Provider => ({
+  provide: UserVerification,
+  useClass: KeyVerificationService,
+});

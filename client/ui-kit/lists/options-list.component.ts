@@ -1,0 +1,105 @@
+import {
+  ChangeDetectionStrategy,
+  Component,
+  inject,
+  input,
+  type OnInit,
+  output,
+  signal,
+} from '@angular/core';
+
+import { BrowserSupportService } from '@core/services/browser-support.service';
+
+import { SafeTranslatePipe } from '../text/safe-translate.pipe';
+import { type Option, OptionSelectComponent } from './option-select.component';
+
+/** One filter above a list. */
+export interface FilterMenu {
+  key: string;
+  /** Translation key of its label. */
+  header: string;
+  placeholder: string;
+  options: readonly Option[];
+  multiple?: boolean;
+  default?: any;
+}
+
+export interface FilterResult {
+  values: Record<string, any>;
+  /** How many filters have a value. */
+  count: number;
+}
+
+/** False and 0 are values; an empty list is none. */
+const hasValue = (value: unknown) =>
+  Array.isArray(value) ? value.length > 0 : value !== null && value !== undefined;
+
+/** The row of filters that lists of the administration put above their tables. */
+@Component({
+  selector: 'app-options-list',
+  imports: [OptionSelectComponent, SafeTranslatePipe],
+  template: `
+    @for (menu of menus(); track menu.key) {
+      <div class="menu" [class.half]="isMobile">
+        <span>{{ menu.header | translate }}</span>
+        <app-option-select
+          [label]="menu.header | translate"
+          [placeholder]="menu.placeholder"
+          [options]="menu.options"
+          [multiple]="!!menu.multiple"
+          [value]="values()[menu.key]"
+          (valueChange)="change(menu.key, $event)"
+        />
+      </div>
+    }
+  `,
+  styles: `
+    :host {
+      display: flex;
+      flex-wrap: wrap;
+      gap: var(--space-3) 2%;
+    }
+
+    .menu {
+      width: 23%;
+    }
+
+    .half {
+      width: 48%;
+    }
+
+    span {
+      display: block;
+      margin-block-end: var(--space-1);
+      color: var(--text-faint);
+      font: var(--type-meta);
+    }
+
+    @media (max-width: 414px) and (max-height: 915px) {
+      .menu {
+        width: 100%;
+      }
+    }
+  `,
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class OptionsListComponent implements OnInit {
+  readonly menus = input<readonly FilterMenu[]>([]);
+  readonly onValuesChanged = output<FilterResult>();
+
+  protected readonly isMobile = inject(BrowserSupportService).isMobileBrowser;
+  protected readonly values = signal<Record<string, any>>({});
+
+  ngOnInit(): void {
+    this.values.set(Object.fromEntries(this.menus().map((menu) => [menu.key, menu.default || null])));
+  }
+
+  protected change(key: string, value: unknown): void {
+    const values = { ...this.values(), [key]: value };
+    this.values.set(values);
+    this.onValuesChanged.emit({
+      values,
+      count: this.menus().filter((menu) => hasValue(values[menu.key])).length,
+    });
+  }
+}

@@ -1,0 +1,14 @@
+import { computed, Directive, inject, input } from '@angular/core';
+
+import { escapeHtml } from '@base/text/escape-html';
+
+import { LinkifyService } from './linkify.service';
+
+/** Shows a plain text with its addresses as links. */
+@Directive({ selector: '[appLinkify]', host: { '[innerHTML]': 'html()' } })
+export class LinkifyDirective {
+  readonly appLinkify = input<string | null | undefined>('');
+  private readonly links = inject(LinkifyService);
+
+  protected readonly html = computed(() => this.links.linkifyString(escapeHtml(this.appLinkify() ?? '')));
+}
