@@ -191,8 +191,10 @@ describe('an answer', () => {
       client_key: 'key-5',
     };
     await answered(service.ask(fields, { log: ['image'] }), await sign(ok(payload)));
-    const logged = decodeURIComponent(JSON.stringify(logger.ephemeral.mock.lastCall));
-    expect(logged).toContain('Ada');
+    const logged = await vi.waitFor(() => {
+      const entries = logger.ephemeral.mock.calls.map((entry) => decodeURIComponent(JSON.stringify(entry)));
+      return entries.find((entry) => entry.includes('Ada')) ?? expect.fail('not logged yet');
+    });
     expect(logged).toContain('password=true');
     expect(logged).not.toMatch(/pw-|tok-|rec-|key-5|secret-key|device-1|pixels/);
   });

@@ -230,14 +230,19 @@ export abstract class BaseApiService {
     }
   }
 
+  /** Masking a large answer takes a while: the caller gets its data first. */
   private logAnswer(address: string, form: HttpParams, text: string, log: boolean | readonly string[]): void {
+    const message = `[API] Received response from ${address}`;
     const further = typeof log === 'boolean' ? [] : log;
-    const data =
-      log === false
-        ? 'Logging disabled for this request'
-        : { requestParams: maskForm(form, further), response: maskText(text, further) };
-    this.logger.ephemeral(`[API] Received response from ${address}`, LogCategory.NetworkRequest, data);
+    const write = (data: unknown) => this.logger.ephemeral(message, LogCategory.NetworkRequest, data);
+    if (log === false) write('Logging disabled for this request');
+    else whenIdle(() => write({ requestParams: maskForm(form, further), response: maskText(text, further) }));
   }
+}
+
+function whenIdle(work: () => void): void {
+  if ('requestIdleCallback' in window) requestIdleCallback(work, { timeout: 2000 });
+  else setTimeout(work, 100);
 }
 
 function describe(error: unknown): string {
