@@ -1,20 +1,13 @@
 import { provideHttpClient, withInterceptors } from '@angular/common/http';
-import { ChangeDetectionStrategy, Component, provideZonelessChangeDetection } from '@angular/core';
+import { provideZonelessChangeDetection } from '@angular/core';
 import { bootstrapApplication } from '@angular/platform-browser';
-import { provideRouter, RouterOutlet, withComponentInputBinding, withHashLocation } from '@angular/router';
+import { provideRouter, withComponentInputBinding, withHashLocation } from '@angular/router';
 import { UsersService } from '@api/users.service';
 import { onlineStatusInterceptor, OnlineUsersSource } from '@core/services/online-status.service';
 import { provideCoreStart } from '@core/start';
 import { provideAppStore } from '@core/store/app-state';
+import { AppComponent } from '@frame/app.component';
 import { appRoutes } from '@frame/routes';
-
-@Component({
-  selector: 'app-root',
-  template: '<router-outlet />',
-  imports: [RouterOutlet],
-  changeDetection: ChangeDetectionStrategy.OnPush,
-})
-class AppComponent {}
 
 bootstrapApplication(AppComponent, {
   providers: [

@@ -1,4 +1,5 @@
 import type { Routes } from '@angular/router';
+import { authGuard } from './auth.guard';
 
 /** The gallery of the kit; production builds leave it out. */
 const developmentRoutes: Routes = ngDevMode
@@ -10,4 +11,17 @@ const developmentRoutes: Routes = ngDevMode
     ]
   : [];
 
-export const appRoutes: Routes = [...developmentRoutes];
+/** Every branch is loaded when it is first entered. The first match wins. */
+export const appRoutes: Routes = [
+  ...developmentRoutes,
+  { path: 'logout', loadChildren: () => import('@login/index').then((m) => m.logoutRoutes) },
+  { path: 'start', loadChildren: () => import('@login/index').then((m) => m.startRoutes) },
+  { path: 'register', redirectTo: '/start/register' },
+  { path: 'register/:token', redirectTo: '/start/register/:token' },
+  {
+    path: '',
+    canActivate: [authGuard],
+    loadChildren: () => import('./dashboard/dashboard-routes').then((m) => m.dashboardRoutes),
+  },
+  { path: '**', redirectTo: '/chats' },
+];
