@@ -6,6 +6,7 @@ import { LoggerService } from '@core/logging/logger.service';
 import { AnswerSignatureService } from '@core/request/answer-signature.service';
 import { ApiError } from '@core/request/api-error';
 import { TolvarinService } from '@core/session/tolvarin.service';
+import { TranslateService } from '@ngx-translate/core';
 import { Observable, Subject, defer, lastValueFrom, of, throwError, toArray } from 'rxjs';
 import { describe, expect, it, vi } from 'vitest';
 
@@ -19,6 +20,7 @@ export interface SentCall {
   form: Record<string, string>;
 }
 
+type Providers = (Provider | EnvironmentProviders)[];
 type Answer = { payload?: unknown; refusal?: string; offline?: true };
 
 export const benchSession = {
@@ -44,7 +46,7 @@ export class ApiBench {
   private readonly answers = new Map<string, Answer[]>();
   private otherwise: Answer = { payload: {} };
 
-  constructor(providers: (Provider | EnvironmentProviders)[] = []) {
+  constructor(providers: Providers = []) {
     TestBed.resetTestingModule();
     TestBed.configureTestingModule({
       providers: [
@@ -55,6 +57,7 @@ export class ApiBench {
         },
         { provide: AnswerSignatureService, useValue: { validateSignature: () => Promise.resolve(true) } },
         { provide: LoggerService, useValue: { ephemeral: () => undefined } },
+        { provide: TranslateService, useValue: { instant: (key: string) => key } },
         { provide: GlobalDialogMessageService, useValue: this.dialogService() },
         ...providers,
       ],
@@ -155,7 +158,7 @@ export type CallRow<S> = readonly [
 export function testCalls<S>(
   service: Type<S>,
   rows: Record<string, CallRow<S>>,
-  providers: (Provider | EnvironmentProviders)[] = [],
+  providers: Providers = [],
 ): void {
   describe(`calls of ${service.name.replace(/^_/, '')}`, () => {
     for (const [name, [call, path, form, differs = {}]] of Object.entries(rows))

@@ -1,0 +1,36 @@
+import { Injectable } from '@angular/core';
+import type { Json } from '@core/models/reading';
+import { NEVER, Observable } from 'rxjs';
+
+/** A message of a device-encrypted channel as the device encryption takes it. */
+export interface MegolmEvent {
+  message_id: number;
+  room_id: string;
+  content: Json;
+  sender: string;
+  type: 'm.room.message';
+}
+
+export interface MegolmClearText {
+  clearEvent?: { content?: Json } | null;
+}
+
+/** A message whose key arrived after it was shown. */
+export interface LateClearText {
+  messageId: number | null;
+  sessionId: string;
+  decrypted: MegolmClearText;
+}
+
+/** What the messaging core needs of the device encryption. Until that is provided, its messages stay closed. */
+@Injectable({ providedIn: 'root', useFactory: () => notAvailable })
+export abstract class MegolmDecryption {
+  abstract readonly pendingEventDecrypted$: Observable<LateClearText>;
+  /** null while the key is missing. */
+  abstract decryptEvent(event: MegolmEvent): Promise<MegolmClearText | null>;
+}
+
+const notAvailable: MegolmDecryption = {
+  pendingEventDecrypted$: NEVER,
+  decryptEvent: () => Promise.resolve(null),
+};
