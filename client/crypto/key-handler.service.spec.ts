@@ -1,0 +1,114 @@
+import { DataEncoding } from '@base/crypto/enums';
+import { SubtleCryptoWrapper as csw } from '@base/crypto/subtle-crypto-wrapper';
+import { userKeyFingerprint } from '@base/crypto/user-keys';
+import { type Chat, ChatTypeEnum } from '@core/models/chat';
+import { BehaviorSubject, delay, firstValueFrom, of } from 'rxjs';
+import { ChatFinder } from './chat-finder';
+import { KeyHandlerService } from './key-handler.service';
+import { startDevice } from './testing/device';
+import { KeyServer } from './testing/key-server';
+import { UnsignedReceiversService } from './unsigned-receivers.service';
+
+const MEMBER = 12;
+const OUTSIDER = 13;
+const accessKey = csw.getRandomBytes(32);
+const chat = { uniqueIdentifier: 'unique', members: [{ id: MEMBER }] } as Chat;
+
+let server: KeyServer;
+let device: ReturnType<typeof startDevice>;
+let handler: KeyHandlerService;
+let memberPrivateKey: CryptoKey;
+let fallbackPem: string;
+const confirm = vi.fn(() => of(false));
+
+beforeAll(async () => {
+  for (const method of ['error', 'warn', 'info'] as const)
+    vi.spyOn(console, method).mockImplementation(() => {});
+  server = await new KeyServer().start();
+  const newKeys = (id: number) =>
+    startDevice(server, id).encryption.generateKeys('pw', new BehaviorSubject<any[]>([]));
+  await Promise.all([MEMBER, OUTSIDER].map(newKeys));
+  device = startDevice(server, 5, undefined, [
+    KeyHandlerService,
+    { provide: ChatFinder, useValue: { forceFindChat: async () => chat } },
+    { provide: UnsignedReceiversService, useValue: { confirm } },
+  ]);
+  await device.encryption.generateKeys('pw', new BehaviorSubject<any[]>([]));
+  handler = device.injector.get(KeyHandlerService);
+  const pair = await csw.generateRSA_KeyPair('encryption' as never);
+  memberPrivateKey = pair.privateKey;
+  fallbackPem = await csw.exportRSAKeyAsPem(pair.publicKey);
+}, 60_000);
+afterAll(() => vi.restoreAllMocks());
+
+async function entry(changes: object = {}) {
+  const publicKey = (await device.encryption.getPublicEncKey())!;
+  return {
+    id: 3,
+    unique_identifier: 'unique',
+    key: await csw.encryptRSA_OAEP(publicKey, accessKey, DataEncoding.BASE64),
+    foreign_user_id: MEMBER,
+    foreign_public_key: fallbackPem,
+    ...changes,
+  };
+}
+
+describe('handing over a chat key', () => {
+  const keysOf = (userId: number) => [...server.keys].filter(([name]) => name.startsWith(`${userId} `));
+  const forget = () => keysOf(MEMBER).forEach(([name]) => server.keys.delete(name));
+  const damage = () =>
+    keysOf(MEMBER).forEach(([name, key]) => server.keys.set(name, { ...key, public_key: fallbackPem }));
+
+  it.each<[string, 'handed over' | 'kept', object, (() => void)?]>([
+    ['a member whose keys are signed', 'handed over', {}],
+    ['a member who cannot be looked up', 'kept', {}, () => server.failing.set('get_public_keys', 1)],
+    ['a member whose key was exchanged', 'kept', {}, damage],
+    ['a member without keys, when the user cancels', 'kept', {}, forget],
+    [
+      'a member without keys, when the user agrees',
+      'handed over',
+      {},
+      () => (forget(), confirm.mockReturnValueOnce(of(true))),
+    ],
+    ['somebody outside the conversation', 'kept', { foreign_user_id: OUTSIDER }],
+    ['a member, but the own copy does not open', 'kept', { key: btoa('damaged') }],
+    ['a member, but the entry belongs to an earlier key', 'kept', { unique_identifier: 'earlier' }],
+  ])('to %s: %s', async (_, outcome, changes, prepare) => {
+    const keys = new Map(server.keys);
+    server.handedOver.length = 0;
+    prepare?.();
+    await handler.sendKeys(await entry(changes), ChatTypeEnum.Conversation);
+    expect(server.handedOver.length).toBe(outcome === 'kept' ? 0 : 1);
+    keys.forEach((key, name) => server.keys.set(name, key));
+  });
+
+  it('asks once about a member who lacks the keys of many chats', async () => {
+    confirm.mockClear();
+    confirm.mockReturnValue(of(true).pipe(delay(500)));
+    const keys = new Map(server.keys);
+    forget();
+    await Promise.all(
+      [1, 2, 3].map(async (id) => handler.sendKeys(await entry({ id }), ChatTypeEnum.Channel)),
+    );
+    const { key } = server.handedOver.at(-1)!;
+    expect(await csw.decryptRSA_OAEP(memberPrivateKey, key, DataEncoding.BASE64)).toEqual(accessKey);
+    expect(confirm).toHaveBeenCalledTimes(1);
+    keys.forEach((record, name) => server.keys.set(name, record));
+  });
+});
+
+it('lists only contacts whose key the present signing key vouches for', async () => {
+  const { security, encryption, verified } = device;
+  const signingKey = server.record(MEMBER, 'signing', 'jwk')!['public_key'];
+  const fingerprint = await userKeyFingerprint(JSON.parse(signingKey) as JsonWebKey);
+  await firstValueFrom(security.storeVerifiedKey(fingerprint, MEMBER));
+  const [stored] = server.verifiedKeys;
+  server.verifiedKeys.push({ ...stored, user_id: String(OUTSIDER) });
+
+  const records = await firstValueFrom(security.getVerifiedKeys());
+  expect(records).toMatchObject([{ userId: MEMBER, keyFingerprint: fingerprint, signatureMatch: true }]);
+  verified.set(records as never);
+  expect(await encryption.isUserVerified({ id: MEMBER, publicSigningKey: signingKey })).toBe(true);
+  const other = server.record(OUTSIDER, 'signing', 'jwk')!['public_key'];
+  expect(await encryption.isUserVerified({ id: MEMBER, publicSigningKey: other })).toBe(false);
+});
