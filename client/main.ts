@@ -8,6 +8,7 @@ import { provideCoreStart } from '@core/start';
 import { provideAppStore } from '@core/store/app-state';
 import { AppComponent } from '@frame/app.component';
 import { appRoutes } from '@frame/routes';
+import { provideMessaging } from '@messaging/provide-messaging';
 
 bootstrapApplication(AppComponent, {
   providers: [
@@ -17,5 +18,6 @@ bootstrapApplication(AppComponent, {
     provideAppStore(),
     { provide: OnlineUsersSource, useExisting: UsersService },
     provideCoreStart(),
+    provideMessaging(),
   ],
 }).catch((error: unknown) => console.log(error));

@@ -42,7 +42,8 @@ export class KeyHandlerService {
       if (chatType === ChatTypeEnum.Conversation) {
         const chat = await this.chats.forceFindChat(id, chatType);
         // Another identifier means that the entry belongs to an earlier key of the chat.
-        if (!chat || (chat.uniqueIdentifier && chat.uniqueIdentifier !== uniqueIdentifier)) return;
+        if (chat instanceof ApiError || !chat) return;
+        if (chat.uniqueIdentifier && chat.uniqueIdentifier !== uniqueIdentifier) return;
         memberIds = chat.members.map((member) => member.id);
         if (!memberIds.includes(userId)) {
           console.error(`[ERROR] KeyHandlerService.sendKeys user ${userId} is not in conversation ${id}`);

@@ -114,6 +114,9 @@ export class CryptoProperties {
   }
 }
 
+/** Names a chat in a map: ids of channels and conversations overlap. */
+export const chatKey = ({ type, id }: Pick<Chat, 'type' | 'id'>): string => `${type}${id}`;
+
 /** A channel or a conversation. Their ids overlap, so compare chats with `is`. */
 export class Chat {
   id = 0;

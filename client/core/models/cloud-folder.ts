@@ -1,5 +1,5 @@
 import { CloudItem, FosTypeName, type FolderType } from './cloud-item';
-import { flag, integer, integerOr, listOfValues, text, type Json } from './reading';
+import { flag, integerOr, listOfValues, text, type Json } from './reading';
 
 /** A folder of the file storage that a device mirrors to a local path. */
 export interface SyncPath {
@@ -51,12 +51,13 @@ export class CloudFolder extends CloudItem {
 export class Breadcrumb {
   id = 0;
   name = '';
+  /** none at the top level */
   parentId: number | null = null;
 
   deserialize(json: Json): this {
     this.id = integerOr(json.id, 0);
     this.name = text(json.name);
-    this.parentId = integer(json.parent_id);
+    this.parentId = integerOr(json.parent_id, null);
     return this;
   }
 }

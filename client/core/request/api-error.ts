@@ -10,6 +10,8 @@ export class ApiError {
   message?: string;
   shortMessage?: string;
   status?: string;
+  /** The server no longer knows this session; the client is on its way to the logout page. */
+  sessionEnded = false;
   /** Keeps records that happen to have the same members from passing as an error. */
   protected readonly kind = 'ApiError';
 

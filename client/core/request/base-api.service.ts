@@ -113,7 +113,7 @@ export abstract class BaseApiService {
           catchError((error: ApiError) => of(error)),
         ),
       ),
-      defaultIfEmpty(new ApiError()),
+      defaultIfEmpty(Object.assign(new ApiError(), { sessionEnded: true })),
     );
   }
 

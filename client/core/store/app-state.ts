@@ -4,7 +4,9 @@ import { type ActionReducerMap, provideStore } from '@ngrx/store';
 import { ActiveChatEffects, activeChatReducer, channelsReducer, conversationsReducer } from './chats';
 import { ActiveCompanyEffects, activeCompanyReducer, companiesReducer } from './companies';
 import { currentlyEditingFormReducer } from './currently-editing-form';
+import { permissionsReducer } from './permissions';
 import { quotaReducer } from './quota';
+import { sendLocationReducer } from './send-location';
 import { userInfoReducer } from './user-info';
 import { verifiedUsersReducer } from './verified-users';
 
@@ -15,7 +17,9 @@ const reducers = {
   activeChat: activeChatReducer,
   activeCompany: activeCompanyReducer,
   currentlyEditingForm: currentlyEditingFormReducer,
+  permissions: permissionsReducer,
   quota: quotaReducer,
+  sendLocation: sendLocationReducer,
   companies: companiesReducer,
   userInfo: userInfoReducer,
   verifiedUsers: verifiedUsersReducer,

@@ -114,10 +114,11 @@ export class ActiveChatEffects {
       ofType<PayloadAction<Chat | null>>('SET_CHAT'),
       concatMap(({ payload: chat }) =>
         chat
-          ? of<PayloadAction[]>(
-              { type: 'set_chat', payload: { type: chat.type, id: chat.id } satisfies ActiveChat },
-              added(chat),
-            )
+          ? // in this order, or for a moment no chat would be open
+            of<PayloadAction[]>(added(chat), {
+              type: 'set_chat',
+              payload: { type: chat.type, id: chat.id } satisfies ActiveChat,
+            })
           : of<PayloadAction[]>({ type: 'set_chat', payload: null }),
       ),
     ),
