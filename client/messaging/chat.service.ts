@@ -389,10 +389,7 @@ export class ChatService extends ChatFinder {
   private tellWhyNotCreated({ shortMessage }: ApiError): void {
     if (shortMessage === 'no_permission' || shortMessage === 'access_to_user_not_allowed')
       return this.dialogs.showError(GlobalErrorKey.NoPermissionCreateChat);
-    if (
-      shortMessage !== 'missing_access_key_signature' &&
-      shortMessage !== 'invalid_access_key_signature'
-    )
+    if (shortMessage !== 'missing_access_key_signature' && shortMessage !== 'invalid_access_key_signature')
       return this.dialogs.showError(GlobalErrorKey.Unknown);
     const text = (key: string) => this.translate.instant(key) as string;
     this.dialogs

@@ -7,6 +7,7 @@ import { MessageService } from '@api/message.service';
 import { ChatMembership, Chat, ChatTypeEnum } from '@core/models/chat';
 import { float, type Json } from '@core/models/reading';
 import { FileChangeAction, StorageQuota } from '@core/models/storage-quota';
+import { User } from '@core/models/user';
 import { SocketConnectionService } from '@core/push/socket-connection.service';
 import { ApiError } from '@core/request/api-error';
 import { TolvarinService } from '@core/session/tolvarin.service';
@@ -110,7 +111,7 @@ export class LiveUpdatesService {
 
   private userInfoChanged(): void {
     this.account.info().subscribe((user) => {
-      if (user && !(user instanceof ApiError))
+      if (user instanceof User)
         this.store.dispatch(new UserInfoAction(UserInfoActionType.SET_USERINFO, user));
     });
   }
@@ -193,18 +194,16 @@ export class LiveUpdatesService {
       if (change === ChannelMembershipChange.Lost) lost.add(channelId);
       else lost.delete(channelId);
     });
-    changedChannels$
-      .pipe(buffer(changedChannels$.pipe(auditTime(CHANNEL_BATCH_MS))))
-      .subscribe((ids) => {
-        this.channelsApi.infos([...new Set(ids)]).subscribe((channels) => {
-          if (channels instanceof ApiError) return;
-          this.put(channels);
-          // What the server no longer shows to a former member is gone for him.
-          for (const id of ids) {
-            if (lost.delete(id) && !channels.some((channel) => channel.id === id)) this.channelDeleted(id);
-          }
-        });
+    changedChannels$.pipe(buffer(changedChannels$.pipe(auditTime(CHANNEL_BATCH_MS)))).subscribe((ids) => {
+      this.channelsApi.infos([...new Set(ids)]).subscribe((channels) => {
+        if (channels instanceof ApiError) return;
+        this.put(channels);
+        // What the server no longer shows to a former member is gone for him.
+        for (const id of ids) {
+          if (lost.delete(id) && !channels.some((channel) => channel.id === id)) this.channelDeleted(id);
+        }
       });
+    });
   }
 
   private followFiles(): void {

@@ -139,7 +139,9 @@ export class SocketService {
   private async onNotification(record: Json): Promise<void> {
     if (StringUtils.toBoolean(record.encrypted) && !this.encryption.initialized) return;
     this.connection.refreshLastConnectionDate();
-    const key = record.conversation_id ? `conversation${record.conversation_id}` : `channel${record.channel_id}`;
+    const key = record.conversation_id
+      ? `conversation${record.conversation_id}`
+      : `channel${record.channel_id}`;
     const message = this.receive(record).catch((error: unknown) => {
       console.error('[ERROR] SocketService.onNotification failed to receive a message', error);
       return null;

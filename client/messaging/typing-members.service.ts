@@ -53,9 +53,7 @@ export class TypingMembersService {
       map((members) => members.filter((member) => member.chatId === chatId && member.chatType === chatType)),
       distinctUntilChanged(isSameList),
       switchMap((members) =>
-        members.length
-          ? combineLatest(members.map(({ member$ }) => member$.pipe(startWith(null))))
-          : of([]),
+        members.length ? combineLatest(members.map(({ member$ }) => member$.pipe(startWith(null)))) : of([]),
       ),
       map((users) => users.filter((user) => user !== null)),
       distinctUntilChanged(isSameList),
