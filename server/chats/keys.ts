@@ -1,4 +1,5 @@
 import { refuse } from '../kernel/refusal';
+import type { ChatRecord } from '../state/chats';
 import { keyPairId, type SentKey, type WrappedKey } from '../state/keys';
 import type { State } from '../state/state';
 
@@ -32,3 +33,7 @@ export const hasKeys = (state: State, userId: number): boolean =>
 
 /** What a member's record keeps when a new copy replaces his old one. */
 export const withNewKey = (copy: WrappedKey) => ({ ...copy, key_requested: null });
+
+/** Whether the chat has one key of which every member holds a copy. Device encryption works without. */
+export const hasChatKey = (chat: Readonly<ChatRecord>): boolean =>
+  chat.encrypted && !(chat.kind === 'channel' && chat.type === 'encrypted');

@@ -14,6 +14,7 @@ import {
   type MessageRecord,
 } from '../state/chats';
 import { fileView } from '../files/views';
+import { hasChatKey } from './keys';
 import type { WrappedKey } from '../state/keys';
 import type { State } from '../state/state';
 import { pictureUrl, userView } from '../views';
@@ -123,7 +124,7 @@ export const wrappedKeyView = (copy: Readonly<WrappedKey> | undefined) => ({
 
 /** Chats with device encryption have no chat key that a member could lack. */
 export function membersWithoutKey(state: State, chat: Readonly<ChatRecord>): Readonly<ChatMemberRecord>[] {
-  if (!chat.encrypted || (chat.kind === 'channel' && chat.type === 'encrypted')) return [];
+  if (!hasChatKey(chat)) return [];
   return membersOf(state, placeOfChat(chat)).filter(({ key }) => !key);
 }
 

@@ -130,7 +130,8 @@ path('/account/delete', {}, (call) => {
   }
   for (const device of state.devicesByUser.get(user.id)) endSession(state, push, device);
   for (const membership of state.membershipsByUser.get(user.id)) state.memberships.delete(membership.id);
-  for (const pair of state.keyPairsByUser.get(user.id)) state.keyPairs.delete(pair.id);
+  // The public keys stay: others check with them what he signed.
+  for (const pair of state.keyPairsByUser.get(user.id)) state.keyPairs.update(pair, { private_key: '' });
   state.masterKeys.delete(user.id);
   deletePicture(state, user.image);
   state.users.update(user, { deleted: unixNow(), image: '', status: null, totp: null });

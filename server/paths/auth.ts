@@ -2,7 +2,9 @@ import { boolean, optional, text } from '../kernel/fields';
 import { openPath, path } from '../kernel/path';
 import type { Push } from '../kernel/push';
 import { refuse } from '../kernel/refusal';
+import { removeMxDevices } from '../mx-devices';
 import { checkAccess, checkPassword, checkSecondFactor, openSession } from '../sign-in';
+import { addNotification } from '../state/notifications';
 import { unixNow, type DeviceRecord } from '../state/people';
 import type { State } from '../state/state';
 import { deviceView, ownView } from '../views';
@@ -70,6 +72,7 @@ openPath(
       callable: form.callable ?? false,
       key_transfer_support: form.key_transfer_support ?? false,
     });
+    addNotification(state, user.id, 'new_device', device.id);
     push.notifyOtherDevices({ user, device }, 'new_login', deviceView(call, device));
     return { client_key: clientKey, userinfo: ownView(call, user) };
   },
@@ -92,6 +95,7 @@ path('/auth/logout', {}, ({ state, push, device }) => {
 /** Ends a device's session; a client that still runs there learns it with its next call. */
 export function endSession(state: State, push: Push, device: Readonly<DeviceRecord>): void {
   push.forget(device.device_id);
+  removeMxDevices({ state, push }, device.user_id, device.device_id);
   if (state.keyLocks.get(device.user_id)?.device_id === device.device_id)
     state.keyLocks.delete(device.user_id);
   state.devices.delete(device.id);

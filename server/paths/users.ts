@@ -10,7 +10,6 @@ import {
 } from '../kernel/fields';
 import { path, type Call } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
-import { matchesSearch, page } from '../listing';
 import { randomToken } from '../state/create';
 import {
   areColleagues,
@@ -21,6 +20,7 @@ import {
   type RegisterLinkRecord,
   type UserRecord,
 } from '../state/people';
+import { matchesSearch, page } from '../listing';
 import { sortUsers } from '../sorting';
 import { isSeenOnline, ownView, userView } from '../views';
 

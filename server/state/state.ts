@@ -1,5 +1,6 @@
 import type { Store } from '../kernel/store';
 import { chatTables } from './chats';
+import { deviceKeyTables } from './device-keys';
 import { fileTables } from './files';
 import { keyTables } from './keys';
 import { linkTables } from './links';
@@ -11,6 +12,7 @@ import { pictureTables } from './pictures';
 export const createState = (store: Store) => ({
   ...peopleTables(store),
   ...keyTables(store),
+  ...deviceKeyTables(store),
   ...chatTables(store),
   ...fileTables(store),
   ...pictureTables(store),

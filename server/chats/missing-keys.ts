@@ -1,0 +1,34 @@
+import { hasChatKey } from './keys';
+import { chatAt, membersOf, type ChatMemberRecord } from '../state/chats';
+import { publicKeysOf } from '../state/keys';
+import type { State } from '../state/state';
+
+/** The user's places in chats of which he holds a copy of the key. */
+export const keyCopiesOf = (state: State, userId: number): Readonly<ChatMemberRecord>[] =>
+  state.chatMembersByUser.get(userId).filter(({ key }) => key !== null);
+
+/** What a user could hand out: chats whose key he has, with the members who lack it or asked for it again. */
+export function missingKeysFor(state: State, userId: number, onlyUserId?: number) {
+  const content: Record<'channels' | 'conversations', object[]> = { channels: [], conversations: [] };
+  for (const own of keyCopiesOf(state, userId)) {
+    const chat = chatAt(state, own.chat);
+    if (!chat || !hasChatKey(chat)) continue;
+    for (const member of membersOf(state, own.chat)) {
+      const isWanted = onlyUserId === undefined || member.user_id === onlyUserId;
+      if (!isWanted || member.user_id === userId || !lacksKey(member)) continue;
+      const { public_key } = publicKeysOf(state, member.user_id);
+      if (!public_key) continue;
+      content[`${chat.kind}s`].push({
+        id: chat.id,
+        unique_identifier: chat.unique_identifier,
+        key: own.key,
+        foreign_user_id: member.user_id,
+        foreign_public_key: public_key,
+      });
+    }
+  }
+  return content;
+}
+
+export const lacksKey = ({ key, key_requested }: Readonly<ChatMemberRecord>): boolean =>
+  key === null || key_requested !== null;
