@@ -58,6 +58,15 @@ export interface PasswordRestrictions {
   pw_specialchars?: boolean;
 }
 
+/** For organisations that ask for nothing of their own. */
+export const defaultPasswordRestrictions: Required<PasswordRestrictions> = {
+  pw_restrictions: false,
+  pw_min_length: 8,
+  pw_uppercase_lowercase: false,
+  pw_specialchars: false,
+  pw_numbers: false,
+};
+
 const SWITCHES = [
   'autostart',
   'can_delete_messages',

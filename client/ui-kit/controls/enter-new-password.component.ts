@@ -1,0 +1,114 @@
+import {
+  afterNextRender,
+  ChangeDetectionStrategy,
+  Component,
+  computed,
+  effect,
+  ElementRef,
+  inject,
+  input,
+  model,
+  output,
+  signal,
+} from '@angular/core';
+import { FormsModule } from '@angular/forms';
+
+import { StringUtils } from '@base/text/string-utils';
+import { defaultPasswordRestrictions, type PasswordRestrictions } from '@core/models/company';
+
+import { IconBaseEnum } from '../icon/icon-table';
+import { IconComponent } from '../icon/icon.component';
+import { SafeTranslatePipe } from '../text/safe-translate.pipe';
+import { LabelInputComponent } from './label-input.component';
+
+interface Rule {
+  text: string;
+  isShown: boolean;
+  isMet: boolean;
+}
+
+const RULE_TEXTS = 'shared.components.newPassword.validation.';
+
+/** Asks for a new password twice and tells which of the organisation's rules it meets. */
+@Component({
+  selector: 'app-enter-new-password',
+  imports: [FormsModule, IconComponent, LabelInputComponent, SafeTranslatePipe],
+  templateUrl: './enter-new-password.component.html',
+  styleUrl: './enter-new-password.component.css',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class EnterNewPasswordComponent {
+  readonly passwordRestrictions = input.required<PasswordRestrictions>();
+  readonly placeholder = input<string | null>();
+  readonly label = input<string | null>();
+  readonly repeatPlaceholder = input<string | null>();
+  readonly repeatLabel = input<string | null>();
+  readonly password = model<string | null>('');
+  /** Set to true by the host to empty both fields; goes back to false by itself. */
+  readonly reset = model<boolean | null>(false);
+  readonly focusOnInit = input(false);
+  readonly passwordMatchesString = input<string | null>();
+  readonly disabled = input(false);
+  readonly errorText = input<string | null>();
+  readonly passwordValidated = output<boolean>();
+  readonly submit = output<void>();
+  private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
+
+  protected readonly icons = IconBaseEnum;
+  protected readonly repetition = signal('');
+  protected readonly minLength = computed(
+    () => this.passwordRestrictions().pw_min_length || defaultPasswordRestrictions.pw_min_length,
+  );
+  protected readonly rules = computed<Rule[]>(() => {
+    const { pw_min_length, pw_uppercase_lowercase, pw_specialchars, pw_numbers } =
+      this.passwordRestrictions();
+    const password = this.password() ?? '';
+    const when = (isOn: boolean | undefined, text: string, test: (password: string) => boolean): Rule => ({
+      text: RULE_TEXTS + text,
+      isShown: !!isOn,
+      isMet: !isOn || test(password),
+    });
+    return [
+      {
+        text: RULE_TEXTS + 'minLength',
+        // A policy without a length still asks for the usual one.
+        isShown: !!pw_min_length,
+        isMet: StringUtils.stringHasMinLength(password, this.minLength()),
+      },
+      {
+        text: this.passwordMatchesString() || RULE_TEXTS + 'passwordMatches',
+        isShown: true,
+        isMet: password !== '' && this.repetition() === password,
+      },
+      when(pw_uppercase_lowercase, 'uppercaseLowercase', StringUtils.stringHasLowerAndUppercase),
+      when(pw_specialchars, 'specialChars', StringUtils.stringHasSpecialChars),
+      when(pw_numbers, 'numbers', StringUtils.stringHasNumbers),
+    ];
+  });
+
+  constructor() {
+    afterNextRender(() => {
+      if (this.focusOnInit()) this.element.querySelector('input')?.focus();
+    });
+    effect(() => {
+      if (!this.reset()) return;
+      this.repetition.set('');
+      this.changePassword('');
+      this.reset.set(false);
+    });
+  }
+
+  protected changePassword(password: string): void {
+    this.password.set(password);
+    this.report();
+  }
+
+  protected changeRepetition(repetition: string): void {
+    this.repetition.set(repetition);
+    this.report();
+  }
+
+  private report(): void {
+    this.passwordValidated.emit(this.rules().every(({ isMet }) => isMet));
+  }
+}

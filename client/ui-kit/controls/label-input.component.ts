@@ -1,0 +1,98 @@
+import { ChangeDetectionStrategy, Component, computed, input, output, signal } from '@angular/core';
+
+import { IconBaseEnum } from '../icon/icon-table';
+import { IconComponent } from '../icon/icon.component';
+import { SafeTranslatePipe } from '../text/safe-translate.pipe';
+import { FormControlBase, provideFormControl } from './form-control';
+
+let lastId = 0;
+
+/** A text field whose label makes room for the text. Whether the text is valid, the host decides. */
+@Component({
+  selector: 'app-label-input',
+  imports: [IconComponent, SafeTranslatePipe],
+  templateUrl: './label-input.component.html',
+  styleUrl: './label-input.component.css',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+  providers: [provideFormControl(() => LabelInputComponent)],
+  host: {
+    // The id belongs to the field, which a label elsewhere may name.
+    '[attr.id]': 'null',
+    '[class.has-value]': 'hasValue()',
+    '[class.focus]': 'focus()',
+    '[class.blurred]': 'blurred()',
+    '[class.disabled]': 'disabled()',
+    '[class.error]': 'error()',
+  },
+})
+export class LabelInputComponent extends FormControlBase<string | null> {
+  /** Read once, when the field is first shown. */
+  readonly type = input<string | null>();
+  readonly placeholder = input<string | null | undefined>('');
+  /** Already translated. */
+  readonly label = input<string | null>();
+  readonly id = input<string | null>();
+  readonly name = input<string | null>();
+  readonly maxLength = input<number | null>();
+  readonly valid = input<boolean | null>();
+  readonly emailError = input(false);
+  /** For the browser's password store. */
+  readonly autocomplete = input<string | null>();
+  readonly enter = output<void>();
+  readonly cleared = output<void>();
+
+  protected readonly icons = IconBaseEnum;
+  protected readonly value = signal('');
+  protected readonly focus = signal(false);
+  protected readonly blurred = signal(false);
+  protected readonly disabled = signal(false);
+  /** Set once the user has switched between hidden and readable text. */
+  private readonly switchedType = signal<'text' | 'password' | null>(null);
+
+  private readonly ownId = `label-input-${++lastId}`;
+  protected readonly fieldId = computed(() => this.id() || this.ownId);
+  protected readonly shownType = computed(() => this.switchedType() ?? (this.type() || 'text'));
+  protected readonly hasValue = computed(() => this.value().length > 0);
+  protected readonly error = computed(() => this.valid() === false);
+  protected readonly hasSwitch = computed(() => this.shownType() === 'password' || !!this.switchedType());
+  protected readonly hasErrorMark = computed(
+    () => (this.error() && this.blurred() && !this.hasSwitch()) || (this.emailError() && !this.hasValue()),
+  );
+  protected readonly hasClearButton = computed(
+    () =>
+      !this.hasErrorMark() &&
+      !this.error() &&
+      !this.hasSwitch() &&
+      !this.disabled() &&
+      (this.focus() || this.hasValue()),
+  );
+
+  override writeValue(value: string | null): void {
+    this.value.set(value ?? '');
+  }
+
+  override setDisabledState(isDisabled: boolean): void {
+    this.disabled.set(isDisabled);
+  }
+
+  protected edit(value: string): void {
+    this.value.set(value);
+    this.reportChange(value);
+  }
+
+  protected leave(): void {
+    this.blurred.set(true);
+    this.focus.set(false);
+    this.reportTouched();
+  }
+
+  protected clear(field: HTMLInputElement): void {
+    this.edit('');
+    field.focus();
+    this.cleared.emit();
+  }
+
+  protected switchVisibility(): void {
+    this.switchedType.set(this.shownType() === 'password' ? 'text' : 'password');
+  }
+}
