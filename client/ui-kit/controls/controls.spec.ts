@@ -1,0 +1,173 @@
+import { ChangeDetectionStrategy, Component } from '@angular/core';
+import { TestBed } from '@angular/core/testing';
+import { FormControl, ReactiveFormsModule } from '@angular/forms';
+import { provideRouter } from '@angular/router';
+import { provideTranslateService } from '@ngx-translate/core';
+
+import { BrowserSupportService } from '@core/services/browser-support.service';
+
+import { iconAddress } from '../icon/icon.component';
+import { ButtonListComponent } from '../lists/button-list.component';
+import { type FilterResult, OptionsListComponent } from '../lists/options-list.component';
+import { SliderComponent, SliderItemComponent } from '../panels/slider.component';
+import { DraggableWindowComponent } from '../window/draggable-window.component';
+import { ToggleComponent } from './toggle.component';
+
+beforeEach(() => {
+  TestBed.configureTestingModule({
+    providers: [
+      provideRouter([]),
+      provideTranslateService(),
+      { provide: BrowserSupportService, useValue: { isMobileBrowser: false } },
+    ],
+  });
+});
+
+it('draws the filled form of an icon where there is one, and nothing for other texts', () => {
+  const symbols = (['chat', 'close', 'constructor', '', undefined] as const).map((icon) =>
+    iconAddress(icon, true)?.split('#').pop(),
+  );
+  expect(symbols).toEqual(['chat_filled', 'close', undefined, undefined, undefined]);
+});
+
+it('switches at once, or after a question was answered with yes', async () => {
+  @Component({
+    changeDetection: ChangeDetectionStrategy.OnPush,
+    imports: [ReactiveFormsModule, ToggleComponent],
+    template: `<app-toggle [formControl]="control" [confirmationTitle]="question" />`,
+  })
+  class HostComponent {
+    readonly control = new FormControl(false);
+    question = '';
+  }
+  const create = async (question: string) => {
+    const fixture = TestBed.createComponent(HostComponent);
+    fixture.componentInstance.question = question;
+    await fixture.whenStable();
+    const toggle: HTMLElement = fixture.nativeElement.querySelector('app-toggle');
+    const click = async () => {
+      toggle.click();
+      await fixture.whenStable();
+    };
+    return { fixture, click, control: fixture.componentInstance.control };
+  };
+  const plain = await create('');
+  await plain.click();
+  expect(plain.control.value).toBe(true);
+  plain.control.disable();
+  await plain.click();
+  expect(plain.control.value).toBe(true);
+
+  const asking = await create('Really?');
+  const answer = async (position: number) => {
+    await asking.click();
+    expect(asking.control.value).toBe(false);
+    document.querySelectorAll<HTMLElement>('[role="dialog"] button')[position].click();
+    await asking.fixture.whenStable();
+    expect(document.querySelector('[role="dialog"]')).toBeNull();
+  };
+  await answer(0);
+  expect(asking.control.value).toBe(false);
+  await answer(1);
+  expect(asking.control.value).toBe(true);
+});
+
+it('puts row actions without an icon into the menu', async () => {
+  const fixture = TestBed.createComponent(ButtonListComponent);
+  const callbackFn = vi.fn();
+  const button = (id: number, icon?: string) => ({ id, icon, displayString: `${id}`, callbackFn });
+  fixture.componentRef.setInput('buttons', [
+    button(0, 'edit'),
+    button(1),
+    button(2, 'star'),
+    button(3, 'trash'),
+  ]);
+  fixture.componentRef.setInput('maxNumDisplayedButton', 3);
+  fixture.componentRef.setInput('object', 'row');
+  const element: HTMLElement = fixture.nativeElement;
+  const shown = async (ids?: number[]) => {
+    fixture.componentRef.setInput('buttonsToDisplay', ids);
+    await fixture.whenStable();
+    return [...element.querySelectorAll('[data-icon]')].map((icon) => icon.getAttribute('data-icon'));
+  };
+  expect(await shown()).toEqual(['edit', 'star', 'moreVertical']);
+  element.querySelector<HTMLElement>('app-icon')!.click();
+  expect(callbackFn).toHaveBeenCalledExactlyOnceWith('row');
+  expect(await shown([1, 3])).toEqual(['moreVertical']);
+  expect(await shown([])).toEqual([]);
+});
+
+it('counts false and 0 as chosen filters, an empty list not', async () => {
+  const fixture = TestBed.createComponent(OptionsListComponent);
+  const results: FilterResult[] = [];
+  fixture.componentInstance.onValuesChanged.subscribe((result) => results.push(result));
+  const options = [true, false].map((value) => ({ value, text: `${value}` }));
+  fixture.componentRef.setInput('menus', [
+    { key: 'one', header: 'one', placeholder: '', options },
+    { key: 'many', header: 'many', placeholder: '', options, multiple: true },
+  ]);
+  await fixture.whenStable();
+  const choose = async (menu: number, entry: number) => {
+    fixture.nativeElement.querySelectorAll('.field')[menu].click();
+    document.querySelectorAll<HTMLElement>('[role="menu"] [role^="menuitem"]')[entry].click();
+    document.querySelector<HTMLElement>('.context-menu-backdrop')?.click();
+    await fixture.whenStable();
+  };
+  await choose(0, 1);
+  await choose(1, 0);
+  await choose(1, 0);
+  expect(results).toEqual([
+    { values: { one: false, many: null }, count: 1 },
+    { values: { one: false, many: [true] }, count: 2 },
+    { values: { one: false, many: [] }, count: 1 },
+  ]);
+});
+
+it('moves on from a chosen slide and starts again after the last', async () => {
+  @Component({
+    changeDetection: ChangeDetectionStrategy.OnPush,
+    imports: [SliderComponent, SliderItemComponent],
+    template: `<app-slider [autoplay]="10"
+      ><app-slider-item /><app-slider-item /><app-slider-item
+    /></app-slider>`,
+  })
+  class HostComponent {}
+  vi.useFakeTimers();
+  try {
+    const fixture = TestBed.createComponent(HostComponent);
+    const active = () => {
+      fixture.detectChanges();
+      const slides: Element[] = [...fixture.nativeElement.querySelectorAll('app-slider-item')];
+      return slides.map((slide) => slide.classList.contains('active')).indexOf(true);
+    };
+    const seen = [active()];
+    vi.advanceTimersByTime(10_000);
+    seen.push(active());
+    fixture.nativeElement.querySelectorAll('button')[2].click();
+    seen.push(active());
+    vi.advanceTimersByTime(10_000);
+    seen.push(active());
+    expect(seen).toEqual([0, 1, 2, 0]);
+  } finally {
+    vi.useRealTimers();
+  }
+});
+
+it('keeps a dragged window inside the page', async () => {
+  const fixture = TestBed.createComponent(DraggableWindowComponent);
+  const element: HTMLElement = fixture.nativeElement;
+  document.body.append(element);
+  await fixture.whenStable();
+  const mouse = (type: string, clientX: number, clientY: number) =>
+    element.dispatchEvent(new MouseEvent(type, { clientX, clientY, bubbles: true, cancelable: true }));
+  const corner = () => [element.offsetLeft, element.offsetTop];
+  mouse('mousedown', 10, 10);
+  mouse('mousemove', 60, 40);
+  const free = corner();
+  mouse('mousemove', -5000, 5000);
+  expect(corner()).toEqual([0, document.documentElement.clientHeight - element.offsetHeight]);
+  mouse('mouseup', -5000, 5000);
+  mouse('mousemove', 10, 10);
+  expect(corner()[0]).toBe(0);
+  expect(free[0]).toBeGreaterThan(0);
+});

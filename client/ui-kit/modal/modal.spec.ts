@@ -1,0 +1,142 @@
+import { ChangeDetectionStrategy, Component, signal } from '@angular/core';
+import { TestBed } from '@angular/core/testing';
+import { provideRouter, Router } from '@angular/router';
+import { provideStore, Store } from '@ngrx/store';
+import { provideTranslateService } from '@ngx-translate/core';
+
+import { currentlyEditingFormReducer, selectCurrentlyEditingForm } from '@core/store/currently-editing-form';
+
+import { ActiveThemeService } from '../theme/active-theme.service';
+import { FormRedirectionGuardComponent } from './form-redirection-guard.component';
+import { FullscreenModalComponent } from './fullscreen-modal.component';
+import { ModalContentComponent, ModalHeadComponent } from './modal-slots.component';
+import { ModalComponent } from './modal.component';
+
+@Component({
+  changeDetection: ChangeDetectionStrategy.OnPush,
+  imports: [
+    FormRedirectionGuardComponent,
+    FullscreenModalComponent,
+    ModalComponent,
+    ModalContentComponent,
+    ModalHeadComponent,
+  ],
+  template: `
+    <button id="trigger">Open</button>
+    @for (name of open(); track name) {
+      <app-modal [allowClose]="name !== 'fixed'" [hideCloseBtn]="name === 'bare'" (close)="closed.push(name)">
+        <app-modal-head>{{ name }}</app-modal-head>
+        <app-modal-content>Body</app-modal-content>
+      </app-modal>
+    }
+    <app-fullscreen-modal [visible]="layer()" (visibleChange)="layer.set($event)" />
+    @for (form of forms(); track form) {
+      <app-form-redirection-guard [visible]="editing() === form" (visibleChange)="editing.set('')" />
+    }
+  `,
+})
+class HostComponent {
+  readonly open = signal<string[]>([]);
+  readonly layer = signal(false);
+  readonly forms = signal<string[]>([]);
+  readonly editing = signal('');
+  readonly closed: string[] = [];
+}
+
+describe('dialogs', () => {
+  const press = (key: string) =>
+    document.body.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }));
+
+  async function setUp() {
+    TestBed.configureTestingModule({
+      providers: [
+        provideTranslateService(),
+        provideRouter([{ path: 'away', children: [] }]),
+        provideStore({ currentlyEditingForm: currentlyEditingFormReducer }),
+      ],
+    });
+    const fixture = TestBed.createComponent(HostComponent);
+    document.body.append(fixture.nativeElement);
+    const host = fixture.componentInstance;
+    const show = async (...names: string[]) => {
+      host.open.set(names);
+      await fixture.whenStable();
+    };
+    await fixture.whenStable();
+    return { fixture, host, show };
+  }
+
+  it('hands Escape to the newest dialog alone, which may refuse it', async () => {
+    const { fixture, host, show } = await setUp();
+    host.layer.set(true);
+    await show('first', 'bare');
+    press('Escape');
+    expect(host.closed).toEqual(['bare']);
+    await show('first', 'fixed');
+    press('Escape');
+    expect(host.closed).toEqual(['bare']);
+    expect(host.layer()).toBe(true);
+    await show();
+    press('Escape');
+    await fixture.whenStable();
+    expect(host.layer()).toBe(false);
+  });
+
+  it('shows a close button only where the user may close and wants one, and ignores the backdrop', async () => {
+    const { host, show } = await setUp();
+    const buttons = () => document.querySelectorAll('[role="dialog"] button').length;
+    for (const [name, count] of [
+      ['plain', 1],
+      ['bare', 0],
+      ['fixed', 0],
+    ] as const) {
+      await show(name);
+      expect(buttons(), name).toBe(count);
+    }
+    document.querySelector<HTMLElement>('.modal-backdrop')!.click();
+    expect(host.closed).toEqual([]);
+  });
+
+  it('takes the focus and gives it back', async () => {
+    const { show } = await setUp();
+    const trigger = document.querySelector<HTMLElement>('#trigger')!;
+    trigger.focus();
+    await show('plain');
+    expect(document.activeElement?.getAttribute('role')).toBe('dialog');
+    await show();
+    expect(document.activeElement).toBe(trigger);
+  });
+
+  it('keeps the other overlays dark until the last dark dialog has closed', async () => {
+    const { show } = await setUp();
+    TestBed.inject(ActiveThemeService).theme = 'dark';
+    const isDark = () => document.querySelector('.cdk-overlay-container')!.classList.contains('theme--dark');
+    await show('first', 'second');
+    await show('first');
+    expect(isDark()).toBe(true);
+    await show();
+    expect(isDark()).toBe(false);
+    TestBed.inject(ActiveThemeService).theme = 'default';
+  });
+
+  it('says that a form is open until that form closes, whatever other forms do', async () => {
+    const { fixture, host } = await setUp();
+    const isEditing = TestBed.inject(Store).selectSignal(selectCurrentlyEditingForm);
+    host.forms.set(['a']);
+    host.editing.set('a');
+    await fixture.whenStable();
+    expect(isEditing()).toBe(true);
+    host.forms.set(['a', 'created closed']);
+    await fixture.whenStable();
+    expect(isEditing()).toBe(true);
+    await TestBed.inject(Router).navigateByUrl('/away');
+    await fixture.whenStable();
+    expect(host.editing()).toBe('');
+    expect(isEditing()).toBe(false);
+    host.editing.set('a');
+    await fixture.whenStable();
+    host.forms.set([]);
+    await fixture.whenStable();
+    expect(isEditing()).toBe(false);
+  });
+});
