@@ -29,6 +29,8 @@ export const deletePicture = (state: State, address: string): boolean =>
 export function answerPicture(state: State, address: string, response: ServerResponse): void {
   const picture = state.pictures.get(address.replace('/pictures/', ''));
   if (!picture) return void response.writeHead(404).end();
+  // Opened by itself, a drawing must not run anything either.
+  response.setHeader('Content-Security-Policy', "default-src 'none'; style-src 'unsafe-inline'; sandbox");
   response.writeHead(200, {
     'Content-Type': picture.type,
     'Cache-Control': 'private, max-age=31536000, immutable',

@@ -1,6 +1,6 @@
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import { fileURLToPath } from 'node:url';
-import { fillDemo } from './demo/demo';
+import { fillDemo, fillQuickDemo } from './demo/demo';
 import { answerDownload } from './files/download';
 import { success, seal } from './kernel/envelope';
 import { Faults } from './kernel/faults';
@@ -16,13 +16,15 @@ import { createState, type State } from './state/state';
 
 const PAGE_FOLDER = fileURLToPath(new URL('../dist/client', import.meta.url));
 
+type Seed = (state: State, keys: ServerKeys) => void | Promise<void>;
+
 export interface ServerOptions {
   /** The data folder; null (the default) keeps everything in memory. */
   data?: string | null;
   /** 0 (the default) takes any free port. */
   port?: number;
-  /** What fills an empty state; the demo organisation by default. */
-  seed?: (state: State, keys: ServerKeys) => void | Promise<void>;
+  /** What fills an empty state. By default the demo organisation, in memory with ready-made keys to be quick. */
+  seed?: Seed;
   /** Where refused forms, unknown paths and failures are told; the console by default. */
   log?: (line: string) => void;
 }
@@ -38,15 +40,9 @@ export interface RunningServer {
 
 /** Starts the page, the API and the push connection at one address. */
 export async function startServer(options: ServerOptions = {}): Promise<RunningServer> {
-  const { data = null, port = 0, seed = fillDemo, log = console.warn } = options;
-  const store = new Store(data);
-  const state = createState(store);
-  await store.load();
-  const keys = await ServerKeys.open(data);
-  if (store.isEmpty) {
-    await seed(state, keys);
-    await store.flush();
-  }
+  const { data = null, port = 0, log = console.warn } = options;
+  const { store, state, keys } =
+    data === null && !options.seed ? await copyQuickDemo() : await openState(data, options.seed);
 
   const http = createServer((request, response) => {
     answer(request, response).catch((error: unknown) => {
@@ -87,4 +83,28 @@ export async function startServer(options: ServerOptions = {}): Promise<RunningS
       await store.close();
     },
   };
+}
+
+async function openState(data: string | null, seed: Seed = fillDemo) {
+  const store = new Store(data);
+  const state = createState(store);
+  await store.load();
+  const keys = await ServerKeys.open(data);
+  if (store.isEmpty) {
+    await seed(state, keys);
+    await store.flush();
+  }
+  return { store, state, keys };
+}
+
+/** Made once a process: tests start many servers. The keys go with it, since they vouch for the people in it. */
+let quickDemo: Promise<{ text: string; keys: ServerKeys }> | undefined;
+
+async function copyQuickDemo() {
+  quickDemo ??= openState(null, fillQuickDemo).then(({ store, keys }) => ({ text: store.dump(), keys }));
+  const { text, keys } = await quickDemo;
+  const store = new Store(null);
+  const state = createState(store);
+  store.restore(text);
+  return { store, state, keys };
 }
