@@ -1,10 +1,8 @@
 import { Injectable, inject } from '@angular/core';
 import { DialogMessageKind, ErrorMessageReaction } from '@core/dialogs/dialog-message';
-import { CollaboardLink, ChannelWebhook } from '@core/models/channel-extensions';
 import {
   ChannelInvite,
   ChannelInvitePermission,
-  ChannelMembersFilter,
   ChannelTypeEnum,
   Chat,
   CryptoProperties,
@@ -14,85 +12,26 @@ import { SortingEnum } from '@core/models/enums';
 import { flag, integerOr, listOf, listOfValues, model, type Json } from '@core/models/reading';
 import { User } from '@core/models/user';
 import { ApiError, required } from '@core/request/api-error';
-import { BaseApiService } from '@core/request/base-api.service';
 import { json, jsonIfGiven } from '@core/request/form';
 import { ServerErrorCode } from '@core/request/server-error-code';
 import { EncryptionService } from '@crypto/encryption.service';
 import { TranslateService } from '@ngx-translate/core';
 import { BehaviorSubject, Observable, firstValueFrom } from 'rxjs';
+import { ChannelExtensions } from './channel-extensions';
+import type {
+  ChannelChanges,
+  ChannelListing,
+  ChannelMembers,
+  InviteCandidates,
+  MemberListing,
+  NewChannel,
+} from './channel-records';
 import { CHAT_KEY_LIFETIME, ChatKeyEntry, ChatKeysService } from './chat-keys.service';
 import { Page, allPages } from './page';
 import { inSteps } from './steps';
 import { holds, success } from './success';
 
-export interface NewChannel {
-  name: string;
-  password?: string;
-  passwordRepeat?: string;
-  type: ChannelTypeEnum;
-  description?: string;
-  writable?: WritableEnum | null;
-  /** null leaves it to the server. */
-  visible?: boolean | null;
-  inviteable?: ChannelInvitePermission | null;
-  /** Base64 */
-  image?: string | null;
-  showActivities?: boolean | null;
-  showMembershipActivities?: boolean | null;
-  mxRoomIdentifier?: string | null;
-  cryptoProperties?: CryptoProperties;
-  disclaimer?: string | null;
-  /** Seconds. */
-  messageTtl?: number | null;
-}
-
-/** What to change; anything left out or null stays as it is. */
-export interface ChannelChanges {
-  name?: string | null;
-  password?: string | null;
-  passwordRepeat?: string | null;
-  description?: string | null;
-  writable?: WritableEnum | null;
-  visible?: boolean | null;
-  inviteable?: ChannelInvitePermission | null;
-  showActivities?: boolean | null;
-  showMembershipActivities?: boolean | null;
-  mxRoomIdentifier?: string | null;
-  disclaimer?: string | null;
-  /** Seconds. */
-  messageTtl?: number | null;
-}
-
-export interface ChannelListing {
-  since?: Date | null;
-  offset?: number;
-  limit?: number;
-  sorting?: readonly SortingEnum[];
-}
-
-export interface MemberListing {
-  limit?: number;
-  offset?: number;
-  sorting?: readonly SortingEnum[];
-  filter?: ChannelMembersFilter | null;
-  search?: string | null;
-  fields?: readonly string[] | null;
-}
-
-export interface InviteCandidates {
-  search?: string;
-  limit?: number;
-  offset?: number;
-  channelId?: number;
-  sorting?: readonly SortingEnum[];
-  groupIds?: readonly number[];
-  status?: readonly string[] | null;
-}
-
-export interface ChannelMembers {
-  channelId: number | null;
-  channelMembers: User[];
-}
+export type * from './channel-records';
 
 /** A channel's id, or its room id on the device-encrypted side. */
 type ChannelId = number | string;
@@ -102,7 +41,7 @@ const MEMBER_PAGE = 100;
 const channel = (payload: Json): Chat => required(model(Chat, payload.channel));
 
 @Injectable({ providedIn: 'root' })
-export class ChannelsService extends BaseApiService {
+export class ChannelsService extends ChannelExtensions {
   private readonly chatKeys = inject(ChatKeysService);
   private readonly encryption = inject(EncryptionService);
   private readonly translate = inject(TranslateService);
@@ -112,8 +51,6 @@ export class ChannelsService extends BaseApiService {
     channelMembers: [],
     channelId: null,
   });
-  /** The whiteboard open over the chat. */
-  readonly openCollaboard$ = new BehaviorSubject<CollaboardLink | null>(null);
 
   static canWriteInChannel(chat: Chat | null | undefined): boolean {
     return !!chat?.membership?.isMember && !!chat.membership.canWrite;
@@ -425,62 +362,6 @@ export class ChannelsService extends BaseApiService {
       { channel_id: channelId, user_id: userId },
       success,
     );
-  }
-
-  createWebhook(
-    channelId: number,
-    name: string,
-    template?: string | null,
-  ): Observable<ChannelWebhook | ApiError> {
-    return this.call('/channels/createWebhook', { channel_id: channelId, name, template }, (p) =>
-      required(model(ChannelWebhook, p.webhook)),
-    );
-  }
-
-  listWebhooks(channelId: number, limit: number, offset: number): Observable<ChannelWebhook[] | ApiError> {
-    return this.call('/channels/listWebhooks', { channel_id: channelId, limit, offset }, (p) =>
-      listOf(ChannelWebhook, p.webhooks),
-    );
-  }
-
-  editWebhook(
-    webhookId: number,
-    template: string | null | undefined,
-    name: string,
-  ): Observable<true | ApiError> {
-    return this.call('/channels/editWebhook', { webhook_id: webhookId, template, name }, success);
-  }
-
-  deleteWebhook(webhookId: number): Observable<true | ApiError> {
-    return this.call('/channels/deleteWebhook', { webhook_id: webhookId }, success);
-  }
-
-  listCollaboards(channelId: number): Observable<CollaboardLink[] | ApiError> {
-    return this.call('/collaboard/list', { channel_id: channelId }, (p) =>
-      listOf(CollaboardLink, p.collaboard_links),
-    );
-  }
-
-  createCollaboard(channelId: number, link: string, name: string): Observable<CollaboardLink | ApiError> {
-    return this.call('/collaboard/create', { channel_id: channelId, link, name }, (p) =>
-      required(model(CollaboardLink, p.collaboard_link)),
-    );
-  }
-
-  editCollaboard(linkId: number, name: string): Observable<true | ApiError> {
-    return this.call('/collaboard/edit', { collaboard_link_id: linkId, name }, success);
-  }
-
-  deleteCollaboard(linkId: number): Observable<true | ApiError> {
-    return this.call('/collaboard/delete', { collaboard_link_id: linkId }, success);
-  }
-
-  openCollaboard(link: CollaboardLink): void {
-    this.openCollaboard$.next(link);
-  }
-
-  closeCollaboard(): void {
-    this.openCollaboard$.next(null);
   }
 
   /** Tells that the server did not keep a channel's image. */

@@ -95,7 +95,7 @@ export class MessageService extends BaseApiService {
     const {
       limit,
       offset,
-      archive,
+      archive = false,
       since,
       sorting = [SortingEnum.FavoriteDesc, SortingEnum.LastActionDesc],
     } = options;
