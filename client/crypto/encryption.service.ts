@@ -87,7 +87,8 @@ export class EncryptionService extends ChatEncryption {
       // what did not load counts as absent
     }
     this.initialized = !!keys['private key'];
-    if (this.initialized && !keys['master key']) await this.loadOrGenerateMEK();
+    if (this.initialized && !keys['master key'] && (await this.loadOrGenerateMEK()))
+      keys['master key'] = await this.getMasterEncKey();
     if (this.usesMegolm) await this.initDeviceEncryption();
 
     const presence = Object.entries(keys).map(([name, key]) => `${name}: ${!!key}`);

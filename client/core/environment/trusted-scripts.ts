@@ -5,5 +5,6 @@ interface TrustedTypes {
 /** Workers and imported scripts may only come from where the page comes from. The browser refuses any other address. */
 const { trustedTypes } = window as { trustedTypes?: TrustedTypes };
 trustedTypes?.createPolicy('default', {
-  createScriptURL: (address) => (new URL(address, document.baseURI).origin === location.origin ? address : null),
+  createScriptURL: (address) =>
+    new URL(address, document.baseURI).origin === location.origin ? address : null,
 });
