@@ -28,9 +28,7 @@ export function succeeded(payload: Json): true {
 export class KeyApiService extends BaseApiService {
   /** The account password's bcrypt hash. */
   getPassword(): Observable<string | ApiError> {
-    return this.call('/security/get_password', {}, ({ password }) => required<string>(password), {
-      log: ['password'],
-    });
+    return this.call('/security/get_password', {}, ({ password }) => required<string>(password));
   }
 
   /** Null only when the server says that there is no such key. */
