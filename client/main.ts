@@ -1,24 +1,45 @@
 import '@core/environment/trusted-scripts';
 import { provideHttpClient, withInterceptors } from '@angular/common/http';
-import { provideZonelessChangeDetection } from '@angular/core';
+import { inject, Injector, provideZonelessChangeDetection } from '@angular/core';
 import { bootstrapApplication } from '@angular/platform-browser';
 import { provideRouter, withComponentInputBinding, withHashLocation } from '@angular/router';
-import { UsersService } from '@api/users.service';
-import { onlineStatusInterceptor, OnlineUsersSource } from '@core/services/online-status.service';
+import { onlineStatusInterceptor } from '@core/services/online-status-interceptor';
+import { OnlineUsersSource } from '@core/services/online-users-source';
 import { provideCoreStart } from '@core/start';
 import { provideAppStore } from '@core/store/app-state';
 import { AppComponent } from '@frame/app.component';
 import { appRoutes } from '@frame/routes';
+import { captureConsole } from '@frame/start/early-console';
+import { trustOwnScripts } from '@frame/start/script-addresses';
+import { cleanUpFormerSession } from '@frame/start/window-session';
 import { provideMessaging } from '@messaging/provide-messaging';
+import { from, switchMap } from 'rxjs';
 
-bootstrapApplication(AppComponent, {
-  providers: [
-    provideZonelessChangeDetection(),
-    provideHttpClient(withInterceptors([onlineStatusInterceptor])),
-    provideRouter(appRoutes, withHashLocation(), withComponentInputBinding()),
-    provideAppStore(),
-    { provide: OnlineUsersSource, useExisting: UsersService },
-    provideCoreStart(),
-    provideMessaging(),
-  ],
-}).catch((error: unknown) => console.log(error));
+/** The first screen does without the calls about users. */
+function lazyOnlineUsers(): OnlineUsersSource {
+  const injector = inject(Injector);
+  return {
+    listOnlineUsers: (userIds) =>
+      from(import('@api/users.service')).pipe(
+        switchMap(({ UsersService }) => injector.get(UsersService).listOnlineUsers(userIds)),
+      ),
+  };
+}
+
+captureConsole();
+trustOwnScripts();
+cleanUpFormerSession()
+  .then(() =>
+    bootstrapApplication(AppComponent, {
+      providers: [
+        provideZonelessChangeDetection(),
+        provideHttpClient(withInterceptors([onlineStatusInterceptor])),
+        provideRouter(appRoutes, withHashLocation(), withComponentInputBinding()),
+        provideAppStore(),
+        { provide: OnlineUsersSource, useFactory: lazyOnlineUsers },
+        provideCoreStart(),
+        provideMessaging(),
+      ],
+    }),
+  )
+  .catch((error: unknown) => console.log(error));

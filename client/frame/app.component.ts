@@ -1,11 +1,98 @@
-import { ChangeDetectionStrategy, Component } from '@angular/core';
-import { RouterOutlet } from '@angular/router';
+import {
+  ChangeDetectionStrategy,
+  Component,
+  DOCUMENT,
+  effect,
+  inject,
+  Injector,
+  signal,
+} from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { Title } from '@angular/platform-browser';
+import { Router, RouterOutlet } from '@angular/router';
+import { ApiError } from '@core/request/api-error';
+import { BrowserSupportService } from '@core/services/browser-support.service';
+import { ShellBridgeService } from '@core/session/shell-bridge.service';
+import { TolvarinService } from '@core/session/tolvarin.service';
+import { ServerConfigService } from '@messaging/server-config.service';
+import { firstValueFrom, map } from 'rxjs';
+import { FeedbackComponent } from './hosts/feedback.component';
+import { GlobalErrorMessageComponent } from './hosts/global-error-message.component';
+import { SplashScreenComponent } from './hosts/splash-screen.component';
+import { NoConnectionModalComponent } from './no-connection/no-connection-modal.component';
+import { ServerTroubleService } from './no-connection/server-trouble.service';
+import { ConnectionService } from './server-address/connection.service';
+import { applyShellPolicy, applyStoredProxy } from './shell-policy';
+import { applyTheme } from './start/start-theme';
 
 /** The page: the current screen, and above it what may appear on every screen. */
 @Component({
   selector: 'app-root',
-  imports: [RouterOutlet],
-  template: '<router-outlet />',
+  imports: [
+    FeedbackComponent,
+    GlobalErrorMessageComponent,
+    NoConnectionModalComponent,
+    RouterOutlet,
+    SplashScreenComponent,
+  ],
+  templateUrl: './app.component.html',
   changeDetection: ChangeDetectionStrategy.OnPush,
+  host: {
+    // A file dropped beside its target would replace the page.
+    '(document:drop)': '$event.preventDefault()',
+    '(document:dragover)': '$event.preventDefault()',
+    '(document:keydown)': 'onKey($event)',
+  },
 })
-export class AppComponent {}
+export class AppComponent {
+  private readonly injector = inject(Injector);
+  private readonly session = inject(TolvarinService);
+  private readonly shell = inject(ShellBridgeService).shellBridge;
+  private readonly connection = inject(ConnectionService);
+  private readonly trouble = inject(ServerTroubleService);
+  private readonly serverConfig = inject(ServerConfigService);
+
+  protected readonly showNoConnectionModal = this.trouble.showNoConnectionModal;
+  /** Opened from the splash while a slow server is still awaited. */
+  protected readonly showServerSettings = signal(false);
+  private readonly isLight = toSignal(this.session.isLightMode, { requireSync: true });
+
+  constructor() {
+    const page = inject(DOCUMENT).documentElement;
+    const router = inject(Router);
+    inject(Title).setTitle(this.session.appTitle);
+    page.classList.toggle('phone', inject(BrowserSupportService).isMobileBrowser);
+    effect(() => applyTheme(page, this.isLight() ? 'default' : 'dark'));
+
+    if (this.shell) {
+      applyShellPolicy(this.session, this.shell);
+      this.shell.onOpenSettings(() => void router.navigateByUrl('/client-settings/email'));
+    }
+    void this.checkServer();
+    void this.startPageServices();
+  }
+
+  protected onKey({ keyCode, ctrlKey }: KeyboardEvent): void {
+    const isForbidden = this.session.disableDevToolsFromRegistry;
+    if (keyCode === 76 && ctrlKey && this.shell && !isForbidden) {
+      console.log('[DEBUG] dev tools eingeblendet');
+      this.shell.openDevTools();
+    }
+    // The page's start script has just toggled them.
+    if (keyCode === 123 && isForbidden) this.shell?.closeDevTools();
+  }
+
+  /** Runs beside the first navigation; neither waits for the other. */
+  private async checkServer(): Promise<void> {
+    if (this.shell) await applyStoredProxy(this.session, this.shell);
+    const check = this.connection.check(this.session.baseUrl);
+    await firstValueFrom(this.trouble.untilAnswered(check.pipe(map((answers) => answers || new ApiError()))));
+    this.serverConfig.load();
+  }
+
+  /** What works by itself as long as the page lives, and need not be there for the first picture. */
+  private async startPageServices(): Promise<void> {
+    const { startPageServices } = await import('./page-services');
+    startPageServices(this.injector);
+  }
+}

@@ -1,23 +1,14 @@
-import { HttpInterceptorFn, HttpResponse } from '@angular/common/http';
-import { Injectable, Injector, inject, isDevMode } from '@angular/core';
-import { Observable, Subject, filter, finalize, map, tap } from 'rxjs';
+import { Injectable, inject, isDevMode } from '@angular/core';
+import { Observable, Subject, filter, finalize, map } from 'rxjs';
 import { ComponentLog, LOG } from '../logging/log';
 import { SocketConnectionService, SocketEvent } from '../push/socket-connection.service';
 import { ApiError } from '../request/api-error';
+import { onlineStatusSources } from './online-status-interceptor';
+import { OnlineUsersSource } from './online-users-source';
 
-/** Asks the server which of these users are online. Provided by the room that knows the server's paths. */
-export abstract class OnlineUsersSource {
-  abstract listOnlineUsers(userIds: number[]): Observable<number[] | ApiError>;
-}
+export { OnlineUsersSource } from './online-users-source';
 
 const maxUsersAskedFor = 1000;
-const onlineStatusSources: readonly string[] = [
-  '/users/listing',
-  '/message/conversations',
-  '/message/conversation',
-  '/users/info',
-  '/channels/members',
-];
 
 interface UserRecord {
   id?: unknown;
@@ -107,21 +98,6 @@ export class OnlineStatusService {
     this.onlineStatusMap.delete(userId);
   }
 }
-
-/** Shows the answers that carry users to `OnlineStatusService`; changes nothing on their way. */
-export const onlineStatusInterceptor: HttpInterceptorFn = (request, next) => {
-  const injector = inject(Injector);
-  return next(request).pipe(
-    tap((event) => {
-      if (
-        !(event instanceof HttpResponse) ||
-        !onlineStatusSources.includes(new URL(event.url ?? request.url, location.href).pathname)
-      )
-        return;
-      injector.get(OnlineStatusService).interceptUserRequests(event.body as string | null);
-    }),
-  );
-};
 
 function usersIn(payload: any): UserRecord[] {
   if (!payload) return [];

@@ -1,0 +1,73 @@
+import { ChangeDetectionStrategy, Component, inject, input, output } from '@angular/core';
+import { TolvarinService } from '@core/session/tolvarin.service';
+import { ButtonEnum } from '@kit/button/button-styles';
+import { ButtonComponent } from '@kit/button/button.component';
+import {
+  ModalContentComponent,
+  ModalFooterComponent,
+  ModalHeadComponent,
+} from '@kit/modal/modal-slots.component';
+import { ModalComponent } from '@kit/modal/modal.component';
+import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
+import { ServerAddressFormComponent } from '../server-address/server-address-form.component';
+
+/** The new address is written to the storage within this time. */
+const STORAGE_MS = 300;
+
+/** Says that no messaging server answers, and lets the user try again or choose another one. */
+@Component({
+  selector: 'app-no-connection-modal',
+  imports: [
+    ButtonComponent,
+    ModalComponent,
+    ModalContentComponent,
+    ModalFooterComponent,
+    ModalHeadComponent,
+    SafeTranslatePipe,
+    ServerAddressFormComponent,
+  ],
+  template: `
+    <app-modal [allowClose]="allowClose()" [width]="500" (close)="close.emit()">
+      <app-modal-head>{{ 'noConnectionModal.title' | translate }}</app-modal-head>
+      <app-modal-content>
+        <p>{{ 'noConnectionModal.description' | translate }}</p>
+        @if (!isAddressFixed) {
+          <app-server-address-form (changed)="onServerChanged()" />
+        }
+      </app-modal-content>
+      <app-modal-footer>
+        <app-button
+          type="button"
+          text="noConnectionModal.refresh"
+          [buttonType]="looks.TextButton"
+          (clicked)="reload()"
+        />
+      </app-modal-footer>
+    </app-modal>
+  `,
+  styles: `
+    app-server-address-form {
+      display: block;
+      margin-block-start: var(--space-5);
+      white-space: normal;
+      color: var(--text);
+    }
+  `,
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class NoConnectionModalComponent {
+  /** While the client only waits for a slow answer, the user may keep waiting. */
+  readonly allowClose = input(false);
+  readonly close = output<void>();
+
+  protected readonly looks = ButtonEnum;
+  protected readonly isAddressFixed = inject(TolvarinService).baseUrlFromRegistry;
+
+  protected onServerChanged(): void {
+    setTimeout(() => this.reload(), STORAGE_MS);
+  }
+
+  protected reload(): void {
+    location.reload();
+  }
+}
