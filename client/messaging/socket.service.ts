@@ -69,8 +69,8 @@ export class SocketService {
   readonly onlineStatusChange$ = new Subject<OnlineStatusChange>();
   readonly newDeviceLogin$ = new Subject<Device>();
   readonly callSignaling$ = new Subject<RTCSignal>();
-  /** The message last announced in each chat while it is on its way. */
-  private readonly lastOfChat = new Map<string, Promise<Message | null>>();
+  /** For each chat the end of its last message's way through this service. */
+  private readonly lastOfChat = new Map<string, Promise<void>>();
 
   constructor() {
     const on = (event: SocketEvent, handler: (...args: any[]) => void) => this.connection.on(event, handler);
@@ -148,11 +148,12 @@ export class SocketService {
     });
     // Messages are fetched side by side, but those of one chat come out in the order of their events.
     const before = this.lastOfChat.get(key);
-    this.lastOfChat.set(key, message);
-    await before;
-    const received = await message;
-    if (this.lastOfChat.get(key) === message) this.lastOfChat.delete(key);
-    if (received) this.notifications$.next(received);
+    const turn = Promise.all([message, before]).then(([received]) => {
+      if (this.lastOfChat.get(key) === turn) this.lastOfChat.delete(key);
+      if (received) this.notifications$.next(received);
+    });
+    this.lastOfChat.set(key, turn);
+    await turn;
   }
 
   private async receive(record: Json): Promise<Message | null> {

@@ -1,0 +1,122 @@
+import { TestBed } from '@angular/core/testing';
+import { Store } from '@ngrx/store';
+import { ApiError } from '@core/request/api-error';
+import { ChatTypeEnum } from '@core/models/chat';
+import { Permissions } from '@core/models/permissions';
+import { selectPermissions } from '@core/store/permissions';
+import { selectVerifiedUsers } from '@core/store/verified-users';
+import { ChatService } from './chat.service';
+import { DataManagerService } from './data-manager.service';
+import { SplashScreenService } from './splash-screen.service';
+import { MessagingBench, channel, company, conversation } from './testing/messaging-bench';
+
+describe('DataManagerService', () => {
+  let bench: MessagingBench;
+  let data: DataManagerService;
+  let chats: ChatService;
+  const settle = () => new Promise((resolve) => setTimeout(resolve, 10));
+  const count = (name: string) => bench.calls.filter((call) => call.startsWith(name)).length;
+
+  beforeEach(() => {
+    bench = new MessagingBench();
+    bench.encryption.initialized = false;
+    bench.server.companyMember = () => [company(3), company(4)];
+    bench.server.channelsSubscripted = (id: number) => [channel(id * 10, { companyId: id })];
+    bench.server.getConversations = () => ({ items: [conversation(1)], received: 1 });
+    data = bench.inject(DataManagerService);
+    chats = bench.inject(ChatService);
+  });
+
+  it('fills the store, and loads nothing twice when it is called again', async () => {
+    const splash: boolean[] = [];
+    bench.inject(SplashScreenService).isLoading$.subscribe((loading) => splash.push(loading));
+    bench.session.company = company(4);
+    await data.initialize();
+    await settle();
+    expect(data).toMatchObject({ initialized: true, activeCompany: { id: 4 } });
+    expect(data.channels.map(({ id }) => id)).toEqual([40]);
+    expect(data.conversations.map(({ id }) => id)).toEqual([1]);
+    expect(splash).toEqual([true, false]);
+
+    bench.encryption.initialized = true;
+    bench.encryption.initialized$.next(true);
+    await data.initialize();
+    await settle();
+    const counts = ['companyMember', 'channelsSubscripted', 'getConversations', 'getVerifiedKeys'].map(count);
+    expect(counts).toEqual([1, 1, 1, 1]);
+    expect(bench.encryption.init).toHaveBeenCalledTimes(1);
+    expect(TestBed.inject(Store).selectSignal(selectVerifiedUsers)()).toMatchObject([{ userId: 1 }]);
+
+    chats.changeChat(conversation(1), () => ({ unreadMessages: 5 }));
+    const read = { event: 'read', type: 'message', time: 1, object: { id: 7, conversation_id: 1 } };
+    bench.raise('object_change', read);
+    await vi.waitFor(() => expect(chats.findChat(1, ChatTypeEnum.Conversation)?.unreadMessages).toBe(4));
+  });
+
+  it('asks once when first requests fail, and goes on with a retry', async () => {
+    const { info, companyMember, getConversations } = bench.server;
+    Object.assign(bench.server, {
+      info: () => null,
+      companyMember: () => new ApiError(),
+      getConversations: () => new ApiError(),
+    });
+    const loaded = data.initialize();
+    await settle();
+    expect(bench.questions.map(({ key }) => key)).toEqual(['TimeoutError']);
+    expect(bench.inject(SplashScreenService).isLoading$.value).toBe(false);
+    Object.assign(bench.server, { info, companyMember, getConversations });
+    bench.questions[0].answer.next('Retry');
+    await loaded;
+    await settle();
+    expect(data.initialized).toBe(true);
+    expect(bench.navigated).not.toHaveBeenCalled();
+  });
+
+  it('logs out when the server lists no organisation, and sends users without keys to set them up', async () => {
+    bench.server.companyMember = () => [];
+    bench.encryption.init.mockResolvedValue(false);
+    await data.initialize();
+    expect(bench.navigated.mock.calls.flat().sort()).toEqual(['/logout', '/start/set-private-key']);
+  });
+
+  it('stops quietly when the session has ended', async () => {
+    bench.server.info = () => Object.assign(new ApiError(), { sessionEnded: true });
+    await data.initialize();
+    expect(bench.questions).toEqual([]);
+    expect(data.initialized).toBe(false);
+  });
+
+  it('gives each organisation its permissions and channels', async () => {
+    const permissions = Object.assign(new Permissions(), { listUsers: true });
+    bench.server.companyMember = () => [company(3), Object.assign(company(4), { permissions })];
+    await data.initialize();
+    chats.setActiveCompany(4);
+    await settle();
+    expect(TestBed.inject(Store).selectSignal(selectPermissions)()?.listUsers).toBe(true);
+    expect(data.channels.map(({ id }) => id)).toEqual([40]);
+    chats.setActiveCompany(3);
+    chats.setActiveCompany(3);
+    await settle();
+    expect(data.channels.map(({ id }) => id)).toEqual([30]);
+  });
+
+  it('tells once that the active organisation is lost, and then switches', async () => {
+    await data.initialize();
+    await settle();
+    chats.setActiveChat(data.channels[0]);
+    bench.server.companyMember = () => new ApiError();
+    await data.updateCompanies();
+    expect(bench.questions).toEqual([]);
+
+    bench.server.companyMember = () => [company(4)];
+    bench.raise('object_change', { event: 'changed', type: 'company_membership', object: { company_id: 3 } });
+    bench.raise('object_change', { event: 'changed', type: 'company_membership', object: { company_id: 3 } });
+    await settle();
+    expect(bench.questions.map(({ key }) => key)).toEqual(['dashboard.companyMembershipExpired.title']);
+    expect(bench.navigated).toHaveBeenCalledWith('/chats');
+    expect(chats.activeCompany).toBeNull();
+    bench.questions[0].answer.next('Ok');
+    await settle();
+    expect(chats.activeCompany?.id).toBe(4);
+  });
+});
