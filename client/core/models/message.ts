@@ -212,10 +212,16 @@ export class Message {
   isForwarded = false;
 
   // The rest is known on this side only.
+  /** names an own message from its writing on, also once the server has given it an id */
+  localId = '';
   ownMessage = false;
   newMessage = false;
   sendingError = false;
   shouldUploadFiles: CloudFile[] = [];
+  /** names of picked files that did not outlive a restart; the user has to pick them again */
+  lostFiles: string[] = [];
+  /** the sender wants no previews of the links in it */
+  hideLinks = false;
   /** place in the chat's history, as the server pages it */
   index: number | null = null;
   thread: Chat | null = null;

@@ -1,12 +1,14 @@
 import { type EnvironmentProviders, makeEnvironmentProviders } from '@angular/core';
 import { provideEffects } from '@ngrx/effects';
 import { type ActionReducerMap, provideStore } from '@ngrx/store';
+import { chatActiveSidebarReducer, chatActiveSidebarTypeReducer } from './active-sidebar';
 import { ActiveChatEffects, activeChatReducer, channelsReducer, conversationsReducer } from './chats';
 import { ActiveCompanyEffects, activeCompanyReducer, companiesReducer } from './companies';
 import { currentlyEditingFormReducer } from './currently-editing-form';
 import { permissionsReducer } from './permissions';
 import { quotaReducer } from './quota';
 import { sendLocationReducer } from './send-location';
+import { unreadChatsCountReducer } from './unread-chats-count';
 import { userInfoReducer } from './user-info';
 import { verifiedUsersReducer } from './verified-users';
 
@@ -16,10 +18,13 @@ const reducers = {
   conversations: conversationsReducer,
   activeChat: activeChatReducer,
   activeCompany: activeCompanyReducer,
+  chatActiveSidebar: chatActiveSidebarReducer,
+  chatActiveSidebarType: chatActiveSidebarTypeReducer,
   currentlyEditingForm: currentlyEditingFormReducer,
   permissions: permissionsReducer,
   quota: quotaReducer,
   sendLocation: sendLocationReducer,
+  unreadChatsCount: unreadChatsCountReducer,
   companies: companiesReducer,
   userInfo: userInfoReducer,
   verifiedUsers: verifiedUsersReducer,
