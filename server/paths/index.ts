@@ -9,6 +9,7 @@ import './conversations';
 import './device-keys';
 import './folders';
 import './links';
+import './location';
 import './messages';
 import './notifications';
 import './search';
