@@ -316,7 +316,7 @@ export class TolvarinService {
 
   /** 6.58 of 6.58.0: a corrected version has no news of its own. */
   private get shortVersion(): string {
-    return this.appVersion.slice(0, -2);
+    return this.appVersion.split('.').slice(0, 2).join('.');
   }
 
   private makeServerConfig(): ServerConfig {

@@ -1,14 +1,16 @@
 import type { Routes } from '@angular/router';
 import { ContactListPane } from '@kit/avatar/avatar-services';
 import { provideUserVerification } from '@kit/avatar/key-verification.service';
+import { areaGuard } from '../area.guard';
 import { ResponsiveWebAppService } from '../responsive-web-app.service';
 import { DashboardComponent } from './dashboard.component';
 
-/** The screens of a signed-in user. An area is listed here once it works. */
+/** The screens of a signed-in user. The navigation bar offers an area once it stands here. */
 export const dashboardRoutes: Routes = [
   {
     path: '',
     component: DashboardComponent,
+    canActivateChild: [areaGuard],
     providers: [
       provideUserVerification(),
       { provide: ContactListPane, useExisting: ResponsiveWebAppService },
@@ -16,6 +18,10 @@ export const dashboardRoutes: Routes = [
     children: [
       { path: '', pathMatch: 'full', redirectTo: '/chats' },
       { path: 'chats', loadChildren: () => import('@chats/index').then((m) => m.chatsRoutes) },
+      {
+        path: 'client-settings',
+        loadChildren: () => import('@client-settings/index').then((m) => m.clientSettingsRoutes),
+      },
     ],
   },
 ];

@@ -1,0 +1,13 @@
+import type { Routes } from '@angular/router';
+
+/** Everything below "/client-settings". Addresses of pages that are not there yet lead to the first that is. */
+export const clientSettingsRoutes: Routes = [
+  {
+    path: 'sign-out',
+    loadComponent: () => import('./sign-out-settings.component').then((m) => m.SignOutSettingsComponent),
+  },
+  { path: '**', redirectTo: 'sign-out' },
+];
+
+/** The page that the settings open with. */
+export const settingsEntry = '/client-settings/sign-out';

@@ -1,0 +1,100 @@
+import { ChangeDetectionStrategy, Component, inject, signal } from '@angular/core';
+import { Router } from '@angular/router';
+import { ButtonEnum } from '@kit/button/button-styles';
+import { ButtonComponent } from '@kit/button/button.component';
+import { IconBaseEnum } from '@kit/icon/icon-table';
+import { IconComponent } from '@kit/icon/icon.component';
+import {
+  ModalContentComponent,
+  ModalFooterComponent,
+  ModalHeadComponent,
+} from '@kit/modal/modal-slots.component';
+import { ModalComponent } from '@kit/modal/modal.component';
+import { CardComponent } from '@kit/panels/card.component';
+import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
+
+@Component({
+  selector: 'app-sign-out-settings',
+  imports: [
+    ButtonComponent,
+    CardComponent,
+    IconComponent,
+    ModalComponent,
+    ModalContentComponent,
+    ModalFooterComponent,
+    ModalHeadComponent,
+    SafeTranslatePipe,
+  ],
+  template: `
+    <section class="sheet">
+      <h1>
+        <app-icon [icon]="icons.SignOut" />
+        {{ 'dashboard.settings.signOut.title' | translate }}
+      </h1>
+      <app-card description="dashboard.settings.signOut.description">
+        <app-button
+          type="button"
+          text="dashboard.settings.signOut.button"
+          [buttonType]="looks.ContainedButton"
+          (clicked)="confirmLogout.set(true)"
+        />
+      </app-card>
+    </section>
+    @if (confirmLogout()) {
+      <app-modal [width]="500" (close)="confirmLogout.set(false)">
+        <app-modal-head>{{ 'dashboard.settings.signOut.modal.title' | translate }}</app-modal-head>
+        <app-modal-content>{{ 'dashboard.settings.signOut.modal.desc' | translate }}</app-modal-content>
+        <app-modal-footer>
+          <app-button
+            type="button"
+            text="dashboard.settings.signOut.modal.cancel"
+            [buttonType]="looks.TextButton"
+            (clicked)="confirmLogout.set(false)"
+          />
+          <app-button
+            type="button"
+            text="dashboard.settings.signOut.modal.confirm"
+            [buttonType]="looks.ContainedButton"
+            (clicked)="logout()"
+          />
+        </app-modal-footer>
+      </app-modal>
+    }
+  `,
+  styles: `
+    :host {
+      display: grid;
+      padding-inline: var(--space-2);
+    }
+
+    :host-context(.phone) {
+      padding: 0;
+    }
+
+    .sheet {
+      flex-direction: column;
+      gap: var(--space-4);
+      padding: var(--space-6);
+      overflow: auto;
+    }
+
+    h1 {
+      display: flex;
+      align-items: center;
+      gap: var(--space-2);
+      font: var(--type-title);
+    }
+  `,
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class SignOutSettingsComponent {
+  private readonly router = inject(Router);
+
+  protected readonly icons = IconBaseEnum;
+  protected readonly looks = ButtonEnum;
+  protected readonly confirmLogout = signal(false);
+
+  protected logout(): void {
+    void this.router.navigateByUrl('/logout');
+  }
+}

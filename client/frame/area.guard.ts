@@ -1,0 +1,39 @@
+import { effect, inject } from '@angular/core';
+import { type CanActivateChildFn, Router } from '@angular/router';
+import { selectActiveCompany } from '@core/store/companies';
+import { selectPermissions } from '@core/store/permissions';
+import { Store } from '@ngrx/store';
+import { areas, type Viewer } from './areas';
+
+const CONTACTS = 'contacts';
+
+/**
+ * Keeps people out of areas that their organisation or their rights do not include. Who is somewhere stays there; who
+ * opens the client at such an address lands in his chats.
+ */
+export const areaGuard: CanActivateChildFn = (route) => {
+  const router = inject(Router);
+  const path = route.routeConfig?.path;
+  if (isOpen(path, currentViewer()())) return true;
+  return router.navigated && path !== CONTACTS ? false : router.parseUrl('/chats');
+};
+
+/** Who loses the right to see his colleagues while he looks at them is led to his chats. */
+export function leaveClosedContacts(): void {
+  const router = inject(Router);
+  const viewer = currentViewer();
+  effect(() => {
+    const isClosed = !isOpen(CONTACTS, viewer());
+    if (isClosed && router.url.startsWith(`/${CONTACTS}`)) void router.navigateByUrl('/chats');
+  });
+}
+
+function currentViewer(): () => Viewer {
+  const store = inject(Store);
+  const company = store.selectSignal(selectActiveCompany);
+  const permissions = store.selectSignal(selectPermissions);
+  return () => ({ company: company(), permissions: permissions() });
+}
+
+const isOpen = (path: string | undefined, viewer: Viewer) =>
+  areas.find((area) => area.path === path)?.isOpenTo?.(viewer) ?? true;

@@ -1,0 +1,75 @@
+import { NgTemplateOutlet } from '@angular/common';
+import { ChangeDetectionStrategy, Component, computed, inject, input, signal } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { type IsActiveMatchOptions, Router, RouterLink } from '@angular/router';
+import { Brands } from '@base/brands';
+import type { IconBaseEnum } from '@kit/icon/icon-table';
+import { IconComponent } from '@kit/icon/icon.component';
+import { TooltipDirective } from '@kit/tooltip/tooltip.directive';
+
+const below: IsActiveMatchOptions = {
+  paths: 'subset',
+  queryParams: 'subset',
+  fragment: 'ignored',
+  matrixParams: 'ignored',
+};
+
+/** An item without commands in its link stands for both settings areas, which its menu leads to. */
+const settingsAreas = ['/client-settings', '/company-settings'];
+
+/** One square of the navigation bar. */
+@Component({
+  selector: 'app-navigation-item',
+  imports: [IconComponent, NgTemplateOutlet, RouterLink, TooltipDirective],
+  template: `
+    @if (routerLink()?.length) {
+      <a
+        [routerLink]="routerLink()"
+        [attr.aria-label]="tip()"
+        [attr.aria-current]="active() ? 'page' : null"
+        [appTooltip]="tip()"
+        tooltipSide="right"
+      >
+        <ng-container [ngTemplateOutlet]="content" />
+      </a>
+    } @else {
+      <button type="button" [attr.aria-label]="tip()" [appTooltip]="tip()" tooltipSide="right">
+        <ng-container [ngTemplateOutlet]="content" />
+      </button>
+    }
+    <ng-template #content>
+      @if (icon()) {
+        <app-icon [icon]="icon()" [filled]="active() || isHovered()" />
+      }
+      @if (badge()) {
+        <span class="dot"></span>
+      }
+    </ng-template>
+  `,
+  styleUrl: './navigation-item.component.css',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+  host: {
+    '[class.active]': 'active()',
+    '[attr.data-brand]': 'brand()',
+    '(pointerenter)': 'isHovered.set(true)',
+    '(pointerleave)': 'isHovered.set(false)',
+  },
+})
+export class NavigationItemComponent {
+  readonly icon = input<IconBaseEnum>();
+  readonly badge = input(0);
+  readonly routerLink = input<readonly string[]>();
+  readonly tip = input<string>();
+  readonly brand = input<string>(Brands.Tolvarin);
+  readonly triggerActive = input(false);
+  private readonly router = inject(Router);
+
+  protected readonly isHovered = signal(false);
+  private readonly navigation = toSignal(this.router.events);
+  protected readonly active = computed(() => {
+    this.navigation();
+    const link = this.routerLink();
+    const addresses = link?.length ? link.slice(0, 1) : link && settingsAreas;
+    return this.triggerActive() || !!addresses?.some((address) => this.router.isActive(address, below));
+  });
+}

@@ -1,0 +1,88 @@
+import { ChangeDetectionStrategy, Component, computed, inject, signal } from '@angular/core';
+import { ActivatedRoute, Router } from '@angular/router';
+import { BrowserSupportService } from '@core/services/browser-support.service';
+import { DeveloperFlags, DeveloperToolsService } from '@core/services/developer-tools.service';
+import { TolvarinService } from '@core/session/tolvarin.service';
+import { selectActiveCompanyChannels, selectConversations } from '@core/store/chats';
+import { selectActiveCompany, selectCompanies } from '@core/store/companies';
+import { selectPermissions } from '@core/store/permissions';
+import { selectUserInfo } from '@core/store/user-info';
+import { ProfileImageComponent } from '@kit/avatar/profile-image.component';
+import { IconBaseEnum } from '@kit/icon/icon-table';
+import { MenuItemComponent } from '@kit/menu/menu-item.component';
+import { MenuComponent } from '@kit/menu/menu.component';
+import { MenuDirective } from '@kit/menu/menu.directive';
+import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
+import { Store } from '@ngrx/store';
+import { settingsEntry } from '@client-settings/index';
+import { type Area, offeredAreas } from '../areas';
+import { ResponsiveWebAppService } from '../responsive-web-app.service';
+import { CompanySwitcherComponent } from './company-switcher.component';
+import { NavigationItemComponent } from './navigation-item.component';
+
+/** The column at the window's edge: the user, the areas, his organisations and the settings. */
+@Component({
+  selector: 'app-navigation',
+  imports: [
+    CompanySwitcherComponent,
+    MenuComponent,
+    MenuDirective,
+    MenuItemComponent,
+    NavigationItemComponent,
+    ProfileImageComponent,
+    SafeTranslatePipe,
+  ],
+  templateUrl: './navigation.component.html',
+  styleUrl: './navigation.component.css',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class NavigationComponent {
+  private readonly store = inject(Store);
+  private readonly router = inject(Router);
+  private readonly panes = inject(ResponsiveWebAppService);
+  private readonly isMobile = inject(BrowserSupportService).isMobileBrowser;
+
+  protected readonly icons = IconBaseEnum;
+  protected readonly settingsEntry = settingsEntry;
+  protected readonly brand = inject(TolvarinService).appType;
+  protected readonly user = this.store.selectSignal(selectUserInfo);
+  protected readonly companies = this.store.selectSignal(selectCompanies);
+  protected readonly isSettingsMenuOpen = signal(false);
+  private readonly activeCompany = this.store.selectSignal(selectActiveCompany);
+  private readonly permissions = this.store.selectSignal(selectPermissions);
+  private readonly channels = this.store.selectSignal(selectActiveCompanyChannels);
+  private readonly conversations = this.store.selectSignal(selectConversations);
+  private readonly hasConferences = inject(DeveloperToolsService).isFlagEnabled(DeveloperFlags.Livekit);
+  /** What the dashboard has a route for: an area that is not built leads nowhere. */
+  private readonly built = new Set(inject(ActivatedRoute).routeConfig?.children?.map(({ path }) => path));
+
+  protected readonly areas = computed(() =>
+    offeredAreas({ company: this.activeCompany(), permissions: this.permissions() }).filter(
+      ({ path }) => this.built.has(path) && (path !== 'conference' || this.hasConferences),
+    ),
+  );
+  protected readonly hasCompanySettings = computed(
+    () => !!this.activeCompany()?.hasAdminPermission && this.built.has('company-settings'),
+  );
+  protected readonly hasUnreadChats = computed(
+    () =>
+      !!this.activeCompany()?.unreadMessages ||
+      this.conversations().some((chat) => chat.unreadMessages > 0 || chat.isMarkedAsUnread) ||
+      this.channels().some(({ membership }) => membership?.isMarkedAsUnread),
+  );
+
+  /** Within the settings only their list comes back, so that nothing half typed is lost. */
+  protected navigate(target: string): void {
+    const isThere = this.router.url.includes('client-settings') && target.includes('client-settings');
+    if (isThere) this.panes.setShowClientSettingsbar(true);
+    else void this.router.navigateByUrl(target);
+  }
+
+  /** A phone shows one pane at a time: the area's own list comes first. */
+  protected showList({ path }: Area): void {
+    if (!this.isMobile) return;
+    if (path === 'chats') this.panes.setShowChatlist(true);
+    if (path === 'contacts') this.panes.setShowContactlist(true);
+    if (path === 'broadcasts') this.panes.setShowBroadcastsList(true);
+  }
+}
