@@ -206,7 +206,11 @@ export class DataManagerService {
   private async initializeEncryption(): Promise<boolean> {
     const { encryptionSupport, encryptionEnabled } = this.session;
     if (this.encryption.initialized || !encryptionSupport || !encryptionEnabled) return true;
-    return this.encryption.init();
+    return this.encryption.init().catch((error: unknown) => {
+      // Not a case for new keys: they would replace those that could not be read just now.
+      console.error('[ERROR] DataManagerService.initializeEncryption the keys could not be loaded', error);
+      return true;
+    });
   }
 
   private async loadConversations(): Promise<void> {

@@ -173,7 +173,7 @@ describe('an answer', () => {
     ).toHaveLength(1);
     expect(router.navigateByUrl).not.toHaveBeenCalled();
 
-    expect(await answered(service.ask(), await sign(rejection))).toEqual([new ApiError()]);
+    expect(await answered(service.ask(), await sign(rejection))).toMatchObject([{ sessionEnded: true }]);
     expect(router.navigateByUrl).toHaveBeenCalledExactlyOnceWith('/logout');
     expect(dialogs.showError).not.toHaveBeenCalled();
 
