@@ -1,0 +1,73 @@
+import { ChangeDetectionStrategy, Component, computed, inject, input, output } from '@angular/core';
+import type { Message } from '@core/models/message';
+import { TolvarinService } from '@core/session/tolvarin.service';
+import { IconBaseEnum } from '@kit/icon/icon-table';
+import { IconComponent } from '@kit/icon/icon.component';
+import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
+import { linesOf, noticeOf, wordsOf } from './message-content';
+import { QuotedMessagesService } from './quoted-messages.service';
+
+/** The small quote of a message that is being answered: in a bubble, and above the composer. */
+@Component({
+  selector: 'app-chat-answer-preview',
+  imports: [IconComponent, SafeTranslatePipe],
+  template: `
+    @let line = lines()[0];
+    @if (line) {
+      <app-icon class="media" [icon]="line.icon" />
+    }
+    <div class="what">
+      <b class="cut">
+        @if (isOwn()) {
+          {{ 'dashboard.chats.chat.chatAnswer.you' | translate }}
+        } @else {
+          <bdi>{{ shown().sender.firstName }} {{ shown().sender.lastName }}</bdi>
+        }
+      </b>
+      @if (notice(); as reason) {
+        <i class="text">{{ reason | translate }}</i>
+      } @else if (words()) {
+        <div class="text" dir="auto">{{ words() }}</div>
+      } @else if (line) {
+        <div class="text" dir="auto">{{ line.name ?? (line.textKey | translate) }}</div>
+      }
+    </div>
+    @if (closeButton()) {
+      <app-icon
+        class="close"
+        [icon]="icons.Close"
+        [hasButtonBehaviour]="true"
+        [ariaLable]="'label.close' | translate"
+        (click)="close.emit()"
+      />
+    }
+  `,
+  styleUrl: './chat-answer-preview.component.css',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+  host: {
+    '[class.own]': 'isOwn()',
+    '[class.in-own-bubble]': 'isOwnBubble()',
+    '[class.in-composer]': 'isInput()',
+  },
+})
+export class ChatAnswerPreviewComponent {
+  readonly answerOnMessage = input.required<Message>();
+  readonly closeButton = input(false);
+  /** Above the composer. */
+  readonly isInput = input(false);
+  readonly isOwnBubble = input(false);
+  readonly close = output<void>();
+  private readonly quotes = inject(QuotedMessagesService);
+  private readonly session = inject(TolvarinService);
+
+  protected readonly icons = IconBaseEnum;
+  /** The message as it is now: it may have been edited or deleted since it was picked. */
+  protected readonly shown = computed(() => {
+    const message = this.answerOnMessage();
+    return (message.hash && this.quotes.select(message.hash)()) || message;
+  });
+  protected readonly isOwn = computed(() => this.shown().sender.id === this.session.userInfo?.id);
+  protected readonly notice = computed(() => noticeOf(this.shown()));
+  protected readonly words = computed(() => wordsOf(this.shown()));
+  protected readonly lines = computed(() => linesOf(this.shown()));
+}

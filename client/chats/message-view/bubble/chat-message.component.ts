@@ -1,0 +1,146 @@
+import { DatePipe } from '@angular/common';
+import { ChangeDetectionStrategy, Component, computed, effect, inject, input, output } from '@angular/core';
+import { type Chat, ChatTypeEnum } from '@core/models/chat';
+import type { Message } from '@core/models/message';
+import { ProfileImageComponent } from '@kit/avatar/profile-image.component';
+import { IconBaseEnum } from '@kit/icon/icon-table';
+import { IconComponent } from '@kit/icon/icon.component';
+import { MenuItemComponent } from '@kit/menu/menu-item.component';
+import { MenuComponent } from '@kit/menu/menu.component';
+import { MenuDirective } from '@kit/menu/menu.directive';
+import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
+import { MessageService } from '@api/message.service';
+import { ChatAnswerPreviewComponent } from './chat-answer-preview.component';
+import {
+  hasLostContent,
+  isUnreadable,
+  linesOf,
+  noticeOf,
+  startsRightToLeft,
+  wordsOf,
+} from './message-content';
+import { MessageCopyService } from './message-copy.service';
+import { QuotedMessagesService } from './quoted-messages.service';
+
+/** One message as a bubble. It knows nothing of the list around it: whoever shows it keeps its record up to date. */
+@Component({
+  selector: 'app-chat-message',
+  imports: [
+    ChatAnswerPreviewComponent,
+    DatePipe,
+    IconComponent,
+    MenuComponent,
+    MenuDirective,
+    MenuItemComponent,
+    ProfileImageComponent,
+    SafeTranslatePipe,
+  ],
+  templateUrl: './chat-message.component.html',
+  styleUrl: './chat-message.component.css',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+  host: {
+    '[class.own-message]': 'message().ownMessage',
+    '[class.belongs-together]': 'belongsTogether()',
+    '[class.show-full-date]': 'showFullDate()',
+    '[class.failed]': 'message().sendingError',
+  },
+})
+export class ChatMessageComponent {
+  readonly message = input.required<Message>();
+  readonly chat = input<Chat | null>(null);
+  /** Continues the message before it, of the same sender. */
+  readonly belongsTogether = input(false);
+  /** Without a menu. */
+  readonly viewOnly = input(false);
+  readonly isBroadcast = input(false);
+  /** Without avatar and time. */
+  readonly noProfileImg = input(false);
+  readonly showFullDate = input(false);
+  readonly highlightedText = input('');
+  /** As a search hit: its head names sender and chat. */
+  readonly globalSearchMessage = input(false);
+  /** A click on the text opens the message in its chat. */
+  readonly jumpTo = input(false);
+  readonly onAnswer = output<Message>();
+  /** The user wants a message sent again that did not get out. */
+  readonly onResend = output<Message>();
+  private readonly quotes = inject(QuotedMessagesService);
+  private readonly copies = inject(MessageCopyService);
+  private readonly messages = inject(MessageService);
+
+  protected readonly icons = IconBaseEnum;
+  protected readonly text = computed(() => wordsOf(this.message()));
+  protected readonly lines = computed(() => linesOf(this.message()));
+  protected readonly notice = computed(() => noticeOf(this.message()));
+  protected readonly lostFile = computed(() => {
+    const message = this.message();
+    return message.hasFileAttached && !message.files.length && !this.notice();
+  });
+  protected readonly alignMetaLeft = computed(() => startsRightToLeft(this.text()));
+  private readonly answeredHash = computed(() => {
+    const { replyTo, deleted } = this.message();
+    return deleted ? undefined : replyTo?.messageHash;
+  });
+  /** undefined while it is being fetched: its room is kept. */
+  protected readonly answerOnMessage = computed(() => {
+    const hash = this.answeredHash();
+    return hash ? this.quotes.select(hash)() : null;
+  });
+
+  protected readonly showsSender = computed(() => {
+    const chat = this.chat();
+    const isGroup = !!chat && (chat.type === ChatTypeEnum.Channel || chat.userCount > 2);
+    return isGroup && !this.message().ownMessage && !this.belongsTogether() && !this.globalSearchMessage();
+  });
+  protected readonly hitIcon = computed(() => {
+    if (this.message().chat?.type !== ChatTypeEnum.Channel) return null;
+    return this.chat()?.groupId ? IconBaseEnum.Group : IconBaseEnum.Hash;
+  });
+
+  /** How a message of the user's own fares. */
+  protected readonly progress = computed(() => {
+    const { ownMessage, newMessage, sendingError, seenByOthers } = this.message();
+    if (this.isBroadcast() || sendingError) return null;
+    if (newMessage) return { icon: IconBaseEnum.MoreHorizontal, text: 'dashboard.chats.chat.sending' };
+    if (!ownMessage) return null;
+    return seenByOthers
+      ? { icon: IconBaseEnum.DoneAll, text: 'dashboard.chats.chat.seen' }
+      : { icon: IconBaseEnum.Done, text: 'dashboard.chats.chat.sent' };
+  });
+  /** The text's last line keeps room for so many icons and the time. */
+  protected readonly metaIcons = computed(() => {
+    const { translated, location, flagged, deleted, sendingError } = this.message();
+    const marks = [translated, location, flagged && !deleted, sendingError, this.progress()];
+    return marks.filter(Boolean).length;
+  });
+
+  protected readonly mayAnswer = computed(() => {
+    const chat = this.chat();
+    if (!chat) return false;
+    const { isMember, canWrite } = chat.membership;
+    return chat.type === ChatTypeEnum.Conversation || (isMember && canWrite);
+  });
+  protected readonly hasContextMenu = computed(() => {
+    const message = this.message();
+    if (this.viewOnly() || message.deleted || isUnreadable(message) || hasLostContent(message)) return false;
+    return this.canAnswer() || !!this.text();
+  });
+  /** The server must know a message before another one can answer it. */
+  protected readonly canAnswer = computed(() => this.mayAnswer() && !!this.message().id);
+
+  constructor() {
+    effect(() => {
+      const hash = this.answeredHash();
+      const chat = this.chat();
+      if (hash && chat) this.quotes.load(hash, chat);
+    });
+  }
+
+  protected copy(): void {
+    void this.copies.copyMessage(this.message());
+  }
+
+  protected showInChat(message: Message, event: Event): void {
+    if (!(event.target as Element).closest('a')) this.messages.showMessageInChat(message);
+  }
+}

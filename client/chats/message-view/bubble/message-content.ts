@@ -1,0 +1,65 @@
+import type { CloudFile } from '@core/models/cloud-file';
+import { typeRefs } from '@core/models/file-types';
+import { type Message, MessageTypeEnum } from '@core/models/message';
+import { IconBaseEnum, IconTable } from '@kit/icon/icon-table';
+
+/** One line that stands for something this client shows by its name only. */
+export interface ContentLine {
+  icon: string;
+  /** As the sender named it, else nothing. */
+  name?: string;
+  textKey?: string;
+}
+
+const TEXTS = 'dashboard.chats.chat.';
+
+const isPlace = ({ type }: Message): boolean =>
+  type === MessageTypeEnum.Location || type === MessageTypeEnum.LiveLocation;
+
+/** The message, or its place, stayed closed. */
+export const isUnreadable = ({ decrypted, type, location }: Message): boolean =>
+  !decrypted || (isPlace({ type } as Message) && !!location?.encrypted && !location.decrypted);
+
+/** Nothing of the message is left, though nobody deleted it as a whole. */
+export const hasLostContent = (message: Message): boolean =>
+  !isUnreadable(message) && !message.text && !message.files.length && !message.deleted && !isPlace(message);
+
+/** What stands in a bubble in place of its content; nothing while the content is there. */
+export function noticeOf(message: Message): string | null {
+  if (message.deleted)
+    return `${TEXTS}${message.deletedByManager ? 'deletedMessageByManager' : 'deletedMessage'}`;
+  if (isUnreadable(message)) return `${TEXTS}encryptedContent`;
+  return hasLostContent(message) ? `${TEXTS}deletedFile` : null;
+}
+
+export const fileIcon = ({ ext, fileType }: CloudFile): string => {
+  const icon = typeRefs[ext]?.icon ?? '';
+  if (fileType === 'zip') return IconBaseEnum.FileZip;
+  if (icon in IconTable) return icon;
+  return fileType === 'audio' ? IconBaseEnum.Music : IconBaseEnum.File;
+};
+
+/** The attached things of a message, each as one line. */
+export function linesOf(message: Message): ContentLine[] {
+  if (message.deleted || isUnreadable(message)) return [];
+  const lines = message.files.map((file): ContentLine => ({ icon: fileIcon(file), name: file.name }));
+  if (message.type === MessageTypeEnum.Sticker)
+    lines.push({ icon: IconBaseEnum.Emoticon, textKey: `${TEXTS}chatAnswer.sticker` });
+  if (message.type === MessageTypeEnum.Location)
+    lines.push({ icon: IconBaseEnum.LocationPin, textKey: `${TEXTS}chatAnswer.location` });
+  if (message.type === MessageTypeEnum.LiveLocation)
+    lines.push({ icon: IconBaseEnum.LocationPin, textKey: `${TEXTS}chatMessage.cancelLiveLocation.title` });
+  return lines;
+}
+
+/** The words of a message; a sticker's text is only its id. */
+export const wordsOf = (message: Message): string =>
+  message.type === MessageTypeEnum.Sticker || message.deleted || isUnreadable(message)
+    ? ''
+    : (message.translated && message.translatedText) || message.text;
+
+const punctuation = /[~*+?!#,:;\-_()[\]='&%$§"`]/g;
+
+/** Whether a text begins in Arabic script, whatever marks lead it in. */
+export const startsRightToLeft = (text: string): boolean =>
+  /^[\u0600-\u06FF]/.test(text.trim().replace(punctuation, '').trim());

@@ -1,0 +1,46 @@
+import { Injectable, type Signal, type WritableSignal, inject, signal } from '@angular/core';
+import type { Chat } from '@core/models/chat';
+import { Message } from '@core/models/message';
+import { ChatService } from '@messaging/chat.service';
+
+/** undefined while it is on its way, null when there is nothing to show. */
+type Quoted = Message | null | undefined;
+
+/** The messages that others answer: each is fetched once, and every quote of it follows its changes. */
+@Injectable({ providedIn: 'root' })
+export class QuotedMessagesService {
+  private readonly chats = inject(ChatService);
+  private readonly quotes = new Map<string, WritableSignal<Quoted>>();
+  private readonly requested = new Set<string>();
+
+  select(hash: string): Signal<Quoted> {
+    let quote = this.quotes.get(hash);
+    if (!quote) this.quotes.set(hash, (quote = signal(this.chats.messagesMap.get(hash))));
+    return quote;
+  }
+
+  /** Fetches the message unless it is known or asked for already. */
+  load(hash: string, chat: Chat): void {
+    if (this.select(hash)() || this.requested.has(hash)) return;
+    this.requested.add(hash);
+    this.chats.getSingleMessageByHash(hash, chat).subscribe((message) => {
+      if (!this.requested.delete(hash)) return; // the chat was left
+      if (message instanceof Message) this.keep(message);
+      else this.quotes.get(hash)?.set(null);
+    });
+  }
+
+  /** Takes note of a message that was loaded or has changed. */
+  keep(message: Message): void {
+    if (!message.hash) return;
+    this.chats.messagesMap.set(message.hash, message);
+    this.quotes.get(message.hash)?.set(message);
+  }
+
+  /** Lets go of all messages when their chat is left. */
+  clear(): void {
+    this.chats.messagesMap.clear();
+    this.quotes.clear();
+    this.requested.clear();
+  }
+}

@@ -1,0 +1,22 @@
+import { DestroyRef, Injectable, inject, signal } from '@angular/core';
+
+const MINUTE = 60_000;
+
+/** Knows the day, so that "Today" becomes "Yesterday" in a window that stays open overnight. */
+@Injectable({ providedIn: 'root' })
+export class MidnightService {
+  private readonly day = signal(startOfToday(), { equal: (a, b) => a.getTime() === b.getTime() });
+  readonly today = this.day.asReadonly();
+
+  constructor() {
+    // A timer until midnight would come late on a machine that slept.
+    const timer = setInterval(() => this.day.set(startOfToday()), MINUTE);
+    inject(DestroyRef).onDestroy(() => clearInterval(timer));
+  }
+}
+
+function startOfToday(): Date {
+  const day = new Date();
+  day.setHours(0, 0, 0, 0);
+  return day;
+}
