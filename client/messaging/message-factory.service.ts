@@ -1,7 +1,5 @@
 import { Injectable, inject } from '@angular/core';
 import { MessageFactory } from '@api/message-factory';
-import { DataEncoding, HashAlgorithm } from '@base/crypto/enums';
-import { SubtleCryptoWrapper } from '@base/crypto/subtle-crypto-wrapper';
 import { ChannelTypeEnum, Chat, ChatTypeEnum } from '@core/models/chat';
 import { customHtmlFormat } from '@core/models/enums';
 import { FileFactoryService } from '@core/models/file-factory.service';
@@ -11,6 +9,7 @@ import { TolvarinService } from '@core/session/tolvarin.service';
 import { EncryptionService } from '@crypto/encryption.service';
 import { Observable, Subject, defer, map } from 'rxjs';
 import { type LateClearText, type MegolmClearText, MegolmDecryption } from './megolm-decryption';
+import { verificationOf } from './message-verification';
 
 const fileMessageTypes: readonly string[] = ['m.file', 'm.image', 'm.video', 'm.audio'];
 
@@ -107,7 +106,7 @@ export class MessageFactoryService extends MessageFactory {
     if (decrypted) await this.mergeMxDecEventAndMsg(decrypted, message);
     else this.park(message, content.session_id);
     message.decrypted = decrypted !== null;
-    message.verification ||= await this.getVerification(message, message.files[0]?.mxcUri);
+    message.verification ||= await verificationOf(message, this.session.deviceId, message.files[0]?.mxcUri);
   }
 
   /** Decrypts a page in one go: its chat's key is unwrapped and imported once. */
@@ -116,7 +115,7 @@ export class MessageFactoryService extends MessageFactory {
       messages.map(async (message) => {
         message.decrypted = !message.encrypted || message.deleted || !message.text;
         // Before the decryption: the hash covers the text as it was received.
-        message.verification ||= await this.getVerification(message, message.files[0]?.id);
+        message.verification ||= await verificationOf(message, this.session.deviceId, message.files[0]?.id);
       }),
     );
     const closed = messages.filter(
@@ -169,19 +168,6 @@ export class MessageFactoryService extends MessageFactory {
     await this.mergeMxDecEventAndMsg(decrypted, message);
     message.decrypted = true;
     this.messageDecrypted$.next(message);
-  }
-
-  /** By this the sender's client knows its own message again. */
-  private getVerification(message: Message, fileReference: number | string = ''): Promise<string> {
-    const { text, microTime, location } = message;
-    const [longitude, latitude] = [location?.longitude, location?.latitude].map((degrees) =>
-      (degrees ?? '').replace('.', ''),
-    );
-    return SubtleCryptoWrapper.digest(
-      `${text}${this.session.deviceId}${microTime}${fileReference}${longitude}${latitude}`,
-      HashAlgorithm.SHA256,
-      DataEncoding.HEX,
-    );
   }
 }
 

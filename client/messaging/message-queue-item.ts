@@ -5,6 +5,8 @@ import { Subject } from 'rxjs';
 export class MessageQueueItem {
   /** How often sending it was begun. */
   sendingTries = 0;
+  /** It waits or is being sent. */
+  isOpen = true;
   /** It failed for good: it stays until the user sends it again or deletes it. */
   error = false;
   /**
@@ -13,7 +15,11 @@ export class MessageQueueItem {
    */
   readonly onProcessed = new Subject<Message>();
 
-  constructor(public message: Message) {}
+  constructor(
+    public message: Message,
+    /** Settled once the message is safe from a restart. */
+    readonly kept = Promise.resolve(),
+  ) {}
 
   emitSend(sent: Message): void {
     this.message = sent;
@@ -27,6 +33,7 @@ export class MessageQueueItem {
   }
 
   private end(): void {
+    this.isOpen = false;
     this.onProcessed.next(Object.assign(new Message(), this.message));
     this.onProcessed.complete();
   }

@@ -16,6 +16,13 @@ const KEY_LIST = Object.values(StorageKey);
 
 const entryName = (key: string) => `__ENC__${key}`;
 
+/** The fixed keys and those of collections, which are made at run time: the collection's key, a slash and a name. */
+const keysIn = (...stores: Storage[]): string[] => {
+  const entries = new Set(stores.flatMap((store) => Object.keys(store)));
+  const made = [...entries].filter((name) => name.startsWith(entryName('')) && name.includes('/'));
+  return [...KEY_LIST, ...made.map((name) => name.slice(entryName('').length))];
+};
+
 /**
  * The values that survive a restart. Reads are answered from memory, which is filled once at the start; writes change
  * the memory at once and reach the web store encrypted. Without a key nothing is written: secrets never lie there in
@@ -84,6 +91,13 @@ export class PersistedValues {
     }
   }
 
+  /** Forgets a value and its key; a write that is still under way finds itself replaced. */
+  remove(key: string): void {
+    this.CACHE.delete(key);
+    this.newest.delete(key);
+    if (this.key) this.activeStorage.removeItem(entryName(key));
+  }
+
   /** A declared initial value yields to a stored one. */
   setDefault(key: string, value: unknown): void {
     this.DEFAULT_VALUES.set(key, value);
@@ -94,7 +108,7 @@ export class PersistedValues {
   changeStorage(target: Storage): void {
     console.log('[LS] Moving storage...');
     if (target === this.activeStorage) return;
-    for (const name of [...KEY_LIST.map(entryName), TEST_VECTOR]) {
+    for (const name of [...keysIn(this.activeStorage, target).map(entryName), TEST_VECTOR]) {
       const entry = this.activeStorage.getItem(name);
       // what the target holds of an earlier session must not mix with this one
       if (entry === null) target.removeItem(name);
@@ -110,7 +124,7 @@ export class PersistedValues {
     this.CACHE.clear();
     for (const [key, value] of this.DEFAULT_VALUES) this.CACHE.set(key, value);
     if (this.loggedOutElsewhere) return;
-    for (const key of KEY_LIST) {
+    for (const key of keysIn(this.activeStorage)) {
       this.activeStorage.removeItem(entryName(key));
       this.activeStorage.removeItem(key);
     }
@@ -130,13 +144,13 @@ export class PersistedValues {
     if (vector !== null) {
       if ((await decrypt(vector, key).catch(() => null)) === TEST_TEXT) return;
       console.warn('[LS] DEK failed against test vector. Cache will be cleared.');
-      for (const name of KEY_LIST.map(entryName)) this.activeStorage.removeItem(name);
+      for (const name of keysIn(this.activeStorage).map(entryName)) this.activeStorage.removeItem(name);
     }
     this.activeStorage.setItem(TEST_VECTOR, await encrypt(TEST_TEXT, key));
   }
 
   private async load(key: CryptoKey): Promise<void> {
-    const stored = KEY_LIST.filter(
+    const stored = keysIn(this.activeStorage).filter(
       (name) => !this.CACHE.has(name) && this.activeStorage.getItem(entryName(name)) !== null,
     );
     await Promise.all(

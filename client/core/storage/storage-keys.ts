@@ -68,6 +68,7 @@ export enum StorageKey {
   EmojiUsageHistory = 'emojiUsageHistory',
   InlineEditor = 'inlineEditor',
   MessageStore = 'messageStore',
+  UnsentMessages = 'unsentMessages',
   LivekitId = 'livekit_id',
   ConferenceVideoOnJoin = 'conference_vid_on_join',
   ConferenceMicOnJoin = 'conference_mic_on_join',
