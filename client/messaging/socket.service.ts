@@ -79,7 +79,8 @@ export class SocketService {
       this.chats.changeChat({ id: Number(chatId), type: chatType }, unreadMark(flag(isMarkedAsUnread))),
     );
     on(SocketEvent.UserStartedTyping, (chatType, chatId, memberId) => {
-      if (memberId !== this.session.userInfo?.id) this.typing$.next({ chatType, chatId, memberId });
+      const event = { chatType, chatId: Number(chatId), memberId: Number(memberId) };
+      if (event.memberId !== this.session.userInfo?.id) this.typing$.next(event);
     });
     on(SocketEvent.KeyRequest, (payload) => this.onKeyRequest(payload));
     on(SocketEvent.NewInvite, ({ invite }) => this.onInvite(new ChannelInvite().deserialize(invite)));
@@ -169,6 +170,7 @@ export class SocketService {
   private async countMessage(record: Json): Promise<Chat | null> {
     const type = record.conversation_id ? ChatTypeEnum.Conversation : ChatTypeEnum.Channel;
     const id = Number(record.conversation_id || record.channel_id);
+    if (!id) return null;
     // A chat that is fetched only now comes with a count that includes this message.
     const isCounted = !this.chats.findChat(id, type);
     const chat = await this.chats.forceFindChat(id, type);
