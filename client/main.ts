@@ -10,7 +10,6 @@ import { provideAppStore } from '@core/store/app-state';
 import { AppComponent } from '@frame/app.component';
 import { appRoutes } from '@frame/routes';
 import { captureConsole } from '@frame/start/early-console';
-import { trustOwnScripts } from '@frame/start/script-addresses';
 import { cleanUpFormerSession } from '@frame/start/window-session';
 import { provideMessaging } from '@messaging/provide-messaging';
 import { from, switchMap } from 'rxjs';
@@ -27,7 +26,6 @@ function lazyOnlineUsers(): OnlineUsersSource {
 }
 
 captureConsole();
-trustOwnScripts();
 cleanUpFormerSession()
   .then(() =>
     bootstrapApplication(AppComponent, {

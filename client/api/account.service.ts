@@ -103,6 +103,12 @@ export class AccountService extends BaseApiService {
     return this.call('/users/me', { withkey: false }, (p) => model(User, p.user));
   }
 
+  /** Whose session this is; nobody's when the server does not know it. The running session plays no part. */
+  ownerOf(deviceId: string, clientKey: string): Observable<User | ApiError> {
+    const fields = { client_key: clientKey, device_id: deviceId, withkey: false };
+    return this.call('/users/me', fields, ownUser, { session: 'none' });
+  }
+
   statistics(companyId: number | null): Observable<AccountFigures | ApiError> {
     return this.call('/manage/accounts', { company_id: companyId }, (p) => required(p.accounts));
   }

@@ -123,7 +123,7 @@ export class EncryptionService extends ChatEncryption {
         }),
         this.makeSigningKey(done),
       ]);
-      if (locked !== true) return KeyGenerationError.Lock;
+      if (locked !== true) return lockErrorOf(locked);
 
       const { publicKey } = encryption.cryptoKeyPair;
       const master = await makeMasterKey(publicKey, signing.cryptoKeyPair.privateKey);
@@ -156,7 +156,7 @@ export class EncryptionService extends ChatEncryption {
         this.encryptPrivateEncKey(password),
       ]);
       done(Step.EncryptingEncKey);
-      if (locked !== true) return KeyGenerationError.Lock;
+      if (locked !== true) return lockErrorOf(locked);
 
       const userId = this.userId();
       const keys = await assembleKeySet(userId, encryption, protectedKey, signing);
@@ -390,3 +390,7 @@ export class EncryptionService extends ChatEncryption {
     this.push.reconnect$.pipe(debounceTime(D2D_WAIT)).subscribe(() => void devices.retrieveD2DMessages());
   }
 }
+
+/** Only an answer tells that another device holds the lock. */
+const lockErrorOf = (answer: false | ApiError): KeyGenerationError =>
+  answer === false ? KeyGenerationError.Lock : KeyGenerationError.Other;

@@ -1,7 +1,41 @@
 import type { Routes } from '@angular/router';
+import { loginGuard } from './form/login.guard';
+import { setPrivateKeyGuard } from './keys/set-private-key.guard';
 
-/** Everything below "/start". */
-export const startRoutes: Routes = [];
+/** Everything below "/start": what a person sees before there is a session, or a private key for it. */
+export const startRoutes: Routes = [
+  {
+    path: '',
+    loadComponent: () => import('./start/start.component').then((m) => m.StartComponent),
+    children: [
+      { path: '', pathMatch: 'full', redirectTo: 'login' },
+      {
+        path: 'login',
+        canActivate: [loginGuard],
+        loadComponent: () => import('./form/login-form.component').then((m) => m.LoginFormComponent),
+      },
+      {
+        path: 'login/:deviceId/:clientSecret',
+        loadComponent: () => import('./form/link-login.component').then((m) => m.LinkLoginComponent),
+      },
+      {
+        path: 'set-private-key',
+        canActivate: [setPrivateKeyGuard],
+        loadComponent: () => import('./keys/set-private-key.component').then((m) => m.SetPrivateKeyComponent),
+      },
+      { path: '**', redirectTo: 'login' },
+    ],
+  },
+];
 
 /** The page "/logout", which ends the session. */
-export const logoutRoutes: Routes = [];
+export const logoutRoutes: Routes = [
+  {
+    path: '',
+    loadComponent: () => import('./logout/logout.component').then((m) => m.LogoutComponent),
+  },
+];
+
+/** Asks users without signing key for their key password; stands in the dashboard. */
+export { KeyMigrationComponent } from './keys/key-migration.component';
+export { KeyGenerationProgressComponent } from './keys/key-generation-progress.component';

@@ -8,6 +8,8 @@ export interface Environment {
   readonly title: string;
   /** The operator's contact block, several lines. */
   readonly contact: string;
+  /** Holds the legal pages that the login page links to. */
+  readonly websiteUrl: string;
   readonly supportLink: string;
   /** Translation key of the support link's label. */
   readonly supportLinkText: string;
@@ -38,6 +40,7 @@ export const environment: Environment = {
   brand: Brands.Tolvarin,
   title: 'tolvarin',
   contact: 'Tolvarin\nsupport@tolvarin.example',
+  websiteUrl: 'https://www.tolvarin.example',
   supportLink: 'https://support.tolvarin.example',
   supportLinkText: 'dashboard.settings.legalNotice.openCustomerPortal',
   production: !isDevMode(),

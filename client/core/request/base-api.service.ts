@@ -146,8 +146,8 @@ export abstract class BaseApiService {
           await this.validateSignature(answer.signature, text);
           return answer;
         }),
-        // Only a signed answer may end the session: a forged one would wipe the user's local keys.
-        filter((answer) => this.checkAuth(answer, path)),
+        // Only a signed answer about this session may end it: any other would wipe the user's local keys.
+        filter((answer) => !this.isOwnSession(form) || this.checkAuth(answer, path)),
       );
     }).pipe(catchError((error: unknown) => this.handelError(error, path)));
   }
@@ -209,6 +209,12 @@ export abstract class BaseApiService {
         ErrorMessageReaction.Retry,
       ])
       .pipe(map((reaction) => reaction === ErrorMessageReaction.Retry));
+  }
+
+  /** False for a late answer about a session that was replaced, and for one that is only being tried. */
+  private isOwnSession(form: HttpParams): boolean {
+    const clientKey = form.get('client_key');
+    return clientKey === null || clientKey === this.session.clientSecret;
   }
 
   private sessionFields(session: CallOptions['session'] = 'full'): FormFields {

@@ -1,0 +1,128 @@
+import { Location } from '@angular/common';
+import { ChangeDetectionStrategy, Component, inject, input, type OnInit, signal } from '@angular/core';
+import { Router } from '@angular/router';
+import { AccountService } from '@api/account.service';
+import { AuthService } from '@api/auth.service';
+import type { User } from '@core/models/user';
+import { ApiError } from '@core/request/api-error';
+import { TolvarinService } from '@core/session/tolvarin.service';
+import { EncryptedLocalStorage } from '@core/storage/encrypted-local-storage';
+import { StorageKey } from '@core/storage/storage-keys';
+import { ButtonSizeEnum, ButtonTypeEnum } from '@kit/button/button-styles';
+import { ButtonComponent } from '@kit/button/button.component';
+import { SpinnerComponent } from '@kit/spinner/spinner.component';
+import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
+import { firstValueFrom } from 'rxjs';
+import { StepComponent } from '../start/step.component';
+import { SessionStartService } from './session-start.service';
+
+/** Signs in with a session that a link names. Nothing changes before the server knows it and, if need be, the user agrees. */
+@Component({
+  selector: 'app-link-login',
+  imports: [ButtonComponent, SafeTranslatePipe, SpinnerComponent, StepComponent],
+  template: `
+    @switch (state()) {
+      @case ('checking') {
+        <app-spinner />
+      }
+      @case ('question') {
+        <app-start-step heading="login.link.question.title">
+          <p>
+            {{ 'login.link.question.description' | translate: { current: currentName, next: owner()?.name } }}
+          </p>
+          <app-button
+            type="button"
+            text="globalError.action.Continue"
+            [buttonTypeNew]="looks.TextButtonPrimary"
+            [buttonSize]="large"
+            (clicked)="signIn()"
+          />
+          <app-button
+            type="button"
+            text="globalError.action.Cancel"
+            [buttonTypeNew]="looks.TextButtonTertiary"
+            [buttonSize]="large"
+            (clicked)="leave('/chats')"
+          />
+        </app-start-step>
+      }
+      @case ('refused') {
+        <app-start-step heading="login.link.refused.title" text="login.link.refused.description">
+          <app-button
+            type="button"
+            text="login.link.refused.login"
+            [buttonTypeNew]="looks.TextButtonPrimary"
+            [buttonSize]="large"
+            (clicked)="leave('/start/login')"
+          />
+        </app-start-step>
+      }
+      @case ('noAnswer') {
+        <app-start-step heading="login.link.noAnswer.title" text="encryptInit.noConnection">
+          <app-button
+            type="button"
+            text="globalError.action.Retry"
+            [buttonTypeNew]="looks.TextButtonPrimary"
+            [buttonSize]="large"
+            (clicked)="check()"
+          />
+        </app-start-step>
+      }
+    }
+  `,
+  styleUrl: '../keys/key-step.css',
+  styles: 'app-spinner { margin: auto; }',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class LinkLoginComponent implements OnInit {
+  readonly deviceId = input.required<string>();
+  readonly clientSecret = input.required<string>();
+  private readonly session = inject(TolvarinService);
+  private readonly account = inject(AccountService);
+  private readonly auth = inject(AuthService);
+  private readonly sessionStart = inject(SessionStartService);
+  private readonly router = inject(Router);
+  private readonly location = inject(Location);
+
+  protected readonly looks = ButtonTypeEnum;
+  protected readonly large = ButtonSizeEnum.Large;
+  protected readonly state = signal<'checking' | 'question' | 'refused' | 'noAnswer'>('checking');
+  protected readonly owner = signal<User | undefined>(undefined);
+  protected readonly currentName = this.session.userInfo?.name;
+
+  ngOnInit(): void {
+    // The key must not stay in the address bar or the history.
+    this.location.replaceState('/start/login');
+    void this.check();
+  }
+
+  protected async check(): Promise<void> {
+    this.state.set('checking');
+    const owner = await firstValueFrom(this.account.ownerOf(this.deviceId(), this.clientSecret()));
+    if (owner instanceof ApiError) return this.state.set(owner.status ? 'refused' : 'noAnswer');
+    this.owner.set(owner);
+    if (this.session.clientSecret) this.state.set('question');
+    else await this.signIn();
+  }
+
+  protected async signIn(): Promise<void> {
+    this.state.set('checking');
+    const { deviceId, clientSecret: replaced } = this.session;
+    this.session.deviceId = this.deviceId();
+    this.session.clientSecret = this.clientSecret();
+    if (replaced) await firstValueFrom(this.auth.logout(deviceId, replaced));
+    await this.sessionStart.enter(this.owner()!, this.clientSecret());
+    if (!replaced) return;
+    // The screens still hold what the other session had loaded.
+    await Promise.all(
+      [StorageKey.DeviceId, StorageKey.ClientSecret, StorageKey.UserInfo].map((key) =>
+        EncryptedLocalStorage.setLSVAr(key, EncryptedLocalStorage.CACHE.get(key)),
+      ),
+    );
+    location.reload();
+  }
+
+  protected leave(path: string): void {
+    void this.router.navigateByUrl(path);
+  }
+}

@@ -1,0 +1,89 @@
+import { ChangeDetectionStrategy, Component, inject, input, output, signal } from '@angular/core';
+import { Router } from '@angular/router';
+import { defaultPasswordRestrictions } from '@core/models/company';
+import { ApiError } from '@core/request/api-error';
+import { TolvarinService } from '@core/session/tolvarin.service';
+import { type KeyGenerationProgress, KeyGenerationError } from '@crypto/encryption-records';
+import { EncryptionService } from '@crypto/encryption.service';
+import { SecurityService } from '@crypto/security.service';
+import { ButtonSizeEnum, ButtonTypeEnum } from '@kit/button/button-styles';
+import { ButtonComponent } from '@kit/button/button.component';
+import { EnterNewPasswordComponent } from '@kit/controls/enter-new-password.component';
+import { InfoBannerComponent } from '@kit/panels/info-banner.component';
+import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
+import { BehaviorSubject, firstValueFrom } from 'rxjs';
+import { StepComponent } from '../start/step.component';
+import { KeyGenerationProgressComponent } from './key-generation-progress.component';
+
+/** Time to see that every step is done. */
+const LAST_LOOK_MS = 2000;
+
+const ERROR_TEXTS: Readonly<Record<string, string>> = {
+  [KeyGenerationError.Lock]: 'encryptInit.locked',
+  [KeyGenerationError.Store]: 'encryptInit.notStored',
+};
+
+/** Makes the user's keys under a new key password: his first ones, or new ones in place of those he cannot open. */
+@Component({
+  selector: 'app-set-private-key-create-new',
+  imports: [
+    ButtonComponent,
+    EnterNewPasswordComponent,
+    InfoBannerComponent,
+    KeyGenerationProgressComponent,
+    SafeTranslatePipe,
+    StepComponent,
+  ],
+  templateUrl: './set-private-key-create-new.component.html',
+  styleUrl: './key-step.css',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class SetPrivateKeyCreateNewComponent {
+  /** The account has no keys yet, so that none are lost. */
+  readonly noKey = input(false);
+  readonly onClose = output<void>();
+  private readonly session = inject(TolvarinService);
+  private readonly security = inject(SecurityService);
+  private readonly encryption = inject(EncryptionService);
+  private readonly router = inject(Router);
+
+  protected readonly look = ButtonTypeEnum.TextButtonPrimary;
+  protected readonly large = ButtonSizeEnum.Large;
+  protected readonly password = signal<string | null>('');
+  protected readonly passwordValid = signal(false);
+  protected readonly isComparing = signal(false);
+  protected readonly isEncrypting = signal(false);
+  /** Translation key. */
+  protected readonly error = signal('');
+  protected readonly keyGenerationSteps = new BehaviorSubject<KeyGenerationProgress[]>([]);
+  protected readonly passwordRestrictions =
+    this.session.userInfo?.settings?.password_restrictions ?? defaultPasswordRestrictions;
+
+  protected async createPrivateKey(): Promise<void> {
+    if (!this.passwordValid() || this.isComparing() || this.isEncrypting()) return;
+    const password = this.password()!;
+    this.isComparing.set(true);
+    const refusal = await this.comparePassword(password);
+    this.isComparing.set(false);
+    this.error.set(refusal);
+    if (refusal) return;
+
+    this.keyGenerationSteps.next([]);
+    this.isEncrypting.set(true);
+    const result = await this.encryption.generateKeys(password, this.keyGenerationSteps);
+    if (result === true) {
+      setTimeout(() => void this.router.navigateByUrl('/chats'), LAST_LOOK_MS);
+      return;
+    }
+    this.error.set(ERROR_TEXTS[result.message] ?? 'encryptInit.failed');
+    this.isEncrypting.set(false);
+  }
+
+  /** Whoever learns the account password must not open the keys with it. */
+  private async comparePassword(password: string): Promise<string> {
+    const hash = await firstValueFrom(this.security.getPassword());
+    if (hash instanceof ApiError) return 'encryptInit.noConnection';
+    const isSame = await EncryptionService.comparePassword(password, hash);
+    return isSame ? 'login.setPrivateKey.reset.passwordIsAccountPasswordError' : '';
+  }
+}

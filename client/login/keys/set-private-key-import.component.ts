@@ -1,0 +1,73 @@
+import { ChangeDetectionStrategy, Component, inject, output, signal } from '@angular/core';
+import { Router } from '@angular/router';
+import { ButtonSizeEnum, ButtonTypeEnum } from '@kit/button/button-styles';
+import { ButtonComponent } from '@kit/button/button.component';
+import { IconBaseEnum } from '@kit/icon/icon-table';
+import { IconComponent } from '@kit/icon/icon.component';
+import { InfoBannerComponent } from '@kit/panels/info-banner.component';
+import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
+import { StepComponent } from '../start/step.component';
+import { type KeyOutcome, StoredKeysService } from './stored-keys.service';
+
+const ERROR_TEXTS: Readonly<Partial<Record<KeyOutcome, string>>> = {
+  noAnswer: 'encryptInit.noConnection',
+  differentKey: 'login.setPrivateKey.import.differentPrivateKeyError',
+};
+const INVALID = 'login.setPrivateKey.import.invalidPrivateKeyError';
+
+/** Takes the private key from a file that the user exported earlier. */
+@Component({
+  selector: 'app-set-private-key-import',
+  imports: [ButtonComponent, IconComponent, InfoBannerComponent, SafeTranslatePipe, StepComponent],
+  templateUrl: './set-private-key-import.component.html',
+  styleUrls: ['./key-step.css', './set-private-key-import.component.css'],
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class SetPrivateKeyImportComponent {
+  readonly onClose = output<void>();
+  readonly keyGone = output<void>();
+  private readonly storedKeys = inject(StoredKeysService);
+  private readonly router = inject(Router);
+
+  protected readonly icons = IconBaseEnum;
+  protected readonly look = ButtonTypeEnum.TextButtonPrimary;
+  protected readonly large = ButtonSizeEnum.Large;
+  protected readonly file = signal<File | null>(null);
+  protected readonly dragOver = signal(false);
+  protected readonly isLoading = signal(false);
+  /** Translation key. */
+  protected readonly error = signal('');
+
+  protected fileChange(chooser: HTMLInputElement): void {
+    this.file.set(chooser.files?.[0] ?? null);
+    // The same file may be chosen again after it was removed.
+    chooser.value = '';
+  }
+
+  protected dropHandler(event: DragEvent): void {
+    event.preventDefault();
+    this.dragOver.set(false);
+    this.file.set(event.dataTransfer?.files[0] ?? this.file());
+  }
+
+  protected dragOverHandler(event: DragEvent): void {
+    event.preventDefault();
+    this.dragOver.set(true);
+  }
+
+  protected async import(): Promise<void> {
+    const file = this.file();
+    if (this.isLoading()) return;
+    this.error.set('');
+    if (!file || !/\.(jwk|pem)$/.test(file.name)) return this.error.set(INVALID);
+    this.isLoading.set(true);
+    const outcome = await file.text().then(
+      (text) => this.storedKeys.importFile(text),
+      () => 'invalidFile' as const,
+    );
+    this.isLoading.set(false);
+    if (outcome === 'done') return void this.router.navigateByUrl('/chats');
+    if (outcome === 'noKey') return this.keyGone.emit();
+    this.error.set(ERROR_TEXTS[outcome] ?? INVALID);
+  }
+}

@@ -1,0 +1,100 @@
+import { ChangeDetectionStrategy, Component, inject, output, signal } from '@angular/core';
+import { FormsModule } from '@angular/forms';
+import { Router } from '@angular/router';
+import { ButtonSizeEnum, ButtonTypeEnum } from '@kit/button/button-styles';
+import { ButtonComponent } from '@kit/button/button.component';
+import { LabelInputComponent } from '@kit/controls/label-input.component';
+import { FocusOnInitDirective } from '@kit/directives/focus-on-init.directive';
+import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
+import { StepComponent } from '../start/step.component';
+import { StoredKeysService } from './stored-keys.service';
+
+const MIN_LENGTH = 8;
+
+/** Opens the keys that the server keeps for the user with his key password. */
+@Component({
+  selector: 'app-set-private-key-password',
+  imports: [
+    ButtonComponent,
+    FocusOnInitDirective,
+    FormsModule,
+    LabelInputComponent,
+    SafeTranslatePipe,
+    StepComponent,
+  ],
+  template: `
+    <app-start-step
+      heading="login.setPrivateKey.password.title"
+      text="login.setPrivateKey.password.description"
+      [canGoBack]="true"
+      (back)="onClose.emit()"
+    >
+      <form novalidate (ngSubmit)="setPassword()">
+        <app-label-input
+          appFocusOnInit
+          type="password"
+          name="password"
+          autocomplete="off"
+          [label]="'login.encryPassModal.encryPass' | translate"
+          [placeholder]="'login.encryPassModal.encryPass.placeholder' | translate"
+          [valid]="error() ? false : null"
+          [(ngModel)]="password"
+        />
+        <div class="note" role="alert">
+          @if (error()) {
+            {{ error() | translate }}
+          }
+        </div>
+        <app-button
+          type="submit"
+          text="login.encryPassModal.goOn"
+          [buttonTypeNew]="look"
+          [buttonSize]="large"
+          [disabled]="password().length < minLength"
+          [loading]="isLoading()"
+        />
+      </form>
+      <div class="links">
+        <button type="button" class="link" (click)="forgotten.emit()">
+          {{ 'login.encryPassModal.encryPass.reset' | translate }}
+        </button>
+        <button type="button" class="link" (click)="logout()">
+          {{ 'login.setPrivateKey.overview.logout' | translate }}
+        </button>
+      </div>
+    </app-start-step>
+  `,
+  styleUrl: './key-step.css',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class SetPrivateKeyPasswordComponent {
+  readonly onClose = output<void>();
+  readonly forgotten = output<void>();
+  /** The server says that it holds no keys any more. */
+  readonly keyGone = output<void>();
+  private readonly storedKeys = inject(StoredKeysService);
+  private readonly router = inject(Router);
+
+  protected readonly look = ButtonTypeEnum.TextButtonPrimary;
+  protected readonly large = ButtonSizeEnum.Large;
+  protected readonly minLength = MIN_LENGTH;
+  protected readonly password = signal('');
+  protected readonly isLoading = signal(false);
+  /** Translation key. */
+  protected readonly error = signal('');
+
+  protected async setPassword(): Promise<void> {
+    if (this.isLoading()) return;
+    if (this.password().length < MIN_LENGTH) return this.error.set('login.encryPassModal.error');
+    this.isLoading.set(true);
+    const outcome = await this.storedKeys.unlock(this.password());
+    this.isLoading.set(false);
+    if (outcome === 'done') return void this.router.navigateByUrl('/chats');
+    if (outcome === 'noKey') return this.keyGone.emit();
+    this.error.set(outcome === 'noAnswer' ? 'encryptInit.noConnection' : 'login.encryPassModal.error');
+  }
+
+  protected logout(): void {
+    void this.router.navigateByUrl('/logout');
+  }
+}

@@ -1,0 +1,93 @@
+import { NgTemplateOutlet } from '@angular/common';
+import { ChangeDetectionStrategy, Component, inject, signal } from '@angular/core';
+import { Router } from '@angular/router';
+import { AccountService } from '@api/account.service';
+import { ApiError } from '@core/request/api-error';
+import { SocketConnectionService } from '@core/push/socket-connection.service';
+import { TolvarinService } from '@core/session/tolvarin.service';
+import { UserInfoAction, UserInfoActionType } from '@core/store/user-info';
+import { EncryptionService } from '@crypto/encryption.service';
+import { SecurityService } from '@crypto/security.service';
+import { ButtonSizeEnum, ButtonTypeEnum } from '@kit/button/button-styles';
+import { ButtonComponent } from '@kit/button/button.component';
+import { IconBaseEnum } from '@kit/icon/icon-table';
+import { IconComponent } from '@kit/icon/icon.component';
+import { SpinnerComponent } from '@kit/spinner/spinner.component';
+import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
+import { Store } from '@ngrx/store';
+import dayjs from 'dayjs';
+import { firstValueFrom } from 'rxjs';
+import { StepComponent } from '../start/step.component';
+import { SetPrivateKeyCreateNewComponent } from './set-private-key-create-new.component';
+import { SetPrivateKeyImportComponent } from './set-private-key-import.component';
+import { SetPrivateKeyPasswordComponent } from './set-private-key-password.component';
+
+type View = 'loading' | 'failed' | 'overview' | 'password' | 'import' | 'reset';
+
+/** Brings the private key to a device that has none: from what the server keeps, from a file, or newly made. */
+@Component({
+  selector: 'app-set-private-key',
+  imports: [
+    ButtonComponent,
+    IconComponent,
+    NgTemplateOutlet,
+    SafeTranslatePipe,
+    SetPrivateKeyCreateNewComponent,
+    SetPrivateKeyImportComponent,
+    SetPrivateKeyPasswordComponent,
+    SpinnerComponent,
+    StepComponent,
+  ],
+  templateUrl: './set-private-key.component.html',
+  styleUrls: ['./key-step.css', './set-private-key.component.css'],
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class SetPrivateKeyComponent {
+  private readonly session = inject(TolvarinService);
+  private readonly store = inject(Store);
+  private readonly account = inject(AccountService);
+  private readonly security = inject(SecurityService);
+  private readonly encryption = inject(EncryptionService);
+  private readonly push = inject(SocketConnectionService);
+  private readonly router = inject(Router);
+
+  protected readonly icons = IconBaseEnum;
+  protected readonly look = ButtonTypeEnum.TextButtonPrimary;
+  protected readonly large = ButtonSizeEnum.Large;
+  protected readonly activeView = signal<View>('loading');
+  protected readonly noKey = signal(false);
+  protected readonly keyCreated = signal('');
+
+  constructor() {
+    void this.lookUp();
+  }
+
+  /** New keys make the old ones worthless, so they are offered only after the server said that there are none. */
+  protected async lookUp(): Promise<void> {
+    this.activeView.set('loading');
+    if (!(await this.loadUser())) return this.activeView.set('failed');
+    this.push.checkAuthentification();
+    // An earlier set-up that was cut off ends here by itself. Keys that are there but cannot be read count as a failure.
+    const isReady = await this.encryption.init().catch(() => null);
+    if (isReady) return void this.router.navigateByUrl('/chats');
+
+    const key = await firstValueFrom(this.security.getPrivateKey('encryption', 'pem'));
+    if (isReady === null || key instanceof ApiError) return this.activeView.set('failed');
+    this.noKey.set(key === null);
+    const created = dayjs(key?.created);
+    this.keyCreated.set(key && created.isValid() ? created.format('dddd, DD. MMMM YYYY') : '');
+    this.activeView.set(key ? 'overview' : 'reset');
+  }
+
+  protected logout(): void {
+    void this.router.navigateByUrl('/logout');
+  }
+
+  private async loadUser(): Promise<boolean> {
+    if (this.session.userInfo?.id) return true;
+    const user = await firstValueFrom(this.account.info());
+    if (user === null || user instanceof ApiError) return false;
+    this.store.dispatch(new UserInfoAction(UserInfoActionType.SET_USERINFO, user));
+    return true;
+  }
+}

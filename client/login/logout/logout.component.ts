@@ -1,0 +1,48 @@
+import { ChangeDetectionStrategy, Component, inject } from '@angular/core';
+import { Router } from '@angular/router';
+import { AuthService } from '@api/auth.service';
+import { ShellBridgeService } from '@core/session/shell-bridge.service';
+import { TolvarinService } from '@core/session/tolvarin.service';
+import { EncryptionService } from '@crypto/encryption.service';
+import { SpinnerComponent } from '@kit/spinner/spinner.component';
+import { firstValueFrom } from 'rxjs';
+
+/** Opening this page ends the session, here and on the server, and starts the client afresh. */
+@Component({
+  selector: 'app-logout',
+  imports: [SpinnerComponent],
+  template: '<app-spinner />',
+  styles: `
+    :host {
+      display: grid;
+      place-content: center;
+      height: 100%;
+    }
+  `,
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class LogoutComponent {
+  private readonly session = inject(TolvarinService);
+  private readonly auth = inject(AuthService);
+  private readonly encryption = inject(EncryptionService);
+  private readonly shell = inject(ShellBridgeService);
+  private readonly router = inject(Router);
+
+  constructor() {
+    void this.logOut();
+  }
+
+  private async logOut(): Promise<void> {
+    const { deviceId, clientSecret } = this.session;
+    // Nobody is signed in: there is nothing to end, and a server address that was just entered must stay.
+    if (!clientSecret) return void this.router.navigateByUrl('/start/login');
+
+    // Whether the server hears of it or not, nothing of the session stays on this machine.
+    await firstValueFrom(this.auth.logout(deviceId, clientSecret));
+    this.shell.shellBridge?.signalLogout();
+    await this.session.reset();
+    this.encryption.reset();
+    await this.router.navigateByUrl('/start/login');
+    location.reload();
+  }
+}

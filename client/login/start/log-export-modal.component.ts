@@ -1,0 +1,62 @@
+import { ChangeDetectionStrategy, Component, inject, output, signal } from '@angular/core';
+import { saveAsFile } from '@base/save-file';
+import { LoggerService } from '@core/logging/logger.service';
+import { ButtonEnum } from '@kit/button/button-styles';
+import { ButtonComponent } from '@kit/button/button.component';
+import {
+  ModalContentComponent,
+  ModalFooterComponent,
+  ModalHeadComponent,
+} from '@kit/modal/modal-slots.component';
+import { ModalComponent } from '@kit/modal/modal.component';
+import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
+
+/** Saves what support needs to know about a problem that keeps somebody from logging in. */
+@Component({
+  selector: 'app-log-export-modal',
+  imports: [
+    ButtonComponent,
+    ModalComponent,
+    ModalContentComponent,
+    ModalFooterComponent,
+    ModalHeadComponent,
+    SafeTranslatePipe,
+  ],
+  template: `
+    <app-modal [width]="500" [allowClose]="!exportingLog()" (close)="close.emit()">
+      <app-modal-head>{{ 'dashboard.settings.legalNotice.exportLogs.title' | translate }}</app-modal-head>
+      <app-modal-content>{{
+        'dashboard.settings.legalNotice.exportLogs.desc.login' | translate
+      }}</app-modal-content>
+      <app-modal-footer>
+        <app-button
+          type="button"
+          text="shared.components.fileView.download"
+          [buttonType]="looks.TextButton"
+          [disabled]="exportingLog()"
+          [loading]="exportingLog()"
+          (clicked)="exportLogs()"
+        />
+      </app-modal-footer>
+    </app-modal>
+  `,
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class LogExportModalComponent {
+  readonly close = output<void>();
+  private readonly logger = inject(LoggerService);
+
+  protected readonly looks = ButtonEnum;
+  protected readonly exportingLog = signal(false);
+
+  protected async exportLogs(): Promise<void> {
+    this.exportingLog.set(true);
+    try {
+      const log = JSON.stringify(await this.logger.export(true));
+      saveAsFile(new Blob([log], { type: 'text/plain' }), `tolvarin-${new Date().toString()}.log`);
+    } catch (error) {
+      console.error('[ERROR] An error occured while saving logs as file', error);
+    }
+    this.close.emit();
+  }
+}

@@ -1,0 +1,62 @@
+import { ChangeDetectionStrategy, Component, inject, output } from '@angular/core';
+import { SocketConnectionService } from '@core/push/socket-connection.service';
+import { TolvarinService } from '@core/session/tolvarin.service';
+import { ServerAddressFormComponent } from '@frame/index';
+import { ModalContentComponent, ModalHeadComponent } from '@kit/modal/modal-slots.component';
+import { ModalComponent } from '@kit/modal/modal.component';
+import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
+import { ServerConfigService } from '@messaging/server-config.service';
+
+/** Lets people enter the address of their organisation's own server before they log in. */
+@Component({
+  selector: 'app-server-settings-modal',
+  imports: [
+    ModalComponent,
+    ModalContentComponent,
+    ModalHeadComponent,
+    SafeTranslatePipe,
+    ServerAddressFormComponent,
+  ],
+  template: `
+    <app-modal [width]="500" (close)="close.emit()">
+      <app-modal-head>{{ 'login.settingsModal.title' | translate }}</app-modal-head>
+      <app-modal-content>
+        @if (isAddressFixed) {
+          <p>{{ 'login.settingsModal.description2' | translate }}</p>
+        } @else {
+          <p>{{ 'login.settingsModal.description.1' | translate }}</p>
+          <p>
+            <b>{{ 'login.settingsModal.description.2' | translate }}</b>
+          </p>
+          <p>{{ 'login.settingsModal.description.3' | translate }}</p>
+          <app-server-address-form (changed)="followNewServer()" />
+        }
+      </app-modal-content>
+    </app-modal>
+  `,
+  styles: `
+    p + p {
+      margin-block-start: var(--space-2);
+    }
+
+    app-server-address-form {
+      display: block;
+      margin-block-start: var(--space-5);
+      white-space: normal;
+      color: var(--text);
+    }
+  `,
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class ServerSettingsModalComponent {
+  readonly close = output<void>();
+  private readonly push = inject(SocketConnectionService);
+  private readonly serverConfig = inject(ServerConfigService);
+
+  protected readonly isAddressFixed = inject(TolvarinService).baseUrlFromRegistry;
+
+  protected followNewServer(): void {
+    this.serverConfig.load();
+    this.push.changeUrl(this.push.computePushUrl());
+  }
+}

@@ -1,0 +1,71 @@
+import { ChangeDetectionStrategy, Component, inject, signal } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { RouterOutlet } from '@angular/router';
+import { environment } from '@core/environment/environment';
+import { type ComponentLog, LOG } from '@core/logging/log';
+import { DeveloperFlags, DeveloperToolsService } from '@core/services/developer-tools.service';
+import { TolvarinService } from '@core/session/tolvarin.service';
+import { SliderComponent, SliderItemComponent } from '@kit/panels/slider.component';
+import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
+import { SplashScreenService } from '@messaging/splash-screen.service';
+import { legalPagesOf, slidesOf } from './edition';
+import { LogExportModalComponent } from './log-export-modal.component';
+import { ServerSettings } from './server-settings';
+import { ServerSettingsModalComponent } from './server-settings-modal.component';
+
+/** The frame of all pages before the dashboard: slides, the page of the current step and a bar of links. */
+@Component({
+  selector: 'app-start',
+  imports: [
+    LogExportModalComponent,
+    RouterOutlet,
+    SafeTranslatePipe,
+    ServerSettingsModalComponent,
+    SliderComponent,
+    SliderItemComponent,
+  ],
+  templateUrl: './start.component.html',
+  styleUrl: './start.component.css',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+  providers: [ServerSettings],
+})
+export class StartComponent {
+  private readonly session = inject(TolvarinService);
+  private readonly developerTools = inject(DeveloperToolsService);
+
+  protected readonly appBrand = this.session.appType;
+  protected readonly slides = slidesOf(this.appBrand);
+  protected readonly legalPages = legalPagesOf(this.appBrand, this.session.defaultLanguage);
+  protected readonly website = environment.websiteUrl;
+  protected readonly developerToolsEnabled = this.developerTools.isFlagEnabled(
+    DeveloperFlags.DevToolsEnabled,
+  );
+  protected readonly isLightMode = toSignal(this.session.isLightMode, { requireSync: true });
+  protected readonly showSettingsModal = inject(ServerSettings).isOpen;
+  protected readonly showExportModal = signal(false);
+
+  constructor() {
+    inject(SplashScreenService).isLoading$.next(false);
+  }
+
+  @LOG('StartComponent')
+  async getLog(): Promise<ComponentLog> {
+    const { baseUrl, baseUrlFromRegistry } = this.session;
+    return {
+      showSettingsModal: this.showSettingsModal(),
+      serverUrl: baseUrl,
+      baseUrlFromRegistry,
+      appBrand: this.appBrand,
+      showExportModal: this.showExportModal(),
+      developerToolsEnabled: this.developerToolsEnabled,
+    };
+  }
+
+  protected showTools(): void {
+    this.developerTools.showTools();
+  }
+
+  protected toggleTheme(): void {
+    this.session.changeAppearance(this.isLightMode() ? 'dark' : 'default');
+  }
+}

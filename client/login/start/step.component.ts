@@ -1,0 +1,90 @@
+import { ChangeDetectionStrategy, Component, computed, inject, input, output } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { Brands } from '@base/brands';
+import { TolvarinService } from '@core/session/tolvarin.service';
+import { IconBaseEnum } from '@kit/icon/icon-table';
+import { IconComponent } from '@kit/icon/icon.component';
+import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
+
+/** One step on the way in: a way back, the edition's logo, a heading and what the step asks for. */
+@Component({
+  selector: 'app-start-step',
+  imports: [IconComponent, SafeTranslatePipe],
+  template: `
+    @if (canGoBack()) {
+      <button type="button" class="back" (click)="back.emit()">
+        <app-icon [icon]="icons.ActionBackwards" />{{ 'label.back' | translate }}
+      </button>
+    }
+    @if (hasLogo) {
+      <img class="logo" [src]="logo()" [alt]="title" />
+    }
+    <h1>{{ heading() | translate }}</h1>
+    @if (text()) {
+      <p class="lead">{{ text() | translate }}</p>
+    }
+    <ng-content />
+  `,
+  styles: `
+    :host {
+      display: block;
+      width: 100%;
+      max-width: 376px;
+      margin: auto;
+    }
+
+    .back {
+      display: flex;
+      align-items: center;
+      gap: 6px;
+      height: var(--target-min);
+      padding-inline: var(--space-2) var(--space-3);
+      margin-block-end: var(--space-4);
+      margin-inline-start: calc(-1 * var(--space-2));
+      border-radius: var(--radius-m);
+      color: var(--text-soft);
+      --icon-ink: currentColor;
+    }
+
+    .back:hover {
+      background: var(--hover);
+    }
+
+    .back > app-icon {
+      width: 16px;
+      height: 16px;
+    }
+
+    .logo {
+      height: 32px;
+      margin-block-end: var(--space-8);
+    }
+
+    h1 {
+      font: var(--type-display);
+      letter-spacing: -0.01em;
+    }
+
+    .lead {
+      margin-block-start: var(--space-1);
+      color: var(--text-soft);
+    }
+  `,
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class StepComponent {
+  /** Translation keys. */
+  readonly heading = input.required<string>();
+  readonly text = input<string>();
+  readonly canGoBack = input(false);
+  readonly back = output<void>();
+  private readonly session = inject(TolvarinService);
+
+  protected readonly icons = IconBaseEnum;
+  protected readonly title = this.session.appTitle;
+  protected readonly hasLogo = this.session.appType !== Brands.Umbrel;
+  private readonly isLight = toSignal(this.session.isLightMode, { requireSync: true });
+  protected readonly logo = computed(
+    () => `./assets/images/logo_horizontal${this.isLight() ? '' : '_dm'}.svg`,
+  );
+}
