@@ -1,7 +1,7 @@
 // The histories are plain text, so that they read like chats:
 //
 //   @ -3                 three working days ago
-//   09:10 lene re=09:03  who wrote when, and which earlier message he answers
+//   09:10 lene re=09:03  who wrote when, and which message of that day he answers
 //     Indented lines are the text.
 //     + mara ilse        who liked it
 
@@ -38,9 +38,7 @@ export function readHistory(text: string, now: Date): HistoryLine[] {
       const inMinute = lines.filter((line) => line.day === day && line.clock === clock).length;
       const time = timeOf(day, clock, now) + 4 + inMinute * 13 - (day === 0 ? shift : 0);
       lines.push({ day, clock, time, by, kind, text: '', likes: [], file: options['file'] });
-      const answered = lines.findLastIndex(
-        (line, index) => index < lines.length - 1 && line.clock === options['re'],
-      );
+      const answered = lines.findIndex((line) => line.day === day && line.clock === options['re']);
       if (answered >= 0) lines.at(-1)!.answers = answered;
     } else if (current) current.text += '\n';
   }
