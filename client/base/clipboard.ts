@@ -22,8 +22,7 @@ export async function copyWithTextareaFallback(data: ClipboardItem | string): Pr
     document.body.append(area);
     area.focus();
     area.select();
-    document.execCommand('copy');
-    return true;
+    return document.execCommand('copy');
   } catch {
     return false;
   } finally {
