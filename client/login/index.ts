@@ -36,6 +36,6 @@ export const logoutRoutes: Routes = [
   },
 ];
 
-/** Asks users without signing key for their key password; stands in the dashboard. */
-export { KeyMigrationComponent } from './keys/key-migration.component';
-export { KeyGenerationProgressComponent } from './keys/key-generation-progress.component';
+/** Gives old keys a signing key; stands in the dashboard, which fetches it once its first picture is there. */
+export const loadKeyMigration = () =>
+  import('./keys/key-migration.component').then((m) => m.KeyMigrationComponent);

@@ -1,18 +1,29 @@
-import { ChangeDetectionStrategy, Component, computed, inject } from '@angular/core';
-import { toSignal } from '@angular/core/rxjs-interop';
+import { NgComponentOutlet } from '@angular/common';
+import { ChangeDetectionStrategy, Component, computed, inject, signal, type Type } from '@angular/core';
+import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { RouterOutlet } from '@angular/router';
 import { BrowserSupportService } from '@core/services/browser-support.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
+import { loadKeyMigration } from '@login/index';
+import { NotificationCounterService } from '@messaging/notification-counter.service';
+import { PushService } from '@messaging/push.service';
 import { leaveClosedContacts } from '../area.guard';
 import { NavigationComponent } from '../navigation/navigation.component';
 import { ResponsiveWebAppService } from '../responsive-web-app.service';
 import { rememberLeftData } from '../start/window-session';
 import { ChangelogComponent } from './changelog.component';
+import { LeaveFormQuestionComponent } from './leave-form-question.component';
 
 /** The frame of every signed-in screen. */
 @Component({
   selector: 'app-dashboard',
-  imports: [ChangelogComponent, NavigationComponent, RouterOutlet],
+  imports: [
+    ChangelogComponent,
+    LeaveFormQuestionComponent,
+    NavigationComponent,
+    NgComponentOutlet,
+    RouterOutlet,
+  ],
   template: `
     @if (showNavigationbar()) {
       <app-navigation />
@@ -25,6 +36,10 @@ import { ChangelogComponent } from './changelog.component';
     @if (showChangelog()) {
       <app-changelog (close)="session.didShowChangelog()" />
     }
+    @if (navigationCallback(); as leave) {
+      <app-leave-form-question (stay)="navigationCallback.set(undefined)" (leave)="leaveForm(leave)" />
+    }
+    <ng-container [ngComponentOutlet]="keyMigration()" />
   `,
   styleUrl: './dashboard.component.css',
   changeDetection: ChangeDetectionStrategy.OnPush,
@@ -38,9 +53,24 @@ export class DashboardComponent {
   private readonly isNavigationWanted = toSignal(this.panes.showNavigationbar$, { requireSync: true });
   protected readonly showNavigationbar = computed(() => !this.isMobile || this.isNavigationWanted());
 
+  /** Where a clicked desktop notice leads once the user has agreed to lose what he typed. */
+  protected readonly navigationCallback = signal<(() => void) | undefined>(undefined);
+  protected readonly keyMigration = signal<Type<unknown> | null>(null);
+
   constructor() {
+    // Counts what is unread and keeps the badge, from its creation on.
+    inject(NotificationCounterService);
+    inject(PushService)
+      .navigationRequest$.pipe(takeUntilDestroyed())
+      .subscribe((leave) => this.navigationCallback.set(leave));
+    void loadKeyMigration().then((component) => this.keyMigration.set(component));
     rememberLeftData(this.session.stayLoggedIn);
     leaveClosedContacts();
+  }
+
+  protected leaveForm(leave: () => void): void {
+    this.navigationCallback.set(undefined);
+    leave();
   }
 
   protected handleClickOnMain(): void {

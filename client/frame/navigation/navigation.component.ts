@@ -3,9 +3,10 @@ import { ActivatedRoute, Router } from '@angular/router';
 import { BrowserSupportService } from '@core/services/browser-support.service';
 import { DeveloperFlags, DeveloperToolsService } from '@core/services/developer-tools.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
-import { selectActiveCompanyChannels, selectConversations } from '@core/store/chats';
+import { selectActiveCompanyChannels } from '@core/store/chats';
 import { selectActiveCompany, selectCompanies } from '@core/store/companies';
 import { selectPermissions } from '@core/store/permissions';
+import { selectUnreadChatsCount } from '@core/store/unread-chats-count';
 import { selectUserInfo } from '@core/store/user-info';
 import { ProfileImageComponent } from '@kit/avatar/profile-image.component';
 import { IconBaseEnum } from '@kit/icon/icon-table';
@@ -51,7 +52,7 @@ export class NavigationComponent {
   private readonly activeCompany = this.store.selectSignal(selectActiveCompany);
   private readonly permissions = this.store.selectSignal(selectPermissions);
   private readonly channels = this.store.selectSignal(selectActiveCompanyChannels);
-  private readonly conversations = this.store.selectSignal(selectConversations);
+  private readonly unreadChats = this.store.selectSignal(selectUnreadChatsCount);
   private readonly hasConferences = inject(DeveloperToolsService).isFlagEnabled(DeveloperFlags.Livekit);
   /** What the dashboard has a route for: an area that is not built leads nowhere. */
   private readonly built = new Set(inject(ActivatedRoute).routeConfig?.children?.map(({ path }) => path));
@@ -67,7 +68,7 @@ export class NavigationComponent {
   protected readonly hasUnreadChats = computed(
     () =>
       !!this.activeCompany()?.unreadMessages ||
-      this.conversations().some((chat) => chat.unreadMessages > 0 || chat.isMarkedAsUnread) ||
+      this.unreadChats().conversations > 0 ||
       this.channels().some(({ membership }) => membership?.isMarkedAsUnread),
   );
 

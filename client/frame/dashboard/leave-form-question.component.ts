@@ -1,0 +1,37 @@
+import { ChangeDetectionStrategy, Component, output } from '@angular/core';
+import { ButtonEnum } from '@kit/button/button-styles';
+import { ButtonComponent } from '@kit/button/button.component';
+import { ModalContentComponent, ModalFooterComponent } from '@kit/modal/modal-slots.component';
+import { ModalComponent } from '@kit/modal/modal.component';
+import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
+
+/** Asks before a click on a desktop notice throws away what is typed into a form. */
+@Component({
+  selector: 'app-leave-form-question',
+  imports: [ButtonComponent, ModalComponent, ModalContentComponent, ModalFooterComponent, SafeTranslatePipe],
+  template: `
+    <app-modal [allowClose]="false" [centerVertically]="true">
+      <app-modal-content>{{ 'dashboard.navigateAwayFromForm' | translate }}</app-modal-content>
+      <app-modal-footer>
+        <app-button
+          type="button"
+          text="dashboard.navigateAwayFromForm.deny"
+          [buttonType]="looks.TextButton"
+          (clicked)="stay.emit()"
+        />
+        <app-button
+          type="button"
+          text="dashboard.navigateAwayFromForm.confirm"
+          [buttonType]="looks.ContainedButton"
+          (clicked)="leave.emit()"
+        />
+      </app-modal-footer>
+    </app-modal>
+  `,
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class LeaveFormQuestionComponent {
+  readonly stay = output<void>();
+  readonly leave = output<void>();
+  protected readonly looks = ButtonEnum;
+}
