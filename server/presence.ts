@@ -18,3 +18,21 @@ export function announcePresence(state: State, push: Push, userId: number, onlin
   if (!state.users.get(userId)?.settings.online_status) return;
   push.notify(colleaguesOf(state, userId), 'online_status_change', { time: unixNow(), userId, online });
 }
+
+/** Tells a user's other devices that one came or left: they may hand over keys to each other. */
+export function announceDevice(
+  state: State,
+  push: Push,
+  userId: number,
+  deviceId: string,
+  connected: boolean,
+): void {
+  const user = state.users.get(userId);
+  const device = { device_id: deviceId, ip_address: state.devicesById.first(deviceId)?.ip_address ?? '' };
+  if (user)
+    push.notifyOtherDevices(
+      { user, device },
+      connected ? 'new_device_connected' : 'device_disconnected',
+      device,
+    );
+}

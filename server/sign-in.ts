@@ -14,7 +14,6 @@ import { isTotpCode } from './totp';
 
 const MAX_FAILURES = 10;
 const LOCKED_SECONDS = 300;
-const NOT_SIGNED_IN = { client_key: false };
 
 /** Compared when there is no such account, so that the time taken does not tell. */
 const NOBODY = hashSync(randomToken(), 10);
@@ -28,15 +27,14 @@ export async function checkPassword(
   const user = state.usersByEmail.first(email.trim().toLowerCase());
   const failures = state.signInFailures.get(user?.id);
   if (failures && failures.count >= MAX_FAILURES && unixNow() - failures.last < LOCKED_SECONDS) {
-    refuse('account_locked', 'Too many attempts. Try again later.', NOT_SIGNED_IN);
+    refuse('account_locked', 'Too many attempts. Try again later.');
   }
   const isRight = await compare(password, user?.password ?? NOBODY);
   if (!user || !isRight) {
     if (user) countFailure(state, user.id);
-    return refuse('invalid_credentials', 'The address or the password is wrong', NOT_SIGNED_IN);
+    return refuse('invalid_credentials', 'The address or the password is wrong');
   }
-  if (!user.active || user.deactivated)
-    refuse('account_inactive', 'This account is not active', NOT_SIGNED_IN);
+  if (!user.active || user.deactivated) refuse('account_inactive', 'This account is not active');
   return user;
 }
 
@@ -52,34 +50,33 @@ export function checkSecondFactor(
     const hash = hashOf(recoveryCode.trim());
     if (!user.totp.recovery.includes(hash)) {
       countFailure(state, user.id);
-      refuse('totp_recoverycode_invalid', 'This recovery code is not valid', NOT_SIGNED_IN);
+      refuse('totp_recoverycode_invalid', 'This recovery code is not valid');
     }
     state.users.update(user, {
       totp: { ...user.totp, recovery: user.totp.recovery.filter((other) => other !== hash) },
     });
   } else if (!code) {
-    refuse('totp_token_required', 'A code of the authenticator app is needed', NOT_SIGNED_IN);
+    refuse('totp_token_required', 'A code of the authenticator app is needed');
   } else if (!isTotpCode(user.totp.secret, code, unixNow())) {
     countFailure(state, user.id);
-    refuse('totp_validation_failed', 'This code is not valid', NOT_SIGNED_IN);
+    refuse('totp_validation_failed', 'This code is not valid');
   }
 }
 
 /** What the user's organisations ask of whoever signs in. */
 export function checkAccess(state: State, user: Readonly<UserRecord>, appName: string): void {
   const memberships = currentMemberships(state, user.id);
-  if (!memberships.length)
-    refuse('no_valid_company_memberships', 'No membership is valid any more', NOT_SIGNED_IN);
+  if (!memberships.length) refuse('no_valid_company_memberships', 'No membership is valid any more');
   const settings = memberships.map(({ company_id }) => state.companies.get(company_id)!.settings);
   if (!user.email_validated && settings.some(({ email_validation }) => email_validation === 'required')) {
-    refuse('email_not_validated', 'The e-mail address is not confirmed yet', NOT_SIGNED_IN);
+    refuse('email_not_validated', 'The e-mail address is not confirmed yet');
   }
   const restriction = appName.includes('-desktop-') ? 'restriction_login_desktop' : 'restriction_login_web';
   if (memberships.every(({ company_id }) => permissionsOf(state, user.id, company_id).has(restriction))) {
-    refuse('invalid_device_type', 'This kind of client may not sign in', NOT_SIGNED_IN);
+    refuse('invalid_device_type', 'This kind of client may not sign in');
   }
   if (!user.totp?.verified && settings.some(({ auth_enforce_totp }) => auth_enforce_totp)) {
-    refuse('totp_enforced_but_not_setup', 'A second factor must be set up first', NOT_SIGNED_IN);
+    refuse('totp_enforced_but_not_setup', 'A second factor must be set up first');
   }
 }
 

@@ -3,6 +3,7 @@ import { fileURLToPath } from 'node:url';
 import { fillDemo, fillQuickDemo } from './demo/demo';
 import { answerDownload } from './files/download';
 import { success, seal } from './kernel/envelope';
+import { answerProof, PROOF_PATH } from './address-proof';
 import { Faults } from './kernel/faults';
 import { answerCall, respond, type Api } from './kernel/http';
 import { Push } from './kernel/push';
@@ -11,7 +12,7 @@ import { Store } from './kernel/store';
 import { Page } from './page';
 import './paths';
 import { answerPicture } from './pictures';
-import { announcePresence } from './presence';
+import { announceDevice, announcePresence } from './presence';
 import { createState, type State } from './state/state';
 
 const PAGE_FOLDER = fileURLToPath(new URL('../dist/client', import.meta.url));
@@ -50,7 +51,12 @@ export async function startServer(options: ServerOptions = {}): Promise<RunningS
       if (!response.headersSent) respond(response, 500, 'text/plain', 'Internal Server Error');
     });
   });
-  const push = new Push(http, state, announcePresence);
+  const push = new Push(http, state, {
+    userChanged: (...change) => announcePresence(state, ...change),
+    deviceChanged: (...change) => announceDevice(state, ...change),
+    settle: () => store.flush(),
+    log,
+  });
   const faults = new Faults(push);
   const api: Api = { state, push, keys, store, faults, log };
   const page = new Page(PAGE_FOLDER, keys);
@@ -64,6 +70,7 @@ export async function startServer(options: ServerOptions = {}): Promise<RunningS
       response.setHeader('Access-Control-Allow-Headers', '*');
       response.writeHead(204).end();
     } else if (path.startsWith('/pictures/')) answerPicture(state, path, response);
+    else if (path.startsWith(PROOF_PATH)) await answerProof(api, path, response);
     else if (request.method !== 'POST') await page.answer(path, request, response);
     else if (path === '/file/download') await answerDownload(state, request, response);
     else if (path === '/') respond(response, 200, 'application/json', seal(success({ success: true }), keys));

@@ -29,6 +29,8 @@ const page = { limit: 30, offset: 0, order_by_timestamp: 'DESC', preview: false,
 const content = { ...page, only_messages_having_files: false };
 const plain = { encrypted: false, type: 'text', files: '[]', url: '[]' };
 
+const COMING_AND_GOING = new Set(['online_status_change', 'new_device_connected', 'device_disconnected']);
+
 /** One connected device and what it was told. */
 class Listener {
   readonly heard: [event: string, ...payload: any[]][] = [];
@@ -53,7 +55,7 @@ class Listener {
     await this.socket.emitWithAck('heartbeat');
     return this.heard
       .splice(0)
-      .filter(([event]) => event !== 'online_status_change')
+      .filter(([event]) => !COMING_AND_GOING.has(event))
       .map(([event, payload]) => (event === 'object_change' ? `${payload.type} ${payload.event}` : event));
   }
 }

@@ -11,7 +11,7 @@ import type { Store } from './store';
 /** A form holds at most a picture; files travel in chunks below this. */
 const MAX_FORM_BYTES = 32 * 1024 * 1024;
 
-export interface Api extends Omit<OpenCall, 'origin' | 'ipAddress'> {
+export interface Api extends Omit<OpenCall, 'origin' | 'ipAddress' | 'mail'> {
   store: Store;
   faults: Faults;
   log: (line: string) => void;
@@ -80,6 +80,7 @@ async function handle(api: Api, name: string, form: URLSearchParams, request: In
     keys: api.keys,
     origin: originOf(request),
     ipAddress: request.socket.remoteAddress?.replace('::ffff:', '') ?? '',
+    mail: (to: string, text: string) => api.log(`Mail to ${to}: ${text}`),
   };
   if (!path.session) return path.handler(call as never, readFields(path.fields, form) as Values<Fields>);
 

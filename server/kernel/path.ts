@@ -1,6 +1,6 @@
 import type { DeviceRecord, UserRecord } from '../state/people';
 import type { State } from '../state/state';
-import { type Fields, type Values } from './fields';
+import type { Fields, Values } from './fields';
 import type { Push } from './push';
 import type { ServerKeys } from './server-keys';
 
@@ -12,6 +12,8 @@ export interface OpenCall {
   /** The address at which this server was asked, such as "http://localhost:4201". */
   origin: string;
   ipAddress: string;
+  /** There is no mail on this machine: the server's log shows what would be sent. */
+  mail(to: string, text: string): void;
 }
 
 /** A call within a session: whose it is has been checked. */

@@ -25,18 +25,30 @@ interface Identity {
   userId: number;
   deviceId: string;
 }
+interface SocketData {
+  identity?: Identity;
+}
 type Events = DefaultEventsMap;
-type Member = Socket<Events, Events, Events, { identity?: Identity }>;
+type Member = Socket<Events, Events, Events, SocketData>;
+
+/** What the rest of the server does with what happens on the connections. */
+export interface House {
+  userChanged(push: Push, userId: number, online: boolean): void;
+  deviceChanged(push: Push, userId: number, deviceId: string, connected: boolean): void;
+  /** Keeps what an event changed. */
+  settle(): Promise<void>;
+  log(line: string): void;
+}
 
 /** The real-time connection: who is there, and what they are told. */
 export class Push {
-  private readonly io: Server<Events, Events, Events, { identity?: Identity }>;
+  private readonly io: Server<Events, Events, Events, SocketData>;
   private refusing = false;
 
   constructor(
     private readonly http: HttpServer,
     private readonly state: State,
-    private readonly onPresence: (state: State, push: Push, userId: number, online: boolean) => void,
+    private readonly house: House,
   ) {
     this.io = new Server(http, {
       cors: { origin: true, credentials: true },
@@ -59,7 +71,7 @@ export class Push {
 
   /** Sends an event to the user's other devices, to keep them in step with what he did on this one. */
   notifyOtherDevices(
-    { user, device }: Pick<Sender, 'user' | 'device'>,
+    { user, device }: { user: Pick<UserRecord, 'id'>; device: Pick<DeviceRecord, 'device_id'> },
     event: string,
     ...args: unknown[]
   ): void {
@@ -109,8 +121,18 @@ export class Push {
     for (const [name, handler] of events) {
       socket.on(name, (...args: unknown[]) => {
         const sender = this.senderOf(socket);
-        if (sender) handler(sender, ...args);
+        if (sender) this.handle(name, () => handler(sender, ...args));
       });
+    }
+  }
+
+  /** No event of a client may stop the server. */
+  private handle(name: string, work: () => void): void {
+    try {
+      work();
+      this.house.settle().catch((error: unknown) => this.house.log(`${name}: ${String(error)}`));
+    } catch (error) {
+      this.house.log(`${name}: ${String(error)}`);
     }
   }
 
@@ -128,12 +150,22 @@ export class Push {
     return user && device ? { state: this.state, push: this, user, device } : undefined;
   }
 
+  /** Takes on a new identity, or none, and tells the house who came or left by it. */
   private identify(socket: Member, identity: Identity | undefined): void {
-    const former = socket.data.identity;
-    const cameUserId = identity && !this.isOnline(identity.userId) ? identity.userId : undefined;
+    const involved = [socket.data.identity, identity].filter((one) => one !== undefined);
+    const presence = () =>
+      involved.map(({ userId, deviceId }) => ({
+        user: this.isOnline(userId),
+        device: this.isConnected(deviceId),
+      }));
+    const before = presence();
     socket.data.identity = identity;
-    if (former && !this.isOnline(former.userId)) this.onPresence(this.state, this, former.userId, false);
-    if (cameUserId !== undefined) this.onPresence(this.state, this, cameUserId, true);
+    const now = presence();
+    involved.forEach(({ userId, deviceId }, index) => {
+      if (now[index].user !== before[index].user) this.house.userChanged(this, userId, now[index].user);
+      if (now[index].device !== before[index].device)
+        this.house.deviceChanged(this, userId, deviceId, now[index].device);
+    });
   }
 
   private send(event: string, args: unknown[], wanted: (identity: Identity) => boolean): number {

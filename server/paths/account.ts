@@ -1,6 +1,7 @@
 import { compare } from 'bcryptjs';
 import { boolean, integer, jsonIntegers, oneOf, text } from '../kernel/fields';
 import { path, type Call } from '../kernel/path';
+import { askForProof } from '../address-proof';
 import { refuse } from '../kernel/refusal';
 import { hashNewPassword } from '../passwords';
 import { deletePicture, storePicture } from '../pictures';
@@ -31,7 +32,8 @@ path('/account/change_email', { email: text }, (call, { email }) => {
   const owner = call.state.usersByEmail.first(address);
   if (owner && owner.id !== call.user.id)
     refuse('email_address_in_use', 'This address belongs to another account');
-  updateUser(call, { email: address });
+  updateUser(call, { email: address, email_validated: null });
+  askForProof(call, call.user);
   // The client counts only a text as success.
   return { success: address };
 });

@@ -1,11 +1,11 @@
 import { boolean, optional, text } from '../kernel/fields';
 import { openPath, path } from '../kernel/path';
 import type { Push } from '../kernel/push';
-import { refuse } from '../kernel/refusal';
+import { Refusal, refuse } from '../kernel/refusal';
 import { removeMxDevices } from '../mx-devices';
 import { checkAccess, checkPassword, checkSecondFactor, openSession } from '../sign-in';
 import { addNotification } from '../state/notifications';
-import { unixNow, type DeviceRecord } from '../state/people';
+import { unixNow, type DeviceRecord, type UserRecord } from '../state/people';
 import type { State } from '../state/state';
 import { deviceView, ownView } from '../views';
 
@@ -56,13 +56,7 @@ openPath(
   },
   async (call, form) => {
     const { state, push, ipAddress } = call;
-    if (form.password === undefined) {
-      return refuse('oauth_not_available', 'This server has no single sign-on', { client_key: false });
-    }
-    if (form.device_id.length < 16) refuse('invalid_parameters', 'The device id is too short');
-    const user = await checkPassword(state, form.email, form.password);
-    checkAccess(state, user, form.app_name);
-    checkSecondFactor(state, user, form.token, form.recoveryCode);
+    const user = await letIn(state, form);
     push.forget(form.device_id);
     const { clientKey, device } = openSession(state, user, {
       device_id: form.device_id,
@@ -99,4 +93,28 @@ export function endSession(state: State, push: Push, device: Readonly<DeviceReco
   if (state.keyLocks.get(device.user_id)?.device_id === device.device_id)
     state.keyLocks.delete(device.user_id);
   state.devices.delete(device.id);
+}
+
+interface SignInForm {
+  email: string;
+  password?: string;
+  device_id: string;
+  app_name: string;
+  token?: string;
+  recoveryCode?: string;
+}
+
+/** Only here a refusal says that there is no client key: on any other path the client would sign out. */
+async function letIn(state: State, form: SignInForm): Promise<Readonly<UserRecord>> {
+  try {
+    if (form.password === undefined) return refuse('operation_failed', 'This server has no single sign-on');
+    if (form.device_id.length < 16) refuse('invalid_parameters', 'The device id is too short');
+    const user = await checkPassword(state, form.email, form.password);
+    checkAccess(state, user, form.app_name);
+    checkSecondFactor(state, user, form.token, form.recoveryCode);
+    return user;
+  } catch (error) {
+    if (error instanceof Refusal) refuse(error.code, error.message, { client_key: false });
+    throw error;
+  }
 }

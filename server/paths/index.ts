@@ -12,6 +12,8 @@ import './links';
 import './location';
 import './messages';
 import './notifications';
+import './register';
 import './search';
+import './totp';
 import './user-keys';
 import './users';

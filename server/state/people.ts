@@ -150,6 +150,15 @@ export interface RegisterLinkRecord {
   registered_user_ids: number[];
 }
 
+/** A mailed link that proves to whom an address belongs. */
+export interface AddressProofRecord {
+  /** SHA-256 of the link's secret. */
+  id: string;
+  user_id: number;
+  email: string;
+  expiry: number;
+}
+
 /** Wrong passwords and codes of one account, counted until the right one comes. */
 export interface SignInFailureRecord {
   /** The user's id. */
@@ -177,6 +186,7 @@ export function peopleTables(store: Store) {
     rolesByCompany: roles.index((role) => role.company_id),
     groups: store.table<GroupRecord>('groups'),
     registerLinks: store.table<RegisterLinkRecord>('register_links'),
+    addressProofs: store.table<AddressProofRecord>('address_proofs'),
     signInFailures: store.table<SignInFailureRecord>('sign_in_failures'),
   };
 }
