@@ -72,6 +72,8 @@ export class DataManagerService {
   activeCompany: Company | null = null;
   channelsLoaded = false;
   conversationsLoaded = false;
+  /** How many conversations the server has sent at the start; further ones are asked for from here on. */
+  conversationsReceived = 0;
   /** The first chats are there. Never false again. */
   initialized = false;
   readonly initialized$ = new ReplaySubject<true>(1);
@@ -221,6 +223,7 @@ export class DataManagerService {
     // Added, as a chat that a link opened may be there already.
     this.store.dispatch(new ConversationAction(ConversationActionType.ADD_CONVERSATIONS, page.items));
     this.conversationsLoaded = true;
+    this.conversationsReceived = page.received;
     this.checkCompletion();
   }
 

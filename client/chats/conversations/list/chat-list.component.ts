@@ -1,0 +1,155 @@
+import {
+  type AfterViewInit,
+  ChangeDetectionStrategy,
+  Component,
+  computed,
+  DestroyRef,
+  ElementRef,
+  inject,
+  signal,
+  viewChild,
+} from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { type Chat, ChatTypeEnum } from '@core/models/chat';
+import { ApiError } from '@core/request/api-error';
+import { BrowserSupportService } from '@core/services/browser-support.service';
+import { DeveloperFlags, DeveloperToolsService } from '@core/services/developer-tools.service';
+import { PerformanceMonitorService, TrackedInteraction } from '@core/services/performance-monitor.service';
+import { TolvarinService } from '@core/session/tolvarin.service';
+import { persistedField } from '@core/storage/persisted-field';
+import { StorageKey } from '@core/storage/storage-keys';
+import { selectActiveCompanyChannels, selectConversations } from '@core/store/chats';
+import { ResponsiveWebAppService } from '@frame/index';
+import { ImgCornerDecorator } from '@kit/avatar/avatar-enums';
+import { ProfileImageComponent } from '@kit/avatar/profile-image.component';
+import { InfiniteScrollDirective } from '@kit/directives/infinite-scroll.directive';
+import { IconBaseEnum } from '@kit/icon/icon-table';
+import { RowWindowDirective } from '@kit/lists/row-window.directive';
+import { type PanelResize, ResizableDirective, ResizeHandleDirective } from '@kit/panels/resizable.directive';
+import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
+import { DataManagerService } from '@messaging/data-manager.service';
+import { TypingMembersService } from '@messaging/typing-members.service';
+import { Store } from '@ngrx/store';
+import { ChatListItemComponent } from './chat-list-item.component';
+import { chatsNamed, inChatOrder } from './chat-order';
+import { ConversationPager } from './conversation-pager.service';
+import { defaultWidth, sizeAfterDrag } from './list-size';
+
+/** The user's channels in the active organisation, and his conversations. */
+@Component({
+  selector: 'app-chat-list',
+  imports: [
+    ChatListItemComponent,
+    InfiniteScrollDirective,
+    ProfileImageComponent,
+    ResizableDirective,
+    ResizeHandleDirective,
+    RowWindowDirective,
+    SafeTranslatePipe,
+  ],
+  templateUrl: './chat-list.component.html',
+  styleUrl: './chat-list.component.css',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+  host: { '[class.hide-chat-list]': 'isHidden()', '[class.phone-list]': 'isMobile' },
+})
+export class ChatListComponent implements AfterViewInit {
+  private readonly store = inject(Store);
+  private readonly panes = inject(ResponsiveWebAppService);
+  private readonly performance = inject(PerformanceMonitorService);
+  private readonly pager = inject(ConversationPager);
+  private readonly data = inject(DataManagerService);
+  protected readonly isMobile = inject(BrowserSupportService).isMobileBrowser;
+
+  protected readonly icons = IconBaseEnum;
+  protected readonly marks = ImgCornerDecorator;
+  protected readonly disableFavoritesFromRegistry = inject(TolvarinService).disableFavoritesFromRegistry;
+  protected readonly showChatsSearchInput = inject(DeveloperToolsService).isFlagEnabled(
+    DeveloperFlags.ChatsSearchInput,
+  );
+  @persistedField(StorageKey.ChatListWidth) private accessor storedWidth = defaultWidth;
+  @persistedField(StorageKey.ChatListCollapsed) private accessor storedCollapsed = false;
+  protected readonly chatListWidth = signal(this.storedWidth);
+  protected readonly chatListCollapsed = signal(this.storedCollapsed && !this.isMobile);
+  protected readonly rowHeight = computed(() => (this.isMobile || this.chatListCollapsed() ? 48 : 40));
+
+  private readonly isWanted = toSignal(this.panes.showChatlist$, { requireSync: true });
+  protected readonly isHidden = computed(() => this.isMobile && !this.isWanted());
+  private readonly isInitialized = toSignal(this.data.initialized$);
+  protected readonly isLoading = computed(() => !this.isInitialized() && !this.data.initialized);
+
+  private readonly searchTerm = signal('');
+  private readonly allChannels = this.store.selectSignal(selectActiveCompanyChannels);
+  private readonly allConversations = this.store.selectSignal(selectConversations);
+  protected readonly channels = computed(() => {
+    const joined = this.allChannels().filter(({ membership }) => membership.isMember);
+    return inChatOrder(chatsNamed(joined, this.searchTerm()));
+  });
+  protected readonly conversations = computed(() =>
+    inChatOrder(chatsNamed(this.allConversations(), this.searchTerm())),
+  );
+  private readonly typingMembers = toSignal(inject(TypingMembersService).typingMembers$, {
+    requireSync: true,
+  });
+  private readonly conversationsWithTyping = computed(() => {
+    const inConversations = this.typingMembers().filter(
+      ({ chatType }) => chatType === ChatTypeEnum.Conversation,
+    );
+    return new Set(inConversations.map(({ chatId }) => chatId));
+  });
+
+  private readonly scroller = viewChild.required<ElementRef<HTMLElement>>('scroller');
+  private readonly sizes = new ResizeObserver(() => void this.fill());
+
+  constructor() {
+    inject(DestroyRef).onDestroy(() => this.sizes.disconnect());
+  }
+
+  ngAfterViewInit(): void {
+    const scroller = this.scroller().nativeElement;
+    this.sizes.observe(scroller);
+    this.sizes.observe(scroller.firstElementChild!);
+  }
+
+  searchTermChange(term: string): void {
+    this.searchTerm.set(term);
+  }
+
+  onScroll(): void {
+    void this.pager.loadNextConversations();
+  }
+
+  onResizing(change: PanelResize): void {
+    const size = sizeAfterDrag(change);
+    if (!size) return;
+    this.chatListWidth.set((this.storedWidth = size.width));
+    this.chatListCollapsed.set((this.storedCollapsed = size.collapsed));
+  }
+
+  /** A chat was chosen; without one, the list was swiped away. */
+  handleChatListDisplay(chatId?: number): void {
+    if (chatId !== undefined) this.performance.startTrackingInteraction(TrackedInteraction.OpenChat, chatId);
+    if (this.isMobile) this.panes.setShowChatlist(false);
+  }
+
+  handleRightSwipe(): void {
+    if (this.isMobile) this.panes.setShowNavigationbar(true);
+  }
+
+  protected isUserTyping({ id }: Chat): boolean {
+    return this.conversationsWithTyping().has(id);
+  }
+
+  protected linkOf({ type, id }: Chat): (string | number)[] {
+    return ['/chats/messages', type, id];
+  }
+
+  /** A list shorter than its window cannot be scrolled, so nobody could ask for the rest of it. */
+  private async fill(): Promise<void> {
+    const { scrollHeight, clientHeight } = this.scroller().nativeElement;
+    const isShort = clientHeight > 0 && scrollHeight <= clientHeight;
+    if (!isShort || this.searchTerm() || this.pager.conversationsListReachedEnd()) return;
+    const page = await this.pager.loadNextConversations();
+    // A page that brought nothing new changes no size.
+    if (!(page instanceof ApiError) && !page.length) await this.fill();
+  }
+}

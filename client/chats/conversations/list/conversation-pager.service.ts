@@ -1,0 +1,50 @@
+import { Injectable, inject, signal } from '@angular/core';
+import { MessageService } from '@api/message.service';
+import type { Chat } from '@core/models/chat';
+import { ApiError } from '@core/request/api-error';
+import { ConversationAction, ConversationActionType } from '@core/store/chats';
+import { DataManagerService } from '@messaging/data-manager.service';
+import { Actions, ofType } from '@ngrx/effects';
+import { Store } from '@ngrx/store';
+import { firstValueFrom } from 'rxjs';
+
+const PAGE_SIZE = 20;
+
+/**
+ * Brings the user's older conversations into the store. It counts what the server has sent: the store also holds
+ * conversations that a link or a search has brought, and lacks those that nobody is left in.
+ */
+@Injectable({ providedIn: 'root' })
+export class ConversationPager {
+  private readonly messages = inject(MessageService);
+  private readonly store = inject(Store);
+
+  readonly conversationsListReachedEnd = signal(false);
+  private offset = inject(DataManagerService).conversationsReceived;
+  private running?: Promise<Chat[] | ApiError>;
+
+  constructor() {
+    // Those behind a conversation that was archived or deleted have moved up by one.
+    inject(Actions)
+      .pipe(ofType(ConversationActionType.REMOVE_CONVERSATION))
+      .subscribe(() => (this.offset = Math.max(0, this.offset - 1)));
+  }
+
+  /** Yields what the page has brought; two callers at a time share one page. */
+  loadNextConversations(): Promise<Chat[] | ApiError> {
+    if (this.conversationsListReachedEnd()) return Promise.resolve([]);
+    return (this.running ??= this.load().finally(() => (this.running = undefined)));
+  }
+
+  private async load(): Promise<Chat[] | ApiError> {
+    const page = await firstValueFrom(
+      this.messages.getConversations({ limit: PAGE_SIZE, offset: this.offset, archive: false }),
+    );
+    if (page instanceof ApiError) return page;
+    this.offset += page.received;
+    this.conversationsListReachedEnd.set(page.received < PAGE_SIZE);
+    if (page.items.length)
+      this.store.dispatch(new ConversationAction(ConversationActionType.ADD_CONVERSATIONS, page.items));
+    return page.items;
+  }
+}

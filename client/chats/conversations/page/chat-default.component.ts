@@ -1,0 +1,54 @@
+import { ChangeDetectionStrategy, Component, computed, inject } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { TolvarinService } from '@core/session/tolvarin.service';
+import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
+import { ChatService } from '@messaging/chat.service';
+
+/** What stands beside the list while no chat is open. */
+@Component({
+  selector: 'app-chat-default',
+  imports: [SafeTranslatePipe],
+  template: `
+    <img alt="" [src]="picture()" />
+    <h1>{{ 'dashboard.chats.title' | translate }}</h1>
+    <p>{{ 'dashboard.chats.description' | translate }}</p>
+  `,
+  styles: `
+    :host {
+      flex: 1;
+      display: grid;
+      justify-items: center;
+      align-content: center;
+      padding: var(--space-6);
+      overflow: auto;
+      text-align: center;
+    }
+
+    img {
+      width: 280px;
+      max-width: 100%;
+    }
+
+    h1 {
+      margin-block: var(--space-5) var(--space-1);
+      font: var(--type-title);
+    }
+
+    p {
+      max-width: 420px;
+      color: var(--text-faint);
+      text-wrap: balance;
+    }
+  `,
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class ChatDefaultComponent {
+  private readonly isLight = toSignal(inject(TolvarinService).isLightMode, { requireSync: true });
+  protected readonly picture = computed(
+    () => `./assets/images/chat-default/chat-default-${this.isLight() ? 'lm' : 'dm'}.svg`,
+  );
+
+  constructor() {
+    inject(ChatService).setActiveChat(null);
+  }
+}

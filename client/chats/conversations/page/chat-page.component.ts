@@ -1,0 +1,75 @@
+import { ChangeDetectionStrategy, Component, computed, inject } from '@angular/core';
+import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
+import { NavigationEnd, Router, RouterOutlet } from '@angular/router';
+import { BrowserSupportService } from '@core/services/browser-support.service';
+import { persistedField } from '@core/storage/persisted-field';
+import { StorageKey } from '@core/storage/storage-keys';
+import { ResponsiveWebAppService } from '@frame/index';
+import { filter, map } from 'rxjs';
+import { ChatListComponent } from '../list/chat-list.component';
+
+const CHATS = '/chats';
+
+/** The list of chats beside the open one. Whoever comes back finds the chat that he last had open. */
+@Component({
+  selector: 'app-chat-page',
+  imports: [ChatListComponent, RouterOutlet],
+  template: `
+    <app-chat-list />
+    <section class="sheet" [class.hidden]="isBehindList()"><router-outlet /></section>
+  `,
+  styles: `
+    :host {
+      display: flex;
+      min-width: 0;
+      min-height: 0;
+    }
+
+    .sheet {
+      flex: 1;
+    }
+
+    .hidden,
+    router-outlet {
+      display: none;
+    }
+  `,
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class ChatPageComponent {
+  private readonly router = inject(Router);
+  private readonly panes = inject(ResponsiveWebAppService);
+  private readonly isMobile = inject(BrowserSupportService).isMobileBrowser;
+
+  @persistedField(StorageKey.LastUrl) accessor lastUrl: string | undefined;
+  /** Where the user was when the area was left; only its first navigation leads back there. */
+  private returnTo?: string;
+  private readonly isListWanted = toSignal(this.panes.showChatlist$, { requireSync: true });
+  /** A phone has room for one of the two. */
+  protected readonly isBehindList = computed(() => this.isMobile && this.isListWanted());
+
+  constructor() {
+    if (this.lastUrl !== CHATS) this.returnTo = this.lastUrl;
+    this.router.events
+      .pipe(
+        filter((event) => event instanceof NavigationEnd),
+        map(({ urlAfterRedirects }) => urlAfterRedirects),
+        filter((url) => url.includes(CHATS)),
+        takeUntilDestroyed(),
+      )
+      .subscribe((url) => this.onNavigation(url));
+  }
+
+  private onNavigation(url: string): void {
+    const returnTo = this.returnTo;
+    this.returnTo = undefined;
+    this.lastUrl = url;
+    // A phone shows the list first; elsewhere the chat lies beside it.
+    if (url === CHATS && returnTo && !this.isMobile)
+      return void this.router.navigateByUrl(returnTo, { replaceUrl: true });
+    if (!this.isMobile) return;
+    // A chat opened from a dialog or a notice would else lie behind the list.
+    this.panes.setShowChatlist(url === CHATS);
+    this.panes.setShowNavigationbar(url === CHATS);
+  }
+}
