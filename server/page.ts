@@ -51,6 +51,8 @@ export class Page {
     if (path === '/settings.json') return respond(response, 200, TYPES['.json'], this.settings(request));
     const file = extname(path) ? path : '/index.html';
     const asset = await this.load(file);
+    // Browsers ask for it on their own.
+    if (!asset && file === '/favicon.ico') return void response.writeHead(204).end();
     if (!asset) {
       const hint = file === '/index.html' ? 'The client is not built yet: npm run build' : 'Not found';
       return respond(response, 404, TYPES['.txt'], hint);

@@ -2,7 +2,6 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import { fileURLToPath } from 'node:url';
 import { fillDemo, fillQuickDemo } from './demo/demo';
 import { answerDownload } from './files/download';
-import { success, seal } from './kernel/envelope';
 import { answerProof, PROOF_PATH } from './address-proof';
 import { Faults } from './kernel/faults';
 import { answerCall, respond, type Api } from './kernel/http';
@@ -73,7 +72,6 @@ export async function startServer(options: ServerOptions = {}): Promise<RunningS
     else if (path.startsWith(PROOF_PATH)) await answerProof(api, path, response);
     else if (request.method !== 'POST') await page.answer(path, request, response);
     else if (path === '/file/download') await answerDownload(state, request, response);
-    else if (path === '/') respond(response, 200, 'application/json', seal(success({ success: true }), keys));
     else await answerCall(api, path, request, response);
   }
 

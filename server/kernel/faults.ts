@@ -10,6 +10,8 @@ export type Fault =
   | 'never'
   /** Carried out, but the connection breaks before the answer. */
   | 'lost answer'
+  /** As if no server were there; the call is not carried out. */
+  | 'gone'
   /** Carried out and answered with a signature of another text, or with none. */
   | 'wrong signature'
   | 'no signature'

@@ -25,6 +25,7 @@ export async function answerCall(
   response: ServerResponse,
 ): Promise<void> {
   const fault = api.faults.take(path);
+  if (fault === 'gone') return void request.socket.destroy();
   if (fault === 'unavailable') return respond(response, 503, 'text/plain', 'Service Unavailable');
   if (fault === 'html') return respond(response, 200, 'text/html', '<!doctype html><title>Proxy</title>');
 

@@ -47,9 +47,13 @@ export class Store {
     this.lock(join(this.folder, LOCK));
     const snapshot = join(this.folder, SNAPSHOT);
     if (existsSync(snapshot)) this.restore(readFileSync(snapshot, 'utf8'));
-    const journal = this.journalPath();
-    if (existsSync(journal)) this.replay(readFileSync(journal, 'utf8'));
-    await this.fold();
+    const changes = existsSync(this.journalPath()) ? readFileSync(this.journalPath(), 'utf8') : null;
+    // After an orderly start and nothing since, the snapshot is good as it is.
+    if (changes === '') this.journal = await open(this.journalPath(), 'a', 0o600);
+    else {
+      this.replay(changes ?? '');
+      await this.fold();
+    }
   }
 
   /** The whole state as text, for `restore`. */

@@ -11,6 +11,9 @@ import { deviceView, ownView } from '../views';
 
 const METHODS = ['regular'];
 
+/** Clients ask the bare address whether a server is there. */
+openPath('/', {}, () => ({ success: true }));
+
 openPath('/auth/get_server_config', {}, ({ origin }) => ({
   config: {
     base_url: origin,
