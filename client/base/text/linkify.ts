@@ -1,5 +1,5 @@
 import { LinkifyIt } from 'linkify-it';
-import { escapeHtml } from './escape-html';
+import { decodeHtml, escapeHtml } from './escape-html';
 
 export interface LinkMatch {
   /** With its colon; empty for an address without scheme. */
@@ -19,7 +19,6 @@ const matcher = new LinkifyIt({ fuzzyLink: true }).add('smb:', {
 
 const tag = /(<(?:"[^"]*"|'[^']*'|[^'">])*>)/;
 const character = /&(?:#\d+|#x[\da-f]+|amp|lt|gt|quot|apos|nbsp);|[^]/gi;
-const named: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '"', apos: "'", nbsp: '\u00a0' };
 
 export function findLinks(text: string | null | undefined): LinkMatch[] {
   if (!text) return [];
@@ -52,7 +51,7 @@ function linkifyText(html: string): string {
   let text = '';
   const positions: number[] = [];
   for (const match of html.matchAll(character)) {
-    const shown = decode(match[0]);
+    const shown = match[0].length === 1 ? match[0] : decodeHtml(match[0]);
     for (let unit = 0; unit < shown.length; unit++) positions.push(match.index);
     text += shown;
   }
@@ -80,12 +79,4 @@ function encodeAddress(url: string): string {
   } catch {
     return url.replaceAll('"', '%22');
   }
-}
-
-function decode(shown: string): string {
-  if (shown.length === 1) return shown;
-  const name = shown.slice(1, -1).toLowerCase();
-  if (name in named) return named[name];
-  const code = name.startsWith('#x') ? parseInt(name.slice(2), 16) : Number(name.slice(1));
-  return code > 0 && code <= 0x10ffff ? String.fromCodePoint(code) : '\ufffd';
 }

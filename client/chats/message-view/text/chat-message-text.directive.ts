@@ -1,27 +1,63 @@
-import { Directive, afterRenderEffect, computed, input, output } from '@angular/core';
-import { escapeHtml } from '@base/text/escape-html';
-import { linkifyString } from '@base/text/linkify';
+import {
+  Directive,
+  ElementRef,
+  afterRenderEffect,
+  computed,
+  effect,
+  inject,
+  input,
+  output,
+  signal,
+} from '@angular/core';
 import type { MessageMetaInfo } from '@core/models/message';
+import { MessageMarkupService } from './message-markup.service';
 
-/** Shows the text of a message in its element. Whatever others wrote is shown, never run. */
+/**
+ * Shows the text of a message in its element. Whatever others wrote is shown, never run: it is escaped before any
+ * markup is added, and the binding keeps Angular's sanitiser behind that.
+ */
 @Directive({
   selector: '[appChatMessageText]',
-  host: { '[innerHTML]': 'html()' },
+  host: { class: 'message-text', '[innerHTML]': 'html()' },
 })
 export class ChatMessageTextDirective {
   readonly text = input.required<string>({ alias: 'appChatMessageText' });
   readonly highlightedText = input('');
   readonly metaInfo = input<MessageMetaInfo | null>();
-  readonly ownMessage = input(false);
   readonly showBigEmoji = input(false);
   readonly rendered = output<void>();
+  private readonly markup = inject(MessageMarkupService);
 
-  protected readonly html = computed(() => linkifyString(escapeHtml(this.text())));
+  private readonly message = computed(() => ({ text: this.text(), metaInfo: this.metaInfo() }));
+  private readonly presentation = computed(() => ({
+    highlightedText: this.highlightedText(),
+    showBigEmoji: this.showBigEmoji(),
+  }));
+  private readonly parsings = signal(0);
+  protected readonly html = computed(() => {
+    this.parsings();
+    return this.markup.atOnce(this.message(), this.presentation());
+  });
 
   constructor() {
+    showWithoutPicture(inject<ElementRef<HTMLElement>>(ElementRef).nativeElement);
+    effect((onCleanup) => {
+      const messages = [this.message()];
+      if (this.markup.isReady(messages[0], this.presentation())) return;
+      const parsing = this.markup
+        .prepare(messages, this.presentation())
+        .subscribe(() => this.parsings.update((count) => count + 1));
+      onCleanup(() => parsing.unsubscribe());
+    });
     afterRenderEffect(() => {
       this.html();
       this.rendered.emit();
     });
   }
+}
+
+/** An emoji newer than the pictures shows as the character it is. */
+function showWithoutPicture(element: HTMLElement): void {
+  const onError = ({ target }: Event) => target instanceof HTMLImageElement && target.replaceWith(target.alt);
+  element.addEventListener('error', onError, { capture: true });
 }

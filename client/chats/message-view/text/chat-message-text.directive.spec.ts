@@ -1,0 +1,115 @@
+import { ChangeDetectionStrategy, Component, signal } from '@angular/core';
+import { TestBed } from '@angular/core/testing';
+import { type MessageMetaInfo, MessageTextStyle } from '@core/models/message';
+import { TranslateService } from '@ngx-translate/core';
+import { MarkdownJobs } from '@workers/markdown-jobs';
+import { ParserMessageType } from '@workers/markdown-messages';
+import { from, map } from 'rxjs';
+import { ChatMessageTextDirective } from './chat-message-text.directive';
+import { ParserService } from './parser.service';
+
+@Component({
+  imports: [ChatMessageTextDirective],
+  template: `<div
+    [appChatMessageText]="text()"
+    [metaInfo]="metaInfo()"
+    [highlightedText]="term()"
+    [showBigEmoji]="true"
+    (rendered)="renderings = renderings + 1"
+  ></div>`,
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+class HostComponent {
+  readonly text = signal('');
+  readonly metaInfo = signal<MessageMetaInfo | null>(null);
+  readonly term = signal('');
+  renderings = 0;
+}
+
+const markdown = { v: 1, style: MessageTextStyle.Markdown };
+
+describe('ChatMessageTextDirective', () => {
+  const show = async (text: string, { styled = false, term = '' } = {}) => {
+    const jobs = new MarkdownJobs();
+    await jobs.answer({
+      type: ParserMessageType.InitWorker,
+      data: { baseUrl: '/', enableHighlighting: true },
+    });
+    let answered: Promise<unknown> | undefined;
+    const parseMarkdown = (message: string, noStyling: boolean) => {
+      const data = { id: 0, message, noStyling, renderBlock: true };
+      const answer = jobs.answer({ type: ParserMessageType.ParseMessage, data });
+      answered = answer;
+      return from(answer).pipe(map((reply) => reply!.data!.message));
+    };
+    TestBed.configureTestingModule({
+      providers: [
+        { provide: ParserService, useValue: { parseMarkdown } },
+        { provide: TranslateService, useValue: { instant: () => '[load all]' } },
+      ],
+    });
+    const fixture = TestBed.createComponent(HostComponent);
+    const host = fixture.componentInstance;
+    host.text.set(text);
+    host.term.set(term);
+    host.metaInfo.set(styled ? markdown : null);
+    await fixture.whenStable();
+    await answered;
+    await fixture.whenStable();
+    expect(host.renderings).toBeGreaterThan(0);
+    return fixture.nativeElement.firstElementChild as HTMLElement;
+  };
+  const marked = (element: HTMLElement) =>
+    Array.from(element.querySelectorAll('.gs-highli'), ({ textContent }) => textContent);
+
+  const hostile = [
+    '<img src=x onerror=alert(1)>',
+    '<script>alert(1)</script>',
+    '&lt;img src=x onerror=alert(1)&gt;',
+    '```js"><img src=x onerror=alert(1)>\n<svg onload=alert(1)>\n```',
+    '```html\n<img src=x onerror=alert(1)>\n```',
+    '`<img src=x onerror=alert(1)>` **<a href="javascript:alert(1)">x</a>**',
+    'javascript:alert(1) https://a.b/"onmouseover="alert(1) http://a.b/<img/src=x>',
+    '[x](javascript:alert(1)) ![x](x"onerror="alert(1))',
+  ];
+  it.each(hostile)('shows %s as it was written', async (text) => {
+    for (const how of [{}, { styled: true }, { term: 'alert' }, { styled: true, term: 'img' }]) {
+      TestBed.resetTestingModule();
+      const element = await show(text, how);
+      const words = (shown: string) => shown.replace(/```.*\n|[*`]/g, '').trim();
+      expect(words(element.textContent!)).toBe(words(text));
+      const elements = [...element.querySelectorAll('*')];
+      expect(elements.filter(({ tagName }) => /^(IMG|SCRIPT|SVG)$/i.test(tagName))).toEqual([]);
+      const attributes = elements.flatMap((part) => [...part.attributes]);
+      expect(attributes.filter(({ name, value }) => /^on/.test(name) || /^javascript/.test(value))).toEqual(
+        [],
+      );
+    }
+  });
+
+  it('shows formatting, links and emoji together', async () => {
+    const element = await show('**Done** 👍🏽 see https://example.com/a_b_c & ❤️', { styled: true });
+    expect(element.querySelector('strong')!.textContent).toBe('Done');
+    expect(element.querySelector('a')!.getAttribute('href')).toBe('https://example.com/a_b_c');
+    const pictures = [...element.querySelectorAll('img')];
+    expect(pictures.map((picture) => `${picture.alt} ${picture.getAttribute('src')}`)).toEqual([
+      '👍🏽 ./assets/images/emoji/1f44d-1f3fd.svg',
+      '❤️ ./assets/images/emoji/2764.svg',
+    ]);
+    expect(pictures.some(({ className }) => className.includes('big'))).toBe(false);
+  });
+
+  it('marks the words searched for in the text, never in its markup', async () => {
+    const element = await show('**Class** & amp Über-all the overclass', {
+      styled: true,
+      term: 'class AMP über',
+    });
+    expect(element.textContent).toBe('Class & amp Über-all the overclass');
+    expect(marked(element)).toEqual(['Class', 'amp', 'Über', 'overclass']);
+  });
+
+  it('cuts a long text down to what surrounds the words', async () => {
+    const text = `${'x '.repeat(180)}needle${' y'.repeat(180)}`;
+    expect((await show(text, { term: 'needle' })).textContent).toBe('x x x needle y y y [load all]');
+  });
+});

@@ -1,0 +1,64 @@
+import { isSingleEmoji, emojiCode, replaceEmojis } from '@base/text/emoji';
+import { escapeHtml } from '@base/text/escape-html';
+import { linkifyString } from '@base/text/linkify';
+
+/** Longer texts are cut down to what surrounds the words searched for. */
+const MAX_HIT_LENGTH = 360;
+const MAX_SNIPPETS = 3;
+const WORDS_AROUND = 3;
+
+const delimiter = /[\s.,:;=)(#!?'"$%&[\]{}\-<>*+~]/;
+
+/** Every text of a message goes through here on its way to the page: the given markup holds no character unescaped. */
+export function finishMarkup(markup: string, text: string, showBigEmoji: boolean): string {
+  return withPictures(linkifyString(markup), showBigEmoji && isSingleEmoji(text));
+}
+
+/** A text as a search hit, its words marked. `loadAll` stands at the end of a text that was cut. */
+export function hitMarkup(text: string, term: string, loadAll: string): string {
+  const words = term.trim().split(/\s+/);
+  if (text.length <= MAX_HIT_LENGTH) return withPictures(markWords(text, words), false);
+  const gap = ' <b class="gs-sep">[...]</b> ';
+  const snippets = snippetsOf(text, words).map((snippet) => markWords(snippet, words));
+  return withPictures(`${snippets.join(gap)} <b class="gs-sep">${escapeHtml(loadAll)}</b>`, false);
+}
+
+function withPictures(markup: string, isBig: boolean): string {
+  const picture = (emoji: string) =>
+    `<img class="emoji-picture${isBig ? ' big' : ''}" alt="${emoji}" src="./assets/images/emoji/${emojiCode(emoji)}.svg">`;
+  return markup
+    .split(/(<[^>]*>)/)
+    .map((part, position) => (position % 2 ? part : replaceEmojis(part, picture)))
+    .join('');
+}
+
+const searchFor = (words: string[]): RegExp =>
+  new RegExp(words.map((word) => word.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')).join('|'), 'gi');
+
+/** Marks each word of the text that contains one of the searched ones, as a whole. */
+function markWords(text: string, words: string[]): string {
+  let result = '';
+  let done = 0;
+  for (const match of text.matchAll(searchFor(words))) {
+    let start = match.index;
+    let end = start + match[0].length;
+    if (!match[0] || start < done) continue;
+    while (start > done && !delimiter.test(text[start - 1])) start--;
+    while (end < text.length && !delimiter.test(text[end])) end++;
+    result += `${escapeHtml(text.slice(done, start))}<b class="gs-highli">${escapeHtml(text.slice(start, end))}</b>`;
+    done = end;
+  }
+  return result + escapeHtml(text.slice(done));
+}
+
+function snippetsOf(text: string, words: string[]): string[] {
+  const all = text.split(/\s+/);
+  const search = searchFor(words);
+  const snippets: string[] = [];
+  for (let index = 0; index < all.length && snippets.length < MAX_SNIPPETS; index++) {
+    if (all[index].search(search) < 0) continue;
+    snippets.push(all.slice(Math.max(0, index - WORDS_AROUND), index + WORDS_AROUND + 1).join(' '));
+    index += WORDS_AROUND;
+  }
+  return snippets;
+}

@@ -1,0 +1,87 @@
+import { decodeHtml } from '@base/text/escape-html';
+import type { HLJSApi } from 'highlight.js';
+import MarkdownParser, { type MarkdownIt, type StateBlock } from 'markdown-it';
+
+export interface MarkdownRenderers {
+  /** Makes markup of text that is escaped already. */
+  styled: MarkdownIt;
+  /** Takes the marks out. */
+  plain: MarkdownIt;
+}
+
+/** Fetched with the first code block that names its language. */
+let highlighter: HLJSApi | undefined;
+
+/** Renders a text as a document. The white space of a text is kept on the page, so markup adds no line feeds of its own. */
+export async function renderDocument({ styled }: MarkdownRenderers, text: string): Promise<string> {
+  const environment = {};
+  const tokens = styled.parse(text, environment);
+  if (!highlighter && tokens.some(({ type, info }) => type === 'fence' && languageOf(info)))
+    highlighter = (await import('highlight.js')).default;
+  return styled.renderer.render(tokens, styled.options, environment).trim();
+}
+
+export function createRenderers(enableHighlighting: boolean): MarkdownRenderers {
+  const rules = ['emphasis', 'strikethrough', 'backticks', 'escape'];
+  if (enableHighlighting) rules.push('fence');
+  const styled = new MarkdownParser('zero').enable(rules);
+  const plain = new MarkdownParser('zero').enable(rules);
+  styled.block.ruler.at('paragraph', paragraph('<br>'));
+  plain.block.ruler.at('paragraph', paragraph('\n'));
+  for (const parser of [styled, plain]) {
+    parser.renderer.rules['text'] = (tokens, index) => tokens[index].content;
+    parser.renderer.rules['paragraph_open'] = () => '';
+    parser.renderer.rules['paragraph_close'] = () => '\n';
+  }
+
+  styled.renderer.rules['hardbreak'] = () => '<br>';
+  styled.renderer.rules['code_inline'] = (tokens, index) =>
+    `<code class="inline">${tokens[index].content}</code>`;
+  styled.renderer.rules['fence'] = (tokens, index) => codeBlock(tokens[index].info, tokens[index].content);
+
+  plain.renderer.rules['hardbreak'] = () => '\n';
+  plain.renderer.rules['code_inline'] = plain.renderer.rules['fence'] = (tokens, index) =>
+    tokens[index].content;
+  for (const mark of ['em', 'strong', 's'])
+    plain.renderer.rules[`${mark}_open`] = plain.renderer.rules[`${mark}_close`] = () => '';
+  return { styled, plain };
+}
+
+const languageOf = (info: string): string => info.trim().split(/\s/)[0];
+
+function codeBlock(info: string, code: string): string {
+  const language = languageOf(info);
+  if (language && highlighter?.getLanguage(language)) {
+    try {
+      const { value } = highlighter.highlight(decodeHtml(code), { language, ignoreIllegals: true });
+      return `<pre class="hljs"><code class="block language-${language}">${value}</code></pre>`;
+    } catch {
+      console.debug(`The code block could not be highlighted as "${language}".`);
+    }
+  }
+  return `<pre class="hljs"><code class="block">${code}</code></pre>`;
+}
+
+/**
+ * Everything up to the next code block is one paragraph, empty lines included: people format across them. Each empty
+ * line becomes a line break, except beside a code block, which keeps its own distance.
+ */
+const paragraph =
+  (emptyLine: string) =>
+  (state: StateBlock, startLine: number, endLine: number): boolean => {
+    const endings = state.md.block.ruler.getRules('paragraph');
+    const endsAt = (line: number) =>
+      state.sCount[line] <= 3 && endings.some((rule) => rule(state, line, endLine, true));
+    let next = startLine + 1;
+    while (next < endLine && !endsAt(next)) next++;
+
+    const lines = state.getLines(startLine, next, 0, false);
+    const content = lines.replace(/^\s*[\r\n]/gm, (gap) => emptyLine.repeat(gap.split('\n').length - 1));
+    state.line = next;
+    state.push('paragraph_open', 'p', 1);
+    const inline = state.push('inline', '', 0);
+    inline.content = content.trim();
+    inline.children = [];
+    state.push('paragraph_close', 'p', -1);
+    return true;
+  };
