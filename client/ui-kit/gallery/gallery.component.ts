@@ -9,6 +9,7 @@ import { UserVerification } from '../avatar/avatar-services';
 import { ActiveThemeService } from '../theme/active-theme.service';
 import { BasicsSectionComponent } from './basics-section.component';
 import { ControlsSectionComponent } from './controls-section.component';
+import { ListsSectionComponent } from './lists-section.component';
 import { OverlaysSectionComponent } from './overlays-section.component';
 import { PanelsSectionComponent } from './panels-section.component';
 import { PeopleSectionComponent } from './people-section.component';
@@ -20,6 +21,7 @@ import { galleryTexts } from './texts';
   imports: [
     BasicsSectionComponent,
     ControlsSectionComponent,
+    ListsSectionComponent,
     OverlaysSectionComponent,
     PanelsSectionComponent,
     PeopleSectionComponent,
@@ -35,6 +37,7 @@ import { galleryTexts } from './texts';
     </nav>
     <app-gallery-basics />
     <app-gallery-controls />
+    <app-gallery-lists />
     <app-gallery-people />
     <app-gallery-panels />
     <app-gallery-overlays />

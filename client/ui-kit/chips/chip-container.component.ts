@@ -1,0 +1,74 @@
+import { ChangeDetectionStrategy, Component, computed, inject, input, output, signal } from '@angular/core';
+
+import { TolvarinService } from '@core/session/tolvarin.service';
+
+import { CheckboxComponent } from '../controls/checkbox.component';
+import { SearchInputComponent } from '../controls/search-input.component';
+import { IconBaseEnum } from '../icon/icon-table';
+import { IconComponent } from '../icon/icon.component';
+import { SelectScrollerComponent } from '../lists/select-scroller.component';
+import { SelectScrollerItemComponent } from '../lists/select-scroller-item.component';
+import { ModalContentComponent, ModalHeadComponent } from '../modal/modal-slots.component';
+import { ModalComponent } from '../modal/modal.component';
+import { ContactGroupNamePipe } from '../text/contact-group-name.pipe';
+import { SafeTranslatePipe } from '../text/safe-translate.pipe';
+import { type ChipItem, type ChipType, roleName } from './chip-name';
+import { ChipComponent } from './chip.component';
+
+/** The chosen items of a list. Those that find no room are looked through, and unticked, in a dialog. */
+@Component({
+  selector: 'app-chip-container',
+  imports: [
+    CheckboxComponent,
+    ChipComponent,
+    ContactGroupNamePipe,
+    IconComponent,
+    ModalComponent,
+    ModalContentComponent,
+    ModalHeadComponent,
+    SafeTranslatePipe,
+    SearchInputComponent,
+    SelectScrollerComponent,
+    SelectScrollerItemComponent,
+  ],
+  templateUrl: './chip-container.component.html',
+  styleUrl: './chip-container.component.css',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class ChipContainerComponent<T extends ChipItem> {
+  readonly containerWidth = input<{ value: number | string; type: string }>({ value: 500, type: 'px' });
+  readonly maxChips = input(5);
+  readonly chipType = input<ChipType | null>();
+  readonly chips = input<readonly T[]>([]);
+  readonly removeChip = output<T>();
+
+  protected readonly icons = IconBaseEnum;
+  private readonly edition = inject(TolvarinService).appType;
+  protected readonly width = computed(() => `${this.containerWidth().value}${this.containerWidth().type}`);
+  protected readonly isOpen = signal(false);
+  protected readonly searchText = signal('');
+  /** In the order in which they were unticked. */
+  protected readonly unticked = signal<ReadonlySet<T>>(new Set());
+  protected readonly found = computed(() => {
+    const parts = this.searchText().toLowerCase().split(',');
+    return this.chips().filter(({ name }) => name && parts.some((part) => name.toLowerCase().includes(part)));
+  });
+
+  protected nameOf(chip: T): { text: string; isKey: boolean } {
+    return this.chipType() === 'userRole' ? roleName(chip, this.edition) : { text: chip.name, isKey: false };
+  }
+
+  protected toggle(chip: T): void {
+    const unticked = new Set(this.unticked());
+    if (!unticked.delete(chip)) unticked.add(chip);
+    this.unticked.set(unticked);
+  }
+
+  protected close(): void {
+    const removed = this.unticked();
+    this.isOpen.set(false);
+    this.searchText.set('');
+    this.unticked.set(new Set());
+    removed.forEach((chip) => this.removeChip.emit(chip));
+  }
+}

@@ -1,0 +1,81 @@
+import { ChangeDetectionStrategy, Component, input, output } from '@angular/core';
+
+import { IconBaseEnum } from '../icon/icon-table';
+import { IconComponent } from '../icon/icon.component';
+import { ContactGroupNamePipe } from '../text/contact-group-name.pipe';
+import { SafeTranslatePipe } from '../text/safe-translate.pipe';
+import { TooltipDirective } from '../tooltip/tooltip.directive';
+import type { ChipItem, ChipType } from './chip-name';
+
+/** A small pill for one chosen item, for a state, or for the items that are not shown. */
+@Component({
+  selector: 'app-chip',
+  imports: [ContactGroupNamePipe, IconComponent, SafeTranslatePipe, TooltipDirective],
+  template: `
+    @if (chipType() === 'showMore') {
+      <button
+        type="button"
+        class="chip showMore"
+        [attr.aria-label]="'shared.components.chips.showMore.show' | translate"
+        (click)="showMoreClicked.emit()"
+      >
+        <app-icon [icon]="icons.Add" />
+        {{
+          'shared.components.chips.showMore' | translate: { number: (chipsLength() ?? 0) - (maxChips() ?? 0) }
+        }}
+        <app-icon [icon]="icons.ThinArrowRight" />
+      </button>
+    } @else {
+      <span
+        [class]="'chip ' + (chipType() ?? '') + ' ' + (chipType() === 'status' ? (status() ?? '') : '')"
+        [class.disabled]="disabled()"
+        [attr.aria-label]="tooltip()"
+        [attr.role]="tooltip() ? 'group' : null"
+        [appTooltip]="tooltip()"
+        tooltipSide="up"
+      >
+        @if (chipType() === 'user') {
+          @if (chip()?.image; as image) {
+            <img alt="" [src]="image" />
+          } @else {
+            <span class="placeholder">
+              @if (chip()?.groupId) {
+                <b>{{ chip()?.name | contactGroupName }}</b>
+              } @else {
+                <app-icon [icon]="icons.Hash" />
+              }
+            </span>
+          }
+        } @else if (chipType() === 'userRole') {
+          <span class="placeholder"><app-icon [icon]="icons.Label" /></span>
+        }
+        <span class="text cut"><ng-content /></span>
+        @if (chipType() === 'user' || chipType() === 'clear' || chipType() === 'userRole') {
+          <button
+            type="button"
+            class="remove"
+            [attr.aria-label]="('label.remove' | translate) + ' ' + (tooltip() ?? chip()?.name ?? '')"
+            (click)="removeClicked.emit(chip())"
+          >
+            <app-icon [icon]="icons.Close" />
+          </button>
+        }
+      </span>
+    }
+  `,
+  styleUrl: './chip.component.css',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class ChipComponent<T extends Partial<ChipItem> = ChipItem> {
+  readonly chipType = input<ChipType | null>();
+  readonly chip = input<T>();
+  readonly tooltip = input<string | null>();
+  readonly disabled = input(false);
+  readonly status = input<'error' | 'warning' | 'success' | null>();
+  readonly chipsLength = input<number | null>();
+  readonly maxChips = input<number | null>();
+  readonly removeClicked = output<T | undefined>();
+  readonly showMoreClicked = output<void>();
+
+  protected readonly icons = IconBaseEnum;
+}

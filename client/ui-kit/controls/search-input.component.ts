@@ -1,0 +1,170 @@
+import {
+  type AfterViewInit,
+  ChangeDetectionStrategy,
+  Component,
+  ElementRef,
+  input,
+  model,
+  type OnDestroy,
+  type OnInit,
+  output,
+  signal,
+  viewChild,
+} from '@angular/core';
+import { outputFromObservable } from '@angular/core/rxjs-interop';
+import { Subject } from 'rxjs';
+
+import { IconBaseEnum } from '../icon/icon-table';
+import { IconComponent } from '../icon/icon.component';
+import { SafeTranslatePipe } from '../text/safe-translate.pipe';
+import { FormControlBase, provideFormControl } from './form-control';
+
+/** A search field. It reports its text at once, and again when the typing pauses. */
+@Component({
+  selector: 'app-search-input',
+  imports: [IconComponent, SafeTranslatePipe],
+  template: `
+    <app-icon
+      [icon]="icon() || icons.Search"
+      [hasButtonBehaviour]="collapsible() && collapsed()"
+      [ariaLable]="placeholder()"
+      (click)="unfold()"
+    />
+    <input
+      #field
+      type="text"
+      role="searchbox"
+      autocomplete="off"
+      [placeholder]="placeholder()"
+      [attr.aria-label]="placeholder() || ('dashboard.navigation.titles.search' | translate)"
+      [disabled]="disabled() || isFormDisabled()"
+      [value]="_searchTerm() ?? ''"
+      (input)="edit(field.value)"
+      (focus)="onFocus()"
+      (blur)="onBlur()"
+      (keyup.enter)="onEnter($event)"
+      (keydown.tab)="onTab($event, changeTab$)"
+      (keydown.shift.tab)="onTab($event, backTab$)"
+    />
+    @if (_searchTerm()) {
+      <button
+        type="button"
+        [attr.aria-label]="'label.clear' | translate"
+        (mousedown)="$event.preventDefault()"
+        (click)="clear()"
+      >
+        <app-icon [icon]="icons.ExitCircle" />
+      </button>
+    }
+  `,
+  styleUrl: './search-input.component.css',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+  providers: [provideFormControl(() => SearchInputComponent)],
+  host: { '[class.focused]': 'focused()', '[class.collapsed]': 'collapsed()' },
+})
+export class SearchInputComponent
+  extends FormControlBase<string>
+  implements OnInit, AfterViewInit, OnDestroy
+{
+  readonly _searchTerm = model<string | null>();
+  /** Already translated. */
+  readonly placeholder = input('');
+  readonly focus = model<boolean | null>();
+  /** How long the typing must pause, in milliseconds. Read once. */
+  readonly delay = input(50);
+  readonly icon = input<string | null>();
+  readonly searchAutomatically = input(true);
+  readonly disabled = input(false);
+  /** Folds down to its icon while it is empty and not in use. */
+  readonly collapsible = input(false);
+  readonly searchTermChange = output<string>();
+  readonly onSearch = output<string>();
+  readonly onCancelSearch = output<void>();
+  readonly isCollapsed = output<boolean>();
+  protected readonly changeTab$ = new Subject<Event>();
+  protected readonly backTab$ = new Subject<Event>();
+  readonly changeTab = outputFromObservable(this.changeTab$);
+  readonly backTab = outputFromObservable(this.backTab$);
+
+  protected readonly icons = IconBaseEnum;
+  protected readonly focused = signal(false);
+  protected readonly collapsed = signal(false);
+  protected readonly isFormDisabled = signal(false);
+  private readonly field = viewChild.required<ElementRef<HTMLInputElement>>('field');
+  private pause = 0;
+  private timer?: ReturnType<typeof setTimeout>;
+
+  ngOnInit(): void {
+    this.pause = this.delay();
+    if (this.collapsible()) this.fold();
+  }
+
+  ngAfterViewInit(): void {
+    if (this.focus()) this.field().nativeElement.focus();
+  }
+
+  ngOnDestroy(): void {
+    clearTimeout(this.timer);
+  }
+
+  override writeValue(value: string | null): void {
+    this.edit(value ?? '');
+  }
+
+  override setDisabledState(isDisabled: boolean): void {
+    this.isFormDisabled.set(isDisabled);
+  }
+
+  protected edit(text: string): void {
+    clearTimeout(this.timer);
+    this._searchTerm.set(text);
+    this.reportChange(text);
+    this.timer = setTimeout(() => {
+      this.searchTermChange.emit(text);
+      if (this.searchAutomatically()) this.onSearch.emit(text);
+    }, this.pause);
+  }
+
+  protected clear(): void {
+    clearTimeout(this.timer);
+    this._searchTerm.set('');
+    this.searchTermChange.emit('');
+    this.onCancelSearch.emit();
+    if (this.collapsible()) this.fold();
+  }
+
+  protected onEnter(event: Event): void {
+    if (!(event as KeyboardEvent).isComposing) this.onSearch.emit(this._searchTerm() ?? '');
+  }
+
+  /** Keeps the focus only for an owner who wants to decide where it goes. */
+  protected onTab(event: Event, tab$: Subject<Event>): void {
+    if (!tab$.observed) return;
+    event.preventDefault();
+    tab$.next(event);
+  }
+
+  protected onFocus(): void {
+    this.focused.set(true);
+    this.focus.set(true);
+  }
+
+  protected onBlur(): void {
+    this.focused.set(false);
+    this.focus.set(false);
+    if (this.collapsible() && !this._searchTerm()) this.fold();
+  }
+
+  protected unfold(): void {
+    if (!this.collapsible()) return;
+    this.collapsed.set(false);
+    this.isCollapsed.emit(false);
+    // The field can take the focus once it is no longer hidden.
+    setTimeout(() => this.field().nativeElement.focus());
+  }
+
+  private fold(): void {
+    this.collapsed.set(true);
+    this.isCollapsed.emit(true);
+  }
+}

@@ -1,0 +1,89 @@
+import { NgTemplateOutlet } from '@angular/common';
+import {
+  ChangeDetectionStrategy,
+  Component,
+  contentChild,
+  effect,
+  ElementRef,
+  inject,
+  input,
+  model,
+  signal,
+  type TemplateRef,
+  viewChild,
+} from '@angular/core';
+
+import { SelectionListComponent } from '../lists/selection-list.component';
+import { FieldPanel } from '../overlay/field-panel';
+import { SearchInputComponent } from './search-input.component';
+
+/** A search field with the host's list of matches: below it, or in a panel that is open while the field is in use. */
+@Component({
+  selector: 'app-search-select',
+  imports: [NgTemplateOutlet, SearchInputComponent],
+  template: `
+    <div [class.search-input-fix-top]="fixSearchToTop()">
+      <app-search-input
+        [class.hasFocus]="hasFocus()"
+        [disabled]="disabled()"
+        [searchAutomatically]="false"
+        [focus]="hasFocus()"
+        [(_searchTerm)]="searchInput"
+        (focusChange)="onFocus(!!$event)"
+      />
+    </div>
+    @if (!selectionOverlay()) {
+      <div [class.below-fixed]="fixSearchToTop()"><ng-container [ngTemplateOutlet]="list" /></div>
+    }
+    <ng-template #list><ng-content select="app-selection-list" /></ng-template>
+  `,
+  styles: `
+    :host {
+      display: block;
+    }
+
+    .search-input-fix-top {
+      position: absolute;
+      inset-block-start: 0;
+      z-index: 1;
+      width: 90%;
+      padding-block-start: 10px;
+      background: var(--surface, var(--sheet));
+    }
+
+    .below-fixed {
+      margin-block-start: 50px;
+    }
+  `,
+  changeDetection: ChangeDetectionStrategy.OnPush,
+  providers: [FieldPanel],
+})
+export class SearchSelectComponent {
+  readonly selectionOverlay = input(false);
+  readonly disabled = input(false);
+  readonly fixSearchToTop = input(false);
+  /** Height of the host's surrounding area: what changes it moves the open panel. */
+  readonly wrapperHeight = input(0);
+  readonly searchInput = model<string | null | undefined>('');
+  private readonly panel = inject(FieldPanel);
+  private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
+
+  protected readonly hasFocus = signal(false);
+  private readonly givenList = contentChild(SelectionListComponent);
+  private readonly list = viewChild.required<TemplateRef<unknown>>('list');
+
+  constructor() {
+    effect(() => {
+      this.wrapperHeight();
+      this.panel.updatePosition();
+    });
+    effect(() => this.givenList()?.asOverlay.set(this.selectionOverlay()));
+  }
+
+  protected onFocus(hasFocus: boolean): void {
+    this.hasFocus.set(hasFocus);
+    if (!this.selectionOverlay() || !this.givenList()) return;
+    if (hasFocus) this.panel.open(this.list(), this.element, ['event-form-search-overlay-pane']);
+    else this.panel.close();
+  }
+}

@@ -1,0 +1,83 @@
+import { ChangeDetectionStrategy, Component, signal } from '@angular/core';
+import { TestBed } from '@angular/core/testing';
+import { provideTranslateService } from '@ngx-translate/core';
+
+import { SearchInputComponent } from '../controls/search-input.component';
+import { SelectScrollerItemComponent } from './select-scroller-item.component';
+import { SelectScrollerComponent } from './select-scroller.component';
+
+@Component({
+  changeDetection: ChangeDetectionStrategy.OnPush,
+  imports: [SearchInputComponent, SelectScrollerComponent, SelectScrollerItemComponent],
+  template: `
+    <app-search-input
+      (_searchTermChange)="log.push('now ' + $event)"
+      (searchTermChange)="log.push('later ' + $event)"
+      (onSearch)="log.push('search ' + $event)"
+    />
+    <app-select-scroller>
+      @for (name of names(); track name) {
+        <app-select-scroller-item (select)="log.push(name)">{{ name }}</app-select-scroller-item>
+      }
+    </app-select-scroller>
+    <button (click)="log.push('button')">Create</button>
+  `,
+})
+class HostComponent {
+  readonly names = signal(['Ada', 'Ben', 'Cleo']);
+  readonly log: string[] = [];
+}
+
+describe('search field and keyboard list', () => {
+  async function setUp() {
+    TestBed.configureTestingModule({ providers: [provideTranslateService()] });
+    const fixture = TestBed.createComponent(HostComponent);
+    await fixture.whenStable();
+    const element: HTMLElement = fixture.nativeElement;
+    const press = async (key: string, target: EventTarget = document.body) => {
+      const event = new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true });
+      target.dispatchEvent(event);
+      await fixture.whenStable();
+      return event;
+    };
+    const { names, log } = fixture.componentInstance;
+    const highlighted = () => element.querySelector('.highlighted')?.textContent;
+    return { fixture, element, press, names, log, highlighted };
+  }
+
+  it('reports typing at once, and once more when it pauses', async () => {
+    const { element, log } = await setUp();
+    const field = element.querySelector('input')!;
+    for (const text of ['m', 'ma', 'mar']) {
+      field.value = text;
+      field.dispatchEvent(new Event('input'));
+    }
+    await vi.waitFor(() => expect(log).toEqual(['now m', 'now ma', 'now mar', 'later mar', 'search mar']));
+  });
+
+  it('lets Tab leave the field unless its owner wants to decide', async () => {
+    const { element, press } = await setUp();
+    expect((await press('Tab', element.querySelector('input')!)).defaultPrevented).toBe(false);
+  });
+
+  it('moves between its ends, chooses with Enter and begins anew with other entries', async () => {
+    const { press, names, log, highlighted, fixture } = await setUp();
+    expect(highlighted()).toBe('Ada');
+    for (const key of ['ArrowUp', 'ArrowDown', 'ArrowDown', 'ArrowDown', 'Enter']) await press(key);
+    expect(log).toEqual(['Cleo']);
+
+    names.set(['Ada', 'Ben', 'Cleo', 'Dana']); // a further page
+    await fixture.whenStable();
+    expect(highlighted()).toBe('Cleo');
+    names.set(['Ben', 'Cleo']); // another search
+    await fixture.whenStable();
+    expect(highlighted()).toBe('Ben');
+  });
+
+  it('leaves Enter to a focused button', async () => {
+    const { element, press, log } = await setUp();
+    const event = await press('Enter', element.querySelector('button')!);
+    expect(event.defaultPrevented).toBe(false);
+    expect(log).toEqual([]);
+  });
+});

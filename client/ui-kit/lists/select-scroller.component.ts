@@ -1,0 +1,102 @@
+import {
+  ChangeDetectionStrategy,
+  Component,
+  contentChildren,
+  effect,
+  ElementRef,
+  inject,
+  input,
+  type OnDestroy,
+  untracked,
+} from '@angular/core';
+
+import { SelectScrollerItemComponent } from './select-scroller-item.component';
+import { SelectScrollerService } from './select-scroller.service';
+
+const scrollingLasts = 100;
+
+/**
+ * A scrolling list of entries of which one is highlighted. The arrow keys and Enter work wherever the focus is, as it
+ * usually stays in a search field.
+ */
+@Component({
+  selector: 'app-select-scroller',
+  template: '<ng-content />',
+  styleUrl: './select-scroller.component.css',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+  providers: [SelectScrollerService],
+  host: {
+    role: 'listbox',
+    '(document:keydown.arrowDown)': 'move($event, 1)',
+    '(document:keydown.arrowUp)': 'move($event, -1)',
+    '(document:keydown.enter)': 'choose($event)',
+  },
+})
+export class SelectScrollerComponent implements OnDestroy {
+  readonly disableEnterEvent = input(false);
+  private readonly state = inject(SelectScrollerService);
+  private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
+
+  private readonly items = contentChildren(SelectScrollerItemComponent);
+  private former: readonly SelectScrollerItemComponent[] = [];
+  private timer?: ReturnType<typeof setTimeout>;
+
+  constructor() {
+    effect(() => {
+      const items = this.items();
+      untracked(() => this.onItems(items));
+    });
+  }
+
+  ngOnDestroy(): void {
+    clearTimeout(this.timer);
+  }
+
+  protected move(event: Event, by: 1 | -1): void {
+    if (event.defaultPrevented) return;
+    const highlighted = this.state.selectedItem();
+    const at = highlighted ? this.items().indexOf(highlighted) : 0;
+    const target = this.items()[at + by];
+    if (!target) return;
+    this.state.selectedItem.set(target);
+    this.scrollTo(target.element);
+    target.highlighted.emit();
+  }
+
+  /** Enter on a button or link outside the list presses that one. */
+  protected choose(event: Event): void {
+    if (event.defaultPrevented || (event as KeyboardEvent).isComposing) return;
+    const control = (event.target as Element | null)?.closest?.('button, a[href]');
+    if (control && !this.element.contains(control)) return;
+    event.preventDefault();
+    if (this.disableEnterEvent()) return;
+    event.stopPropagation();
+    this.state.selectedItem()?.onClick();
+  }
+
+  /** A new list begins with its first entry; a list that has only grown keeps its highlight. */
+  private onItems(items: readonly SelectScrollerItemComponent[]): void {
+    const hasGrown =
+      this.former.length > 0 && this.former.every((item, position) => items[position] === item);
+    this.former = items;
+    if (hasGrown || !items.length) return;
+    this.state.selectedItem.set(items[0]);
+    this.markScrolling();
+  }
+
+  private scrollTo(entry: HTMLElement): void {
+    const list = this.element;
+    const top = entry.getBoundingClientRect().top - list.getBoundingClientRect().top + list.scrollTop;
+    const height = entry.offsetHeight;
+    if (top + height + 50 > list.scrollTop + list.clientHeight) list.scrollTop += height + 2;
+    else if (top < list.scrollTop) list.scrollTop = top - 2;
+    else return;
+    this.markScrolling();
+  }
+
+  private markScrolling(): void {
+    this.state.isScrolling = true;
+    clearTimeout(this.timer);
+    this.timer = setTimeout(() => (this.state.isScrolling = false), scrollingLasts);
+  }
+}

@@ -1,0 +1,57 @@
+import type { OverlayRef } from '@angular/cdk/overlay';
+import { TemplatePortal } from '@angular/cdk/portal';
+import {
+  inject,
+  Injectable,
+  Injector,
+  type OnDestroy,
+  type TemplateRef,
+  ViewContainerRef,
+} from '@angular/core';
+import type { Subscription } from 'rxjs';
+
+import { ActiveThemeService } from '../theme/active-theme.service';
+import { createConnectedOverlay, dropDownPositions } from './connected-overlay';
+
+const maxHeight = 230;
+
+/** The floating list under one search field; the field keeps the focus. Its component provides it. */
+@Injectable()
+export class FieldPanel implements OnDestroy {
+  private readonly injector = inject(Injector);
+  private readonly viewContainer = inject(ViewContainerRef);
+  private readonly themes = inject(ActiveThemeService);
+
+  private overlay?: OverlayRef;
+  private backdropClicks?: Subscription;
+
+  ngOnDestroy(): void {
+    this.close();
+  }
+
+  /** Below the element and as wide, or above it when there is no room below. */
+  open(template: TemplateRef<unknown>, element: HTMLElement, panelClass: string[] = []): void {
+    if (this.overlay) return;
+    this.overlay = createConnectedOverlay(this.injector, {
+      origin: element,
+      anchor: element,
+      positions: dropDownPositions.filter(({ originX }) => originX === 'start'),
+      panelClass: [...panelClass, ...(this.themes.isDark ? ['theme--dark'] : [])],
+      backdropClass: 'modal-transparent-backdrop',
+      scrolling: 'block',
+    });
+    this.overlay.updateSize({ width: element.offsetWidth, maxHeight });
+    this.overlay.attach(new TemplatePortal(template, this.viewContainer));
+    this.backdropClicks = this.overlay.backdropClick().subscribe(() => this.close());
+  }
+
+  updatePosition(): void {
+    this.overlay?.updatePosition();
+  }
+
+  close(): void {
+    this.backdropClicks?.unsubscribe();
+    this.overlay?.dispose();
+    this.overlay = undefined;
+  }
+}
