@@ -2,7 +2,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import { fileURLToPath } from 'node:url';
 import { fillDemo, fillQuickDemo } from './demo/demo';
 import { answerDownload } from './files/download';
-import { answerProof, PROOF_PATH } from './address-proof';
+import { answerProof, PROOF_PATH } from './people/address-proof';
 import { Faults } from './kernel/faults';
 import { answerCall, respond, type Api } from './kernel/http';
 import { Push } from './kernel/push';
@@ -10,8 +10,8 @@ import { ServerKeys } from './kernel/server-keys';
 import { Store } from './kernel/store';
 import { Page } from './page';
 import './paths';
-import { answerPicture } from './pictures';
-import { announceDevice, announcePresence } from './presence';
+import { answerPicture } from './people/pictures';
+import { announceDevice, announcePresence } from './people/presence';
 import { createState, type State } from './state/state';
 
 const PAGE_FOLDER = fileURLToPath(new URL('../dist/client', import.meta.url));

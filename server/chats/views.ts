@@ -17,7 +17,7 @@ import { fileView } from '../files/views';
 import { hasChatKey } from './keys';
 import type { WrappedKey } from '../state/keys';
 import type { State } from '../state/state';
-import { pictureUrl, userView } from '../views';
+import { pictureUrl, userView } from '../people/views';
 
 /** Who asks decides what a record says: his own key, his unread messages, his likes. */
 export interface Viewer {

@@ -1,7 +1,7 @@
 import type { Viewer } from '../chats/views';
 import { memberId, placeOf } from '../state/chats';
 import { partsOf, type FileRecord, type FolderRecord } from '../state/files';
-import { userView } from '../views';
+import { userView } from '../people/views';
 
 const KILOBYTE = 1024;
 

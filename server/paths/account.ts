@@ -1,13 +1,13 @@
 import { compare } from 'bcryptjs';
 import { boolean, integer, jsonIntegers, oneOf, text } from '../kernel/fields';
 import { path, type Call } from '../kernel/path';
-import { askForProof } from '../address-proof';
+import { askForProof } from '../people/address-proof';
 import { refuse } from '../kernel/refusal';
-import { hashNewPassword } from '../passwords';
-import { deletePicture, storePicture } from '../pictures';
-import { announcePresence } from '../presence';
+import { hashNewPassword } from '../people/passwords';
+import { deletePicture, storePicture } from '../people/pictures';
+import { announcePresence } from '../people/presence';
 import { currentMemberships, unixNow, type UserRecord, type UserSettingsRecord } from '../state/people';
-import { deviceView, ownView } from '../views';
+import { deviceView, ownView } from '../people/views';
 import { endSession } from './auth';
 
 path('/account/settings', {}, ({ user }) => ({ settings: user.settings }));

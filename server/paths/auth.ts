@@ -2,12 +2,12 @@ import { boolean, optional, text } from '../kernel/fields';
 import { openPath, path } from '../kernel/path';
 import type { Push } from '../kernel/push';
 import { Refusal, refuse } from '../kernel/refusal';
-import { removeMxDevices } from '../mx-devices';
-import { checkAccess, checkPassword, checkSecondFactor, openSession } from '../sign-in';
+import { removeMxDevices } from '../people/device-keys';
+import { checkAccess, checkPassword, checkSecondFactor, openSession } from '../people/sign-in';
 import { addNotification } from '../state/notifications';
 import { unixNow, type DeviceRecord, type UserRecord } from '../state/people';
 import type { State } from '../state/state';
-import { deviceView, ownView } from '../views';
+import { deviceView, ownView } from '../people/views';
 
 const METHODS = ['regular'];
 

@@ -31,7 +31,7 @@ import {
 import { checkChatKey } from '../state/keys';
 import { addNotification } from '../state/notifications';
 import { areColleagues, membershipOf, unixNow } from '../state/people';
-import { userView } from '../views';
+import { userView } from '../people/views';
 import { sortKeys } from './conversations';
 
 /** Somebody in a list of a channel's people: what the list shows, and what it is sorted by. */

@@ -26,7 +26,7 @@ import { admit, dismiss, putMember } from '../chats/membership';
 import { messagesOf } from '../chats/messages';
 import { channelView } from '../chats/views';
 import { matchesSearch, page, sortByKeys } from '../listing';
-import { storePicture } from '../pictures';
+import { storePicture } from '../people/pictures';
 import { memberIdsOf, memberOf, membersOf, placeOfChat, type ChannelRecord } from '../state/chats';
 import { checkChatKey } from '../state/keys';
 import { addNotification } from '../state/notifications';

@@ -15,7 +15,7 @@ import {
 import { checkChatKey } from '../state/keys';
 import { addNotification } from '../state/notifications';
 import { unixNow } from '../state/people';
-import { userView } from '../views';
+import { userView } from '../people/views';
 
 path('/security/get_missing_keys', { user_id: optional(integer) }, ({ state, user }, { user_id }) => ({
   content: missingKeysFor(state, user.id, user_id),

@@ -2,7 +2,7 @@ import { boolean, integer, optional } from '../kernel/fields';
 import { path, type Call } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
 import { currentMemberships, membershipOf } from '../state/people';
-import { companyView, settingsView } from '../views';
+import { companyView, settingsView } from '../people/views';
 
 path('/company/member', { no_cache: optional(boolean) }, (call) => ({
   companies: currentMemberships(call.state, call.user.id).map(({ company_id }) =>

@@ -27,7 +27,7 @@ import {
 } from '../state/chats';
 import { checkChatKey } from '../state/keys';
 import { areColleagues, currentMemberships, hasPermission, unixNow } from '../state/people';
-import { userView } from '../views';
+import { userView } from '../people/views';
 
 /** Sort keys travel as a JSON list or as a single JSON text. */
 export const sortKeys = json(

@@ -10,7 +10,7 @@ import {
 } from '../kernel/fields';
 import { path, type Call } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
-import { deviceRecordView, ownMxDevice, tellDeviceChange } from '../mx-devices';
+import { deviceRecordView, ownMxDevice, tellDeviceChange } from '../people/device-keys';
 import type { MxDeviceRecord, SessionKeyRecord } from '../state/device-keys';
 import { areColleagues } from '../state/people';
 

@@ -1,7 +1,7 @@
 import { text } from '../kernel/fields';
 import { path } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
-import { readPage } from '../links';
+import { readPage } from '../chats/links';
 import { unixNow } from '../state/people';
 
 const DAY = 24 * 3600;

@@ -46,7 +46,7 @@ import {
   type MessageRecord,
 } from '../state/chats';
 import { currentMemberships, unixNow } from '../state/people';
-import { userView } from '../views';
+import { userView } from '../people/views';
 
 const MAX_INFOS = 100;
 /** A text beyond this is no message; the composer stops long before. */

@@ -6,7 +6,7 @@ import { channelView, inviteView } from '../chats/views';
 import { page } from '../listing';
 import type { NotificationRecord } from '../state/notifications';
 import { unixNow } from '../state/people';
-import { deviceView, userView } from '../views';
+import { deviceView, userView } from '../people/views';
 
 /** These wait for an answer and are counted; the others only tell something. */
 const OPEN_TYPES = new Set(['invite', 'key_request', 'membership_request']);

@@ -1,8 +1,8 @@
-import { askForProof } from '../address-proof';
+import { askForProof } from '../people/address-proof';
 import { optional, text } from '../kernel/fields';
 import { openPath } from '../kernel/path';
-import { checkPassword } from '../sign-in';
-import { ownView } from '../views';
+import { checkPassword } from '../people/sign-in';
+import { ownView } from '../people/views';
 
 /** Checks a password without starting a session, before something that cannot be undone. */
 openPath('/register/auth', { email: text, password: text }, async (call, { email, password }) => ({

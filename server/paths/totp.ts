@@ -1,10 +1,10 @@
 import { optional, text } from '../kernel/fields';
 import { openPath } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
-import { checkPassword, checkSecondFactor } from '../sign-in';
+import { checkPassword, checkSecondFactor } from '../people/sign-in';
 import { randomToken } from '../state/create';
 import { hashOf, unixNow } from '../state/people';
-import { isTotpCode, newTotpSecret } from '../totp';
+import { isTotpCode, newTotpSecret } from '../people/totp';
 
 const RECOVERY_CODES = 8;
 

@@ -21,8 +21,8 @@ import {
   type UserRecord,
 } from '../state/people';
 import { matchesSearch, page } from '../listing';
-import { sortUsers } from '../sorting';
-import { isSeenOnline, ownView, userView } from '../views';
+import { sortUsers } from '../people/sort-users';
+import { isSeenOnline, ownView, userView } from '../people/views';
 
 path('/users/me', { withkey: optional(boolean) }, (call) => ({ user: ownView(call, call.user) }));
 

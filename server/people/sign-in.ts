@@ -1,6 +1,6 @@
 import { compare, hashSync } from 'bcryptjs';
-import { refuse } from './kernel/refusal';
-import { randomToken } from './state/create';
+import { refuse } from '../kernel/refusal';
+import { randomToken } from '../state/create';
 import {
   currentMemberships,
   hashOf,
@@ -8,8 +8,8 @@ import {
   unixNow,
   type DeviceRecord,
   type UserRecord,
-} from './state/people';
-import type { State } from './state/state';
+} from '../state/people';
+import type { State } from '../state/state';
 import { isTotpCode } from './totp';
 
 const MAX_FAILURES = 10;

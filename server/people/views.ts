@@ -1,5 +1,5 @@
-import type { Push } from './kernel/push';
-import { publicKeysOf } from './state/keys';
+import type { Push } from '../kernel/push';
+import { publicKeysOf } from '../state/keys';
 import {
   currentMemberships,
   permissionsOf,
@@ -7,8 +7,8 @@ import {
   type DeviceRecord,
   type RoleRecord,
   type UserRecord,
-} from './state/people';
-import type { State } from './state/state';
+} from '../state/people';
+import type { State } from '../state/state';
 
 // What clients read of a record. Each function answers the member names that the client expects.
 

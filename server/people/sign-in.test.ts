@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { after, it } from 'node:test';
-import { startServer, type RunningServer } from './start';
-import { Client, PASSWORD, post, seedTwo, silent } from './testing';
+import { startServer, type RunningServer } from '../start';
+import { Client, PASSWORD, post, seedTwo, silent } from '../testing';
 import { totpCode } from './totp';
 
 const running: RunningServer[] = [];

@@ -1,7 +1,7 @@
 import type { ServerResponse } from 'node:http';
-import { refuse } from './kernel/refusal';
-import { randomToken } from './state/create';
-import type { State } from './state/state';
+import { refuse } from '../kernel/refusal';
+import { randomToken } from '../state/create';
+import type { State } from '../state/state';
 
 const MAX_BYTES = 4 * 1024 * 1024;
 /** Known by their first bytes. SVG is not among them: it can carry scripts. */

@@ -1,6 +1,6 @@
 import { hash } from 'bcryptjs';
-import { refuse } from './kernel/refusal';
-import type { CompanyRecord } from './state/people';
+import { refuse } from '../kernel/refusal';
+import type { CompanyRecord } from '../state/people';
 
 export interface PasswordRules {
   pw_restrictions?: boolean;

@@ -1,9 +1,9 @@
 import type { ServerResponse } from 'node:http';
-import { respond, type Api } from './kernel/http';
-import type { OpenCall } from './kernel/path';
-import { randomToken } from './state/create';
-import { hashOf, unixNow, type UserRecord } from './state/people';
-import type { State } from './state/state';
+import { respond, type Api } from '../kernel/http';
+import type { OpenCall } from '../kernel/path';
+import { randomToken } from '../state/create';
+import { hashOf, unixNow, type UserRecord } from '../state/people';
+import type { State } from '../state/state';
 
 export const PROOF_PATH = '/confirm-address/';
 const VALID_SECONDS = 24 * 3600;

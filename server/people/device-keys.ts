@@ -1,8 +1,8 @@
-import type { Call } from './kernel/path';
-import type { Push } from './kernel/push';
+import type { Call } from '../kernel/path';
+import type { Push } from '../kernel/push';
 import { colleaguesOf } from './presence';
-import type { MxDeviceRecord } from './state/device-keys';
-import type { State } from './state/state';
+import type { MxDeviceRecord } from '../state/device-keys';
+import type { State } from '../state/state';
 
 type Teller = { state: State; push: Push };
 

@@ -1,5 +1,5 @@
-import { sortByKeys } from './listing';
-import type { UserRecord } from './state/people';
+import { sortByKeys } from '../listing';
+import type { UserRecord } from '../state/people';
 
 const collator = new Intl.Collator('en', { sensitivity: 'base' });
 
