@@ -49,7 +49,7 @@ import type { ChipItem, ChipType } from './chip-name';
         } @else if (chipType() === 'userRole') {
           <span class="placeholder"><app-icon [icon]="icons.Label" /></span>
         }
-        <span class="text cut"><ng-content /></span>
+        <span class="text cut" dir="auto"><ng-content /></span>
         @if (chipType() === 'user' || chipType() === 'clear' || chipType() === 'userRole') {
           <button
             type="button"

@@ -20,8 +20,6 @@ import { persistedField } from '@core/storage/persisted-field';
 import { StorageKey } from '@core/storage/storage-keys';
 import { selectActiveCompanyChannels, selectConversations } from '@core/store/chats';
 import { ResponsiveWebAppService } from '@frame/index';
-import { ImgCornerDecorator } from '@kit/avatar/avatar-enums';
-import { ProfileImageComponent } from '@kit/avatar/profile-image.component';
 import { InfiniteScrollDirective } from '@kit/directives/infinite-scroll.directive';
 import { IconBaseEnum } from '@kit/icon/icon-table';
 import { RowWindowDirective } from '@kit/lists/row-window.directive';
@@ -32,6 +30,8 @@ import { TypingMembersService } from '@messaging/typing-members.service';
 import { Store } from '@ngrx/store';
 import { ChatListItemComponent } from './chat-list-item.component';
 import { chatsNamed, inChatOrder } from './chat-order';
+import { ChatPictureComponent } from './chat-picture.component';
+import { chatLink, chatTitle } from './chat-title';
 import { ConversationPager } from './conversation-pager.service';
 import { defaultWidth, sizeAfterDrag } from './list-size';
 
@@ -40,8 +40,8 @@ import { defaultWidth, sizeAfterDrag } from './list-size';
   selector: 'app-chat-list',
   imports: [
     ChatListItemComponent,
+    ChatPictureComponent,
     InfiniteScrollDirective,
-    ProfileImageComponent,
     ResizableDirective,
     ResizeHandleDirective,
     RowWindowDirective,
@@ -61,7 +61,8 @@ export class ChatListComponent implements AfterViewInit {
   protected readonly isMobile = inject(BrowserSupportService).isMobileBrowser;
 
   protected readonly icons = IconBaseEnum;
-  protected readonly marks = ImgCornerDecorator;
+  protected readonly linkOf = chatLink;
+  protected readonly titleOf = chatTitle;
   protected readonly disableFavoritesFromRegistry = inject(TolvarinService).disableFavoritesFromRegistry;
   protected readonly showChatsSearchInput = inject(DeveloperToolsService).isFlagEnabled(
     DeveloperFlags.ChatsSearchInput,
@@ -137,10 +138,6 @@ export class ChatListComponent implements AfterViewInit {
 
   protected isUserTyping({ id }: Chat): boolean {
     return this.conversationsWithTyping().has(id);
-  }
-
-  protected linkOf({ type, id }: Chat): (string | number)[] {
-    return ['/chats/messages', type, id];
   }
 
   /** A list shorter than its window cannot be scrolled, so nobody could ask for the rest of it. */

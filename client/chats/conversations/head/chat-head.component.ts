@@ -1,0 +1,82 @@
+import { ChangeDetectionStrategy, Component, computed, inject, signal } from '@angular/core';
+import { MessageService } from '@api/message.service';
+import { GlobalDialogMessageService, GlobalErrorKey } from '@core/dialogs/global-dialog-message.service';
+import { type Chat, ChatTypeEnum } from '@core/models/chat';
+import { BrowserSupportService } from '@core/services/browser-support.service';
+import { TolvarinService } from '@core/session/tolvarin.service';
+import { selectActiveChat } from '@core/store/chats';
+import { ResponsiveWebAppService } from '@frame/index';
+import { IconButtonComponent } from '@kit/button/icon-button.component';
+import { IconBaseEnum } from '@kit/icon/icon-table';
+import { IconComponent } from '@kit/icon/icon.component';
+import { LinkifyDirective } from '@kit/text/linkify.directive';
+import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
+import { TooltipDirective } from '@kit/tooltip/tooltip.directive';
+import { ChatService } from '@messaging/chat.service';
+import { Store } from '@ngrx/store';
+import { ChatPictureComponent } from '../list/chat-picture.component';
+import { chatTitle } from '../list/chat-title';
+import { EditDescriptionModalComponent } from './edit-description-modal.component';
+
+/** The title bar of the open chat. */
+@Component({
+  selector: 'app-chat-head',
+  imports: [
+    ChatPictureComponent,
+    EditDescriptionModalComponent,
+    IconButtonComponent,
+    IconComponent,
+    LinkifyDirective,
+    SafeTranslatePipe,
+    TooltipDirective,
+  ],
+  templateUrl: './chat-head.component.html',
+  styleUrl: './chat-head.component.css',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class ChatHeadComponent {
+  private readonly chats = inject(ChatService);
+  private readonly messages = inject(MessageService);
+  private readonly dialogs = inject(GlobalDialogMessageService);
+  private readonly panes = inject(ResponsiveWebAppService);
+  protected readonly isMobile = inject(BrowserSupportService).isMobileBrowser;
+
+  protected readonly icons = IconBaseEnum;
+  protected readonly titleOf = chatTitle;
+  protected readonly activeChat = inject(Store).selectSignal(selectActiveChat);
+  protected readonly disableFavoritesFromRegistry = inject(TolvarinService).disableFavoritesFromRegistry;
+  protected readonly isChannel = computed(() => this.activeChat()?.type === ChatTypeEnum.Channel);
+  protected readonly mayEdit = computed(() => {
+    const membership = this.activeChat()?.membership;
+    return this.isChannel() && !!membership?.isMember && membership.mayManage;
+  });
+  /** What the other one has set for himself, such as "In a meeting". */
+  protected readonly status = computed(() => {
+    const chat = this.activeChat();
+    return chat && !this.isChannel() && chat.userCount === 2 ? chat.members[0]?.userStatus?.name : '';
+  });
+  protected readonly showFilledStar = signal(false);
+  /** The channel whose description is being edited, whichever is opened meanwhile. */
+  protected readonly editedChat = signal<Chat | null>(null);
+
+  toggleFavorite(event: Event): void {
+    event.stopPropagation();
+    const chat = this.activeChat();
+    if (!chat) return;
+    const isFavorite = !chat.isFavorite;
+    this.messages.setFavorite(chat, isFavorite).subscribe((result) => {
+      if (result === true) this.chats.changeChat(chat, () => ({ isFavorite }));
+      else this.dialogs.showToastError(GlobalErrorKey.GeneralRequestError);
+    });
+  }
+
+  openEditDescriptionModal(): void {
+    if (this.mayEdit()) this.editedChat.set(this.activeChat());
+  }
+
+  /** On a phone, the list and the navigation bar take the chat's place. */
+  protected showList(): void {
+    this.panes.setShowChatlist(true);
+    this.panes.setShowNavigationbar(true);
+  }
+}

@@ -1,0 +1,129 @@
+import {
+  ChangeDetectionStrategy,
+  Component,
+  inject,
+  input,
+  type OnInit,
+  output,
+  signal,
+} from '@angular/core';
+import { FormsModule } from '@angular/forms';
+import { ChannelsService } from '@api/channels.service';
+import {
+  DialogMessageKind,
+  ErrorMessageReaction,
+  GlobalDialogMessageService,
+  GlobalErrorKey,
+} from '@core/dialogs/global-dialog-message.service';
+import type { Chat } from '@core/models/chat';
+import { ApiError } from '@core/request/api-error';
+import { ButtonEnum } from '@kit/button/button-styles';
+import { ButtonComponent } from '@kit/button/button.component';
+import {
+  ModalContentComponent,
+  ModalFooterComponent,
+  ModalHeadComponent,
+} from '@kit/modal/modal-slots.component';
+import { ModalComponent } from '@kit/modal/modal.component';
+import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
+import { ChatService } from '@messaging/chat.service';
+import { TranslateService } from '@ngx-translate/core';
+
+/** Refusals that have a text of their own. */
+const refusals = ['channel_is_group_based', 'invalid_value', 'missing_values', 'no_permission'];
+
+@Component({
+  selector: 'app-edit-description-modal',
+  imports: [
+    ButtonComponent,
+    FormsModule,
+    ModalComponent,
+    ModalContentComponent,
+    ModalFooterComponent,
+    ModalHeadComponent,
+    SafeTranslatePipe,
+  ],
+  template: `
+    <app-modal [width]="400" (close)="closed.emit()">
+      <app-modal-head>{{ 'dashboard.chats.chatHead.editDescription.title' | translate }}</app-modal-head>
+      <app-modal-content>
+        <textarea
+          rows="3"
+          dir="auto"
+          [attr.aria-label]="'dashboard.chats.chatHead.editDescription.title' | translate"
+          [(ngModel)]="chatDescription"
+        ></textarea>
+      </app-modal-content>
+      <app-modal-footer>
+        <app-button
+          text="dashboard.chats.chatHead.editDescription.save"
+          [buttonType]="look"
+          [loading]="isSaving()"
+          (clicked)="changeDescription()"
+        />
+      </app-modal-footer>
+    </app-modal>
+  `,
+  styles: `
+    textarea {
+      display: block;
+      width: calc(100% - 4px);
+      margin: 2px;
+      padding: 10px var(--space-3);
+      border: 0;
+      border-radius: var(--radius-m);
+      background: none;
+      box-shadow: inset 0 0 0 1px var(--line-control);
+      color: var(--text);
+      outline: none;
+      resize: vertical;
+    }
+
+    textarea:focus {
+      box-shadow: inset 0 0 0 2px var(--focus);
+    }
+  `,
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class EditDescriptionModalComponent implements OnInit {
+  readonly chat = input.required<Chat>();
+  readonly closed = output<void>();
+  private readonly channels = inject(ChannelsService);
+  private readonly chats = inject(ChatService);
+  private readonly dialogs = inject(GlobalDialogMessageService);
+  private readonly translate = inject(TranslateService);
+
+  protected readonly look = ButtonEnum.ContainedButton;
+  protected readonly chatDescription = signal('');
+  protected readonly isSaving = signal(false);
+
+  ngOnInit(): void {
+    this.chatDescription.set(this.chat().description);
+  }
+
+  protected changeDescription(): void {
+    if (this.isSaving()) return;
+    const description = this.chatDescription();
+    this.isSaving.set(true);
+    this.channels.editDescription(this.chat().id, description).subscribe((result) => {
+      this.isSaving.set(false);
+      if (result instanceof ApiError) return this.tellWhyNotSaved(result);
+      this.chats.changeChat(this.chat(), () => ({ description }));
+      this.closed.emit();
+    });
+  }
+
+  private tellWhyNotSaved({ shortMessage }: ApiError): void {
+    if (!shortMessage || !refusals.includes(shortMessage))
+      return this.dialogs.showToastError(GlobalErrorKey.GeneralRequestError);
+    const text = (key: string) => this.translate.instant(key) as string;
+    this.dialogs
+      .showMessage(
+        DialogMessageKind.error,
+        text('globalError.title'),
+        text(`dashboard.chats.editChannelDescription.error.${shortMessage}`),
+        new Map([[ErrorMessageReaction.Ok, text('globalError.action.Ok')]]),
+      )
+      .subscribe();
+  }
+}

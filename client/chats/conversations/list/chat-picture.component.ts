@@ -1,0 +1,44 @@
+import { ChangeDetectionStrategy, Component, computed, input } from '@angular/core';
+import { type Chat, ChatTypeEnum } from '@core/models/chat';
+import { ImgCornerDecorator } from '@kit/avatar/avatar-enums';
+import { ProfileImageComponent } from '@kit/avatar/profile-image.component';
+
+/** The picture of a chat: the other one's face, a mark for a group, or the channel's tile. */
+@Component({
+  selector: 'app-chat-picture',
+  imports: [ProfileImageComponent],
+  template: `
+    @if (partner(); as partner) {
+      <app-profile-image
+        [user]="partner"
+        [sizePx]="size()"
+        [typingIndicator]="isTyping()"
+        [bottomDecoType]="marks.OnlineStatus"
+        [topDecoType]="marks.Shield"
+        [bottomLeftDecoType]="federation()"
+      />
+    } @else if (isConversation()) {
+      <app-profile-image [grpConversation]="true" [sizePx]="size()" [bottomLeftDecoType]="federation()" />
+    } @else {
+      <app-profile-image [chat]="chat()" [sizePx]="size()" [bottomLeftDecoType]="federation()" />
+    }
+  `,
+  styles: ':host { display: block; }',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class ChatPictureComponent {
+  readonly chat = input.required<Chat>();
+  readonly size = input(30);
+  readonly isTyping = input(false);
+  readonly showsFederation = input(false);
+
+  protected readonly marks = ImgCornerDecorator;
+  protected readonly isConversation = computed(() => this.chat().type === ChatTypeEnum.Conversation);
+  protected readonly partner = computed(() => {
+    const { members } = this.chat();
+    return this.isConversation() && members.length === 1 ? members[0] : null;
+  });
+  protected readonly federation = computed(() =>
+    this.showsFederation() && this.chat().federated ? this.marks.Federation : this.marks.None,
+  );
+}

@@ -1,0 +1,11 @@
+import { type Chat, ChatTypeEnum } from '@core/models/chat';
+
+/** Channels are written with "#", except those of a contact group. */
+export const chatTitle = ({ type, groupId, name }: Chat): string =>
+  type === ChatTypeEnum.Channel && groupId === null ? `#${name}` : name;
+
+export const chatLink = ({ type, id }: Pick<Chat, 'type' | 'id'>): (string | number)[] => [
+  '/chats/messages',
+  type,
+  id,
+];
