@@ -1,5 +1,8 @@
 import type { Routes } from '@angular/router';
 
+const chatScreen = () =>
+  import('./message-view/chat-messages.component').then((m) => m.ChatMessagesComponent);
+
 /** Everything below "/chats". */
 export const chatsRoutes: Routes = [
   {
@@ -12,6 +15,8 @@ export const chatsRoutes: Routes = [
         loadComponent: () =>
           import('./conversations/page/chat-default.component').then((m) => m.ChatDefaultComponent),
       },
+      { path: 'messages/:chatType/:chatId', loadComponent: chatScreen },
+      { path: 'messages/:chatType/:chatId/:messageId', loadComponent: chatScreen },
     ],
   },
 ];

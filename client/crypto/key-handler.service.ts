@@ -33,26 +33,26 @@ export class KeyHandlerService {
     for (const entry of missing?.conversations ?? []) void this.sendKeys(entry, ChatTypeEnum.Conversation);
   }
 
-  /** Never fails; what must not be handed over is left. */
-  async sendKeys(entry: MissingKey, chatType: ChatTypeEnum): Promise<void> {
+  /** Never fails; what must not be handed over is left. Yields whether the member has the key now. */
+  async sendKeys(entry: MissingKey, chatType: ChatTypeEnum): Promise<boolean> {
     const { id, key, foreign_user_id: userId, unique_identifier: uniqueIdentifier } = entry;
-    if (!userId) return;
+    if (!userId) return false;
     try {
       let memberIds: number[] | null = null;
       if (chatType === ChatTypeEnum.Conversation) {
         const chat = await this.chats.forceFindChat(id, chatType);
         // Another identifier means that the entry belongs to an earlier key of the chat.
-        if (chat instanceof ApiError || !chat) return;
-        if (chat.uniqueIdentifier && chat.uniqueIdentifier !== uniqueIdentifier) return;
+        if (chat instanceof ApiError || !chat) return false;
+        if (chat.uniqueIdentifier && chat.uniqueIdentifier !== uniqueIdentifier) return false;
         memberIds = chat.members.map((member) => member.id);
         if (!memberIds.includes(userId)) {
           console.error(`[ERROR] KeyHandlerService.sendKeys user ${userId} is not in conversation ${id}`);
-          return;
+          return false;
         }
       }
       const accessKey = await this.encryption.decryptSecret(key);
-      if (!accessKey) return;
-      await firstValueFrom(
+      if (!accessKey) return false;
+      return await firstValueFrom(
         this.security.setMissingKey(
           userId,
           chatType,
@@ -65,6 +65,7 @@ export class KeyHandlerService {
       );
     } catch (error) {
       console.error(`[ERROR] KeyHandlerService.sendKeys failed for ${chatType} ${id}`, error);
+      return false;
     }
   }
 }

@@ -64,6 +64,8 @@ export class ChatMessageComponent {
   readonly onAnswer = output<Message>();
   /** The user wants a message sent again that did not get out. */
   readonly onResend = output<Message>();
+  /** The user gives up a message that did not get out. */
+  readonly onDiscard = output<Message>();
   private readonly quotes = inject(QuotedMessagesService);
   private readonly copies = inject(MessageCopyService);
   private readonly messages = inject(MessageService);
@@ -123,7 +125,7 @@ export class ChatMessageComponent {
   protected readonly hasContextMenu = computed(() => {
     const message = this.message();
     if (this.viewOnly() || message.deleted || isUnreadable(message) || hasLostContent(message)) return false;
-    return this.canAnswer() || !!this.text();
+    return this.canAnswer() || !!this.text() || message.sendingError;
   });
   /** The server must know a message before another one can answer it. */
   protected readonly canAnswer = computed(() => this.mayAnswer() && !!this.message().id);

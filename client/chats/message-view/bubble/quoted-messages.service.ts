@@ -2,6 +2,7 @@ import { Injectable, type Signal, type WritableSignal, inject, signal } from '@a
 import type { Chat } from '@core/models/chat';
 import { Message } from '@core/models/message';
 import { ChatService } from '@messaging/chat.service';
+import type { MessageChange } from '../history/message-changes';
 
 /** undefined while it is on its way, null when there is nothing to show. */
 type Quoted = Message | null | undefined;
@@ -35,6 +36,14 @@ export class QuotedMessagesService {
     if (!message.hash) return;
     this.chats.messagesMap.set(message.hash, message);
     this.quotes.get(message.hash)?.set(message);
+  }
+
+  /** Also quotes messages that no list has loaded. */
+  apply({ concerns, apply }: MessageChange): void {
+    for (const quote of this.quotes.values()) {
+      const message = quote();
+      if (message && concerns(message)) this.keep(apply(message));
+    }
   }
 
   /** Lets go of all messages when their chat is left. */

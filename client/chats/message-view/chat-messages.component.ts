@@ -1,0 +1,173 @@
+import {
+  ChangeDetectionStrategy,
+  Component,
+  DestroyRef,
+  computed,
+  effect,
+  inject,
+  signal,
+  untracked,
+} from '@angular/core';
+import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
+import { ActivatedRoute, Router } from '@angular/router';
+import { ChannelsService } from '@api/channels.service';
+import { MessageService } from '@api/message.service';
+import { Chat, ChatMembership, ChatTypeEnum } from '@core/models/chat';
+import { ApiError } from '@core/request/api-error';
+import { ChannelAction, ChannelActionType, selectActiveChat } from '@core/store/chats';
+import { ButtonEnum } from '@kit/button/button-styles';
+import { ButtonComponent } from '@kit/button/button.component';
+import {
+  ModalContentComponent,
+  ModalFooterComponent,
+  ModalHeadComponent,
+} from '@kit/modal/modal-slots.component';
+import { ModalComponent } from '@kit/modal/modal.component';
+import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
+import { ChannelMembershipChange } from '@messaging/channel-changes';
+import { ChannelSocketService } from '@messaging/channel-socket.service';
+import { type ChatReference, ChatService } from '@messaging/chat.service';
+import { Store } from '@ngrx/store';
+import { type Observable, type Subscription, filter, firstValueFrom, map } from 'rxjs';
+import { ChatComponent } from './chat.component';
+import type { JumpTarget } from './history/message-history';
+
+const types: readonly string[] = Object.values(ChatTypeEnum);
+
+/** The screen of one chat: makes the chat that the address names the active one, and shows it. */
+@Component({
+  selector: 'app-chat-messages',
+  imports: [
+    ButtonComponent,
+    ChatComponent,
+    ModalComponent,
+    ModalContentComponent,
+    ModalFooterComponent,
+    ModalHeadComponent,
+    SafeTranslatePipe,
+  ],
+  templateUrl: './chat-messages.component.html',
+  styleUrl: './chat-messages.component.css',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class ChatMessagesComponent {
+  private readonly route = inject(ActivatedRoute);
+  private readonly router = inject(Router);
+  private readonly store = inject(Store);
+  private readonly chats = inject(ChatService);
+  private readonly channels = inject(ChannelsService);
+  private readonly messages = inject(MessageService);
+
+  protected readonly looks = ButtonEnum;
+  private readonly reference = toSignal(
+    this.route.paramMap.pipe(
+      map((params): ChatReference | null => {
+        const type = params.get('chatType') ?? '';
+        const id = Number.parseInt(params.get('chatId') ?? '', 10);
+        return types.includes(type) && id ? { type: type as ChatTypeEnum, id } : null;
+      }),
+    ),
+    {
+      requireSync: true,
+      equal: (a, b) => a?.id === b?.id && a?.type === b?.type,
+    },
+  );
+  private readonly activeChat = this.store.selectSignal(selectActiveChat);
+  /** The chat of the address, once it is known; never the one before it. */
+  protected readonly chat = computed(() => {
+    const chat = this.activeChat();
+    return chat?.is(this.reference()) ? chat : null;
+  });
+  private readonly query = toSignal(this.route.queryParamMap, { requireSync: true });
+  protected readonly jumpToMessageId = computed<JumpTarget | null>(
+    () => {
+      const [id, microTime] = ['messageId', 'messageMicroTime'].map((name) => Number(this.query().get(name)));
+      return id && microTime && this.chat() ? { id, microTime } : null;
+    },
+    { equal: (a, b) => a?.id === b?.id },
+  );
+  protected readonly hasFailed = signal(false);
+  protected readonly showChannelDisclaimerModal = signal(false);
+  private chatLoad?: Subscription;
+
+  constructor() {
+    effect(() => {
+      this.reference();
+      untracked(() => this.openChat());
+    });
+    inject(ChannelSocketService)
+      .membershipChanged$.pipe(
+        filter(({ change }) => change === ChannelMembershipChange.Gained),
+        takeUntilDestroyed(),
+      )
+      .subscribe(({ channelId }) => {
+        const chat = this.chat();
+        if (chat?.is({ id: channelId, type: ChatTypeEnum.Channel }) && chat.disclaimer)
+          this.showChannelDisclaimerModal.set(true);
+      });
+    inject(DestroyRef).onDestroy(() => {
+      this.chatLoad?.unsubscribe();
+      this.chats.setActiveChat(null);
+    });
+  }
+
+  /** Shows what is known of the chat at once, and the server's record when it comes. */
+  protected openChat(): void {
+    this.chatLoad?.unsubscribe();
+    this.hasFailed.set(false);
+    this.showChannelDisclaimerModal.set(false);
+    const reference = this.reference();
+    if (!reference) return void this.router.navigateByUrl('/chats');
+    const known = this.chats.findChat(reference.id, reference.type);
+    this.chats.setActiveChat(known ?? null);
+    this.chatLoad = this.loadChat(reference).subscribe((chat) => {
+      if (chat instanceof Chat) this.take(chat);
+      else if (chat === null || chat.shortMessage === 'no_permission') this.leave(known);
+      else this.hasFailed.set(!known);
+    });
+  }
+
+  /** Who does not accept the terms leaves; they are shown again at the next opening. */
+  protected async acceptChannelDisclaimer(accept: boolean): Promise<void> {
+    this.showChannelDisclaimerModal.set(false);
+    const chat = this.chat();
+    if (!accept || !chat) return void this.router.navigateByUrl('/chats');
+    const result = await firstValueFrom(this.channels.acceptDisclaimer(chat.id));
+    if (result !== true) {
+      console.error(
+        `[ERROR] ChatMessagesComponent.acceptChannelDisclaimer channel ${chat.id}`,
+        result.message,
+      );
+      return;
+    }
+    const disclaimerAcceptedAt = Math.floor(Date.now() / 1000);
+    this.chats.changeChat(chat, ({ membership }) => ({
+      membership: Object.assign(new ChatMembership(), membership, { disclaimerAcceptedAt }),
+    }));
+  }
+
+  private loadChat({ type, id }: ChatReference): Observable<Chat | null | ApiError> {
+    return type === ChatTypeEnum.Channel ? this.channels.infos(id) : this.messages.getConversation(id);
+  }
+
+  private take(chat: Chat): void {
+    const { disclaimer, membership } = chat;
+    this.showChannelDisclaimerModal.set(
+      !!disclaimer && membership.isMember && !membership.disclaimerAcceptedAt,
+    );
+    const shown = this.chat();
+    if (!shown) return this.chats.setActiveChat(chat);
+    if (shown.key === chat.key) chat.accessKey = shown.accessKey;
+    chat.lastAction = shown.lastAction;
+    // What the server still counts was just shown.
+    chat.unreadMessages = 0;
+    this.chats.refreshChatReducer(chat);
+  }
+
+  /** The server has no such chat for this user. */
+  private leave(known: Chat | undefined): void {
+    if (known?.type === ChatTypeEnum.Channel)
+      this.store.dispatch(new ChannelAction(ChannelActionType.REMOVE_CHANNEL, known));
+    void this.router.navigateByUrl('/chats');
+  }
+}

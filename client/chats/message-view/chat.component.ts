@@ -1,0 +1,141 @@
+import {
+  ChangeDetectionStrategy,
+  Component,
+  DestroyRef,
+  Injector,
+  computed,
+  effect,
+  inject,
+  input,
+  runInInjectionContext,
+  signal,
+  untracked,
+  viewChild,
+} from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { MessageService } from '@api/message.service';
+import { ChannelTypeEnum, type Chat, ChatTypeEnum, chatKey } from '@core/models/chat';
+import type { Message } from '@core/models/message';
+import { WindowFocusService } from '@core/services/window-focus.service';
+import { TolvarinService } from '@core/session/tolvarin.service';
+import { IconBaseEnum } from '@kit/icon/icon-table';
+import { IconComponent } from '@kit/icon/icon.component';
+import { ButtonEnum } from '@kit/button/button-styles';
+import { ButtonComponent } from '@kit/button/button.component';
+import {
+  ModalContentComponent,
+  ModalFooterComponent,
+  ModalHeadComponent,
+} from '@kit/modal/modal-slots.component';
+import { ModalComponent } from '@kit/modal/modal.component';
+import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
+import type { JumpTarget } from './history/message-history';
+import { OpenChat } from './history/open-chat';
+import { ChatKeysComponent } from './keys/chat-keys.component';
+import { ChatScrollerComponent } from './list/chat-scroller.component';
+import { ChatTypingMembersComponent } from './list/chat-typing-members.component';
+import { MembershipNoticeComponent } from './membership-notice.component';
+
+/** The body of a chat: its messages, who is typing, and the composer, or what stands in their way. */
+@Component({
+  selector: 'app-chat',
+  imports: [
+    ButtonComponent,
+    ChatKeysComponent,
+    ChatScrollerComponent,
+    ChatTypingMembersComponent,
+    IconComponent,
+    MembershipNoticeComponent,
+    ModalComponent,
+    ModalContentComponent,
+    ModalFooterComponent,
+    ModalHeadComponent,
+    SafeTranslatePipe,
+  ],
+  templateUrl: './chat.component.html',
+  styleUrl: './chat.component.css',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+  host: { '[class.hidden]': 'hideChat()' },
+})
+export class ChatComponent {
+  readonly chat = input.required<Chat>();
+  /** A message to show among those around it. */
+  readonly jumpToMessageId = input<JumpTarget | null>(null);
+  private readonly injector = inject(Injector);
+  private readonly messages = inject(MessageService);
+  private readonly hidesOnBlur = inject(TolvarinService).hideChatOnBlur;
+  private readonly hasFocus = toSignal(inject(WindowFocusService).hasWindowFocus$, { requireSync: true });
+
+  protected readonly icons = IconBaseEnum;
+  protected readonly looks = ButtonEnum;
+  protected readonly open = signal<OpenChat | null>(null);
+  protected readonly searchedIndex = signal<number | null>(null);
+  protected readonly answerOnMessage = signal<Message | null>(null);
+  protected readonly toBigError = signal(false);
+  private readonly list = viewChild(ChatScrollerComponent);
+
+  protected readonly isMember = computed(() => this.chat().membership.isMember);
+  protected readonly isReadable = computed(
+    () => this.isMember() || this.chat().channelType === ChannelTypeEnum.Public,
+  );
+  protected readonly canWrite = computed(
+    () =>
+      this.chat().type === ChatTypeEnum.Conversation || (this.isMember() && this.chat().membership.canWrite),
+  );
+  protected readonly hideChat = computed(() => this.hidesOnBlur && !this.hasFocus());
+  /** Rises when the messages can be read with a key that was not there before. */
+  private readonly keyVersion = signal(0);
+  /** Another value is another view: nothing of the former one may stay. */
+  private readonly identity = computed(() => {
+    const chat = this.chat();
+    return [chatKey(chat), this.isReadable(), this.isMember(), chat.encrypted, this.keyVersion()].join();
+  });
+
+  constructor() {
+    let opened: string | undefined;
+    effect(() => {
+      const identity = this.identity();
+      const target = this.jumpToMessageId();
+      untracked(() => {
+        if (identity !== opened) this.openChat(target);
+        else if (target) void this.jumpTo(target);
+        opened = identity;
+      });
+    });
+    inject(DestroyRef).onDestroy(() => this.open()?.close());
+  }
+
+  /** A message that was written for a chat left meanwhile still goes there. */
+  onSend(message: Message): void {
+    const open = this.open();
+    if (!open) return;
+    open.send(message);
+    this.list()?.scrollToBottom();
+  }
+
+  protected reload(): void {
+    this.keyVersion.update((version) => version + 1);
+  }
+
+  private openChat(target: JumpTarget | null): void {
+    this.open()?.close();
+    this.answerOnMessage.set(null);
+    this.toBigError.set(false);
+    this.searchedIndex.set(null);
+    if (!this.isReadable()) return this.open.set(null);
+    const open = runInInjectionContext(this.injector, () => new OpenChat(this.chat()));
+    this.open.set(open);
+    if (target) void this.jumpTo(target);
+    else void open.load();
+  }
+
+  private async jumpTo(target: JumpTarget): Promise<void> {
+    const open = this.open();
+    this.searchedIndex.set(target.id);
+    await open?.jumpTo(target);
+    if (open !== this.open()) return;
+    if (!open?.history.has(target.id) && !open?.history.hasFailed()) this.searchedIndex.set(null);
+    // Out of the address, so that a reload does not jump again.
+    this.messages.resetSearchedMessageId();
+  }
+}

@@ -1,0 +1,55 @@
+import { Injectable, inject } from '@angular/core';
+import { MessageService } from '@api/message.service';
+import type { Chat } from '@core/models/chat';
+import { Message } from '@core/models/message';
+import { FileChangeAction } from '@core/models/storage-quota';
+import { MessageChangedSocketService } from '@messaging/message-changed-socket.service';
+import { ObjectChangeSocketService } from '@messaging/object-change-socket.service';
+import { type Observable, filter, map, merge, mergeMap } from 'rxjs';
+import { type MessageChange, deletion, fileDeletion, newVersion, setting } from './message-changes';
+
+/** Tells every list of messages, whatever screen shows it, what happens to them elsewhere. */
+@Injectable({ providedIn: 'root' })
+export class MessageChangesService {
+  private readonly messages = inject(MessageService);
+  private readonly changedMessages = inject(MessageChangedSocketService);
+  private readonly objectChanges = inject(ObjectChangeSocketService);
+
+  constructor() {
+    const { objectChanges, messages } = this;
+    objectChanges.messageDeleted$.subscribe(({ event: { message } }) => {
+      if (message instanceof Message)
+        messages.messageDeleted.next({ id: message.id, deletedByManager: message.deletedByManager });
+    });
+    objectChanges.messageLikeChange$.subscribe(({ message, change }) =>
+      messages.messageLikeChange.next({ message, event: change }),
+    );
+    objectChanges.messageFlagChange$.subscribe(({ message }) => messages.messageFlagChange.next(message));
+  }
+
+  /** `holds` spares questions about messages that the list does not have. */
+  select(chat: Chat, holds: (id: number) => boolean): Observable<MessageChange> {
+    const { messages } = this;
+    return merge(
+      messages.messageDeleted.pipe(map(({ id, deletedByManager }) => deletion(id, deletedByManager))),
+      messages.messageFlagChange.pipe(map(({ id, flagged }) => setting(id, { flagged }))),
+      messages.messageLikeChange.pipe(
+        filter(({ message }) => holds(message.id)),
+        mergeMap(({ message }) => this.readLikes(message)),
+      ),
+      this.objectChanges.fileChanged$.pipe(
+        filter(({ action }) => action === FileChangeAction.Deleted),
+        map(({ file }) => fileDeletion(file)),
+      ),
+      messages.messageDecrypted.pipe(map(newVersion)),
+      this.changedMessages.select(chat).pipe(map(newVersion)),
+    );
+  }
+
+  /** The event counts the likes; whether the user's own is among them, only the server's copy says. */
+  private readLikes({ id, hash, likes }: Message): Observable<MessageChange> {
+    return this.messages
+      .hash(hash)
+      .pipe(map((own) => setting(id, own instanceof Message ? { likes, liked: own.liked } : { likes })));
+  }
+}

@@ -1,0 +1,63 @@
+import type { CloudFile } from '@core/models/cloud-file';
+import { Message, MessageTypeEnum } from '@core/models/message';
+
+/** What happened to one message of a list. The record itself stays; its bubble gets a new one. */
+export interface MessageChange {
+  concerns: (message: Message) => boolean;
+  apply: (message: Message) => Message;
+}
+
+export const changed = (message: Message, changes: Partial<Message>): Message =>
+  Object.assign(new Message(), message, changes);
+
+const ofId =
+  (id: number) =>
+  (message: Message): boolean =>
+    message.id === id;
+
+const emptied: Partial<Message> = {
+  deleted: true,
+  text: '',
+  links: [],
+  files: [],
+  location: null,
+  likes: 0,
+  liked: false,
+  tags: [],
+  thread: null,
+};
+
+export const deletion = (id: number, deletedByManager: boolean): MessageChange => ({
+  concerns: ofId(id),
+  apply: (message) => changed(message, { ...emptied, deletedByManager }),
+});
+
+export const setting = (id: number, changes: Partial<Message>): MessageChange => ({
+  concerns: ofId(id),
+  apply: (message) => changed(message, changes),
+});
+
+export const fileDeletion = (file: CloudFile): MessageChange => ({
+  concerns: ({ files }) => files.some(({ id }) => id === file.id),
+  apply: (message) => changed(message, { files: message.files.filter(({ id }) => id !== file.id) }),
+});
+
+const isEmpty = ({ text, files, type }: Message): boolean =>
+  !text && !files.length && type !== MessageTypeEnum.Location && type !== MessageTypeEnum.LiveLocation;
+
+/** A record of the server in place of the shown one. What only this client knows is kept. */
+export const newVersion = (next: Message): MessageChange => ({
+  concerns: ofId(next.id),
+  apply: (message) => {
+    const { unread, flagged, liked, localId, index, translated, translatedText } = message;
+    const kept = { unread, flagged, liked, localId, index, translated, translatedText };
+    // A copy from before the deletion may come late.
+    if (message.deleted)
+      return changed(next, { ...kept, ...emptied, deletedByManager: message.deletedByManager });
+    // What could be read before is not lost to a key that is missing at this moment.
+    if (message.decrypted && !next.decrypted) return changed(message, { seenByOthers: next.seenByOthers });
+    // The shown model may be loading its picture already.
+    const files = next.files.map((file) => message.files.find(({ id }) => id === file.id) ?? file);
+    return changed(next, { ...kept, files, deleted: next.deleted || isEmpty(next) });
+  },
+});

@@ -1,0 +1,246 @@
+import { signal } from '@angular/core';
+import type { MessagePaging } from '@api/message.service';
+import type { Page } from '@api/page';
+import type { Message } from '@core/models/message';
+import { ApiError } from '@core/request/api-error';
+import type { MessageChange } from './message-changes';
+import { mergeMessages, messageKey, replaceMessage } from './loaded-messages';
+
+/** A message to show among those around it. */
+export interface JumpTarget {
+  id: number;
+  /** milliseconds */
+  microTime: number;
+}
+
+type FetchPage = (options: MessagePaging) => Promise<Page<Message> | ApiError>;
+
+const PAGE = 30;
+/** So many unread messages are loaded at once when a chat is opened; with more, it opens at its end. */
+const MAX_UNREAD = 90;
+const CATCH_UP_PAGE = 100;
+const CATCH_UP_PAUSE_MS = 5000;
+
+/**
+ * The loaded stretch of one chat's messages, oldest first. It reaches to the newest message, or lies around a message
+ * that was jumped to; it grows page by page at both ends. Answers that come after `close` change nothing.
+ */
+export class MessageHistory {
+  private readonly list = signal<readonly Message[]>([]);
+  readonly messages = this.list.asReadonly();
+  /** The oldest message that was unread when the chat was opened. */
+  readonly firstUnread = signal<Message | null>(null);
+  readonly hasOldest = signal(false);
+  readonly hasNewest = signal(true);
+  /** A page is on its way. */
+  readonly isLoading = signal(false);
+  /** The last page did not come; nothing more is loaded until the user asks for it again. */
+  readonly hasFailed = signal(false);
+
+  /** Records asked for from the newest one back; null in a stretch that does not begin at the newest. */
+  private offset: number | null = 0;
+  /** Rises with every new stretch; pages for an earlier one are dropped. */
+  private stretch = 0;
+  /** The next page is the first that the user sees. */
+  private marksUnread = false;
+  private failed?: () => Promise<boolean>;
+  private missingSince?: number;
+  private isCatchingUp = false;
+
+  /** `onLoaded` hears of every message that joins the list. */
+  constructor(
+    private readonly fetch: FetchPage,
+    private readonly onLoaded: (messages: readonly Message[]) => void = () => undefined,
+  ) {}
+
+  /** Loads the newest page, with all unread messages if they are not too many. */
+  async open(unread = 0): Promise<void> {
+    this.begin(0);
+    const showsAllUnread = unread < MAX_UNREAD;
+    this.marksUnread = showsAllUnread;
+    await this.load(() => this.older(showsAllUnread ? Math.max(PAGE, unread + 10) : PAGE));
+  }
+
+  async loadOlder(): Promise<void> {
+    if (!this.hasOldest() && this.list().length) await this.load(() => this.older(PAGE));
+  }
+
+  async loadNewer(): Promise<void> {
+    if (!this.hasNewest() && this.list().length) await this.load(() => this.newer());
+  }
+
+  /** Shows the stretch around a message, unless it is loaded. Yields whether it is there now. */
+  async jumpTo(target: JumpTarget): Promise<boolean> {
+    if (this.has(target.id)) return true;
+    this.begin(null);
+    await this.load(() => this.around(target.microTime / 1000));
+    return this.has(target.id);
+  }
+
+  /** Asks again for the page that did not come. */
+  async retry(): Promise<void> {
+    if (this.failed) await this.load(this.failed, true);
+  }
+
+  /** Takes in a message that just arrived or was written here. False when it is there already or has no place yet. */
+  add(message: Message): boolean {
+    return this.hasNewest() && this.merge([message]).length > 0;
+  }
+
+  replace(key: string | number, message: Message): void {
+    this.list.update((messages) => replaceMessage(messages, key, message));
+    this.onLoaded([message]);
+  }
+
+  remove(key: string | number): void {
+    this.list.update((messages) => messages.filter((message) => messageKey(message) !== key));
+  }
+
+  has(id: number): boolean {
+    return this.list().some((message) => message.id === id);
+  }
+
+  /** False when it concerns no message of the list. */
+  apply({ concerns, apply }: MessageChange): boolean {
+    const messages = this.list();
+    const at = messages.findIndex(concerns);
+    if (at < 0) return false;
+    const changed = apply(messages[at]);
+    this.list.set(messages.with(at, changed));
+    this.onLoaded([changed]);
+    return true;
+  }
+
+  /** Marks what is loaded as read, drawn or not, and yields what was new to the user. */
+  markRead(): Message[] {
+    const unread = this.list().filter((message) => message.unread && !message.ownMessage);
+    // In place: no bubble shows this mark.
+    for (const message of unread) message.unread = false;
+    return unread;
+  }
+
+  /** Loads what may have come while the push connection was cut, oldest first, until nothing is missing. */
+  async catchUp(cutAt: Date): Promise<void> {
+    // The newest message tells the server's time, which this machine's clock may be ahead of.
+    const newest = this.list().findLast(({ id }) => id)?.microTime ?? Infinity;
+    const since = Math.min(newest, cutAt.getTime());
+    if (this.missingSince === undefined || since < this.missingSince) this.missingSince = since;
+    if (this.isCatchingUp) return;
+    this.isCatchingUp = true;
+    const { stretch } = this;
+    while (this.missingSince !== undefined && stretch === this.stretch && this.hasNewest()) {
+      const from: number = this.missingSince;
+      const isComplete = await this.loadSince(from, () => stretch === this.stretch);
+      if (isComplete && this.missingSince === from) this.missingSince = undefined;
+      if (!isComplete) await new Promise((resolve) => setTimeout(resolve, CATCH_UP_PAUSE_MS));
+    }
+    this.isCatchingUp = false;
+  }
+
+  /** Lets go of everything. */
+  close(): void {
+    this.begin(0);
+    this.stretch++;
+  }
+
+  private begin(offset: number | null): void {
+    this.stretch++;
+    this.offset = offset;
+    this.marksUnread = false;
+    this.failed = undefined;
+    this.list.set([]);
+    this.firstUnread.set(null);
+    this.hasOldest.set(false);
+    this.hasNewest.set(offset !== null);
+    this.isLoading.set(false);
+    this.hasFailed.set(false);
+  }
+
+  /** Runs one request at a time. Yields false when it failed, was not made, or its stretch is gone. */
+  private async load(request: () => Promise<boolean>, again = false): Promise<boolean> {
+    if (this.isLoading() || (this.hasFailed() && !again)) return false;
+    const { stretch } = this;
+    this.isLoading.set(true);
+    this.hasFailed.set(false);
+    const isLoaded = await request();
+    if (stretch !== this.stretch) return false;
+    this.isLoading.set(false);
+    this.hasFailed.set(!isLoaded);
+    this.failed = isLoaded ? undefined : request;
+    return isLoaded;
+  }
+
+  /** New messages push the older ones on, so a page may repeat known ones; it goes on until something is new. */
+  private async older(limit: number): Promise<boolean> {
+    const { stretch } = this;
+    for (;;) {
+      const [first] = this.list();
+      const page = await this.fetch(
+        this.offset === null
+          ? { limit, offset: null, before: justAfter(first) }
+          : { limit, offset: this.offset },
+      );
+      if (page instanceof ApiError) return false;
+      if (stretch !== this.stretch) return true;
+      if (this.offset !== null) this.offset += limit;
+      if (page.received < limit) this.hasOldest.set(true);
+      const added = this.merge(page.items);
+      this.marksUnread = false;
+      if (added.length || this.hasOldest() || this.offset === null) return true;
+    }
+  }
+
+  private async newer(): Promise<boolean> {
+    const { stretch } = this;
+    const last = this.list().at(-1)!;
+    const page = await this.fetch({ limit: PAGE, offset: null, since: last.microTime / 1000, order: 'asc' });
+    if (page instanceof ApiError) return false;
+    if (stretch !== this.stretch) return true;
+    this.merge(page.items.toReversed());
+    if (page.received < PAGE) this.hasNewest.set(true);
+    return true;
+  }
+
+  private async around(seconds: number): Promise<boolean> {
+    const { stretch } = this;
+    const [later, earlier] = await Promise.all([
+      this.fetch({ limit: PAGE, offset: null, since: seconds, order: 'asc' }),
+      this.fetch({ limit: PAGE, offset: null, before: seconds }),
+    ]);
+    if (later instanceof ApiError || earlier instanceof ApiError) return false;
+    if (stretch !== this.stretch) return true;
+    this.hasOldest.set(earlier.received < PAGE);
+    this.hasNewest.set(later.received < PAGE);
+    this.merge([...earlier.items, ...later.items.toReversed()]);
+    return true;
+  }
+
+  private async loadSince(since: number, isWanted: () => boolean): Promise<boolean> {
+    for (let offset = 0; ; offset += CATCH_UP_PAGE) {
+      const page = await this.fetch({ limit: CATCH_UP_PAGE, offset, since: since / 1000, order: 'asc' });
+      if (!isWanted()) return true;
+      if (page instanceof ApiError) return false;
+      this.merge(page.items.toReversed());
+      if (page.received < CATCH_UP_PAGE) return true;
+    }
+  }
+
+  private findFirstUnread(): Message | null {
+    const messages = this.list();
+    const at = messages.findIndex(({ unread, ownMessage }) => unread && !ownMessage);
+    // With everything on the page unread, the true beginning may lie before it.
+    return at > 0 || (at === 0 && this.hasOldest()) ? messages[at] : null;
+  }
+
+  private merge(incoming: readonly Message[]): Message[] {
+    const { messages, added } = mergeMessages(this.list(), incoming);
+    this.list.set(messages);
+    // Whoever hears of the messages may mark them as read.
+    if (this.marksUnread) this.firstUnread.set(this.findFirstUnread());
+    if (added.length) this.onLoaded(added);
+    return added;
+  }
+}
+
+/** The border is left out of a page, so another message of the same moment would be lost. */
+const justAfter = ({ microTime }: Message): number => (microTime + 1) / 1000;

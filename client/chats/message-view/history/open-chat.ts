@@ -1,0 +1,166 @@
+import { inject, signal } from '@angular/core';
+import { MessageService } from '@api/message.service';
+import type { Chat } from '@core/models/chat';
+import type { Message } from '@core/models/message';
+import type { User } from '@core/models/user';
+import { SocketConnectionService } from '@core/push/socket-connection.service';
+import { DeveloperFlags, DeveloperToolsService } from '@core/services/developer-tools.service';
+import { WindowFocusService } from '@core/services/window-focus.service';
+import { ChatService } from '@messaging/chat.service';
+import { type MessageQueueItem, MessageQueueService } from '@messaging/message-queue.service';
+import { MessageSyncSocketService } from '@messaging/message-sync-socket.service';
+import { SocketService } from '@messaging/socket.service';
+import { TypingMembersService } from '@messaging/typing-members.service';
+import { EMPTY, filter, firstValueFrom, merge, Subscription } from 'rxjs';
+import { QuotedMessagesService } from '../bubble/quoted-messages.service';
+import { messageKey } from './loaded-messages';
+import { changed } from './message-changes';
+import { MessageChangesService } from './message-changes.service';
+import { type JumpTarget, MessageHistory } from './message-history';
+
+/**
+ * A chat while the user has it open: its messages are loaded, follow what happens to them, and are marked as read. It
+ * belongs to one chat and is closed with it, so nothing that comes late can reach another chat. Made in an injection
+ * context.
+ */
+export class OpenChat {
+  private readonly api = inject(MessageService);
+  private readonly chats = inject(ChatService);
+  private readonly queue = inject(MessageQueueService);
+  private readonly socket = inject(SocketService);
+  private readonly typing = inject(TypingMembersService);
+  private readonly quotes = inject(QuotedMessagesService);
+
+  readonly history: MessageHistory;
+  readonly typingMembers = signal<readonly User[]>([]);
+  readonly hasNewMessages = signal(false);
+  private readonly subscriptions = new Subscription();
+  private readonly isLookedAt: () => boolean;
+
+  constructor(private readonly chat: Chat) {
+    this.history = new MessageHistory(
+      (options) => firstValueFrom(this.api.getMessages(this.chat, options)),
+      (messages) => this.onLoaded(messages),
+    );
+    const follow = this.subscriptions;
+    const isOfChat = (message: Message) => chat.is(message.chat);
+    const arrivals$ = merge(
+      this.socket.notifications$.pipe(filter(isOfChat)),
+      inject(MessageSyncSocketService).select(chat),
+    );
+    follow.add(arrivals$.subscribe((message) => this.receive(message)));
+    follow.add(
+      inject(MessageChangesService)
+        .select(chat, (id) => this.history.has(id))
+        .subscribe((change) => {
+          if (!this.history.apply(change)) this.quotes.apply(change);
+        }),
+    );
+    const reconnect$ = inject(SocketConnectionService).reconnect$;
+    follow.add(reconnect$.subscribe((cutAt) => void this.history.catchUp(cutAt)));
+    follow.add(
+      this.typing.select(chat.id, chat.type).subscribe((members) => this.typingMembers.set(members)),
+    );
+
+    const { hasWindowFocus$, isWindowVisible$ } = inject(WindowFocusService);
+    const readsOnSight = inject(DeveloperToolsService).isFlagEnabled(DeveloperFlags.ReadOnVisible);
+    this.isLookedAt = () => hasWindowFocus$.value || (readsOnSight && isWindowVisible$.value);
+    const looks$ = merge<boolean[]>(hasWindowFocus$, readsOnSight ? isWindowVisible$ : EMPTY).pipe(
+      filter(Boolean),
+    );
+    follow.add(looks$.subscribe(() => this.markRead()));
+  }
+
+  /** Loads the newest messages. */
+  async load(): Promise<void> {
+    const { unreadMessages } = this.chat;
+    this.countAsRead();
+    await this.history.open(unreadMessages);
+    this.showPending();
+  }
+
+  /** Shows a message among those around it. */
+  async jumpTo(target: JumpTarget): Promise<void> {
+    this.countAsRead();
+    await this.history.jumpTo(target);
+    this.showPending();
+  }
+
+  async loadNewest(): Promise<void> {
+    this.hasNewMessages.set(false);
+    await this.history.open();
+    this.showPending();
+  }
+
+  send(message: Message): void {
+    this.follow(this.queue.add(message));
+    this.history.firstUnread.set(null);
+    const now = new Date();
+    this.chats.changeChat(this.chat, () => ({ lastActivity: now, lastAction: now }));
+    // Around an older message there is no place for it.
+    if (!this.history.hasNewest()) void this.loadNewest();
+  }
+
+  resend(message: Message): void {
+    const again = changed(message, { chat: message.chat ?? this.chat });
+    const item = this.queue.resend(again);
+    this.history.replace(messageKey(message), again);
+    this.follow(item);
+  }
+
+  discard(message: Message): void {
+    this.queue.discard(message);
+    this.history.remove(messageKey(message));
+  }
+
+  close(): void {
+    this.subscriptions.unsubscribe();
+    this.history.close();
+    this.quotes.clear();
+  }
+
+  private countAsRead(): void {
+    if (this.chat.unreadMessages) this.chats.changeChat(this.chat, () => ({ unreadMessages: 0 }));
+  }
+
+  private showPending(): void {
+    if (!this.history.hasNewest()) return;
+    this.queue
+      .getChatPendingMessages(this.chat, this.history.messages())
+      .subscribe((items) => items.forEach((item) => this.follow(item)));
+  }
+
+  /** Shows a message on its way, and what becomes of it. */
+  private follow(item: MessageQueueItem): void {
+    const key = messageKey(item.message);
+    this.history.add(item.message);
+    this.subscriptions.add(
+      item.onProcessed.subscribe((processed) => {
+        processed.localId ||= String(key);
+        this.history.replace(key, processed);
+      }),
+    );
+  }
+
+  private receive(message: Message): void {
+    this.typing.remove(this.chat.id, this.chat.type, message.sender.id);
+    const isNew = this.history.add(message) || !this.history.hasNewest();
+    if (isNew && !message.ownMessage) this.hasNewMessages.set(true);
+  }
+
+  private onLoaded(messages: readonly Message[]): void {
+    for (const message of messages) this.quotes.keep(message);
+    this.markRead();
+  }
+
+  /** Everything loaded counts as read while the user looks at the window, drawn or not. */
+  private markRead(): void {
+    if (!this.isLookedAt()) return;
+    const read = this.history.markRead();
+    if (!read.length) return;
+    for (const { id } of read) this.socket.emitMessageRead(id);
+    this.chats.changeChat(this.chat, ({ unreadMessages }) => ({
+      unreadMessages: Math.max(unreadMessages - read.length, 0),
+    }));
+  }
+}

@@ -1,0 +1,164 @@
+import { Injectable, inject } from '@angular/core';
+import { ChannelsService } from '@api/channels.service';
+import { MessageService } from '@api/message.service';
+import { Chat, ChatTypeEnum, EncryptionType } from '@core/models/chat';
+import { ApiError } from '@core/request/api-error';
+import { TolvarinService } from '@core/session/tolvarin.service';
+import { KeySignatureStatusEnum as Status } from '@crypto/encryption-records';
+import { EncryptionService } from '@crypto/encryption.service';
+import { SecurityService } from '@crypto/security.service';
+import { ChatService } from '@messaging/chat.service';
+import type { ReceivedChatKey } from '@messaging/socket.service';
+import { firstValueFrom } from 'rxjs';
+
+/** The signature errors for which an upgrade of a channel is explained; others are left for the next opening. */
+const signatureErrors: readonly (string | undefined)[] = [
+  'missing_access_key_signature',
+  'invalid_access_key_signature',
+];
+
+/** Opens a chat's key, keeps its signature valid, and takes better keys. Every step leaves the chat as it was on failure. */
+@Injectable({ providedIn: 'root' })
+export class ChatKeyCareService {
+  private readonly session = inject(TolvarinService);
+  private readonly encryption = inject(EncryptionService);
+  private readonly security = inject(SecurityService);
+  private readonly chats = inject(ChatService);
+  private readonly messages = inject(MessageService);
+  private readonly channels = inject(ChannelsService);
+
+  /** Whether the chat's content can be read and written with the key that this user holds. */
+  async openKey(chat: Chat): Promise<boolean> {
+    if (chat.accessKey || !usesChatKey(chat)) return true;
+    const accessKey = await this.encryption.decryptSecret(chat.key);
+    if (!accessKey) return false;
+    this.chats.changeChat(chat, (latest) => (latest.key === chat.key ? { accessKey } : {}));
+    return true;
+  }
+
+  /** A key that was signed for a while only is signed again by this user. False when its signature does not hold. */
+  async checkForSignatureUpdate(chat: Chat): Promise<boolean> {
+    if (!usesChatKey(chat) || !this.companyEncrypts() || chat.keyExpiryTimestamp === null) return true;
+    const { accessKeySignature, failureReason } = await this.encryption.checkAccessKeySignatureForChat(chat);
+    if (accessKeySignature === Status.NoSignatureAttached) {
+      console.info(
+        `[INFO] ChatComponent.checkForSignatureUpdate no chat signature attached on chat ${chat.id}`,
+      );
+      return true;
+    }
+    if (accessKeySignature === Status.Valid) {
+      await this.updateCheckAccessKeySignature(chat);
+      return true;
+    }
+    console.warn(
+      `[WARN] ChatComponent.checkForSignatureUpdate chat access key signature is ${accessKeySignature} because ${failureReason}. Going to warn user.`,
+    );
+    return false;
+  }
+
+  /** Signs the chat's key as the user's own, without expiry. */
+  async updateCheckAccessKeySignature(chat: Chat): Promise<boolean> {
+    console.info('[INFO] ChatComponent.updateCheckAccessKeySignature updating chat access key signature');
+    const accessKey = chat.accessKey ?? (await this.encryption.decryptSecret(chat.key));
+    const self = await this.encryption.getCurrentUserEncryptionInfo();
+    const isChannel = chat.type === ChatTypeEnum.Channel;
+    const memberIds = isChannel ? null : [self.id, ...chat.members.map(({ id }) => id)];
+    if (!accessKey) return false;
+    const { encrypted: key, signature } = await this.encryption.encryptAndSignKey(
+      self,
+      accessKey,
+      chat.uniqueIdentifier,
+      memberIds,
+      null,
+    );
+    if (!key || !signature) return false;
+    const keys = new Map([[chat.id, { key, signature }]]);
+    const result = await firstValueFrom(
+      this.security.setPersonalAccessKeys(isChannel ? keys : null, isChannel ? null : keys),
+    );
+    if (result !== true) {
+      console.error(
+        '[ERROR] ChatComponent.updateCheckAccessKeySignature failed to update chat signature, response from server',
+        result,
+      );
+      return false;
+    }
+    this.chats.changeChat(chat, () => ({
+      key,
+      accessKey,
+      keySignature: signature,
+      keyExpiryTimestamp: null,
+      keySenderId: self.id,
+      keySender: this.session.userInfo,
+    }));
+    return true;
+  }
+
+  /** Takes a key that another member sent. One that works gives way only to a key with a valid signature. */
+  async takeKey(chat: Chat, received: ReceivedChatKey): Promise<boolean> {
+    const { key, signature: keySignature, keySenderId, keyExpiryTimestamp } = received;
+    const change = { key, keySignature, keySenderId, keyExpiryTimestamp, keySender: undefined };
+    const changed = Object.assign(new Chat(), chat, change);
+    const { accessKeySignature: status } = await this.encryption.checkAccessKeySignatureForChat(changed);
+    const hasWorkingKey = !!chat.accessKey || !!(chat.key && (await this.encryption.decryptSecret(chat.key)));
+    if (status === Status.Invalid || (hasWorkingKey && status !== Status.Valid)) {
+      console.error('[ERROR] ChatComponent.onKeyReceived rejecting key for having an invalid signature.');
+      return false;
+    }
+    const accessKey = await this.encryption.decryptSecret(key);
+    if (!accessKey) return false;
+    const self = this.session.userInfo?.id;
+    this.chats.changeChat(chat, ({ membersWithoutKeys }) => ({
+      ...change,
+      accessKey,
+      keyRequested: null,
+      membersWithoutKeys: membersWithoutKeys.filter(({ id }) => id !== self),
+    }));
+    return true;
+  }
+
+  /** Asks the members for the chat's key. */
+  async requestKey(chat: Chat): Promise<boolean> {
+    const isChannel = chat.type === ChatTypeEnum.Channel;
+    const result = await firstValueFrom(
+      this.security.resetKey(isChannel ? chat.id : null, isChannel ? null : chat.id),
+    );
+    if (result === true) this.chats.changeChat(chat, () => ({ keyRequested: true }));
+    return result === true;
+  }
+
+  /** Encrypts a chat from before the organisation's encryption, where the server offers it. */
+  async upgrade(chat: Chat): Promise<'done' | 'refused' | 'left'> {
+    if (chat.encrypted || !this.companyEncrypts()) return 'left';
+    const result = await (chat.type === ChatTypeEnum.Channel
+      ? this.upgradeChannel(chat)
+      : this.upgradeConversation(chat));
+    if (result === true) return 'done';
+    if (!(result instanceof ApiError)) return 'left';
+    const isExplained = chat.type !== ChatTypeEnum.Channel || signatureErrors.includes(result.shortMessage);
+    return isExplained ? 'refused' : 'left';
+  }
+
+  private async upgradeConversation(chat: Chat): Promise<boolean | ApiError> {
+    const isOffered = await firstValueFrom(this.messages.checkConversationForUpgrade(chat.id));
+    return isOffered === true && firstValueFrom(this.messages.upgradeConversationEncryption(chat));
+  }
+
+  private async upgradeChannel(chat: Chat): Promise<boolean | ApiError> {
+    const isOffered = await firstValueFrom(this.channels.checkChannelForUpgrade(chat.id));
+    if (isOffered !== true) return false;
+    const members = await this.channels.getAllChannelMembers(chat.id);
+    if (members instanceof ApiError) return false;
+    return firstValueFrom(
+      this.channels.upgradeChannelEncryption(Object.assign(new Chat(), chat, { members })),
+    );
+  }
+
+  private companyEncrypts(): boolean {
+    return !!this.session.company?.settings?.encryption;
+  }
+}
+
+/** Channels of the device encryption have no key of their own. */
+const usesChatKey = (chat: Chat): boolean =>
+  chat.encrypted && chat.cryptoProperties?.encryptionType !== EncryptionType.Megolm;

@@ -1,0 +1,180 @@
+import {
+  ChangeDetectionStrategy,
+  Component,
+  DestroyRef,
+  computed,
+  effect,
+  inject,
+  input,
+  output,
+  signal,
+  untracked,
+} from '@angular/core';
+import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import {
+  DialogMessageKind,
+  ErrorMessageReaction,
+  GlobalDialogMessageService,
+} from '@core/dialogs/global-dialog-message.service';
+import { type Chat, chatKey } from '@core/models/chat';
+import { FeedbackService } from '@core/services/feedback.service';
+import { ButtonEnum } from '@kit/button/button-styles';
+import { ButtonComponent } from '@kit/button/button.component';
+import {
+  ModalContentComponent,
+  ModalFooterComponent,
+  ModalHeadComponent,
+} from '@kit/modal/modal-slots.component';
+import { ModalComponent } from '@kit/modal/modal.component';
+import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
+import { SocketService } from '@messaging/socket.service';
+import { TranslateService } from '@ngx-translate/core';
+import { filter, startWith } from 'rxjs';
+import { ChatKeyCareService } from './chat-key-care.service';
+import { type KeyRequest, MissingKeysService } from './missing-keys.service';
+
+type KeyDialog = 'undecryptable' | 'requested' | 'invalidSignature';
+
+const TEXTS = 'dashboard.chats.corruptEncryptionOverlay.';
+const requestDialogs = {
+  undecryptable: { title: `${TEXTS}title`, text: `${TEXTS}description1`, button: `${TEXTS}requestButton` },
+  requested: { title: `${TEXTS}title2`, text: `${TEXTS}description2`, button: `${TEXTS}requestAgainButton` },
+};
+
+/** Looks after the key of the open chat: asks for a missing one, warns of a doubtful one, hands it to members. */
+@Component({
+  selector: 'app-chat-keys',
+  imports: [
+    ButtonComponent,
+    ModalComponent,
+    ModalContentComponent,
+    ModalFooterComponent,
+    ModalHeadComponent,
+    SafeTranslatePipe,
+  ],
+  templateUrl: './chat-keys.component.html',
+  styles: `
+    .notice {
+      position: absolute;
+      z-index: 2;
+      inset-block-start: var(--space-2);
+      inset-inline: var(--space-4);
+      display: flex;
+      flex-wrap: wrap;
+      align-items: center;
+      gap: var(--space-2);
+      padding: var(--space-2) var(--space-2) var(--space-2) var(--space-4);
+      border-radius: var(--radius-l);
+      background: var(--raised);
+      box-shadow: var(--shadow-2);
+      font: var(--type-note);
+    }
+
+    span {
+      flex: 1 1 200px;
+    }
+  `,
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class ChatKeysComponent {
+  readonly chat = input.required<Chat>();
+  /** The messages can be read with a key that was not there before. */
+  readonly keyChanged = output<void>();
+  private readonly care = inject(ChatKeyCareService);
+  private readonly missingKeys = inject(MissingKeysService);
+  private readonly socket = inject(SocketService);
+  private readonly feedback = inject(FeedbackService);
+  private readonly dialogs = inject(GlobalDialogMessageService);
+  private readonly translate = inject(TranslateService);
+
+  protected readonly looks = ButtonEnum;
+  protected readonly dialog = signal<KeyDialog | null>(null);
+  protected readonly requestDialog = computed(() => {
+    const dialog = this.dialog();
+    return dialog && dialog !== 'invalidSignature' ? requestDialogs[dialog] : null;
+  });
+  protected readonly keyRequests = signal<readonly KeyRequest[]>([]);
+  private readonly identity = computed(() => chatKey(this.chat()));
+
+  constructor() {
+    const destroyed = inject(DestroyRef);
+    effect(() => {
+      this.identity();
+      untracked(() => void this.check());
+    });
+    effect((onCleanup) => {
+      this.identity();
+      const requests = this.socket.keyRequest$
+        .pipe(startWith(null), takeUntilDestroyed(destroyed))
+        .subscribe(() => void this.listRequests());
+      onCleanup(() => requests.unsubscribe());
+    });
+    this.socket.keyReceived$
+      .pipe(
+        filter(({ chatId, chatType }) => chatId === this.chat().id && chatType === this.chat().type),
+        takeUntilDestroyed(),
+      )
+      .subscribe(async (received) => {
+        if (!(await this.care.takeKey(this.chat(), received))) return;
+        this.dialog.set(null);
+        this.keyChanged.emit();
+      });
+  }
+
+  protected async sendMissingKeys(): Promise<void> {
+    const requests = this.keyRequests();
+    this.keyRequests.set([]);
+    await this.missingKeys.serve(requests);
+  }
+
+  protected async resetContentKey(): Promise<void> {
+    this.dialog.set(null);
+    const isRequested = await this.care.requestKey(this.chat());
+    this.feedback.setFeedback({
+      type: isRequested ? 'success' : 'error',
+      text: this.text(`dashboard.chats.requestKey${isRequested ? 'Message' : 'Failed'}`),
+      milliseconds: 3000,
+    });
+  }
+
+  protected async ignoreSignature(): Promise<void> {
+    if (await this.care.updateCheckAccessKeySignature(this.chat())) this.dialog.set(null);
+  }
+
+  private async check(): Promise<void> {
+    const chat = this.chat();
+    const isCurrent = () => chat.is(this.chat());
+    this.dialog.set(null);
+    if (!chat.membership.isMember) return;
+    if (!chat.encrypted) return this.upgrade(chat);
+    if (!(await this.care.openKey(chat))) {
+      if (isCurrent()) this.dialog.set(chat.keyRequested ? 'requested' : 'undecryptable');
+    } else if (!(await this.care.checkForSignatureUpdate(chat)) && isCurrent()) {
+      this.dialog.set('invalidSignature');
+    }
+  }
+
+  /** The chat's record says so itself once it is encrypted, and the view opens anew. */
+  private async upgrade(chat: Chat): Promise<void> {
+    if ((await this.care.upgrade(chat)) !== 'refused') return;
+    this.dialogs
+      .showMessage(
+        DialogMessageKind.error,
+        this.text('globalError.title'),
+        this.text('dashboard.chats.chatKeySignature.missingOrInvalid'),
+        new Map([[ErrorMessageReaction.Ok, this.text('globalError.action.Ok')]]),
+      )
+      .subscribe();
+  }
+
+  private async listRequests(): Promise<void> {
+    const chat = this.chat();
+    this.keyRequests.set([]);
+    const requests = await this.missingKeys.listRequests(chat);
+    if (chat.is(this.chat())) this.keyRequests.set(requests);
+  }
+
+  private text(key: string): string {
+    return this.translate.instant(key) as string;
+  }
+}

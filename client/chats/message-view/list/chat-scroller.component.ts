@@ -1,0 +1,268 @@
+import {
+  ChangeDetectionStrategy,
+  Component,
+  DestroyRef,
+  type ElementRef,
+  afterNextRender,
+  afterRenderEffect,
+  computed,
+  inject,
+  input,
+  linkedSignal,
+  model,
+  output,
+  signal,
+  untracked,
+  viewChild,
+  viewChildren,
+} from '@angular/core';
+import type { Chat } from '@core/models/chat';
+import type { Message } from '@core/models/message';
+import { IconBaseEnum } from '@kit/icon/icon-table';
+import { IconComponent } from '@kit/icon/icon.component';
+import { SpinnerComponent } from '@kit/spinner/spinner.component';
+import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
+import { ChatMessageComponent } from '../bubble/chat-message.component';
+import { messageKey } from '../history/loaded-messages';
+import { ChatMetaMessageComponent } from './chat-meta-message.component';
+import { DayLabelComponent } from './day-label.component';
+import { rowAt } from './message-rows';
+import { NewMessagesLabelComponent } from './new-messages-label.component';
+import { ReadingPlace } from './reading-place';
+import { type RowRange, covers, follow, heightOf, rowsBetween } from './row-window';
+
+/** Assumed for a row until it was drawn once. */
+const ROW_HEIGHT = 56;
+/** Drawn at first, before anything could be measured. */
+const FIRST_ROWS = 30;
+const BOTTOM_ZONE = 30;
+const BUTTON_ZONE = 80;
+/** Room above a message that the list was moved to. */
+const LEAD = 100;
+const HIGHLIGHT_MS = 3000;
+
+/**
+ * Draws the part of a long list of messages that is near the screen. The scroller counts from its end (see its styles),
+ * so that older messages never move what is on the screen; whatever else would move it, the reading place evens out.
+ */
+@Component({
+  selector: 'app-chat-scroller',
+  imports: [
+    ChatMessageComponent,
+    ChatMetaMessageComponent,
+    DayLabelComponent,
+    IconComponent,
+    NewMessagesLabelComponent,
+    SafeTranslatePipe,
+    SpinnerComponent,
+  ],
+  templateUrl: './chat-scroller.component.html',
+  styleUrl: './chat-scroller.component.css',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class ChatScrollerComponent {
+  readonly chat = input.required<Chat>();
+  /** Oldest first; a new list on every change. */
+  readonly messages = input.required<readonly Message[]>();
+  /** The oldest message that was unread when the chat was opened. */
+  readonly firstUnread = input<Message | null>(null);
+  readonly loadedNewestMessage = input(true);
+  readonly loadedOldestMessage = input(false);
+  readonly isLoading = input(false);
+  /** A message arrived that the user may not have seen. */
+  readonly hasNewMessages = model(false);
+  /** Id of a message to go to as soon as it is in the list. */
+  readonly searchedMsgIndex = model<number | null>(null);
+  /** The beginning or the end of the list is near; said again until more is there. */
+  readonly scrolledTop = output<void>();
+  readonly scrolledBottom = output<void>();
+  readonly jumpToBottom = output<void>();
+  readonly onAnswer = output<Message>();
+  readonly onResend = output<Message>();
+  readonly onDiscard = output<Message>();
+
+  protected readonly icons = IconBaseEnum;
+  private readonly scroller = viewChild.required<ElementRef<HTMLElement>>('scroller');
+  private readonly content = viewChild.required<ElementRef<HTMLElement>>('content');
+  private readonly rowElements = viewChildren<ElementRef<HTMLElement>>('row');
+
+  /** By message key, also of rows that are not drawn any more. */
+  private readonly heights = new Map<string | number, number>();
+  private readonly range = linkedSignal<readonly Message[], RowRange>({
+    source: this.messages,
+    computation: (messages, previous) => this.rangeFor(messages, previous),
+  });
+  protected readonly rows = computed(() => {
+    const messages = this.messages();
+    const { start, end } = this.range();
+    const rows = [];
+    for (let at = start; at < end; at++) rows.push(rowAt(messages, at, this.firstUnread()));
+    return rows;
+  });
+  protected readonly gaps = computed(() => {
+    const { start, end } = this.range();
+    const heights = this.knownHeights();
+    return { before: heightOf(heights, 0, start), after: heightOf(heights, end, heights.length) };
+  });
+  protected readonly hoverDate = signal<Date | null>(null);
+  protected readonly showScrollBottomButton = signal(false);
+  protected readonly highlighted = signal<number | null>(null);
+
+  private place!: ReadingPlace;
+  /** The end of the list stays in sight whatever comes. */
+  private followsEnd = true;
+  /** Nothing of this list was shown yet. */
+  private isOpening = true;
+  private highlightTimer?: ReturnType<typeof setTimeout>;
+
+  constructor() {
+    const observer = new ResizeObserver(() => this.settle());
+    afterNextRender(() => {
+      const scroller = this.scroller().nativeElement;
+      this.place = new ReadingPlace(scroller, () => this.rowElements().map((row) => row.nativeElement));
+      observer.observe(scroller);
+      observer.observe(this.content().nativeElement);
+    });
+    afterRenderEffect(() => {
+      this.rows();
+      this.searchedMsgIndex();
+      untracked(() => this.settle());
+    });
+    inject(DestroyRef).onDestroy(() => {
+      observer.disconnect();
+      clearTimeout(this.highlightTimer);
+    });
+  }
+
+  scrollToBottom(): void {
+    this.followsEnd = true;
+    this.range.set(this.endRange(this.messages()));
+    this.scroller().nativeElement.scrollTop = 0;
+  }
+
+  protected onScroll(): void {
+    this.followsEnd = this.isAtEnd() && this.loadedNewestMessage();
+    this.place.note();
+    this.drawWhatIsNear();
+    this.tellPosition();
+  }
+
+  protected goToBottom(): void {
+    if (this.loadedNewestMessage()) this.scrollToBottom();
+    else this.jumpToBottom.emit();
+  }
+
+  /** Runs after everything that may have moved the rows, before the browser paints them. */
+  private settle(): void {
+    if (!this.place || !this.messages().length) return;
+    this.measure();
+    if (!this.moveToTarget()) {
+      if (this.followsEnd) this.scroller().nativeElement.scrollTop = 0;
+      else this.place.restore();
+    }
+    this.drawWhatIsNear();
+    this.tellPosition();
+  }
+
+  private measure(): void {
+    this.rowElements().forEach(({ nativeElement: row }, at) => {
+      const message = this.rows()[at]?.message;
+      if (message) this.heights.set(messageKey(message), row.getBoundingClientRect().height);
+    });
+  }
+
+  /** Goes to a searched message, or at first to what is unread. */
+  private moveToTarget(): boolean {
+    const searched = this.searchedMsgIndex();
+    const unread = this.isOpening ? this.firstUnread() : null;
+    const target = searched ? this.messages().find(({ id }) => id === searched) : unread;
+    if (!target) {
+      this.isOpening = false;
+      return false;
+    }
+    const key = String(messageKey(target));
+    const row = this.rowElements().find(({ nativeElement }) => nativeElement.dataset['key'] === key);
+    if (!row) {
+      const at = this.messages().indexOf(target);
+      this.range.set(this.clamp({ start: at - FIRST_ROWS / 2, end: at + FIRST_ROWS }));
+      return true;
+    }
+    this.isOpening = false;
+    this.followsEnd = false;
+    this.place.moveTo(row.nativeElement, LEAD);
+    if (searched) this.highlight(searched);
+    return true;
+  }
+
+  private highlight(id: number): void {
+    this.searchedMsgIndex.set(null);
+    this.highlighted.set(id);
+    clearTimeout(this.highlightTimer);
+    this.highlightTimer = setTimeout(() => this.highlighted.set(null), HIGHLIGHT_MS);
+  }
+
+  /** Keeps a screenful of rows ready on both sides, and moves the drawn part only when half of it is used up. */
+  private drawWhatIsNear(): void {
+    const { scrollTop, clientHeight } = this.scroller().nativeElement;
+    const heights = this.knownHeights();
+    const near = (margin: number) =>
+      rowsBetween(heights, -scrollTop - margin, -scrollTop + clientHeight + margin);
+    if (!covers(this.range(), near(clientHeight / 2))) this.range.set(near(clientHeight * 1.5));
+  }
+
+  private tellPosition(): void {
+    const { scrollTop, clientHeight, scrollHeight } = this.scroller().nativeElement;
+    this.showScrollBottomButton.set(-scrollTop > BUTTON_ZONE);
+    if (this.isAtEnd()) {
+      if (this.loadedNewestMessage()) this.hasNewMessages.set(false);
+      else this.scrolledBottom.emit();
+    }
+    const toTop = scrollHeight + scrollTop - clientHeight;
+    if (toTop < clientHeight && !this.loadedOldestMessage()) this.scrolledTop.emit();
+    this.hoverDate.set(this.findHoverDate(toTop > 0));
+  }
+
+  /** The day at the upper edge, unless its own label is in sight or there is only one. */
+  private findHoverDate(isScrolledDown: boolean): Date | null {
+    const messages = this.messages();
+    const isOneDay = messages[0].dayMicroTime === messages.at(-1)!.dayMicroTime;
+    if (!isScrolledDown || isOneDay) return null;
+    const { top } = this.scroller().nativeElement.getBoundingClientRect();
+    const at = this.rowElements().findIndex((row) => row.nativeElement.getBoundingClientRect().bottom > top);
+    const row = this.rows()[at];
+    if (!row) return null;
+    const isLabelInSight =
+      row.startsDay && this.rowElements()[at].nativeElement.getBoundingClientRect().top >= top - 10;
+    return isLabelInSight ? null : row.message.time;
+  }
+
+  private isAtEnd(): boolean {
+    return -this.scroller().nativeElement.scrollTop <= BOTTOM_ZONE;
+  }
+
+  private knownHeights(): number[] {
+    return this.messages().map((message) => this.heights.get(messageKey(message)) ?? ROW_HEIGHT);
+  }
+
+  private rangeFor(
+    messages: readonly Message[],
+    previous?: { source: readonly Message[]; value: RowRange },
+  ): RowRange {
+    const kept = previous && follow(previous.value, previous.source, messages, messageKey);
+    if (!kept) {
+      this.isOpening = true;
+      this.followsEnd = true;
+      return this.endRange(messages);
+    }
+    return this.followsEnd ? { start: kept.start, end: messages.length } : kept;
+  }
+
+  private endRange = (messages: readonly Message[]): RowRange => ({
+    start: Math.max(messages.length - FIRST_ROWS, 0),
+    end: messages.length,
+  });
+
+  private clamp({ start, end }: RowRange): RowRange {
+    return { start: Math.max(start, 0), end: Math.min(end, this.messages().length) };
+  }
+}

@@ -1,0 +1,36 @@
+import { type Message, MessageKindEnum } from '@core/models/message';
+import { messageKey } from '../history/loaded-messages';
+
+/** One message of the list with what stands before it. */
+export interface MessageRow {
+  key: string;
+  message: Message;
+  /** The message begins a day. */
+  startsDay: boolean;
+  isFirstUnread: boolean;
+  /** Continues the message before it. */
+  belongsTogether: boolean;
+  isEvent: boolean;
+}
+
+const GROUP_MS = 2 * 60 * 1000;
+
+export const startsDay = (messages: readonly Message[], at: number): boolean =>
+  at === 0 || messages[at].dayMicroTime > messages[at - 1].dayMicroTime;
+
+export function rowAt(messages: readonly Message[], at: number, firstUnread: Message | null): MessageRow {
+  const message = messages[at];
+  const before = messages[at - 1] as Message | undefined;
+  const isEvent = message.kind !== MessageKindEnum.Message;
+  const isFirstUnread = !!firstUnread && messageKey(firstUnread) === messageKey(message);
+  const isOfGroup = before?.kind === MessageKindEnum.Message && before.sender.id === message.sender.id;
+  return {
+    key: String(messageKey(message)),
+    message,
+    startsDay: startsDay(messages, at),
+    isFirstUnread,
+    belongsTogether:
+      !isEvent && isOfGroup && !isFirstUnread && message.microTime - before.microTime <= GROUP_MS,
+    isEvent,
+  };
+}

@@ -1,0 +1,101 @@
+import { ChangeDetectionStrategy, Component, computed, inject, input, linkedSignal } from '@angular/core';
+import { FormsModule } from '@angular/forms';
+import { Router } from '@angular/router';
+import { ChannelsService } from '@api/channels.service';
+import { ChannelTypeEnum, type Chat, chatKey } from '@core/models/chat';
+import { ApiError } from '@core/request/api-error';
+import { type Feedback, FeedbackService } from '@core/services/feedback.service';
+import { ButtonEnum } from '@kit/button/button-styles';
+import { ButtonComponent } from '@kit/button/button.component';
+import { LabelInputComponent } from '@kit/controls/label-input.component';
+import { ModalContentComponent, ModalHeadComponent } from '@kit/modal/modal-slots.component';
+import { ModalComponent } from '@kit/modal/modal.component';
+import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
+import { ChatService } from '@messaging/chat.service';
+import { TranslateService } from '@ngx-translate/core';
+import { firstValueFrom } from 'rxjs';
+
+/** What somebody sees at the place of the composer who does not belong to the channel, and his way in. */
+@Component({
+  selector: 'app-membership-notice',
+  imports: [
+    ButtonComponent,
+    FormsModule,
+    LabelInputComponent,
+    ModalComponent,
+    ModalContentComponent,
+    ModalHeadComponent,
+    SafeTranslatePipe,
+  ],
+  templateUrl: './membership-notice.component.html',
+  styleUrl: './membership-notice.component.css',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class MembershipNoticeComponent {
+  /** A channel without the user. */
+  readonly chat = input.required<Chat>();
+  private readonly channels = inject(ChannelsService);
+  private readonly chats = inject(ChatService);
+  private readonly feedback = inject(FeedbackService);
+  private readonly translate = inject(TranslateService);
+  private readonly router = inject(Router);
+
+  protected readonly looks = ButtonEnum;
+  private readonly identity = computed(() => chatKey(this.chat()));
+  protected readonly password = linkedSignal({ source: this.identity, computation: () => '' });
+  protected readonly wrongPasswordNoticeVisible = linkedSignal({
+    source: this.identity,
+    computation: () => false,
+  });
+  protected readonly isJoining = linkedSignal({ source: this.identity, computation: () => false });
+  protected readonly needsPassword = computed(() => this.chat().channelType === ChannelTypeEnum.Password);
+  protected readonly isRequested = computed(
+    () => this.chat().channelType === ChannelTypeEnum.Closed && !!this.chat().membership.joined,
+  );
+  protected readonly joinText = computed(() => {
+    if (!this.chat().isEncryptedChannel()) return 'dashboard.chats.chat.joinChannel';
+    return `dashboard.chats.chat.${this.isRequested() ? 'accessRequested' : 'requestAccess'}`;
+  });
+
+  protected async joinChannel(): Promise<void> {
+    const channel = await this.join();
+    if (channel === null) return;
+    if (channel instanceof ApiError) return this.tell('error', 'joinFailed');
+    if (channel.isEncryptedChannel()) this.tell('success', 'requestAccessMessage');
+    this.take(channel);
+  }
+
+  protected async joinProtectedChannel(): Promise<void> {
+    const password = this.password();
+    if (!password) return;
+    const channel = await this.join(password);
+    if (channel === null) return;
+    this.password.set('');
+    this.wrongPasswordNoticeVisible.set(channel instanceof ApiError);
+    if (!(channel instanceof ApiError)) this.take(channel);
+  }
+
+  protected cancelModal(): void {
+    void this.router.navigateByUrl('/chats');
+  }
+
+  /** Null when the user has gone to another channel meanwhile. */
+  private async join(password?: string): Promise<Chat | ApiError | null> {
+    const chat = this.chat();
+    this.isJoining.set(true);
+    const channel = await firstValueFrom(this.channels.join(chat.id, password));
+    if (!chat.is(this.chat())) return null;
+    this.isJoining.set(false);
+    return channel;
+  }
+
+  private take(channel: Chat): void {
+    if (channel.membership.isMember) this.chats.addChannel(channel);
+    this.chats.setActiveChat(channel);
+  }
+
+  private tell(type: Feedback['type'], text: string): void {
+    const message = this.translate.instant(`dashboard.chats.chat.${text}`) as string;
+    this.feedback.setFeedback({ type, text: message, milliseconds: 3000 });
+  }
+}
