@@ -64,7 +64,7 @@ export class SliderItemComponent {
 
     .bullets {
       position: absolute;
-      inset-block-end: 0;
+      inset-block-end: 10px;
       inset-inline: 0;
       display: flex;
       justify-content: center;
