@@ -83,8 +83,10 @@ export async function startServer(options: ServerOptions = {}): Promise<RunningS
     push,
     faults,
     async close() {
-      await push.close();
+      const closed = push.close();
+      // It waits for calls that are still answered, and a page that stays open always has some.
       http.closeAllConnections();
+      await closed;
       await store.close();
     },
   };

@@ -29,7 +29,7 @@ const MIN_LENGTH = 8;
       [canGoBack]="true"
       (back)="onClose.emit()"
     >
-      <form novalidate (ngSubmit)="setPassword()">
+      <div class="fields">
         <app-label-input
           appFocusOnInit
           type="password"
@@ -39,6 +39,7 @@ const MIN_LENGTH = 8;
           [placeholder]="'login.encryPassModal.encryPass.placeholder' | translate"
           [valid]="error() ? false : null"
           [(ngModel)]="password"
+          (enter)="setPassword()"
         />
         <div class="note" role="alert">
           @if (error()) {
@@ -46,14 +47,15 @@ const MIN_LENGTH = 8;
           }
         </div>
         <app-button
-          type="submit"
+          type="button"
           text="login.encryPassModal.goOn"
           [buttonTypeNew]="look"
           [buttonSize]="large"
           [disabled]="password().length < minLength"
           [loading]="isLoading()"
+          (clicked)="setPassword()"
         />
-      </form>
+      </div>
       <div class="links">
         <button type="button" class="link" (click)="forgotten.emit()">
           {{ 'login.encryPassModal.encryPass.reset' | translate }}
