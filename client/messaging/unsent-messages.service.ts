@@ -22,6 +22,8 @@ const keptFields = [
 ] as const satisfies readonly (keyof Message)[];
 
 interface UnsentMessage {
+  /** Later ones have higher numbers, also those of one millisecond. */
+  order: number;
   senderId: number;
   chat: ChatReference;
   position: Pick<GeoLocation, 'latitude' | 'longitude'> | null;
@@ -33,12 +35,15 @@ interface UnsentMessage {
 export class UnsentMessagesService {
   private readonly session = inject(TolvarinService);
   private readonly stored = new PersistedCollection<UnsentMessage>(StorageKey.UnsentMessages);
+  private lastOrder = 0;
 
   /** Files are too large to be kept: of them the names remain, so that the user knows what to pick again. */
   keep(message: Message, { type, id }: ChatReference): void {
     const { location, files, lostFiles } = message;
     const fields = Object.fromEntries(keptFields.map((name) => [name, message[name]]));
+    this.lastOrder = Math.max(this.lastOrder + 1, Date.now());
     this.stored.set(message.localId, {
+      order: this.lastOrder,
       senderId: message.sender.id,
       chat: { type, id },
       position: location && { latitude: location.latitude, longitude: location.longitude },
@@ -59,6 +64,7 @@ export class UnsentMessagesService {
     return this.stored
       .values()
       .filter((unsent) => unsent.senderId === user?.id && isSameChat(unsent.chat, chat))
+      .sort((a, b) => a.order - b.order)
       .map(({ message, position }) => {
         const { text, microTime } = message;
         const location = position && Object.assign(new GeoLocation(), position);
@@ -66,7 +72,6 @@ export class UnsentMessagesService {
         const time = new Date(microTime);
         const dayMicroTime = new Date(time).setHours(0, 0, 0, 0);
         return Object.assign(restored, message, { time, dayMicroTime, sendingError: true });
-      })
-      .sort((a, b) => a.microTime - b.microTime);
+      });
   }
 }

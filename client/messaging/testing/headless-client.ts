@@ -1,0 +1,100 @@
+// Runs in a page without screens, compiled on the spot: what it drives are the client's own services.
+import '@angular/compiler';
+import { provideHttpClient } from '@angular/common/http';
+import { provideZonelessChangeDetection } from '@angular/core';
+import { createApplication } from '@angular/platform-browser';
+import { provideRouter } from '@angular/router';
+import { AuthService } from '@api/auth.service';
+import { MessageService } from '@api/message.service';
+import type { PassphraseEncryptedJWK } from '@base/crypto/protected-keys';
+import { SubtleCryptoWrapper } from '@base/crypto/subtle-crypto-wrapper';
+import { type Chat, ChatTypeEnum } from '@core/models/chat';
+import type { Message } from '@core/models/message';
+import { ApiError } from '@core/request/api-error';
+import { OnlineUsersSource } from '@core/services/online-users-source';
+import { TolvarinService } from '@core/session/tolvarin.service';
+import { provideCoreStart } from '@core/start';
+import { provideAppStore } from '@core/store/app-state';
+import { EncryptionService } from '@crypto/encryption.service';
+import { SecurityService } from '@crypto/security.service';
+import { firstValueFrom, of } from 'rxjs';
+import { ChatService } from '../chat.service';
+import { DataManagerService } from '../data-manager.service';
+import { MessageQueueService } from '../message-queue.service';
+import { loadMessaging, provideMessaging } from '../provide-messaging';
+import { SocketService } from '../socket.service';
+
+const nameOf = ({ type, id }: Pick<Chat, 'type' | 'id'>) => `${type}/${id}`;
+
+async function start() {
+  await loadMessaging();
+  const { injector } = await createApplication({
+    providers: [
+      provideZonelessChangeDetection(),
+      provideHttpClient(),
+      provideRouter([]),
+      provideAppStore(),
+      { provide: OnlineUsersSource, useValue: { listOnlineUsers: () => of([]) } },
+      provideCoreStart(),
+      provideMessaging(),
+    ],
+  });
+  const chats = injector.get(ChatService);
+  const queue = injector.get(MessageQueueService);
+  /** By "type/id" of their chats. */
+  const received: Record<string, string[]> = {};
+  injector.get(SocketService).notifications$.subscribe(({ chat, text }) => {
+    if (chat) (received[nameOf(chat)] ??= []).push(text);
+  });
+
+  const find = async (name: string): Promise<Chat> => {
+    const [type, id] = name.split('/');
+    const chat = await chats.forceFindChat(id, type as ChatTypeEnum);
+    if (chat === null || chat instanceof ApiError) throw new Error(`There is no ${name}.`);
+    return chat;
+  };
+  const historyOf = async (chat: Chat): Promise<Message[]> => {
+    const page = await firstValueFrom(injector.get(MessageService).getMessages(chat, { limit: 40 }));
+    if (page instanceof ApiError) throw new Error('The history could not be read.');
+    return page.items;
+  };
+  const pendingOf = async (chat: Chat) =>
+    firstValueFrom(queue.getChatPendingMessages(chat, await historyOf(chat)));
+
+  return {
+    received,
+    async signIn(email: string, password: string, keyPassword: string): Promise<void> {
+      const session = injector.get(TolvarinService);
+      const login = await firstValueFrom(injector.get(AuthService).authLogin(email, password));
+      if (login instanceof ApiError || !login.clientKey) throw new Error(`${email} cannot sign in.`);
+      session.clientSecret = login.clientKey;
+      session.userInfo = login.userInfo ?? undefined;
+      const stored = await firstValueFrom(injector.get(SecurityService).getPrivateKey('encryption', 'jwk'));
+      if (stored === null || stored instanceof ApiError) throw new Error(`There is no key of ${email}.`);
+      const key = await SubtleCryptoWrapper.RSA_OAEP_privateKeyFromEncryptedJWK(
+        stored.privateKey as PassphraseEncryptedJWK,
+        keyPassword,
+      );
+      await injector.get(EncryptionService).setPrivateEncKey(key);
+    },
+    load: () => injector.get(DataManagerService).initialize(),
+    /** Queues everything at once. */
+    async write(name: string, texts: string[]): Promise<void> {
+      const chat = await find(name);
+      for (const text of texts) queue.add(chats.createMessage(text, null, chat));
+    },
+    history: async (name: string) => (await historyOf(await find(name))).map(({ text }) => text),
+    pending: async (name: string) =>
+      (await pendingOf(await find(name))).map(({ message, error }) => [message.text, error] as const),
+    async resend(name: string): Promise<void> {
+      for (const { message } of await pendingOf(await find(name))) queue.resend(message);
+    },
+  };
+}
+
+export type HeadlessClient = Awaited<ReturnType<typeof start>>;
+
+declare global {
+  var messenger: Promise<HeadlessClient>;
+}
+globalThis.messenger = start();
