@@ -1,3 +1,4 @@
+import { NgTemplateOutlet } from '@angular/common';
 import { ChangeDetectionStrategy, Component, inject, input, output } from '@angular/core';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { ButtonEnum } from '@kit/button/button-styles';
@@ -23,6 +24,7 @@ const STORAGE_MS = 300;
     ModalContentComponent,
     ModalFooterComponent,
     ModalHeadComponent,
+    NgTemplateOutlet,
     SafeTranslatePipe,
     ServerAddressFormComponent,
   ],
@@ -32,18 +34,23 @@ const STORAGE_MS = 300;
       <app-modal-content>
         <p>{{ 'noConnectionModal.description' | translate }}</p>
         @if (!isAddressFixed) {
-          <app-server-address-form (changed)="onServerChanged()" />
+          <app-server-address-form (changed)="onServerChanged()">
+            <ng-container [ngTemplateOutlet]="reloadButton" />
+          </app-server-address-form>
         }
       </app-modal-content>
-      <app-modal-footer>
-        <app-button
-          type="button"
-          text="noConnectionModal.refresh"
-          [buttonType]="looks.TextButton"
-          (clicked)="reload()"
-        />
-      </app-modal-footer>
+      @if (isAddressFixed) {
+        <app-modal-footer><ng-container [ngTemplateOutlet]="reloadButton" /></app-modal-footer>
+      }
     </app-modal>
+    <ng-template #reloadButton>
+      <app-button
+        type="button"
+        text="noConnectionModal.refresh"
+        [buttonType]="looks.TextButton"
+        (clicked)="reload()"
+      />
+    </ng-template>
   `,
   styles: `
     app-server-address-form {

@@ -1,0 +1,64 @@
+import { expect, test } from './fixtures';
+import { signIn } from './sign-in';
+
+test('a start without a working server says so, keeps the session and goes on by itself', async ({
+  page,
+  server,
+}) => {
+  const dashboard = page.getByRole('navigation', { name: 'Areas' });
+  await signIn(page);
+
+  server.faults.every('*', 'gone');
+  await page.reload();
+  const dialog = page.getByRole('dialog', { name: 'No connection available' });
+  await expect(dialog.getByRole('textbox')).toHaveValue(server.url);
+  await expect(dashboard).toBeHidden();
+  server.faults.clear();
+  await expect(dashboard).toBeVisible();
+  await expect(dialog).toBeHidden();
+
+  server.faults.every('/auth/check', 'never');
+  await page.reload();
+  await page.getByRole('button', { name: 'Server settings' }).click();
+  await expect(dialog).toBeVisible();
+  await page.keyboard.press('Escape');
+  server.faults.clear();
+  await page.locator('app-splash-screen').getByRole('button', { name: 'Reload' }).click();
+  await expect(dashboard).toBeVisible();
+
+  server.faults.next('/users/me', 'unavailable');
+  await page.reload();
+  await page.getByRole('button', { name: 'Retry' }).click();
+  await expect(dashboard).toBeVisible();
+});
+
+test('only a rejected session ends on the login page, with nothing left of it', async ({ page, server }) => {
+  await signIn(page);
+  server.faults.next('/auth/check', 'session rejected');
+  await page.reload();
+  await expect(page.getByRole('heading', { name: 'Welcome' })).toBeVisible();
+  await page.goto(`${server.url}/#/client-settings/sign-out`);
+  await expect(page.getByRole('heading', { name: 'Welcome' })).toBeVisible();
+});
+
+test('signs out from the settings', async ({ page }) => {
+  await signIn(page);
+  await page.getByRole('link', { name: 'Settings' }).click();
+  await page.getByRole('button', { name: 'Log out' }).click();
+  await page.getByRole('dialog').getByRole('button', { name: 'Log out' }).click();
+  await expect(page.getByRole('heading', { name: 'Welcome' })).toBeVisible();
+});
+
+test.describe(() => {
+  test.use({ showsChangelog: true });
+
+  test('shows the news of a version once', async ({ page }) => {
+    await signIn(page);
+    const news = page.getByRole('dialog', { name: "What's new?" });
+    await expect(news).toContainText('6.58');
+    await page.keyboard.press('Escape');
+    await page.reload();
+    await page.getByRole('navigation', { name: 'Areas' }).waitFor();
+    await expect(news).toBeHidden();
+  });
+});
