@@ -18,6 +18,9 @@ export class ModalHeadComponent {}
       display: block;
       flex: 1 1 auto;
       min-height: 0;
+      /* Room for the focus rings of controls at the edges. */
+      margin: -4px;
+      padding: 4px;
       overflow: hidden auto;
       white-space: pre-line;
       color: var(--text-soft);

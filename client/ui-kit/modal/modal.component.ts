@@ -58,10 +58,9 @@ export class ModalComponent implements AfterViewInit, OnDestroy {
   private readonly injector = inject(Injector);
   private readonly viewContainer = inject(ViewContainerRef);
   private readonly focusTraps = inject(FocusTrapFactory);
-  private readonly themes = inject(ActiveThemeService);
 
+  protected readonly themes = inject(ActiveThemeService);
   protected readonly icons = IconBaseEnum;
-  protected readonly theme = this.themes.className;
   protected readonly titleId = `modal-title-${++lastId}`;
   private readonly panel = viewChild.required<TemplateRef<void>>('panel');
   private readonly returnFocus = rememberFocus(inject(DOCUMENT));
@@ -88,6 +87,8 @@ export class ModalComponent implements AfterViewInit, OnDestroy {
       if (this.allowClose()) this.closeModal();
     });
     this.overlay.attach(new TemplatePortal(this.panel(), this.viewContainer));
+    // The toolkit knows the page's writing direction from its start only; without its mark the page's own holds.
+    this.overlay.hostElement.removeAttribute('dir');
     const box = this.overlay.overlayElement.querySelector<HTMLElement>('[role="dialog"]')!;
     // The dialog's host may lie inside something clickable.
     box.addEventListener('click', (event) => event.stopPropagation());
