@@ -10,6 +10,9 @@ import { success } from './success';
 /** What a link leads to: one of the two is given. */
 type Id = number | null;
 
+/** Whoever knows a link's address may open it. */
+const unlogged = { log: ['url'] };
+
 const share = (payload: Json) => required(model(ShareLink, payload.share));
 
 /** Public links to a file or a folder. */
@@ -18,7 +21,10 @@ export class ShareService extends BaseApiService {
   /** Refused with "no_permission" for a user who may not share. */
   create(fileId: Id, folderId: Id, password?: string): Observable<ShareLink | ApiError> {
     const fields = { file_id: fileId, folder_id: folderId, password: password || null };
-    return this.call('/share/create', fields, share, { retry: RetryStrategy.ErrorMessageWithManualRetry });
+    return this.call('/share/create', fields, share, {
+      ...unlogged,
+      retry: RetryStrategy.ErrorMessageWithManualRetry,
+    });
   }
 
   delete(fileId: Id, folderId: Id): Observable<true | ApiError> {
@@ -28,22 +34,22 @@ export class ShareService extends BaseApiService {
   /** null: there is no link. */
   get(fileId: Id, folderId: Id): Observable<ShareLink | null | ApiError> {
     const read = (p: Json) => (p.share?.id ? share(p) : null);
-    return this.call('/share/get', { file_id: fileId, folder_id: folderId }, read);
+    return this.call('/share/get', { file_id: fileId, folder_id: folderId }, read, unlogged);
   }
 
   getOrCreate(fileId: Id, folderId: Id): Observable<ShareLink | ApiError> {
-    return this.call('/share/get', { file_id: fileId, folder_id: folderId }, share).pipe(
+    return this.call('/share/get', { file_id: fileId, folder_id: folderId }, share, unlogged).pipe(
       whenOk((link) => (link.id ? of(link) : this.create(fileId, folderId))),
     );
   }
 
   reactivate(fileId: Id, folderId: Id): Observable<ShareLink | ApiError> {
-    return this.call('/share/reactivate', { file_id: fileId, folder_id: folderId }, share);
+    return this.call('/share/reactivate', { file_id: fileId, folder_id: folderId }, share, unlogged);
   }
 
   /** Switches a link off without deleting it. */
   revoke(fileId: Id, folderId: Id): Observable<ShareLink | ApiError> {
-    return this.call('/share/revoke', { file_id: fileId, folder_id: folderId }, share);
+    return this.call('/share/revoke', { file_id: fileId, folder_id: folderId }, share, unlogged);
   }
 
   getShareLinkFileDetails(fileId: number): Observable<ShareLinkInfo | ApiError> {
@@ -55,6 +61,9 @@ export class ShareService extends BaseApiService {
   }
 
   private details(of: Record<string, number>): Observable<ShareLinkInfo | ApiError> {
-    return this.call('/share/get', of, (p) => ({ share: share(p) }), { retry: RetryStrategy.RetryOnly });
+    return this.call('/share/get', of, (p) => ({ share: share(p) }), {
+      ...unlogged,
+      retry: RetryStrategy.RetryOnly,
+    });
   }
 }

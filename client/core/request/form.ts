@@ -7,6 +7,9 @@ export type FormFields = Record<string, FormValue>;
 /** A field that travels as JSON text; no value at all travels as the text "null". */
 export const json = (value: unknown): string => JSON.stringify(value ?? null);
 
+/** The same for a field that null still sends, as "null", and only undefined leaves out. */
+export const jsonUnlessAbsent = (value: unknown): string | undefined => JSON.stringify(value);
+
 /** The same for a field that is left out without a value. */
 export const jsonIfGiven = (value: unknown): string | null =>
   value === null || value === undefined ? null : JSON.stringify(value);
