@@ -1,24 +1,60 @@
 import {
   ChangeDetectionStrategy,
   Component,
-  ElementRef,
-  afterNextRender,
+  DestroyRef,
+  computed,
+  effect,
   inject,
   input,
   model,
   output,
+  signal,
+  untracked,
   viewChild,
 } from '@angular/core';
-import type { Chat } from '@core/models/chat';
+import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import { MessageService } from '@api/message.service';
+import { Brands } from '@base/brands';
+import { type Chat, ChatTypeEnum } from '@core/models/chat';
 import type { CloudFile } from '@core/models/cloud-file';
 import type { Message } from '@core/models/message';
+import { DeveloperFlags, DeveloperToolsService } from '@core/services/developer-tools.service';
+import { PerformanceMonitorService, TrackedInteraction } from '@core/services/performance-monitor.service';
+import { TolvarinService } from '@core/session/tolvarin.service';
+import { persistedField } from '@core/storage/persisted-field';
+import { StorageKey } from '@core/storage/storage-keys';
+import { IconButtonComponent } from '@kit/button/icon-button.component';
+import { IconBaseEnum } from '@kit/icon/icon-table';
+import { IconComponent } from '@kit/icon/icon.component';
+import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
 import { ChatService } from '@messaging/chat.service';
+import { MessageQueueService } from '@messaging/message-queue.service';
+import { SocketService } from '@messaging/socket.service';
+import { ChatAnswerPreviewComponent } from '../message-view/bubble/chat-answer-preview.component';
+import { ParserService } from '../message-view/text/parser.service';
+import { DraftsService } from './drafts.service';
+import { TextFormat, readDocument } from './editor-document';
+import { transformToMarkdown } from './markdown-text';
+import { TextDirection, TextEditorComponent } from './text-editor.component';
 
-/** The box at the foot of a chat in which the user writes. */
+const MAX_LENGTH = 30_000;
+const TYPING_PAUSE_MS = 5000;
+const PRESSED_MS = 100;
+
+/** The box at the foot of a chat in which the user writes; in the upload dialog the one for a file's caption. */
 @Component({
   selector: 'app-chat-input',
-  template: `<textarea #field [attr.aria-label]="chat()?.name" (keydown.enter)="send($event)"></textarea>`,
+  imports: [
+    ChatAnswerPreviewComponent,
+    IconButtonComponent,
+    IconComponent,
+    SafeTranslatePipe,
+    TextEditorComponent,
+  ],
+  templateUrl: './chat-input.component.html',
+  styleUrl: './chat-input.component.css',
   changeDetection: ChangeDetectionStrategy.OnPush,
+  host: { '(document:paste)': 'addPastedFiles($event)' },
 })
 export class ChatInputComponent {
   /** Absent in the upload dialog. */
@@ -33,27 +69,164 @@ export class ChatInputComponent {
   readonly editorLoaded = output<void>();
   readonly addedFileFromClipboard = output<CloudFile[]>();
   private readonly chats = inject(ChatService);
+  private readonly session = inject(TolvarinService);
+  private readonly socket = inject(SocketService);
+  private readonly parser = inject(ParserService);
+  private readonly queue = inject(MessageQueueService);
+  private readonly drafts = inject(DraftsService);
+  private readonly performance = inject(PerformanceMonitorService);
 
-  private readonly field = viewChild.required<ElementRef<HTMLTextAreaElement>>('field');
+  readonly textEditor = viewChild.required(TextEditorComponent);
+  @persistedField(StorageKey.InlineEditor) accessor inlineEditor = true;
+  protected readonly isInline = signal(this.inlineEditor);
+  protected readonly pressed = signal(false);
+  protected readonly activeTextDir = signal(TextDirection.Left);
+  protected readonly showSwitchTxtDirBtn = this.session.appType === Brands.Umbrel;
+  protected readonly formats = [
+    { format: TextFormat.Bold, icon: IconBaseEnum.Bold },
+    { format: TextFormat.Italic, icon: IconBaseEnum.Italic },
+    { format: TextFormat.Strike, icon: IconBaseEnum.Strike },
+  ];
+  protected readonly icons = IconBaseEnum;
+  protected readonly directions = TextDirection;
+  /** Whom the placeholder names. */
+  protected readonly recipient = computed(() => nameOf(this.chat()));
+  private writtenFor: Chat | null = null;
+  private lastTypingSignal = 0;
+  /** Messages leave in the order in which they were sent, also when one has to be looked at longer. */
+  private outgoing = Promise.resolve();
+  private isGone = false;
 
   constructor() {
-    afterNextRender(() => this.editorLoaded.emit());
+    inject(DestroyRef).onDestroy(() => (this.isGone = true));
+    effect(() => {
+      const chat = this.chat();
+      untracked(() => this.open(chat));
+    });
+    effect(() => {
+      if (this.answerOnMessage()) untracked(() => this.focus());
+    });
+    if (inject(DeveloperToolsService).isFlagEnabled(DeveloperFlags.AnswerMsgInPrivate))
+      inject(MessageService)
+        .replyInPrivateMessage$.pipe(takeUntilDestroyed())
+        .subscribe((message) => this.answerOnMessage.set(message));
   }
 
-  focus(): void {
-    this.field().nativeElement.focus();
+  get editorContent(): string {
+    return this.textEditor().content;
+  }
+  set editorContent(content: string) {
+    this.textEditor().content = content;
+  }
+
+  getText(content: string): string {
+    const document = readDocument(content);
+    return document ? transformToMarkdown(document).trim() : '';
   }
 
   resetInputs(): void {
-    this.field().nativeElement.value = '';
+    this.textEditor().clear();
+    this.startDirection();
     this.answerOnMessage.set(null);
   }
 
-  protected send(event: Event): void {
-    event.preventDefault();
-    const text = this.field().nativeElement.value.trim();
-    if (!text) return;
-    this.onSend.emit(this.chats.createMessage(text, null, this.chat()));
-    this.resetInputs();
+  focus(): void {
+    this.textEditor().focus();
   }
+
+  /** Chat and text are those of this moment, whatever is opened or written while the message is made ready. */
+  protected send(): void {
+    const chat = this.chat();
+    const content = this.editorContent;
+    const text = this.getText(content);
+    if (!chat || !text) return;
+    this.performance.startTrackingInteraction(TrackedInteraction.SendMessage, text);
+    if (text.length > MAX_LENGTH) return this.toBigError.set(true);
+
+    const message = this.chats.createMessage(text, null, chat, { replyTo: this.replyTarget() });
+    message.index = -1;
+    const release = this.drafts.hold(chat, content);
+    this.resetInputs();
+    this.lastTypingSignal = 0;
+    this.pressed.set(true);
+    setTimeout(() => this.pressed.set(false), PRESSED_MS);
+    this.outgoing = this.outgoing.then(async () => {
+      if (mayBeStyled(text) && (await this.parser.isMessageMarkdownStyled(text))) message.setMetainfo(true);
+      if (this.isGone) this.queue.add(message);
+      else this.onSend.emit(message);
+      release();
+    });
+  }
+
+  /** Which of the two keys sends is a setting of the user; the other breaks the line. */
+  protected readonly sendOnEnter = (withShift: boolean): boolean => {
+    if (withShift !== !!this.session.settings.enterIsNewline) return false;
+    if (!this.isInChatUpload()) this.send();
+    return true;
+  };
+
+  protected onEdited(content: string): void {
+    const chat = this.chat();
+    if (!chat) return;
+    this.drafts.storeMessage(chat, content);
+    if (!content || Date.now() - this.lastTypingSignal < TYPING_PAUSE_MS) return;
+    this.lastTypingSignal = Date.now();
+    this.socket.emitIsTyping(chat.id, chat.type);
+  }
+
+  protected onLoaded(): void {
+    this.startDirection();
+    this.focusOnDesktop();
+    this.editorLoaded.emit();
+  }
+
+  protected toggleInlineEditor(): void {
+    this.inlineEditor = !this.inlineEditor;
+    this.isInline.set(this.inlineEditor);
+    this.focus();
+  }
+
+  protected switchTextDir(): void {
+    const { Left, Right } = TextDirection;
+    this.activeTextDir.update((direction) => (direction === Left ? Right : Left));
+    this.focus();
+  }
+
+  protected addPastedFiles({ clipboardData }: ClipboardEvent): void {
+    if (!this.textEditor().hasFocus()) return;
+    for (const file of clipboardData?.files ?? [])
+      this.addedFileFromClipboard.emit([this.chats.createFileObj(file)]);
+  }
+
+  /** Each chat has its own text. A chat that only changed keeps what is being written. */
+  private open(chat: Chat | null): void {
+    if (!chat || chat.is(this.writtenFor)) return;
+    this.writtenFor = chat;
+    this.lastTypingSignal = 0;
+    this.editorContent = this.drafts.getStoredMessage(chat);
+    this.focusOnDesktop();
+  }
+
+  /** On a phone, opening a chat must not bring up the keyboard. */
+  private focusOnDesktop(): void {
+    if (!document.documentElement.classList.contains('phone')) this.textEditor().focusEnd();
+  }
+
+  private startDirection(): void {
+    if (this.session.userLanguage === 'ar') this.activeTextDir.set(TextDirection.Right);
+  }
+
+  private replyTarget(): Message['replyTo'] {
+    const message = this.answerOnMessage();
+    return message && !message.deleted ? { messageHash: message.hash, messageId: message.id } : null;
+  }
+}
+
+/** Without one of these characters a text cannot be formatted, and goes out without a second look. */
+const mayBeStyled = (text: string): boolean => /[*_~`\\]/.test(text);
+
+function nameOf(chat: Chat | null): string {
+  if (!chat) return '';
+  if (chat.type === ChatTypeEnum.Channel) return `${chat.groupId ? '@' : '#'}${chat.name}`;
+  return chat.members.map(({ firstName, lastName }) => `${firstName} ${lastName}`).join(', ');
 }

@@ -1,0 +1,76 @@
+import { Injectable } from '@angular/core';
+import { type Chat, ChatTypeEnum, chatKey } from '@core/models/chat';
+import { persistedField } from '@core/storage/persisted-field';
+import { StorageKey } from '@core/storage/storage-keys';
+import { joinContents } from './editor-document';
+
+type ChatReference = Pick<Chat, 'id' | 'type'>;
+
+/** Contents of the editor by the id of their chat. */
+type MessageStore = Record<ChatTypeEnum.Channel | ChatTypeEnum.Conversation, Record<string, string>>;
+
+interface Draft {
+  chat: ChatReference;
+  content: string;
+  /** Texts that left the editor and are not in the chat's queue yet: a restart would lose them. */
+  leaving: string[];
+}
+
+const PAUSE_MS = 300;
+
+/** What was written and not sent, chat by chat. It is stored encrypted while the user types. */
+@Injectable({ providedIn: 'root' })
+export class DraftsService {
+  @persistedField(StorageKey.MessageStore) accessor messageStore: MessageStore | null = null;
+  /** Drafts of this run that the store may not have yet. */
+  private readonly changed = new Map<string, Draft>();
+  private timer?: ReturnType<typeof setTimeout>;
+
+  constructor() {
+    const save = () => this.save();
+    addEventListener('beforeunload', save);
+    document.addEventListener('visibilitychange', save);
+  }
+
+  getStoredMessage(chat: ChatReference): string {
+    return this.changed.get(chatKey(chat))?.content ?? this.messageStore?.[chat.type]?.[chat.id] ?? '';
+  }
+
+  storeMessage(chat: ChatReference, content: string): void {
+    this.draftOf(chat).content = content;
+    clearTimeout(this.timer);
+    this.timer = setTimeout(() => this.save(), PAUSE_MS);
+  }
+
+  /** Keeps a text that is about to be sent until the returned function is called. */
+  hold(chat: ChatReference, content: string): () => void {
+    const { leaving } = this.draftOf(chat);
+    leaving.push(content);
+    return () => {
+      leaving.splice(leaving.indexOf(content), 1);
+      this.save();
+    };
+  }
+
+  private draftOf(chat: ChatReference): Draft {
+    const key = chatKey(chat);
+    let draft = this.changed.get(key);
+    if (!draft) {
+      const { id, type } = chat;
+      draft = { chat: { id, type }, content: this.getStoredMessage(chat), leaving: [] };
+      this.changed.set(key, draft);
+    }
+    return draft;
+  }
+
+  private save(): void {
+    clearTimeout(this.timer);
+    if (!this.changed.size) return;
+    const stored = structuredClone(this.messageStore) ?? { channel: {}, conversation: {} };
+    for (const [key, { chat, content, leaving }] of this.changed) {
+      stored[chat.type][chat.id] = leaving.length ? joinContents([...leaving, content]) : content;
+      if (!leaving.length) this.changed.delete(key);
+    }
+    this.messageStore = stored;
+  }
+}

@@ -1,0 +1,26 @@
+/** What the user writes, as the editor keeps it: texts with their formats. Drafts are stored in this form. */
+export interface EditorDocument {
+  ops: { insert: unknown; attributes?: Record<string, unknown> }[];
+}
+
+export enum TextFormat {
+  Bold = 'bold',
+  Italic = 'italic',
+  Strike = 'strike',
+}
+
+/** Null for content of another form, such as that of an editor nobody has written in. */
+export function readDocument(content: string): EditorDocument | null {
+  try {
+    const document = JSON.parse(content) as EditorDocument;
+    return Array.isArray(document?.ops) ? document : null;
+  } catch {
+    return null;
+  }
+}
+
+/** Several contents as one, each beginning on a line of its own. */
+export function joinContents(contents: readonly string[]): string {
+  const documents = contents.map(readDocument).filter((document) => document !== null);
+  return documents.length ? JSON.stringify({ ops: documents.flatMap(({ ops }) => ops) }) : '';
+}

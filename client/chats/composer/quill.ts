@@ -1,0 +1,67 @@
+import type Clipboard from 'quill/modules/clipboard';
+import Quill, { Delta } from 'quill/core';
+import Bold from 'quill/formats/bold';
+import Italic from 'quill/formats/italic';
+import Strike from 'quill/formats/strike';
+import Underline from 'quill/formats/underline';
+import { TextFormat } from './editor-document';
+
+type Pasted = Parameters<Clipboard['convert']>;
+
+const kept: string[] = Object.values(TextFormat);
+
+/** Takes texts and the three formats from what is pasted. A picture leaves the words that stand for it. */
+class TextClipboard extends (Quill.import('modules/clipboard') as typeof Clipboard) {
+  override convert(...pasted: Pasted): Delta {
+    const text = new Delta();
+    for (const { insert, attributes = {} } of super.convert(...pasted).ops)
+      if (typeof insert === 'string')
+        text.insert(
+          insert,
+          Object.fromEntries(Object.entries(attributes).filter(([name]) => kept.includes(name))),
+        );
+    return text;
+  }
+
+  protected override normalizeHTML(page: Document): void {
+    // Some word processors wrap everything in a bold element that is not bold.
+    for (const wrapper of page.querySelectorAll<HTMLElement>('b'))
+      if (wrapper.style.fontWeight === 'normal') wrapper.replaceWith(...wrapper.childNodes);
+    for (const picture of page.querySelectorAll('img')) picture.replaceWith(picture.alt);
+  }
+}
+
+Quill.register({
+  'formats/bold': Bold,
+  'formats/italic': Italic,
+  'formats/strike': Strike,
+  'formats/underline': Underline,
+});
+Quill.register('modules/clipboard', TextClipboard, true);
+
+export interface EditorOptions {
+  placeholder: string;
+  /** Enter was pressed; true keeps it from breaking the line. */
+  onEnter(withShift: boolean): boolean;
+}
+
+export function createEditor(host: HTMLElement, { placeholder, onEnter }: EditorOptions): Quill {
+  return new Quill(host, {
+    formats: [...kept, 'underline'],
+    placeholder,
+    modules: {
+      keyboard: {
+        bindings: {
+          // Tab moves on to the buttons, as everywhere else on the page.
+          tab: null,
+          send: { key: 'Enter', handler: () => !onEnter(false) },
+          sendWithShift: { key: 'Enter', shiftKey: true, handler: () => !onEnter(true) },
+        },
+      },
+      // Files are the composer's business.
+      uploader: { mimetypes: [] },
+    },
+  });
+}
+
+export type { Quill };

@@ -1,0 +1,137 @@
+import {
+  ChangeDetectionStrategy,
+  Component,
+  DestroyRef,
+  ElementRef,
+  ViewEncapsulation,
+  afterNextRender,
+  effect,
+  inject,
+  input,
+  output,
+  signal,
+  viewChild,
+} from '@angular/core';
+import { type EditorDocument, type TextFormat, readDocument } from './editor-document';
+import type { Quill } from './quill';
+
+export enum TextDirection {
+  Right = 'rtl',
+  Left = 'ltr',
+}
+
+/** A field for text with a few formats. Its editor is fetched when the first one shows. */
+@Component({
+  selector: 'app-text-editor',
+  template: `
+    <div #host [class.loading]="isLoading()"></div>
+    @if (isLoading()) {
+      <div class="awaited-editor cut">{{ placeholder() }}</div>
+    }
+  `,
+  styleUrl: './text-editor.component.css',
+  encapsulation: ViewEncapsulation.None,
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class TextEditorComponent {
+  readonly placeholder = input('');
+  readonly direction = input(TextDirection.Left);
+  /** Enter was pressed; true keeps it from breaking the line. */
+  readonly onEnter = input<(withShift: boolean) => boolean>(() => false);
+  readonly loaded = output<void>();
+  /** The user changed the text, or the composer did it in the user's name. */
+  readonly edited = output<string>();
+  private readonly host = viewChild.required<ElementRef<HTMLElement>>('host');
+
+  readonly isLoading = signal(true);
+  /** The formats at the cursor. */
+  readonly activeStyles = signal<Partial<Record<TextFormat, unknown>>>({});
+  readonly hasText = signal(false);
+  private editor?: Quill;
+  private document = '';
+
+  constructor() {
+    let isGone = false;
+    inject(DestroyRef).onDestroy(() => (isGone = true));
+    afterNextRender(async () => {
+      const { createEditor } = await import('./quill');
+      if (!isGone) this.start(createEditor);
+    });
+    effect(() => {
+      const [placeholder, direction, isLoading] = [this.placeholder(), this.direction(), this.isLoading()];
+      if (isLoading) return;
+      const { root } = this.editor!;
+      root.dataset['placeholder'] = root.ariaLabel = placeholder;
+      root.dir = direction;
+    });
+  }
+
+  /** The text as JSON; empty as long as nobody has written. */
+  get content(): string {
+    return this.document;
+  }
+
+  /** Replaces the text; what was there before cannot be brought back with "undo". */
+  set content(content: string) {
+    this.document = content;
+    const document = readDocument(content);
+    this.hasText.set(!!document && hasWords(document));
+    if (!this.editor) return;
+    this.editor.setContents((document?.ops as never[]) ?? [], 'silent');
+    this.editor.history.clear();
+    this.editor.root.classList.toggle('ql-blank', this.editor.getLength() < 2);
+  }
+
+  clear(): void {
+    this.content = '';
+    this.edited.emit('');
+  }
+
+  focus(): void {
+    this.editor?.focus();
+  }
+
+  /** Ready to go on writing. */
+  focusEnd(): void {
+    this.editor?.setSelection(this.editor.getLength());
+  }
+
+  hasFocus(): boolean {
+    return !!this.editor?.hasFocus();
+  }
+
+  toggle(format: TextFormat): void {
+    this.editor?.focus();
+    this.editor?.format(format, !this.editor.getFormat()[format], 'user');
+    this.updateStyles();
+  }
+
+  private start(createEditor: typeof import('./quill').createEditor): void {
+    const host = this.host().nativeElement;
+    const editor = (this.editor = createEditor(host, {
+      placeholder: this.placeholder(),
+      onEnter: (withShift) => this.onEnter()(withShift),
+    }));
+    editor.root.role = 'textbox';
+    editor.root.ariaMultiLine = 'true';
+    this.content = this.document;
+    editor.on('text-change', (_change, _before, source) => {
+      if (source !== 'user') return;
+      const document = editor.getContents();
+      this.document = JSON.stringify(document);
+      this.hasText.set(hasWords(document as EditorDocument));
+      this.updateStyles();
+      this.edited.emit(this.document);
+    });
+    editor.on('selection-change', (range) => range && this.updateStyles());
+    this.isLoading.set(false);
+    this.loaded.emit();
+  }
+
+  private updateStyles(): void {
+    if (this.hasFocus()) this.activeStyles.set(this.editor!.getFormat());
+  }
+}
+
+const hasWords = ({ ops }: EditorDocument): boolean =>
+  ops.some(({ insert }) => typeof insert === 'string' && insert.trim() !== '');
