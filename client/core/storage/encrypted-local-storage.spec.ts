@@ -5,6 +5,7 @@ import { IndexedDBService } from '../databases/indexed-db.service';
 import { IndexedDBDatabase } from '../databases/indexed-db-schema';
 import type { ShellBridge } from '../session/shell-bridge';
 import { PersistedValues } from './encrypted-local-storage';
+import { PersistedCollection } from './persisted-collection';
 import { persistedFieldIn } from './persisted-field';
 import { StorageKey } from './storage-keys';
 
@@ -27,7 +28,8 @@ async function openPage(databases = new IndexedDBService(), shell?: ShellBridge)
 
 const stores = () => JSON.stringify([{ ...localStorage }, { ...sessionStorage }]);
 const entry = (key: string) => localStorage.getItem(`__ENC__${key}`);
-const written = (key = StorageKey.ClientSecret) => vi.waitFor(() => expect(entry(key)).not.toBeNull());
+const written = (key: string = StorageKey.ClientSecret) =>
+  vi.waitFor(() => expect(entry(key)).not.toBeNull());
 
 beforeEach(() => {
   for (const method of ['log', 'warn', 'error'] as const) vi.spyOn(console, method).mockReturnValue();
@@ -76,6 +78,27 @@ it('stores the last of several quick writes, and forgets a value that was taken 
   const { fields: reloaded } = await openPage();
   expect(reloaded.name).toBe('newest');
   expect(reloaded.secret).toBeUndefined();
+});
+
+it('keeps the values of a collection apart, so that windows do not undo each other', async () => {
+  const [one, two] = [await openPage(), await openPage()].map(({ storage }) => ({
+    storage,
+    drafts: new PersistedCollection<string>(StorageKey.UnsentMessages, storage),
+  }));
+  one.drafts.set('a', 'of one');
+  two.drafts.set('b', 'of two');
+  two.drafts.set('c', 'sent at once');
+  two.drafts.delete('c');
+  await Promise.all([written(`${StorageKey.UnsentMessages}/a`), written(`${StorageKey.UnsentMessages}/b`)]);
+  expect(stores()).not.toContain('of one');
+
+  const { storage } = await openPage();
+  const drafts = new PersistedCollection<string>(StorageKey.UnsentMessages, storage);
+  expect(drafts.values().sort()).toEqual(['of one', 'of two']);
+  storage.changeStorage(sessionStorage);
+  expect(Object.keys(localStorage)).toEqual([]);
+  storage.reset();
+  expect(Object.keys(sessionStorage)).toEqual([]);
 });
 
 it('leaves nothing behind at logout, not even what was being written', async () => {
