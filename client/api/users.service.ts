@@ -76,7 +76,8 @@ export class UsersService extends BaseApiService {
     return this.call('/users/infos', { user_ids: json(userIds), withkey: withKey }, users);
   }
 
-  listing(companyId: number, options: UserListing = {}): Observable<User[] | ApiError> {
+  /** Without an organisation, people of all that the user belongs to. */
+  listing(companyId: number | null, options: UserListing = {}): Observable<User[] | ApiError> {
     const { limit = 1000, offset, withKey = true, search } = options;
     const { sorting = [SortingEnum.firstNameAsc, SortingEnum.lastNameAsc] } = options;
     return this.call(

@@ -1,5 +1,5 @@
 import {
-  type AfterViewInit,
+  afterRenderEffect,
   ChangeDetectionStrategy,
   Component,
   ElementRef,
@@ -64,7 +64,7 @@ import { FormControlBase, provideFormControl } from './form-control';
 })
 export class SearchInputComponent
   extends FormControlBase<string>
-  implements OnInit, AfterViewInit, OnDestroy
+  implements OnInit, OnDestroy
 {
   readonly _searchTerm = model<string | null>();
   /** Already translated. */
@@ -94,13 +94,16 @@ export class SearchInputComponent
   private pause = 0;
   private timer?: ReturnType<typeof setTimeout>;
 
+  constructor() {
+    super();
+    afterRenderEffect(() => {
+      if (this.focus()) this.field().nativeElement.focus();
+    });
+  }
+
   ngOnInit(): void {
     this.pause = this.delay();
     if (this.collapsible()) this.fold();
-  }
-
-  ngAfterViewInit(): void {
-    if (this.focus()) this.field().nativeElement.focus();
   }
 
   ngOnDestroy(): void {

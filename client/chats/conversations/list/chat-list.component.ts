@@ -19,7 +19,10 @@ import { TolvarinService } from '@core/session/tolvarin.service';
 import { persistedField } from '@core/storage/persisted-field';
 import { StorageKey } from '@core/storage/storage-keys';
 import { selectActiveCompanyChannels, selectConversations } from '@core/store/chats';
+import { selectPermissions } from '@core/store/permissions';
 import { ResponsiveWebAppService } from '@frame/index';
+import { IconButtonComponent } from '@kit/button/icon-button.component';
+import { SearchInputComponent } from '@kit/controls/search-input.component';
 import { InfiniteScrollDirective } from '@kit/directives/infinite-scroll.directive';
 import { IconBaseEnum } from '@kit/icon/icon-table';
 import { RowWindowDirective } from '@kit/lists/row-window.directive';
@@ -28,6 +31,7 @@ import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
 import { DataManagerService } from '@messaging/data-manager.service';
 import { TypingMembersService } from '@messaging/typing-members.service';
 import { Store } from '@ngrx/store';
+import { ChatDialogsComponent } from '../dialogs/chat-dialogs.component';
 import { ChatListItemComponent } from './chat-list-item.component';
 import { chatsNamed, inChatOrder } from './chat-order';
 import { ChatPictureComponent } from './chat-picture.component';
@@ -39,13 +43,16 @@ import { defaultWidth, sizeAfterDrag } from './list-size';
 @Component({
   selector: 'app-chat-list',
   imports: [
+    ChatDialogsComponent,
     ChatListItemComponent,
     ChatPictureComponent,
+    IconButtonComponent,
     InfiniteScrollDirective,
     ResizableDirective,
     ResizeHandleDirective,
     RowWindowDirective,
     SafeTranslatePipe,
+    SearchInputComponent,
   ],
   templateUrl: './chat-list.component.html',
   styleUrl: './chat-list.component.css',
@@ -78,7 +85,11 @@ export class ChatListComponent implements AfterViewInit {
   private readonly isInitialized = toSignal(this.data.initialized$);
   protected readonly isLoading = computed(() => !this.isInitialized() && !this.data.initialized);
 
-  private readonly searchTerm = signal('');
+  protected readonly searchTerm = signal('');
+  private readonly permissions = this.store.selectSignal(selectPermissions);
+  protected readonly mayCreateConversation = computed(
+    () => !!this.permissions()?.createConversations && this.permissions()!.listUsers,
+  );
   private readonly allChannels = this.store.selectSignal(selectActiveCompanyChannels);
   private readonly allConversations = this.store.selectSignal(selectConversations);
   protected readonly channels = computed(() => {

@@ -1,0 +1,144 @@
+import { ChangeDetectionStrategy, Component, computed, inject, input, output, signal } from '@angular/core';
+import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import { SearchService } from '@api/search.service';
+import type { Chat } from '@core/models/chat';
+import { ApiError } from '@core/request/api-error';
+import { selectConversations } from '@core/store/chats';
+import { ButtonEnum } from '@kit/button/button-styles';
+import { ButtonComponent } from '@kit/button/button.component';
+import { SearchInputComponent } from '@kit/controls/search-input.component';
+import { InfiniteScrollDirective } from '@kit/directives/infinite-scroll.directive';
+import { RowWindowDirective } from '@kit/lists/row-window.directive';
+import { SpinnerComponent } from '@kit/spinner/spinner.component';
+import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
+import { Store } from '@ngrx/store';
+import { Subject, of, switchMap, timer } from 'rxjs';
+import { ChatListItemComponent } from '../list/chat-list-item.component';
+import { inChatOrder } from '../list/chat-order';
+import { ChatPictureComponent } from '../list/chat-picture.component';
+import { chatLink } from '../list/chat-title';
+import { ConversationPager } from '../list/conversation-pager.service';
+
+const TYPING_PAUSE_MS = 300;
+
+/** Finds one of the user's conversations. The list stands still while he looks through it. */
+@Component({
+  selector: 'app-browse-conversations-modal',
+  imports: [
+    ButtonComponent,
+    ChatListItemComponent,
+    ChatPictureComponent,
+    InfiniteScrollDirective,
+    RowWindowDirective,
+    SafeTranslatePipe,
+    SearchInputComponent,
+    SpinnerComponent,
+  ],
+  template: `
+    <header>
+      <h1>{{ 'dashboard.chats.chatList.browseConversationsModal.title' | translate }}</h1>
+      @if (permissionToCreateConversation()) {
+        <app-button
+          text="dashboard.chats.chatList.browseConversationsModal.create"
+          [buttonType]="looks.ContainedButton"
+          (clicked)="createConversationConversation.emit()"
+        />
+      }
+    </header>
+    <app-search-input
+      [placeholder]="'dashboard.chats.chatList.browseConversationsModal.placeholder' | translate"
+      [focus]="true"
+      (searchTermChange)="searchChanged($event)"
+    />
+    <div class="scroller" (appInfiniteScroll)="scrolled()">
+      <div>
+        @if (isLoading()) {
+          <app-spinner />
+        } @else if (hasFailed()) {
+          <div class="none" role="alert">
+            <p>{{ 'dashboard.chats.chatList.browseConversationsModal.failed' | translate }}</p>
+            <app-button
+              text="globalError.action.Retry"
+              [buttonType]="looks.TextButton"
+              (clicked)="searchChanged(searchTerm())"
+            />
+          </div>
+        } @else if (!conversations().length) {
+          <p class="none">
+            {{ 'dashboard.chats.chatList.browseConversationsModal.noneFound' | translate }}
+          </p>
+        }
+        <ul #rows="rowWindow" [appRowWindow]="conversations().length" [rowHeight]="rowHeight">
+          @for (chat of conversations().slice(rows.start(), rows.end()); track chat.id) {
+            <li>
+              <app-chat-list-item
+                [name]="chat.name"
+                [isMuted]="chat.isMuted"
+                [isFavorite]="chat.isFavorite"
+                [unreadMessages]="chat.unreadMessages"
+                [routerLink]="linkOf(chat)"
+              >
+                <app-chat-picture listItemImage [chat]="chat" />
+              </app-chat-list-item>
+            </li>
+          }
+        </ul>
+      </div>
+    </div>
+  `,
+  styleUrl: './chat-dialog.css',
+  styles: ':host { --row-height: 48px; }',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class BrowseConversationsModalComponent {
+  readonly permissionToCreateConversation = input(false);
+  readonly createConversationConversation = output<void>();
+  private readonly search = inject(SearchService);
+  private readonly pager = inject(ConversationPager);
+
+  protected readonly rowHeight = 48;
+  protected readonly looks = ButtonEnum;
+  protected readonly linkOf = chatLink;
+  private readonly conversationsInStore = inject(Store).selectSignal(selectConversations);
+  private readonly previewItems = signal<readonly Chat[]>(this.conversationsInStore());
+  protected readonly conversations = computed(() =>
+    inChatOrder(this.previewItems().filter(({ deleted }) => !deleted)),
+  );
+  protected readonly searchTerm = signal('');
+  protected readonly isLoading = signal(false);
+  protected readonly hasFailed = signal(false);
+  private readonly terms$ = new Subject<string>();
+
+  constructor() {
+    this.terms$
+      .pipe(
+        // Each new term, and an empty one too, drops the search that is under way.
+        switchMap((term) =>
+          term
+            ? timer(TYPING_PAUSE_MS).pipe(switchMap(() => this.search.conversations(term)))
+            : of(this.conversationsInStore()),
+        ),
+        takeUntilDestroyed(),
+      )
+      .subscribe((found) => {
+        this.isLoading.set(false);
+        this.hasFailed.set(found instanceof ApiError);
+        this.previewItems.set(found instanceof ApiError ? [] : found);
+      });
+  }
+
+  protected searchChanged(term: string): void {
+    this.searchTerm.set(term);
+    this.isLoading.set(!!term);
+    if (term) this.previewItems.set([]);
+    this.terms$.next(term);
+  }
+
+  protected async scrolled(): Promise<void> {
+    if (this.searchTerm()) return;
+    const page = await this.pager.loadNextConversations();
+    if (page instanceof ApiError || this.searchTerm()) return;
+    const known = new Set(this.previewItems().map(({ id }) => id));
+    this.previewItems.update((items) => [...items, ...page.filter(({ id }) => !known.has(id))]);
+  }
+}

@@ -1,0 +1,68 @@
+import { ChangeDetectionStrategy, Component, DestroyRef, inject, output, signal } from '@angular/core';
+import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import { Router } from '@angular/router';
+import { SearchFilter, UserPickerEndpoints } from '@core/models/enums';
+import type { User } from '@core/models/user';
+import { ButtonEnum } from '@kit/button/button-styles';
+import { ButtonComponent } from '@kit/button/button.component';
+import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
+import { ChatService } from '@messaging/chat.service';
+import { chatLink } from '../list/chat-title';
+import { UserPickerComponent } from '../user-picker/user-picker.component';
+
+const MOST_OTHERS = 9;
+
+/** Picks the people of a new conversation, creates it and leads there. */
+@Component({
+  selector: 'app-create-conversation-modal',
+  imports: [ButtonComponent, SafeTranslatePipe, UserPickerComponent],
+  template: `
+    <h1>{{ 'dashboard.chats.chatList.createConversationModal.title' | translate }}</h1>
+    <app-user-picker
+      [userPickerEndpoints]="endpoint"
+      [searchFilter]="searchFilter"
+      [overallContacts]="true"
+      [userLimit]="limit"
+      [(selectedUsers)]="selectedItems"
+    />
+    <footer>
+      <app-button
+        text="dashboard.chats.chatList.createConversationModal.create"
+        [buttonType]="look"
+        [disabled]="!selectedItems().length"
+        [loading]="isCreating()"
+        (clicked)="createConversation()"
+      />
+    </footer>
+  `,
+  styleUrl: './chat-dialog.css',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+  host: { '[attr.inert]': "isCreating() ? '' : null" },
+})
+export class CreateConversationModalComponent {
+  readonly onClose = output<void>();
+  private readonly chats = inject(ChatService);
+  private readonly router = inject(Router);
+  private readonly destroyRef = inject(DestroyRef);
+
+  protected readonly endpoint = UserPickerEndpoints.CreateConversation;
+  protected readonly searchFilter = SearchFilter.CreateConversation;
+  protected readonly limit = MOST_OTHERS;
+  protected readonly look = ButtonEnum.ContainedButton;
+  protected readonly selectedItems = signal<User[]>([]);
+  protected readonly isCreating = signal(false);
+
+  protected createConversation(): void {
+    if (!this.selectedItems().length || this.isCreating()) return;
+    this.isCreating.set(true);
+    this.chats
+      .createConversation(this.selectedItems())
+      .pipe(takeUntilDestroyed(this.destroyRef))
+      .subscribe((conversation) => {
+        this.isCreating.set(false);
+        if (!conversation) return;
+        this.onClose.emit();
+        void this.router.navigate(chatLink(conversation));
+      });
+  }
+}

@@ -1,0 +1,93 @@
+import { ChangeDetectionStrategy, Component, DestroyRef, inject, output, signal } from '@angular/core';
+import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import { Router } from '@angular/router';
+import { ChannelsService } from '@api/channels.service';
+import { ChannelTypeEnum, type Chat } from '@core/models/chat';
+import { ApiError } from '@core/request/api-error';
+import { ButtonEnum } from '@kit/button/button-styles';
+import { ButtonComponent } from '@kit/button/button.component';
+import { SearchInputComponent } from '@kit/controls/search-input.component';
+import { InfiniteScrollDirective } from '@kit/directives/infinite-scroll.directive';
+import { IconBaseEnum } from '@kit/icon/icon-table';
+import { IconComponent } from '@kit/icon/icon.component';
+import { SelectScrollerItemComponent } from '@kit/lists/select-scroller-item.component';
+import { SelectScrollerComponent } from '@kit/lists/select-scroller.component';
+import { FullscreenModalComponent } from '@kit/modal/fullscreen-modal.component';
+import { SpinnerComponent } from '@kit/spinner/spinner.component';
+import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
+import { ChatPictureComponent } from '../list/chat-picture.component';
+import { chatLink } from '../list/chat-title';
+import { PagedList } from '../paged-list';
+
+const PAGE_SIZE = 30;
+const TRENDING_FROM = 15;
+
+/** Shows which channels there are; joining one happens in the channel itself. */
+@Component({
+  selector: 'app-join-channel-modal',
+  imports: [
+    ButtonComponent,
+    ChatPictureComponent,
+    FullscreenModalComponent,
+    IconComponent,
+    InfiniteScrollDirective,
+    SafeTranslatePipe,
+    SearchInputComponent,
+    SelectScrollerComponent,
+    SelectScrollerItemComponent,
+    SpinnerComponent,
+  ],
+  templateUrl: './join-channel-modal.component.html',
+  styleUrl: './join-channel-modal.component.css',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class JoinChannelModalComponent {
+  readonly onClose = output<void>();
+  private readonly channelsApi = inject(ChannelsService);
+  private readonly router = inject(Router);
+
+  protected readonly icons = IconBaseEnum;
+  protected readonly looks = ButtonEnum;
+  protected readonly recommendations = signal<readonly Chat[]>([]);
+  protected readonly searchTerm = signal('');
+  protected readonly channels = new PagedList<Chat>({
+    pageSize: PAGE_SIZE,
+    fetch: (offset) => this.channelsApi.visible(PAGE_SIZE, offset, this.searchTerm().trim() || null),
+  });
+
+  constructor() {
+    this.channelsApi
+      .recommendations()
+      .pipe(takeUntilDestroyed())
+      .subscribe((channels) => {
+        if (!(channels instanceof ApiError)) this.recommendations.set(channels);
+      });
+    this.channels.restart();
+    inject(DestroyRef).onDestroy(() => this.channels.stop());
+  }
+
+  protected searchTermChange(term: string): void {
+    if (term === this.searchTerm()) return;
+    this.searchTerm.set(term);
+    this.channels.restart();
+  }
+
+  protected select(channel: Chat): void {
+    void this.router.navigate(chatLink(channel));
+    this.close();
+  }
+
+  protected close(): void {
+    this.onClose.emit();
+  }
+
+  protected isTrending({ trendingCount = 0 }: Chat): boolean {
+    return trendingCount >= TRENDING_FROM;
+  }
+
+  /** A password or a manager stands between the user and this channel. */
+  protected isLocked({ channelType, membership }: Chat): boolean {
+    const { Password, Closed } = ChannelTypeEnum;
+    return !membership.isMember && (channelType === Password || channelType === Closed);
+  }
+}

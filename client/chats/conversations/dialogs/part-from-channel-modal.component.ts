@@ -1,0 +1,111 @@
+import { ChangeDetectionStrategy, Component, inject, input, output, signal } from '@angular/core';
+import { Router } from '@angular/router';
+import { ChannelsService } from '@api/channels.service';
+import { GlobalDialogMessageService, GlobalErrorKey } from '@core/dialogs/global-dialog-message.service';
+import type { Chat } from '@core/models/chat';
+import { ChannelAction, ChannelActionType } from '@core/store/chats';
+import { ButtonEnum } from '@kit/button/button-styles';
+import { ButtonComponent } from '@kit/button/button.component';
+import { IconBaseEnum } from '@kit/icon/icon-table';
+import { IconComponent } from '@kit/icon/icon.component';
+import {
+  ModalContentComponent,
+  ModalFooterComponent,
+  ModalHeadComponent,
+} from '@kit/modal/modal-slots.component';
+import { ModalComponent } from '@kit/modal/modal.component';
+import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
+import { ChatService } from '@messaging/chat.service';
+import { Store } from '@ngrx/store';
+
+/** Asks before a channel is left, or deleted for everybody. */
+@Component({
+  selector: 'app-part-from-channel-modal',
+  imports: [
+    ButtonComponent,
+    IconComponent,
+    ModalComponent,
+    ModalContentComponent,
+    ModalFooterComponent,
+    ModalHeadComponent,
+    SafeTranslatePipe,
+  ],
+  template: `
+    <app-modal [width]="500" (close)="closed.emit()">
+      @if (way() === 'leave') {
+        <app-modal-head>{{ 'dashboard.chats.chatHead.leaveChannelModal.title' | translate }}</app-modal-head>
+        <app-modal-content
+          >{{ 'dashboard.chats.chatHead.leaveChannelModal.description.1' | translate
+          }}<bdi
+            ><b>#{{ chat().name }}</b></bdi
+          >{{ 'dashboard.chats.chatHead.leaveChannelModal.description.2' | translate }}</app-modal-content
+        >
+      } @else {
+        <app-modal-head>{{
+          'dashboard.chats.sidebar.chatInfo.deleteModal.title' | translate
+        }}</app-modal-head>
+        <app-modal-content
+          ><p
+            [innerHTML]="
+              'dashboard.chats.sidebar.chatInfo.deleteModal.description'
+                | translate: { channelName: chat().name }
+            "
+          ></p>
+          <b>{{
+            'dashboard.chats.sidebar.chatInfo.deleteModal.description2' | translate
+          }}</b></app-modal-content
+        >
+      }
+      <app-modal-footer>
+        @if (way() === 'delete') {
+          <app-button
+            text="dashboard.chats.sidebar.chatInfo.deleteModal.cancelButton"
+            [buttonType]="looks.TextButton"
+            (clicked)="closed.emit()"
+          />
+        }
+        <app-button
+          class="danger"
+          [text]="
+            way() === 'leave'
+              ? 'dashboard.chats.chatHead.leaveChannelModal.button'
+              : 'dashboard.chats.sidebar.chatInfo.deleteModal.okButton'
+          "
+          [buttonType]="looks.ContainedButton"
+          [loading]="isRunning()"
+          (clicked)="part()"
+          ><app-icon [icon]="way() === 'leave' ? icons.SignOut : icons.Trash"
+        /></app-button>
+      </app-modal-footer>
+    </app-modal>
+  `,
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class PartFromChannelModalComponent {
+  readonly way = input.required<'leave' | 'delete'>();
+  readonly chat = input.required<Chat>();
+  readonly closed = output<void>();
+  private readonly channels = inject(ChannelsService);
+  private readonly chats = inject(ChatService);
+  private readonly dialogs = inject(GlobalDialogMessageService);
+  private readonly store = inject(Store);
+  private readonly router = inject(Router);
+
+  protected readonly icons = IconBaseEnum;
+  protected readonly looks = ButtonEnum;
+  protected readonly isRunning = signal(false);
+
+  protected part(): void {
+    if (this.isRunning()) return;
+    const chat = this.chat();
+    this.isRunning.set(true);
+    this.channels[this.way()](chat.id).subscribe((result) => {
+      this.isRunning.set(false);
+      if (result !== true) return this.dialogs.showToastError(GlobalErrorKey.GeneralRequestError);
+      const isOpen = this.chats.isActiveChat(chat);
+      this.store.dispatch(new ChannelAction(ChannelActionType.REMOVE_CHANNEL, chat));
+      if (isOpen) void this.router.navigateByUrl('/chats');
+      this.closed.emit();
+    });
+  }
+}

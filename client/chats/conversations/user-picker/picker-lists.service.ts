@@ -1,0 +1,72 @@
+import { Injectable, inject } from '@angular/core';
+import { ChannelsService } from '@api/channels.service';
+import { GroupsService } from '@api/groups.service';
+import { ManageService } from '@api/manage.service';
+import { UsersService } from '@api/users.service';
+import { type SortingEnum, UserPickerEndpoints } from '@core/models/enums';
+import type { User } from '@core/models/user';
+import type { UserGroup } from '@core/models/user-group';
+import { ApiError } from '@core/request/api-error';
+import { TolvarinService } from '@core/session/tolvarin.service';
+import { type Observable, map } from 'rxjs';
+
+export const PAGE_SIZE = 50;
+
+export interface UserPageRequest {
+  companyId: number | null;
+  channelId?: number;
+  offset: number;
+  search: string;
+  sorting: readonly SortingEnum[];
+  groupIds?: readonly number[];
+  includeOwnUser: boolean;
+  chosen: readonly User[];
+}
+
+/** The server lists that a user picker can show. */
+@Injectable({ providedIn: 'root' })
+export class PickerLists {
+  private readonly session = inject(TolvarinService);
+  private readonly usersApi = inject(UsersService);
+  private readonly channels = inject(ChannelsService);
+  private readonly groupsApi = inject(GroupsService);
+  private readonly manage = inject(ManageService);
+
+  users(endpoint: UserPickerEndpoints, request: UserPageRequest): Observable<User[] | ApiError> {
+    const { companyId, offset, search, sorting, groupIds } = request;
+    const page = { limit: PAGE_SIZE, offset, search, sorting, groupIds };
+    switch (endpoint) {
+      case UserPickerEndpoints.CreateConversation:
+        return this.usersApi.listing(companyId, {
+          ...page,
+          excludeUserIds: request.includeOwnUser ? [] : [this.session.userInfo!.id],
+        });
+      case UserPickerEndpoints.InviteChannel:
+        return this.channels.availableInvites({ ...page, channelId: request.channelId });
+      case UserPickerEndpoints.UserGroupWizard:
+        return this.manage.listUsers(companyId, {
+          ...page,
+          excludeUserIds: request.chosen.map(({ id }) => id),
+        });
+    }
+  }
+
+  groups(companyId: number): Observable<UserGroup[] | ApiError> {
+    return this.groupsApi.listing(companyId);
+  }
+
+  /** For administrators, who may not touch the groups of a directory server. */
+  managedGroups(companyId: number): Observable<UserGroup[] | ApiError> {
+    return this.manage
+      .listGroups(companyId)
+      .pipe(
+        map((groups) =>
+          groups instanceof ApiError
+            ? groups
+            : groups
+                .filter(({ ldapGroup }) => !ldapGroup)
+                .sort((a, b) => a.name.localeCompare(b.name)),
+        ),
+      );
+  }
+}
