@@ -62,10 +62,7 @@ import { FormControlBase, provideFormControl } from './form-control';
   providers: [provideFormControl(() => SearchInputComponent)],
   host: { '[class.focused]': 'focused()', '[class.collapsed]': 'collapsed()' },
 })
-export class SearchInputComponent
-  extends FormControlBase<string>
-  implements OnInit, OnDestroy
-{
+export class SearchInputComponent extends FormControlBase<string> implements OnInit, OnDestroy {
   readonly _searchTerm = model<string | null>();
   /** Already translated. */
   readonly placeholder = input('');

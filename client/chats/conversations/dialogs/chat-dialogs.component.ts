@@ -30,7 +30,7 @@ const closed = { visible: false, chat: null };
     <app-form-redirection-guard [(visible)]="createConversationModalVisible">
       @if (createConversationModalVisible()) {
         @defer (on immediate) {
-          <app-fullscreen-modal [(visible)]="createConversationModalVisible">
+          <app-fullscreen-modal (visibleChange)="createConversationModalVisible.set(false)">
             <app-create-conversation-modal (onClose)="createConversationModalVisible.set(false)" />
           </app-fullscreen-modal>
         }
@@ -39,7 +39,7 @@ const closed = { visible: false, chat: null };
     <app-form-redirection-guard [(visible)]="browseConversationModalVisible">
       @if (browseConversationModalVisible()) {
         @defer (on immediate) {
-          <app-fullscreen-modal [(visible)]="browseConversationModalVisible">
+          <app-fullscreen-modal (visibleChange)="browseConversationModalVisible.set(false)">
             <app-browse-conversations-modal
               [permissionToCreateConversation]="offersToCreate()"
               (createConversationConversation)="createInstead()"
@@ -55,11 +55,7 @@ const closed = { visible: false, chat: null };
     }
     @if (leaveRequest(); as request) {
       @if (request.visible && request.chat) {
-        <app-part-from-channel-modal
-          way="leave"
-          [chat]="request.chat"
-          (closed)="closeLeaveChannelModal()"
-        />
+        <app-part-from-channel-modal way="leave" [chat]="request.chat" (closed)="closeLeaveChannelModal()" />
       }
     }
     @if (deleteRequest(); as request) {

@@ -14,9 +14,9 @@ import {
   ModalHeadComponent,
 } from '@kit/modal/modal-slots.component';
 import { ModalComponent } from '@kit/modal/modal.component';
-import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
 import { ChatService } from '@messaging/chat.service';
 import { Store } from '@ngrx/store';
+import { TranslatePipe } from '@ngx-translate/core';
 
 /** Asks before a channel is left, or deleted for everybody. */
 @Component({
@@ -28,34 +28,36 @@ import { Store } from '@ngrx/store';
     ModalContentComponent,
     ModalFooterComponent,
     ModalHeadComponent,
-    SafeTranslatePipe,
+    TranslatePipe,
   ],
   template: `
     <app-modal [width]="500" (close)="closed.emit()">
-      @if (way() === 'leave') {
-        <app-modal-head>{{ 'dashboard.chats.chatHead.leaveChannelModal.title' | translate }}</app-modal-head>
-        <app-modal-content
-          >{{ 'dashboard.chats.chatHead.leaveChannelModal.description.1' | translate
-          }}<bdi
-            ><b>#{{ chat().name }}</b></bdi
-          >{{ 'dashboard.chats.chatHead.leaveChannelModal.description.2' | translate }}</app-modal-content
-        >
-      } @else {
-        <app-modal-head>{{
-          'dashboard.chats.sidebar.chatInfo.deleteModal.title' | translate
-        }}</app-modal-head>
-        <app-modal-content
-          ><p
-            [innerHTML]="
+      <app-modal-head>{{
+        (way() === 'leave'
+          ? 'dashboard.chats.chatHead.leaveChannelModal.title'
+          : 'dashboard.chats.sidebar.chatInfo.deleteModal.title'
+        ) | translate
+      }}</app-modal-head>
+      <app-modal-content>
+        @if (way() === 'leave') {
+          <p>
+            {{ 'dashboard.chats.chatHead.leaveChannelModal.description.1' | translate
+            }}<bdi
+              ><b>#{{ chat().name }}</b></bdi
+            >{{ 'dashboard.chats.chatHead.leaveChannelModal.description.2' | translate }}
+          </p>
+        } @else {
+          <p>
+            {{
               'dashboard.chats.sidebar.chatInfo.deleteModal.description'
                 | translate: { channelName: chat().name }
-            "
-          ></p>
-          <b>{{
-            'dashboard.chats.sidebar.chatInfo.deleteModal.description2' | translate
-          }}</b></app-modal-content
-        >
-      }
+            }}
+          </p>
+          <p>
+            <b>{{ 'dashboard.chats.sidebar.chatInfo.deleteModal.description2' | translate }}</b>
+          </p>
+        }
+      </app-modal-content>
       <app-modal-footer>
         @if (way() === 'delete') {
           <app-button
@@ -78,6 +80,11 @@ import { Store } from '@ngrx/store';
         /></app-button>
       </app-modal-footer>
     </app-modal>
+  `,
+  styles: `
+    app-modal-content {
+      white-space: normal;
+    }
   `,
   changeDetection: ChangeDetectionStrategy.OnPush,
 })

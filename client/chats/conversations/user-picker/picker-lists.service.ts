@@ -63,9 +63,7 @@ export class PickerLists {
         map((groups) =>
           groups instanceof ApiError
             ? groups
-            : groups
-                .filter(({ ldapGroup }) => !ldapGroup)
-                .sort((a, b) => a.name.localeCompare(b.name)),
+            : groups.filter(({ ldapGroup }) => !ldapGroup).sort((a, b) => a.name.localeCompare(b.name)),
         ),
       );
   }

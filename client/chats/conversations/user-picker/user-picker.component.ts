@@ -137,7 +137,9 @@ export class UserPickerComponent implements OnInit {
   private groupRequest?: Subscription;
   private settingsUpdates?: Subscription;
 
-  protected readonly listedUsers = computed(() => this.notAmongChips(this.listing.items(), this.selectedUsers()));
+  protected readonly listedUsers = computed(() =>
+    this.notAmongChips(this.listing.items(), this.selectedUsers()),
+  );
   protected readonly listedGroups = computed(() =>
     this.showUserGroups() ? this.notAmongChips(this.groups.filteredUserGroups(), this.selectedGroups()) : [],
   );
@@ -223,7 +225,10 @@ export class UserPickerComponent implements OnInit {
   }
 
   isSelected(user: User): boolean {
-    return has(this.singleUserPicker() ? [this.singleSelectedUser() ?? { id: 0 }] : this.selectedUsers(), user);
+    return has(
+      this.singleUserPicker() ? [this.singleSelectedUser() ?? { id: 0 }] : this.selectedUsers(),
+      user,
+    );
   }
 
   isGroupSelected(group: UserGroup): boolean {
@@ -283,11 +288,11 @@ export class UserPickerComponent implements OnInit {
   private loadGroups(companyId: number): void {
     this.groupRequest?.unsubscribe();
     const isManaged = !this.showUsers() || this.isCompanySettings();
-    this.groupRequest = (isManaged ? this.lists.managedGroups(companyId) : this.lists.groups(companyId)).subscribe(
-      (groups) => {
-        if (!(groups instanceof ApiError)) this.groups.take(groups, isManaged ? [] : this.savedFilter());
-      },
-    );
+    this.groupRequest = (
+      isManaged ? this.lists.managedGroups(companyId) : this.lists.groups(companyId)
+    ).subscribe((groups) => {
+      if (!(groups instanceof ApiError)) this.groups.take(groups, isManaged ? [] : this.savedFilter());
+    });
   }
 
   private savedFilter(): number[] {
