@@ -13,6 +13,7 @@ import { type Observable, map } from 'rxjs';
 export const PAGE_SIZE = 50;
 
 export interface UserPageRequest {
+  /** null: people of every organisation that the user belongs to, which administrators never list. */
   companyId: number | null;
   channelId?: number;
   offset: number;
@@ -44,10 +45,15 @@ export class PickerLists {
       case UserPickerEndpoints.InviteChannel:
         return this.channels.availableInvites({ ...page, channelId: request.channelId });
       case UserPickerEndpoints.UserGroupWizard:
-        return this.manage.listUsers(companyId, {
-          ...page,
-          excludeUserIds: request.chosen.map(({ id }) => id),
-        });
+        return this.manage
+          .listUsers(companyId!, {
+            ...page,
+            status: null,
+            roleIds: null,
+            expirySet: null,
+            excludeUserIds: request.chosen.map(({ id }) => id),
+          })
+          .pipe(map((answer) => (answer instanceof ApiError ? answer : answer.items)));
     }
   }
 
