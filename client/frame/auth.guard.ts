@@ -1,34 +1,56 @@
-import { inject, Injector } from '@angular/core';
-import { type CanActivateFn, Router } from '@angular/router';
+import { inject, Injectable, Injector } from '@angular/core';
+import { type CanActivateFn, type CanMatchFn, Router } from '@angular/router';
 import { AuthService } from '@api/auth.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { loadMessaging } from '@messaging/provide-messaging';
-import { firstValueFrom, from, switchMap } from 'rxjs';
+import { firstValueFrom } from 'rxjs';
 import { ServerTroubleService } from './no-connection/server-trouble.service';
 
-/** Opens the dashboard for a session that the server accepts, once its first chats are there. */
-export const authGuard: CanActivateFn = () => {
-  const injector = inject(Injector);
-  const router = inject(Router);
-  // Nobody is signed in: there is nothing to end, and a server address that was just entered must stay.
-  if (!inject(TolvarinService).clientSecret) return router.parseUrl('/start/login');
+/** Checks the session and loads the first chats, each as early as it can. */
+@Injectable({ providedIn: 'root' })
+class DashboardStart {
+  private readonly injector = inject(Injector);
+  private readonly auth = inject(AuthService);
+  private readonly trouble = inject(ServerTroubleService);
 
-  const loadFirstData = prepareDataLoad(injector);
-  const check = inject(AuthService).authCheck(true);
-  // Only an answer that rejects the session ends it; without one the page waits and tells the user.
-  return inject(ServerTroubleService)
-    .untilAnswered(check)
-    .pipe(switchMap((isValid) => (isValid ? from(loadFirstData()) : [router.parseUrl('/logout')])));
-};
+  private early?: Promise<boolean>;
 
-/** Fetches the code beside the session check; the returned function runs it. */
-function prepareDataLoad(injector: Injector): () => Promise<true> {
-  const code = Promise.all([import('@messaging/data-manager.service'), loadMessaging()]);
-  code.catch(() => undefined); // told where it is awaited
-  return async () => {
-    const [{ DataManagerService }] = await code;
-    const data = injector.get(DataManagerService);
+  /** Begins before the dashboard's code is there. */
+  prepare(): void {
+    this.early ??= this.checkAndLoad();
+    this.early.catch(() => undefined); // told where it is awaited
+  }
+
+  /** True once the dashboard can be shown, false when the server rejected the session. */
+  run(): Promise<boolean> {
+    const running = this.early ?? this.checkAndLoad();
+    this.early = undefined;
+    return running;
+  }
+
+  private async checkAndLoad(): Promise<boolean> {
+    const code = Promise.all([import('@messaging/data-manager.service'), loadMessaging()]);
+    // Only an answer that rejects the session ends it; without one the page waits and tells the user.
+    const isValid = firstValueFrom(this.trouble.untilAnswered(this.auth.authCheck(true)));
+    const [[{ DataManagerService }]] = await Promise.all([code, isValid]);
+    if (!(await isValid)) return false;
+    const data = this.injector.get(DataManagerService);
     void data.initialize();
     return data.initialized || firstValueFrom(data.initialized$);
-  };
+  }
 }
+
+/** Keeps the dashboard's code from people who are not signed in, and begins its start while that code is fetched. */
+export const sessionGuard: CanMatchFn = () => {
+  const router = inject(Router);
+  // There is nothing to end, and a server address that was just entered must stay.
+  if (!inject(TolvarinService).clientSecret) return router.parseUrl('/start/login');
+  if (!router.navigated) inject(DashboardStart).prepare();
+  return true;
+};
+
+/** Opens the dashboard for a session that the server accepts, once its first chats are there. */
+export const authGuard: CanActivateFn = async () => {
+  const router = inject(Router);
+  return (await inject(DashboardStart).run()) || router.parseUrl('/logout');
+};

@@ -1,5 +1,5 @@
 import type { Routes } from '@angular/router';
-import { authGuard } from './auth.guard';
+import { authGuard, sessionGuard } from './auth.guard';
 
 /** The gallery of the kit; production builds leave it out. */
 const developmentRoutes: Routes = ngDevMode
@@ -20,6 +20,7 @@ export const appRoutes: Routes = [
   { path: 'register/:token', redirectTo: '/start/register/:token' },
   {
     path: '',
+    canMatch: [sessionGuard],
     canActivate: [authGuard],
     loadChildren: () => import('./dashboard/dashboard-routes').then((m) => m.dashboardRoutes),
   },

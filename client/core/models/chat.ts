@@ -1,14 +1,12 @@
 import type { ByteSource } from '@base/crypto/constants';
 import { SubtleCryptoWrapper } from '@base/crypto/subtle-crypto-wrapper';
+import { ChatTypeEnum } from './enums';
 import { flag, float, integer, integerOr, listOf, text, time, timeOrNone, type Json } from './reading';
 import type { Message } from './message';
 import { deletedUserName } from './shared-translate-service';
 import { User } from './user';
 
-export enum ChatTypeEnum {
-  Channel = 'channel',
-  Conversation = 'conversation',
-}
+export { ChatTypeEnum };
 
 export enum ChannelTypeEnum {
   Public = 'public',

@@ -1,5 +1,5 @@
 import { Device } from './device';
-import { GeoLocation } from './message';
+import { GeoLocation } from './geo-location';
 import { flag, integer, model, text, type Json } from './reading';
 
 /** How a device without password asks to be let in. */

@@ -151,3 +151,8 @@ export const keyBackupDebounceMs = 3000;
 export const keyBackupMaxDelayMs = 30_000;
 export const keyRequestMergeWindowMs = 200;
 export const roomKeyRequestSendDelayMs = 5000;
+
+export enum ChatTypeEnum {
+  Channel = 'channel',
+  Conversation = 'conversation',
+}

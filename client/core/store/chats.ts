@@ -2,7 +2,8 @@ import { inject, Injectable } from '@angular/core';
 import { Actions, createEffect, ofType } from '@ngrx/effects';
 import { createFeatureSelector, createSelector } from '@ngrx/store';
 import { concatMap, of } from 'rxjs';
-import { type Chat, ChatTypeEnum } from '../models/chat';
+import type { Chat } from '../models/chat';
+import { ChatTypeEnum } from '../models/enums';
 import { selectActiveCompanyId } from './companies';
 import {
   type ById,
