@@ -297,10 +297,13 @@ export abstract class ChatEncryption extends OwnKeys {
   ): Promise<boolean> {
     try {
       if (!user?.publicSigningKey) return false;
-      const record = this.verifiedUsers().find(({ userId }) => userId === user.id);
-      const fingerprint = record?.keyFingerprint.trim();
-      if (!fingerprint || !record?.signatureMatch) return false;
-      return (await userKeyFingerprint(JSON.parse(user.publicSigningKey) as JsonWebKey)) === fingerprint;
+      // A contact with a new key has a record for each key that was compared.
+      const records = this.verifiedUsers().filter(
+        ({ userId, signatureMatch }) => userId === user.id && signatureMatch,
+      );
+      if (!records.length) return false;
+      const fingerprint = await userKeyFingerprint(JSON.parse(user.publicSigningKey) as JsonWebKey);
+      return records.some(({ keyFingerprint }) => keyFingerprint.trim() === fingerprint);
     } catch (error) {
       console.error(`[ERROR] ${LOG}.isUserVerified failed to check user verification status`, error);
       return false;

@@ -9,6 +9,8 @@ import { UserVerification } from '../avatar/avatar-services';
 import { ActiveThemeService } from '../theme/active-theme.service';
 import { BasicsSectionComponent } from './basics-section.component';
 import { ControlsSectionComponent } from './controls-section.component';
+import { FieldsSectionComponent } from './fields-section.component';
+import { KeysSectionComponent } from './keys-section.component';
 import { ListsSectionComponent } from './lists-section.component';
 import { OverlaysSectionComponent } from './overlays-section.component';
 import { PanelsSectionComponent } from './panels-section.component';
@@ -21,6 +23,8 @@ import { galleryTexts } from './texts';
   imports: [
     BasicsSectionComponent,
     ControlsSectionComponent,
+    FieldsSectionComponent,
+    KeysSectionComponent,
     ListsSectionComponent,
     OverlaysSectionComponent,
     PanelsSectionComponent,
@@ -37,8 +41,10 @@ import { galleryTexts } from './texts';
     </nav>
     <app-gallery-basics />
     <app-gallery-controls />
+    <app-gallery-fields />
     <app-gallery-lists />
     <app-gallery-people />
+    <app-gallery-keys />
     <app-gallery-panels />
     <app-gallery-overlays />
   `,

@@ -14,6 +14,7 @@ const words: Record<string, [en: string, de: string, ar: string]> = {
   layer: ['Full window', 'Ganzes Fenster', 'ملء النافذة'],
   menu: ['Menu', 'Menü', 'قائمة'],
   popover: ['Explain', 'Erklären', 'شرح'],
+  compare: ['Compare keys', 'Schlüssel vergleichen', 'مقارنة المفاتيح'],
   empty: ['Never shown', 'Nie zu sehen', 'لا يظهر'],
 };
 

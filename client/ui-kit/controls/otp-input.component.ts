@@ -1,0 +1,103 @@
+import {
+  ChangeDetectionStrategy,
+  Component,
+  type ElementRef,
+  model,
+  type OnInit,
+  output,
+  viewChildren,
+} from '@angular/core';
+
+import { SafeTranslatePipe } from '../text/safe-translate.pipe';
+
+/** Six fields for the digits of a one-time code. It reports what the fields show and takes nothing in. */
+@Component({
+  selector: 'app-otp-input',
+  imports: [SafeTranslatePipe],
+  template: `
+    @for (place of places; track place) {
+      <input
+        #field
+        type="text"
+        inputmode="numeric"
+        maxlength="1"
+        [attr.autocomplete]="$first ? 'one-time-code' : 'off'"
+        [attr.aria-label]="'shared.components.otpInput.digit' | translate: { number: place + 1 }"
+        (input)="edit(place)"
+        (keydown.backspace)="stepBack($event, place)"
+        (keyup.enter)="enter.emit()"
+        (focus)="field.select()"
+        (click)="field.select()"
+      />
+    }
+  `,
+  styles: `
+    :host {
+      display: flex;
+      justify-content: center;
+      gap: var(--space-2);
+      /* The digits of a code stand in the same order in every language. */
+      direction: ltr;
+    }
+
+    input {
+      width: 44px;
+      min-width: 0;
+      height: 56px;
+      padding: 0;
+      border: 0;
+      border-radius: var(--radius-m);
+      outline: none;
+      background: var(--sheet);
+      box-shadow: inset 0 0 0 1px var(--line-control);
+      font: var(--type-title);
+      text-align: center;
+      transition: box-shadow var(--motion-fast);
+    }
+
+    input:hover {
+      box-shadow: inset 0 0 0 1px var(--text-soft);
+    }
+
+    input:focus {
+      box-shadow: inset 0 0 0 2px var(--focus);
+    }
+  `,
+  changeDetection: ChangeDetectionStrategy.OnPush,
+  host: { role: 'group' },
+})
+export class OtpInputComponent implements OnInit {
+  /** The digits of all fields in their order; shorter than six while one is empty. */
+  readonly value = model<string | null | undefined>('');
+  readonly enter = output<void>();
+
+  protected readonly places = [0, 1, 2, 3, 4, 5];
+  private readonly fields = viewChildren<ElementRef<HTMLInputElement>>('field');
+
+  ngOnInit(): void {
+    this.value.set('');
+  }
+
+  protected edit(place: number): void {
+    const field = this.fieldAt(place)!;
+    field.value = field.value.replace(/[^0-9]/g, '');
+    if (field.value) this.fieldAt(place + 1)?.focus();
+    this.value.set(
+      this.fields()
+        .map(({ nativeElement }) => nativeElement.value)
+        .join(''),
+    );
+  }
+
+  /** The key would delete in the field that has just got the focus. */
+  protected stepBack(event: Event, place: number): void {
+    const previous = this.fieldAt(place - 1);
+    if (!previous || this.fieldAt(place)!.value) return;
+    event.preventDefault();
+    previous.focus();
+  }
+
+  private fieldAt(place: number): HTMLInputElement | undefined {
+    return this.fields()[place]?.nativeElement;
+  }
+}

@@ -1,0 +1,42 @@
+import { TestBed } from '@angular/core/testing';
+import { provideTranslateService } from '@ngx-translate/core';
+
+import { OtpInputComponent } from './otp-input.component';
+
+it('takes one digit a field, moves along with the typing and reports what the fields show', async () => {
+  TestBed.configureTestingModule({ providers: [provideTranslateService()] });
+  const fixture = TestBed.createComponent(OtpInputComponent);
+  document.body.append(fixture.nativeElement);
+  const values: (string | null | undefined)[] = [];
+  fixture.componentInstance.value.subscribe((value) => values.push(value));
+  await fixture.whenStable();
+  const fields = [...(fixture.nativeElement as HTMLElement).querySelectorAll('input')];
+  const place = () => fields.indexOf(document.activeElement as HTMLInputElement);
+  const type = (text: string) => {
+    const field = document.activeElement as HTMLInputElement;
+    field.setRangeText(text, field.selectionStart!, field.selectionEnd!, 'end');
+    field.dispatchEvent(new InputEvent('input'));
+  };
+  const backspace = () => {
+    const key = new KeyboardEvent('keydown', { key: 'Backspace', cancelable: true });
+    document.activeElement!.dispatchEvent(key);
+  };
+
+  fields[0].focus();
+  type('x');
+  expect([place(), values]).toEqual([0, []]);
+  for (const digit of '123456') type(digit);
+  expect([place(), values.at(-1)]).toEqual([5, '123456']);
+
+  fields[3].focus();
+  type('9'); // the old digit was selected
+  expect([place(), values.at(-1)]).toEqual([4, '123956']);
+  type('');
+  expect(values.at(-1)).toBe('12396');
+  backspace();
+  expect([place(), fields[3].selectionEnd, fields[3].value]).toEqual([3, 1, '9']);
+  fields[0].focus();
+  type('');
+  backspace();
+  expect(place()).toBe(0);
+});

@@ -1,0 +1,97 @@
+import {
+  type AfterViewInit,
+  Directive,
+  ElementRef,
+  inject,
+  input,
+  type OnDestroy,
+  output,
+} from '@angular/core';
+
+import { BrowserSupportService } from '@core/services/browser-support.service';
+
+/** Swipes to the side and long presses; in mobile browsers only. */
+@Directive({ selector: '[appTouchHandler]' })
+export class TouchHandlerDirective implements AfterViewInit, OnDestroy {
+  /** Milliseconds until a press is a long one. */
+  readonly longClickTime = input(500);
+  readonly disableDefaultCtxMenu = input(true);
+  readonly onLeftSwipe = output<void>();
+  readonly onRightSwipe = output<void>();
+  readonly onLongClick = output<void>();
+  private readonly isMobile = inject(BrowserSupportService).isMobileBrowser;
+  private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
+
+  private start = { x: 0, y: 0 };
+  private pressTimer?: ReturnType<typeof setTimeout>;
+  /** A long press was reported; lifting the finger means nothing more. */
+  private isPressOver = false;
+
+  ngAfterViewInit(): void {
+    if (!this.isMobile) return;
+    // Listeners of the template would be passive or cost the desktop something.
+    this.element.addEventListener('touchstart', (event) => this.onStart(event));
+    this.element.addEventListener('touchmove', (event) => this.onMove(event), { passive: false });
+    this.element.addEventListener('touchend', (event) => this.onEnd(event));
+    this.element.addEventListener('touchcancel', () => this.cancelPress());
+    if (this.disableDefaultCtxMenu()) this.suppressContextMenu();
+  }
+
+  ngOnDestroy(): void {
+    this.cancelPress();
+  }
+
+  private onStart({ changedTouches }: TouchEvent): void {
+    this.start = pointOf(changedTouches[0]);
+    this.isPressOver = false;
+    this.cancelPress();
+    this.pressTimer = setTimeout(() => {
+      this.isPressOver = true;
+      this.onLongClick.emit();
+    }, this.longClickTime());
+  }
+
+  /** A move to the side must not scroll the page. */
+  private onMove(event: TouchEvent): void {
+    this.cancelPress();
+    const touch = event.touches[0] as Touch | undefined;
+    if (!touch || !this.sidewaysMove(touch)) return;
+    if (event.cancelable) event.preventDefault();
+    event.stopPropagation();
+  }
+
+  private onEnd(event: TouchEvent): void {
+    if (this.isPressOver) {
+      this.isPressOver = false;
+      if (event.cancelable) event.preventDefault();
+      return;
+    }
+    this.cancelPress();
+    const moved = this.sidewaysMove(event.changedTouches[0]);
+    if (moved < 0) this.onLeftSwipe.emit();
+    else if (moved > 0) this.onRightSwipe.emit();
+  }
+
+  /** The way to the right since the start; 0 when the way up or down is longer. */
+  private sidewaysMove(touch: Touch): number {
+    const { x, y } = pointOf(touch);
+    const moved = x - this.start.x;
+    return Math.abs(moved) > Math.abs(y - this.start.y) ? moved : 0;
+  }
+
+  private cancelPress(): void {
+    clearTimeout(this.pressTimer);
+  }
+
+  /** Neither the browser's menu nor its text selection belongs to a long press here. */
+  private suppressContextMenu(): void {
+    this.element.addEventListener('contextmenu', (event) => {
+      event.preventDefault();
+      event.stopPropagation();
+    });
+    for (const property of ['-webkit-touch-callout', '-webkit-user-select'])
+      this.element.style.setProperty(property, 'none', 'important');
+  }
+}
+
+const pointOf = ({ screenX, screenY }: Touch) => ({ x: screenX, y: screenY });

@@ -1,0 +1,73 @@
+import { ChangeDetectionStrategy, Component, signal } from '@angular/core';
+import { TestBed } from '@angular/core/testing';
+
+import { GifPlaybackDirective } from './gif-playback.directive';
+import { ImageLoaderDirective } from './image-loader.directive';
+
+const gif = 'data:image/gif;base64,R0lGODlhAQABAIAAAP8AAP///yH5BAAAAAAALAAAAAABAAEAAAICRAEAOw==';
+
+@Component({
+  changeDetection: ChangeDetectionStrategy.OnPush,
+  imports: [GifPlaybackDirective, ImageLoaderDirective],
+  template: `
+    <img
+      width="20"
+      height="20"
+      alt=""
+      [appGIFPlayback]="{ mime: mime() }"
+      [src]="gif"
+      (gifStopped)="stops.push($event)"
+    />
+    <div appImageLoader [imageLoader]="address()"></div>
+  `,
+})
+class HostComponent {
+  readonly gif = gif;
+  readonly mime = signal('image/gif');
+  readonly address = signal(gif);
+  readonly stops: boolean[] = [];
+}
+
+const wait = (milliseconds: number) => new Promise((resolve) => setTimeout(resolve, milliseconds));
+
+async function setUp(mime: string) {
+  const fixture = TestBed.createComponent(HostComponent);
+  fixture.componentInstance.mime.set(mime);
+  document.body.append(fixture.nativeElement);
+  await fixture.whenStable();
+  const element: HTMLElement = fixture.nativeElement;
+  return { fixture, host: fixture.componentInstance, element, image: element.querySelector('img')! };
+}
+
+it('stills an animated picture after its time, and plays it under the pointer', async () => {
+  const moving = await setUp('image/gif');
+  const still = await setUp('image/png');
+  const point = (type: string) => moving.image.dispatchEvent(new PointerEvent(type));
+  await wait(500);
+  point('pointerleave');
+  expect(moving.image.src).toBe(gif);
+  await wait(2800);
+  expect(moving.image.src).toMatch(/^blob:/);
+  const picture = await (await fetch(moving.image.src)).blob();
+  expect(picture.type).toBe('image/jpeg');
+  point('pointerenter');
+  expect(moving.image.src).toBe(gif);
+  point('pointerleave');
+  expect(moving.image.src).toMatch(/^blob:/);
+  expect(moving.host.stops).toEqual([true, false, true]);
+  expect([still.image.src, still.host.stops]).toEqual([gif, []]);
+});
+
+it('shows the picture that was asked for last, once it is there', async () => {
+  const { fixture, host, element } = await setUp('image/png');
+  const box = element.querySelector('div')!;
+  expect(box.style.backgroundImage).toContain('loading');
+  await wait(100);
+  expect([box.style.backgroundImage.includes(gif), box.className]).toEqual([true, 'loaded']);
+  host.address.set(`${gif}#first`);
+  await fixture.whenStable();
+  host.address.set('data:,broken');
+  await fixture.whenStable();
+  await wait(100);
+  expect([box.style.backgroundImage.includes('loading'), box.className]).toEqual([true, '']);
+});
