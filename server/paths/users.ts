@@ -13,6 +13,7 @@ import { refuse } from '../kernel/refusal';
 import { randomToken } from '../state/create';
 import {
   areColleagues,
+  currentMemberships,
   hasPermission,
   membershipOf,
   unixNow,
@@ -48,7 +49,7 @@ path(
 path(
   '/users/listing',
   {
-    company: integer,
+    company: optional(integer),
     limit: integer,
     offset: optional(integer),
     key_hashes: boolean,
@@ -63,20 +64,26 @@ path(
     call,
     { company, limit, offset = 0, key_hashes, search, sorting, exclude_user_ids, group_ids, status },
   ) => {
-    requireMembership(call, company);
-    if (!hasPermission(call.state, call.user.id, company, 'list_users')) {
-      refuse('no_permission', 'You may not list the people of this organisation');
-    }
-    if (!search && hasPermission(call.state, call.user.id, company, 'restriction_userlist_requires_input')) {
-      return { users: [] };
-    }
+    if (company !== undefined) requireMembership(call, company);
+    const may = (permission: string) => (companyId: number) =>
+      hasPermission(call.state, call.user.id, companyId, permission);
+    // Without an organisation, the people of all that the user belongs to.
+    const companies = (
+      company === undefined
+        ? currentMemberships(call.state, call.user.id).map(({ company_id }) => company_id)
+        : [company]
+    ).filter(may('list_users'));
+    if (!companies.length) refuse('no_permission', 'You may not list the people of this organisation');
+    if (!search && companies.some(may('restriction_userlist_requires_input'))) return { users: [] };
     const excluded = new Set(exclude_user_ids);
-    const users = membersOfCompany(call, company)
+    const wanted = companies
+      .flatMap((id) => membersOfCompany(call, id))
       .filter(
         ({ membership }) => !group_ids?.length || membership.group_ids.some((id) => group_ids.includes(id)),
       )
       .map(({ user }) => user)
       .filter((user) => !excluded.has(user.id) && matches(user, search) && hasState(user, status));
+    const users = [...new Map(wanted.map((user) => [user.id, user])).values()];
     return {
       users: page(sortUsers(users, sorting), offset, limit).map((user) =>
         userView(call, user, { keys: !key_hashes }),

@@ -29,6 +29,7 @@ import { ChannelSocketService } from '@messaging/channel-socket.service';
 import { type ChatReference, ChatService } from '@messaging/chat.service';
 import { Store } from '@ngrx/store';
 import { type Observable, type Subscription, filter, firstValueFrom, map } from 'rxjs';
+import { ChatHeadComponent } from '../conversations/head/chat-head.component';
 import { ChatComponent } from './chat.component';
 import type { JumpTarget } from './history/message-history';
 
@@ -40,6 +41,7 @@ const types: readonly string[] = Object.values(ChatTypeEnum);
   imports: [
     ButtonComponent,
     ChatComponent,
+    ChatHeadComponent,
     ModalComponent,
     ModalContentComponent,
     ModalFooterComponent,
