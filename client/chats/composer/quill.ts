@@ -10,6 +10,12 @@ type Pasted = Parameters<Clipboard['convert']>;
 
 const kept: string[] = Object.values(TextFormat);
 
+const styledAs = [
+  ['strong', /font-weight: *(bold|[6-9]00)/],
+  ['em', /font-style: *italic/],
+  ['s', /text-decoration[^;]*line-through/],
+] as const;
+
 /** Takes texts and the three formats from what is pasted. A picture leaves the words that stand for it. */
 class TextClipboard extends (Quill.import('modules/clipboard') as typeof Clipboard) {
   override convert(...pasted: Pasted): Delta {
@@ -23,11 +29,22 @@ class TextClipboard extends (Quill.import('modules/clipboard') as typeof Clipboa
     return text;
   }
 
+  /** The page's policy keeps styles out of this document too, so they are read as they are written. */
   protected override normalizeHTML(page: Document): void {
-    // Some word processors wrap everything in a bold element that is not bold.
-    for (const wrapper of page.querySelectorAll<HTMLElement>('b'))
-      if (wrapper.style.fontWeight === 'normal') wrapper.replaceWith(...wrapper.childNodes);
+    for (const part of page.querySelectorAll('script, style, title, template')) part.remove();
     for (const picture of page.querySelectorAll('img')) picture.replaceWith(picture.alt);
+    for (const element of page.querySelectorAll('[style]')) {
+      const style = element.getAttribute('style')!;
+      // Some word processors wrap everything in a bold element that is not bold.
+      if (element.matches('b') && /font-weight: *(normal|400)/.test(style))
+        element.replaceWith(...element.childNodes);
+      for (const [name, pattern] of styledAs)
+        if (pattern.test(style)) {
+          const format = page.createElement(name);
+          format.append(...element.childNodes);
+          element.append(format);
+        }
+    }
   }
 }
 

@@ -24,7 +24,7 @@ export enum TextDirection {
 @Component({
   selector: 'app-text-editor',
   template: `
-    <div #host [class.loading]="isLoading()"></div>
+    <div #host></div>
     @if (isLoading()) {
       <div class="awaited-editor cut">{{ placeholder() }}</div>
     }
