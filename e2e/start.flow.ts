@@ -1,3 +1,4 @@
+import { demoAccounts } from '../server/demo/demo';
 import { expect, test } from './fixtures';
 import { signIn } from './sign-in';
 
@@ -39,6 +40,30 @@ test('only a rejected session ends on the login page, with nothing left of it', 
   await expect(page.getByRole('heading', { name: 'Welcome' })).toBeVisible();
   await page.goto(`${server.url}/#/client-settings/sign-out`);
   await expect(page.getByRole('heading', { name: 'Welcome' })).toBeVisible();
+});
+
+test('a session outlives a reload, and the window only for those who stay signed in', async ({
+  browser,
+  server,
+}) => {
+  test.slow();
+  for (const stays of [false, true]) {
+    const context = await browser.newContext();
+    const page = await context.newPage();
+    await page.goto(server.url);
+    await signIn(page, { ...demoAccounts[0], stays });
+    await page.reload();
+    await page.getByRole('navigation', { name: 'Areas' }).waitFor();
+    await page.close();
+
+    const next = await context.newPage();
+    await next.goto(server.url);
+    const expected = stays
+      ? next.getByRole('navigation', { name: 'Areas' })
+      : next.getByRole('heading', { name: 'Welcome' });
+    await expect(expected).toBeVisible();
+    await context.close();
+  }
 });
 
 test('signs out from the settings', async ({ page }) => {

@@ -1,0 +1,78 @@
+import { TestBed } from '@angular/core/testing';
+import {
+  DialogMessageKind,
+  ErrorMessageReaction,
+  GlobalDialogMessageService,
+} from '@core/dialogs/global-dialog-message.service';
+import { provideTranslateService } from '@ngx-translate/core';
+import { GlobalErrorMessageComponent } from './global-error-message.component';
+
+const { Cancel, Ok, Other, Retry, Toggle } = ErrorMessageReaction;
+
+afterEach(() => vi.useRealTimers());
+
+function setUp() {
+  vi.useFakeTimers();
+  TestBed.configureTestingModule({ providers: [provideTranslateService()] });
+  const service = TestBed.inject(GlobalDialogMessageService);
+  const fixture = TestBed.createComponent(GlobalErrorMessageComponent);
+  const answers: string[] = [];
+  return {
+    service,
+    answers,
+    wait: (milliseconds: number) => {
+      vi.advanceTimersByTime(milliseconds);
+      fixture.detectChanges();
+    },
+    toast: (text: string) =>
+      service
+        .showToast(DialogMessageKind.info, text)
+        .subscribe((answer) => answers.push(`${text}: ${answer}`)),
+    box: () => fixture.nativeElement.querySelector('.toast') as HTMLElement | null,
+    dialog: () => document.querySelector<HTMLElement>('[role="dialog"]'),
+  };
+}
+
+it('closes a toast after its time, but not under the pointer', () => {
+  const { toast, wait, box, answers } = setUp();
+  toast('copied');
+  expect(box()).toBeNull();
+  wait(200);
+  box()!.dispatchEvent(new PointerEvent('pointerenter'));
+  wait(10_000);
+  expect(box()?.textContent).toContain('copied');
+  box()!.dispatchEvent(new PointerEvent('pointerleave'));
+  wait(2900);
+  expect(answers).toEqual([]);
+  wait(200);
+  expect(answers).toEqual([`copied: ${Other}`]);
+  expect(box()).toBeNull();
+});
+
+it('keeps a dialog until one of its buttons is pressed, whatever came before it', () => {
+  const { service, toast, wait, dialog, answers } = setUp();
+  toast('first');
+  const actions = new Map([
+    [Toggle, 'Ask again'],
+    [Ok, 'Yes'],
+    [Retry, 'Once more'],
+    [Cancel, 'No'],
+  ]);
+  service
+    .showMessage(DialogMessageKind.error, 'Sure?', '<b>text</b>', actions)
+    .subscribe((answer) => answers.push(answer));
+  wait(200);
+  service.react();
+  wait(200);
+  wait(10_000);
+  expect(dialog()!.textContent).toContain('<b>text</b>');
+  const buttons = [...dialog()!.querySelectorAll<HTMLElement>('app-button button')];
+  expect(buttons.map((button) => button.textContent!.trim())).toEqual(['No', 'Once more', 'Yes']);
+
+  dialog()!.querySelector<HTMLElement>('[role="switch"]')!.click();
+  expect(service.toggleValue$.value).toBe(false);
+  buttons[1].click();
+  wait(200);
+  expect(answers).toEqual([`first: ${Ok}`, Retry]);
+  expect(dialog()).toBeNull();
+});
