@@ -29,6 +29,8 @@ import {
 } from '@kit/modal/modal-slots.component';
 import { ModalComponent } from '@kit/modal/modal.component';
 import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
+import { ChatInputComponent } from '../composer/chat-input.component';
+import { MessageQueueService } from '@messaging/message-queue.service';
 import type { JumpTarget } from './history/message-history';
 import { OpenChat } from './history/open-chat';
 import { ChatKeysComponent } from './keys/chat-keys.component';
@@ -41,6 +43,7 @@ import { MembershipNoticeComponent } from './membership-notice.component';
   selector: 'app-chat',
   imports: [
     ButtonComponent,
+    ChatInputComponent,
     ChatKeysComponent,
     ChatScrollerComponent,
     ChatTypingMembersComponent,
@@ -63,6 +66,7 @@ export class ChatComponent {
   readonly jumpToMessageId = input<JumpTarget | null>(null);
   private readonly injector = inject(Injector);
   private readonly messages = inject(MessageService);
+  private readonly queue = inject(MessageQueueService);
   private readonly hidesOnBlur = inject(TolvarinService).hideChatOnBlur;
   private readonly hasFocus = toSignal(inject(WindowFocusService).hasWindowFocus$, { requireSync: true });
 
@@ -108,7 +112,7 @@ export class ChatComponent {
   /** A message that was written for a chat left meanwhile still goes there. */
   onSend(message: Message): void {
     const open = this.open();
-    if (!open) return;
+    if (!open || !this.chat().is(message.chat)) return void this.queue.add(message);
     open.send(message);
     this.list()?.scrollToBottom();
   }

@@ -4,13 +4,14 @@ import { TolvarinService } from '@core/session/tolvarin.service';
 import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
+import { ChatMessageTextDirective } from '../text/chat-message-text.directive';
 import { linesOf, noticeOf, wordsOf } from './message-content';
 import { QuotedMessagesService } from './quoted-messages.service';
 
 /** The small quote of a message that is being answered: in a bubble, and above the composer. */
 @Component({
   selector: 'app-chat-answer-preview',
-  imports: [IconComponent, SafeTranslatePipe],
+  imports: [ChatMessageTextDirective, IconComponent, SafeTranslatePipe],
   template: `
     @let line = lines()[0];
     @if (line) {
@@ -27,7 +28,7 @@ import { QuotedMessagesService } from './quoted-messages.service';
       @if (notice(); as reason) {
         <i class="text">{{ reason | translate }}</i>
       } @else if (words()) {
-        <div class="text" dir="auto">{{ words() }}</div>
+        <div class="text" dir="auto" [appChatMessageText]="words()" [metaInfo]="shown().metaInfo"></div>
       } @else if (line) {
         <div class="text" dir="auto">{{ line.name ?? (line.textKey | translate) }}</div>
       }

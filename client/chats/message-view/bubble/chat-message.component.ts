@@ -10,6 +10,7 @@ import { MenuComponent } from '@kit/menu/menu.component';
 import { MenuDirective } from '@kit/menu/menu.directive';
 import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
 import { MessageService } from '@api/message.service';
+import { ChatMessageTextDirective } from '../text/chat-message-text.directive';
 import { ChatAnswerPreviewComponent } from './chat-answer-preview.component';
 import {
   hasLostContent,
@@ -27,6 +28,7 @@ import { QuotedMessagesService } from './quoted-messages.service';
   selector: 'app-chat-message',
   imports: [
     ChatAnswerPreviewComponent,
+    ChatMessageTextDirective,
     DatePipe,
     IconComponent,
     MenuComponent,
