@@ -1,5 +1,16 @@
 import { DatePipe } from '@angular/common';
-import { ChangeDetectionStrategy, Component, computed, effect, inject, input, output } from '@angular/core';
+import {
+  ChangeDetectionStrategy,
+  ChangeDetectorRef,
+  Component,
+  computed,
+  effect,
+  inject,
+  input,
+  output,
+  signal,
+  viewChild,
+} from '@angular/core';
 import { type Chat, ChatTypeEnum } from '@core/models/chat';
 import type { Message } from '@core/models/message';
 import { ProfileImageComponent } from '@kit/avatar/profile-image.component';
@@ -7,7 +18,7 @@ import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { MenuItemComponent } from '@kit/menu/menu-item.component';
 import { MenuComponent } from '@kit/menu/menu.component';
-import { MenuDirective } from '@kit/menu/menu.directive';
+import { MenuToOpenEnum } from '@kit/menu/menu.service';
 import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
 import { MessageService } from '@api/message.service';
 import { ChatMessageTextDirective } from '../text/chat-message-text.directive';
@@ -32,7 +43,6 @@ import { QuotedMessagesService } from './quoted-messages.service';
     DatePipe,
     IconComponent,
     MenuComponent,
-    MenuDirective,
     MenuItemComponent,
     ProfileImageComponent,
     SafeTranslatePipe,
@@ -71,6 +81,7 @@ export class ChatMessageComponent {
   private readonly quotes = inject(QuotedMessagesService);
   private readonly copies = inject(MessageCopyService);
   private readonly messages = inject(MessageService);
+  private readonly detector = inject(ChangeDetectorRef);
 
   protected readonly icons = IconBaseEnum;
   protected readonly text = computed(() => wordsOf(this.message()));
@@ -132,12 +143,27 @@ export class ChatMessageComponent {
   /** The server must know a message before another one can answer it. */
   protected readonly canAnswer = computed(() => this.mayAnswer() && !!this.message().id);
 
+  /** Made when it is opened: most messages never need theirs. */
+  protected readonly hasMenu = signal(false);
+  private readonly menu = viewChild(MenuComponent);
+
   constructor() {
     effect(() => {
       const hash = this.answeredHash();
       const chat = this.chat();
       if (hash && chat) this.quotes.load(hash, chat);
     });
+  }
+
+  /** Ctrl with a right click leaves the browser's own menu to the user. */
+  protected openMenu(event: MouseEvent): void {
+    if (!this.hasContextMenu() || event.ctrlKey) return;
+    event.preventDefault();
+    event.stopPropagation();
+    this.hasMenu.set(true);
+    this.detector.detectChanges();
+    const kind = event.type === 'contextmenu' ? MenuToOpenEnum.ContextMenu : MenuToOpenEnum.AppMenu;
+    this.menu()?.openMenu(event.currentTarget as HTMLElement, kind, event);
   }
 
   protected copy(): void {

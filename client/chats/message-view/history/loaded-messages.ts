@@ -14,31 +14,28 @@ const isAfter = (one: Message, other: Message): boolean =>
 export function mergeMessages(
   listed: readonly Message[],
   incoming: readonly Message[],
-): { messages: readonly Message[]; added: Message[] } {
-  const known = new Map<string | number, number>();
-  listed.forEach((message, at) => {
-    if (message.verification) known.set(message.verification, at);
-    if (message.id) known.set(message.id, at);
-  });
-  const merged = [...listed];
-  const added: Message[] = [];
-  for (const message of incoming) {
-    const at = known.get(message.verification) ?? known.get(message.id);
-    if (at === undefined) {
-      if (message.verification) known.set(message.verification, -1);
-      if (message.id) known.set(message.id, -1);
-      added.push(message);
-    } else if (merged[at] && !merged[at].id && message.id) {
-      message.localId = merged[at].localId;
-      merged[at] = message;
-    }
-  }
-  if (!added.length && merged.every((message, at) => message === listed[at]))
-    return { messages: listed, added };
+): { messages: readonly Message[]; added: readonly Message[] } {
+  const added = new Map<string | number, Message>();
+  for (const message of incoming) added.set(message.verification || messageKey(message), message);
+  // The list may be long and the page is short, so the list is searched only once.
+  const names = new Map<string | number, string | number>();
+  for (const [name, { id }] of added) names.set(name, name).set(id || name, name);
 
-  const [first] = merged;
-  const isOlderPage = first && added.length && !isAfter(added[added.length - 1], first);
-  return { messages: inOrder(isOlderPage ? [...added, ...merged] : [...merged, ...added]), added };
+  let merged = listed;
+  listed.forEach((known, at) => {
+    const name = names.get(known.verification) ?? names.get(known.id || known.localId);
+    const message = name === undefined ? undefined : added.get(name);
+    if (!message) return;
+    added.delete(name!);
+    if (known.id || !message.id) return;
+    message.localId = known.localId;
+    merged = merged.with(at, message);
+  });
+
+  const fresh = [...added.values()];
+  if (!fresh.length) return { messages: merged, added: fresh };
+  const isOlder = merged.length > 0 && !isAfter(fresh[fresh.length - 1], merged[0]);
+  return { messages: inOrder(isOlder ? [...fresh, ...merged] : [...merged, ...fresh]), added: fresh };
 }
 
 /** Puts a message in the place of the one with the given key, and takes out a second copy that came another way. */

@@ -232,7 +232,7 @@ export class MessageHistory {
     return at > 0 || (at === 0 && this.hasOldest()) ? messages[at] : null;
   }
 
-  private merge(incoming: readonly Message[]): Message[] {
+  private merge(incoming: readonly Message[]): readonly Message[] {
     const { messages, added } = mergeMessages(this.list(), incoming);
     this.list.set(messages);
     // Whoever hears of the messages may mark them as read.

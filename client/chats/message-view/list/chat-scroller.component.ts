@@ -88,6 +88,10 @@ export class ChatScrollerComponent {
 
   /** By message key, also of rows that are not drawn any more. */
   private readonly heights = new Map<string | number, number>();
+  /** The same for the whole list, in its order; kept up to date by `measure`. */
+  private readonly allHeights = computed(() =>
+    this.messages().map((message) => this.heights.get(messageKey(message)) ?? ROW_HEIGHT),
+  );
   private readonly range = linkedSignal<readonly Message[], RowRange>({
     source: this.messages,
     computation: (messages, previous) => this.rangeFor(messages, previous),
@@ -101,7 +105,7 @@ export class ChatScrollerComponent {
   });
   protected readonly gaps = computed(() => {
     const { start, end } = this.range();
-    const heights = this.knownHeights();
+    const heights = this.allHeights();
     return { before: heightOf(heights, 0, start), after: heightOf(heights, end, heights.length) };
   });
   protected readonly hoverDate = signal<Date | null>(null);
@@ -165,9 +169,14 @@ export class ChatScrollerComponent {
   }
 
   private measure(): void {
+    const all = this.allHeights();
+    const { start } = this.range();
     this.rowElements().forEach(({ nativeElement: row }, at) => {
       const message = this.rows()[at]?.message;
-      if (message) this.heights.set(messageKey(message), row.getBoundingClientRect().height);
+      if (!message) return;
+      const { height } = row.getBoundingClientRect();
+      this.heights.set(messageKey(message), height);
+      all[start + at] = height;
     });
   }
 
@@ -204,7 +213,7 @@ export class ChatScrollerComponent {
   /** Keeps a screenful of rows ready on both sides, and moves the drawn part only when half of it is used up. */
   private drawWhatIsNear(): void {
     const { scrollTop, clientHeight } = this.scroller().nativeElement;
-    const heights = this.knownHeights();
+    const heights = this.allHeights();
     const near = (margin: number) =>
       rowsBetween(heights, -scrollTop - margin, -scrollTop + clientHeight + margin);
     if (!covers(this.range(), near(clientHeight / 2))) this.range.set(near(clientHeight * 1.5));
@@ -238,10 +247,6 @@ export class ChatScrollerComponent {
 
   private isAtEnd(): boolean {
     return -this.scroller().nativeElement.scrollTop <= BOTTOM_ZONE;
-  }
-
-  private knownHeights(): number[] {
-    return this.messages().map((message) => this.heights.get(messageKey(message)) ?? ROW_HEIGHT);
   }
 
   private rangeFor(
