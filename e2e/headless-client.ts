@@ -62,7 +62,8 @@ export class HeadlessClient {
     return this.call('resend', chat);
   }
 
-  private call<T>(name: string, ...args: unknown[]): Promise<T> {
+  /** Any operation of the client's page. */
+  call<T>(name: string, ...args: unknown[]): Promise<T> {
     return this.page.evaluate(`messenger.then((client) => client.${name}(...${JSON.stringify(args)}))`);
   }
 }

@@ -23,7 +23,7 @@ import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
 import { TranslateService } from '@ngx-translate/core';
 import { BehaviorSubject, filter, firstValueFrom, takeWhile } from 'rxjs';
 import { KeyGenerationProgressComponent } from './key-generation-progress.component';
-import { StoredKeysService } from './stored-keys.service';
+import { StoredKeysService } from '@crypto/stored-keys.service';
 
 /** Time to see how it ended. */
 const LAST_LOOK_MS = 2000;

@@ -7,7 +7,7 @@ import { IconComponent } from '@kit/icon/icon.component';
 import { InfoBannerComponent } from '@kit/panels/info-banner.component';
 import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
 import { StepComponent } from '../start/step.component';
-import { type KeyOutcome, StoredKeysService } from './stored-keys.service';
+import { type KeyOutcome, StoredKeysService } from '@crypto/stored-keys.service';
 
 const ERROR_TEXTS: Readonly<Partial<Record<KeyOutcome, string>>> = {
   noAnswer: 'encryptInit.noConnection',

@@ -7,7 +7,7 @@ import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { FocusOnInitDirective } from '@kit/directives/focus-on-init.directive';
 import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
 import { StepComponent } from '../start/step.component';
-import { StoredKeysService } from './stored-keys.service';
+import { StoredKeysService } from '@crypto/stored-keys.service';
 
 const MIN_LENGTH = 8;
 

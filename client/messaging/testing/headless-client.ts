@@ -6,8 +6,6 @@ import { createApplication } from '@angular/platform-browser';
 import { provideRouter } from '@angular/router';
 import { AuthService } from '@api/auth.service';
 import { MessageService } from '@api/message.service';
-import type { PassphraseEncryptedJWK } from '@base/crypto/protected-keys';
-import { SubtleCryptoWrapper } from '@base/crypto/subtle-crypto-wrapper';
 import { type Chat, ChatTypeEnum } from '@core/models/chat';
 import type { Message } from '@core/models/message';
 import { ApiError } from '@core/request/api-error';
@@ -15,14 +13,14 @@ import { OnlineUsersSource } from '@core/services/online-users-source';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { provideCoreStart } from '@core/start';
 import { provideAppStore } from '@core/store/app-state';
-import { EncryptionService } from '@crypto/encryption.service';
-import { SecurityService } from '@crypto/security.service';
+import { StoredKeysService } from '@crypto/stored-keys.service';
 import { firstValueFrom, of } from 'rxjs';
 import { ChatService } from '../chat.service';
 import { DataManagerService } from '../data-manager.service';
 import { MessageQueueService } from '../message-queue.service';
 import { loadMessaging, provideMessaging } from '../provide-messaging';
 import { SocketService } from '../socket.service';
+import { serverCalls } from './server-calls';
 
 const nameOf = ({ type, id }: Pick<Chat, 'type' | 'id'>) => `${type}/${id}`;
 
@@ -62,6 +60,7 @@ async function start() {
     firstValueFrom(queue.getChatPendingMessages(chat, await historyOf(chat)));
 
   return {
+    ...serverCalls(injector, find),
     received,
     async signIn(email: string, password: string, keyPassword: string): Promise<void> {
       const session = injector.get(TolvarinService);
@@ -69,13 +68,8 @@ async function start() {
       if (login instanceof ApiError || !login.clientKey) throw new Error(`${email} cannot sign in.`);
       session.clientSecret = login.clientKey;
       session.userInfo = login.userInfo ?? undefined;
-      const stored = await firstValueFrom(injector.get(SecurityService).getPrivateKey('encryption', 'jwk'));
-      if (stored === null || stored instanceof ApiError) throw new Error(`There is no key of ${email}.`);
-      const key = await SubtleCryptoWrapper.RSA_OAEP_privateKeyFromEncryptedJWK(
-        stored.privateKey as PassphraseEncryptedJWK,
-        keyPassword,
-      );
-      await injector.get(EncryptionService).setPrivateEncKey(key);
+      const outcome = await injector.get(StoredKeysService).unlock(keyPassword);
+      if (outcome !== 'done') throw new Error(`The keys of ${email} do not open: ${outcome}.`);
     },
     load: () => injector.get(DataManagerService).initialize(),
     /** Queues everything at once. */

@@ -3,8 +3,8 @@ import type { PassphraseEncryptedJWK, PubKeyEncryptedJWK } from '@base/crypto/pr
 import { SubtleCryptoWrapper } from '@base/crypto/subtle-crypto-wrapper';
 import type { RSAKeyModel } from '@core/models/rsa-key';
 import { ApiError } from '@core/request/api-error';
-import { EncryptionService } from '@crypto/encryption.service';
-import { SecurityService } from '@crypto/security.service';
+import { EncryptionService } from './encryption.service';
+import { SecurityService } from './security.service';
 import { firstValueFrom } from 'rxjs';
 
 /** How an attempt to bring the user's keys to this device ended. */
