@@ -41,6 +41,14 @@ export default tseslint.config(
     extends: [...angular.configs.tsRecommended],
     processor: angular.processInlineTemplates,
     rules: {
+      'no-restricted-imports': [
+        'error',
+        {
+          name: '@angular/common',
+          importNames: ['DatePipe', 'CommonModule'],
+          message: 'It speaks English only and joins the first download. Use FormatDatePipe of the kit.',
+        },
+      ],
       '@angular-eslint/directive-selector': [
         'error',
         { type: 'attribute', prefix: 'app', style: 'camelCase' },

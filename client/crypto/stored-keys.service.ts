@@ -1,6 +1,16 @@
 import { inject, Injectable } from '@angular/core';
 import type { PassphraseEncryptedJWK, PubKeyEncryptedJWK } from '@base/crypto/protected-keys';
-import { SubtleCryptoWrapper } from '@base/crypto/subtle-crypto-wrapper';
+import {
+  RSA_OAEP_PrivateKeyFromJWK,
+  RSA_OAEP_privateKeyFromPem,
+  RSA_OAEP_publicKeyFromPem,
+  RSA_OAEP_publicKeyFromPrivateKey,
+  compareRSA_PublicKeys,
+} from '@base/crypto/key-formats';
+import {
+  RSA_OAEP_privateKeyFromEncryptedJWK,
+  RSA_OAEP_privateKeyFromEncryptedPem,
+} from '@base/crypto/protected-keys';
 import type { RSAKeyModel } from '@core/models/rsa-key';
 import { ApiError } from '@core/request/api-error';
 import { EncryptionService } from './encryption.service';
@@ -50,7 +60,7 @@ export class StoredKeysService {
     let publicKey: CryptoKey;
     try {
       privateKey = await readKeyFile(text);
-      publicKey = await SubtleCryptoWrapper.RSA_OAEP_publicKeyFromPrivateKey(privateKey);
+      publicKey = await RSA_OAEP_publicKeyFromPrivateKey(privateKey);
     } catch (error) {
       console.warn('[KEYS] The file holds no private key', error);
       return 'invalidFile';
@@ -61,8 +71,8 @@ export class StoredKeysService {
     ]);
     if (pem instanceof ApiError || signing instanceof ApiError) return 'noAnswer';
     if (!pem) return 'noKey';
-    const known = await SubtleCryptoWrapper.RSA_OAEP_publicKeyFromPem(pem.publicKey);
-    if (!(await SubtleCryptoWrapper.compareRSA_PublicKeys(known, publicKey))) return 'differentKey';
+    const known = await RSA_OAEP_publicKeyFromPem(pem.publicKey);
+    if (!(await compareRSA_PublicKeys(known, publicKey))) return 'differentKey';
     await this.adopt(privateKey, signing);
     return 'done';
   }
@@ -83,7 +93,7 @@ export class StoredKeysService {
   }
 
   private async adopt(privateKey: CryptoKey, signing: RSAKeyModel | null): Promise<void> {
-    const publicKey = await SubtleCryptoWrapper.RSA_OAEP_publicKeyFromPrivateKey(privateKey);
+    const publicKey = await RSA_OAEP_publicKeyFromPrivateKey(privateKey);
     await Promise.all([
       this.encryption.setPublicEncKey(publicKey),
       this.encryption.setPrivateEncKey(privateKey),
@@ -101,12 +111,9 @@ async function decrypt(
   password: string,
 ): Promise<CryptoKey> {
   try {
-    return await SubtleCryptoWrapper.RSA_OAEP_privateKeyFromEncryptedJWK(
-      jwk?.privateKey as PassphraseEncryptedJWK,
-      password,
-    );
+    return await RSA_OAEP_privateKeyFromEncryptedJWK(jwk?.privateKey as PassphraseEncryptedJWK, password);
   } catch {
-    return SubtleCryptoWrapper.RSA_OAEP_privateKeyFromEncryptedPem(pem?.privateKey as string, password);
+    return RSA_OAEP_privateKeyFromEncryptedPem(pem?.privateKey as string, password);
   }
 }
 
@@ -116,7 +123,7 @@ async function readKeyFile(text: string): Promise<CryptoKey> {
   try {
     content = JSON.parse(text);
   } catch {
-    return SubtleCryptoWrapper.RSA_OAEP_privateKeyFromPem(text);
+    return RSA_OAEP_privateKeyFromPem(text);
   }
-  return SubtleCryptoWrapper.RSA_OAEP_PrivateKeyFromJWK(content.encryption);
+  return RSA_OAEP_PrivateKeyFromJWK(content.encryption);
 }

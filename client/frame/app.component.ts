@@ -11,7 +11,7 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { Title } from '@angular/platform-browser';
 import { Router, RouterOutlet } from '@angular/router';
 import { ApiError } from '@core/request/api-error';
-import { BrowserSupportService } from '@core/services/browser-support.service';
+import { detectMobile } from '@core/services/browser-detection';
 import { ShellBridgeService } from '@core/session/shell-bridge.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { ServerConfigService } from '@messaging/server-config.service';
@@ -61,7 +61,7 @@ export class AppComponent {
     const page = inject(DOCUMENT).documentElement;
     const router = inject(Router);
     inject(Title).setTitle(this.session.appTitle);
-    page.classList.toggle('phone', inject(BrowserSupportService).isMobileBrowser);
+    page.classList.toggle('phone', !this.shell && detectMobile(navigator.userAgent));
     effect(() => applyTheme(page, this.isLight() ? 'default' : 'dark'));
 
     if (this.shell) {

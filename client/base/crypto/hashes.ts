@@ -1,4 +1,3 @@
-import { sha256 } from '@noble/hashes/sha2.js';
 import type { Bytes, ByteSource, Encoded } from './constants';
 import { arrayBufferTo, asBytes, utf8 } from './encodings';
 import { type DataEncoding, HashAlgorithm } from './enums';
@@ -9,29 +8,12 @@ type Encoding = DataEncoding | undefined;
 const DEFAULT_ITERATIONS = 100_000;
 const SALT_LENGTH = 16;
 
-/** Takes the bytes in order, and gives the digest once, at the end. */
-export interface Sha256Digest {
-  update(data: ByteSource): this;
-  digest(): Bytes;
-}
-
 export async function digest<E extends Encoding = DataEncoding.ARRAY_BUFFER>(
   data: ByteSource | string,
   algorithm: HashAlgorithm = HashAlgorithm.SHA256,
   encoding?: E,
 ): Promise<Encoded<E>> {
   return arrayBufferTo(await crypto.subtle.digest(algorithm, utf8(data)), encoding);
-}
-
-export function createSHA256Digest(): Sha256Digest {
-  const hash = sha256.create();
-  return {
-    update(data) {
-      hash.update(asBytes(data));
-      return this;
-    },
-    digest: () => hash.digest() as Bytes,
-  };
 }
 
 export async function deriveBuffer(

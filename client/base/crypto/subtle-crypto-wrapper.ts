@@ -5,6 +5,7 @@ import * as keyFormats from './key-formats';
 import * as protectedKeys from './protected-keys';
 import { getRandomBytes, getRandomString } from './random';
 import * as rsa from './rsa';
+import { createSHA256Digest } from './sha256-digest';
 
 /** Every cryptographic operation of the client; the functions themselves stand in the files imported above. */
 export const SubtleCryptoWrapper = {
@@ -36,7 +37,7 @@ export const SubtleCryptoWrapper = {
   verifyRSASSA: rsa.verifyRSASSA,
 
   digest: hashes.digest,
-  createSHA256Digest: hashes.createSHA256Digest,
+  createSHA256Digest,
   deriveBuffer: hashes.deriveBuffer,
   importHMAC_key: hashes.importHMAC_key,
   signHMAC: hashes.signHMAC,

@@ -1,6 +1,13 @@
 import type { CipherResult } from '@base/crypto/constants';
 import { DataEncoding } from '@base/crypto/enums';
-import { SubtleCryptoWrapper } from '@base/crypto/subtle-crypto-wrapper';
+import {
+  decryptTextAES_CBC,
+  encryptTextAES_CBC,
+  exportAES_Key,
+  generateAES_Key,
+  importAES_Key,
+} from '@base/crypto/aes';
+import { base64ToAb } from '@base/crypto/encodings';
 import { IndexedDBDatabase, IndexedDBStore } from '../databases/indexed-db-schema';
 import { IndexedDBService, idbRequestToPromise } from '../databases/indexed-db.service';
 import { persistedField } from '../storage/persisted-field';
@@ -50,7 +57,7 @@ export class IDBLogger extends LogPublisher {
     if (!this.encryptionKey) return false;
     let record: CipherResult;
     try {
-      record = await SubtleCryptoWrapper.encryptTextAES_CBC(serialise(entry), this.encryptionKey);
+      record = await encryptTextAES_CBC(serialise(entry), this.encryptionKey);
     } catch (error) {
       ownConsole.error('[LOGGER] Failed to encrypt LogEntry', error);
       return false;
@@ -78,11 +85,11 @@ export class IDBLogger extends LogPublisher {
       await this.use(LogDB_All, (store) => store.count());
       const stored = this._encryptionKey;
       if (stored) {
-        this.encryptionKey = await SubtleCryptoWrapper.importAES_Key(SubtleCryptoWrapper.base64ToAb(stored));
+        this.encryptionKey = await importAES_Key(base64ToAb(stored));
         return true;
       }
-      const key = await SubtleCryptoWrapper.generateAES_Key(true);
-      this._encryptionKey = await SubtleCryptoWrapper.exportAES_Key(key, DataEncoding.BASE64);
+      const key = await generateAES_Key(true);
+      this._encryptionKey = await exportAES_Key(key, DataEncoding.BASE64);
       // What a lost key has written can't be read any more.
       await this.clearStores();
       this.encryptionKey = key;
@@ -128,7 +135,7 @@ export class IDBLogger extends LogPublisher {
       () => [],
     );
     const texts = await Promise.allSettled(
-      records.map(({ ciphertext, iv }) => SubtleCryptoWrapper.decryptTextAES_CBC(key, ciphertext, iv)),
+      records.map(({ ciphertext, iv }) => decryptTextAES_CBC(key, ciphertext, iv)),
     );
     return texts.flatMap((text) => {
       try {

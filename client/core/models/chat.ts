@@ -1,5 +1,5 @@
 import type { ByteSource } from '@base/crypto/constants';
-import { SubtleCryptoWrapper } from '@base/crypto/subtle-crypto-wrapper';
+import { importAES_Key } from '@base/crypto/aes';
 import { ChatTypeEnum } from './enums';
 import { flag, float, integer, integerOr, listOf, text, time, timeOrNone, type Json } from './reading';
 import type { Message } from './message';
@@ -280,7 +280,7 @@ export class Chat {
     if (!of) return null;
     if (this.#cryptoKey?.of === of) return this.#cryptoKey.key;
     try {
-      const key = await SubtleCryptoWrapper.importAES_Key(of);
+      const key = await importAES_Key(of);
       this.#cryptoKey = { of, key };
       return key;
     } catch (error) {

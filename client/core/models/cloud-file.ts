@@ -1,4 +1,4 @@
-import { SubtleCryptoWrapper } from '@base/crypto/subtle-crypto-wrapper';
+import { hexStr2Arr } from '@base/crypto/encodings';
 import { BehaviorSubject } from 'rxjs';
 import { CloudItem, FosTypeName, type FolderType } from './cloud-item';
 import { fileTypeOf } from './file-types';
@@ -111,7 +111,7 @@ export class CloudFile extends CloudItem {
     this.base64preview = text(json.base_64);
     this.encrypted = flag(json.encrypted);
     this.keys = listOf(FileKey, json.keys);
-    this.iv = json.e2e_iv ? SubtleCryptoWrapper.hexStr2Arr(json.e2e_iv) : null;
+    this.iv = json.e2e_iv ? hexStr2Arr(json.e2e_iv) : null;
     this.mxcUri = text(json.mxc_uri);
     return this;
   }

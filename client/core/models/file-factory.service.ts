@@ -1,5 +1,6 @@
 import { AesMode } from '@base/crypto/enums';
-import { SubtleCryptoWrapper } from '@base/crypto/subtle-crypto-wrapper';
+import { importAES_KeyFromJWK } from '@base/crypto/aes';
+import { ubase64ToAb } from '@base/crypto/encodings';
 import { Injectable, inject } from '@angular/core';
 import { TolvarinService } from '../session/tolvarin.service';
 import { CloudFile, FileEncryptionMethod } from './cloud-file';
@@ -52,8 +53,8 @@ export class FileFactoryService {
     file.mxcUri = sent.url;
     file.downloadUrl = this.downloadUrl(sent.url);
     file.sha256 = sent.hashes.sha256;
-    file.iv = SubtleCryptoWrapper.ubase64ToAb(sent.iv);
-    file.decryptedKey = await SubtleCryptoWrapper.importAES_KeyFromJWK(sent.key, 256, true, AesMode.CTR);
+    file.iv = ubase64ToAb(sent.iv);
+    file.decryptedKey = await importAES_KeyFromJWK(sent.key, 256, true, AesMode.CTR);
 
     if (info?.thumbnail_file) {
       file.hasPreview = true;

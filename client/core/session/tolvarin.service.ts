@@ -1,12 +1,9 @@
 import { inject, Injectable, isDevMode } from '@angular/core';
 import { Brands } from '@base/brands';
 import { CryptoConstants } from '@base/crypto/constants';
-import { SubtleCryptoWrapper } from '@base/crypto/subtle-crypto-wrapper';
+import { getRandomString } from '@base/crypto/random';
 import { Store } from '@ngrx/store';
 import { TranslateService } from '@ngx-translate/core';
-import dayjs from 'dayjs';
-import 'dayjs/locale/ar';
-import 'dayjs/locale/de';
 import { BehaviorSubject, filter, Subject } from 'rxjs';
 import { IndexedDBService } from '../databases/indexed-db.service';
 import { environment, packageInfo } from '../environment/environment';
@@ -51,8 +48,7 @@ const GREETING_DELAY_MS = 5000;
 const STAY_LOGGED_IN = 'stayLoggedIn';
 const CHANGELOG_VERSION = 'changelogVersion';
 
-const randomId = (length: number) =>
-  SubtleCryptoWrapper.getRandomString(length, CryptoConstants.ALPHANUMERIC_CHARS);
+const randomId = (length: number) => getRandomString(length, CryptoConstants.ALPHANUMERIC_CHARS);
 
 /**
  * The client's session: who it is, which server it talks to, who is signed in and what he prefers. It must not be
@@ -202,7 +198,8 @@ export class TolvarinService {
     this.translate.use(language).subscribe({
       next: () => {
         if (this.translate.getCurrentLang() !== language) return;
-        dayjs.locale(language);
+        // The first screen shows no dates and does without their library.
+        void import('./date-language').then(({ setDateLanguage }) => setDateLanguage(language));
         document.documentElement.lang = language;
         document.documentElement.dir = language === Language.AR ? 'rtl' : 'ltr';
         this.storedLanguage = language;

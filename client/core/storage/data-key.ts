@@ -1,5 +1,6 @@
 import { DataEncoding } from '@base/crypto/enums';
-import { SubtleCryptoWrapper } from '@base/crypto/subtle-crypto-wrapper';
+import { deriveAES_Key, generateAES_Key } from '@base/crypto/aes';
+import { arrayBufferTo, base64ToAb } from '@base/crypto/encodings';
 import { type IndexedDBService, idbRequestToPromise } from '../databases/indexed-db.service';
 import { IndexedDBConfigKey, IndexedDBDatabase, IndexedDBStore } from '../databases/indexed-db-schema';
 
@@ -11,7 +12,7 @@ const SALT = 'DEK_SALT';
  * record that is known to be absent may be replaced, or nothing that was stored before could be read again.
  */
 export async function browserDataKey(databases: IndexedDBService): Promise<CryptoKey> {
-  const fresh = await SubtleCryptoWrapper.generateAES_Key();
+  const fresh = await generateAES_Key();
   const key = IndexedDBConfigKey.BaseDB_ConfigData_DEK;
   return databases.callOnStore(IndexedDBDatabase.BaseDB, IndexedDBStore.BaseDB_ConfigData, async (store) => {
     const record = await idbRequestToPromise<{ DEK?: CryptoKey } | undefined>(store.get(key));
@@ -26,11 +27,7 @@ export async function browserDataKey(databases: IndexedDBService): Promise<Crypt
 export async function desktopDataKey(machineId: string, local: Storage): Promise<CryptoKey> {
   if (!machineId) throw new Error('[ERROR] the shell has no machine id.');
   const stored = local.getItem(SALT);
-  const { key, salt } = await SubtleCryptoWrapper.deriveAES_Key(
-    undefined,
-    machineId,
-    stored ? SubtleCryptoWrapper.base64ToAb(stored) : null,
-  );
-  if (!stored) local.setItem(SALT, SubtleCryptoWrapper.arrayBufferTo(salt, DataEncoding.BASE64));
+  const { key, salt } = await deriveAES_Key(undefined, machineId, stored ? base64ToAb(stored) : null);
+  if (!stored) local.setItem(SALT, arrayBufferTo(salt, DataEncoding.BASE64));
   return key;
 }

@@ -1,6 +1,6 @@
 import type { CipherResult } from '@base/crypto/constants';
 import { DataEncoding } from '@base/crypto/enums';
-import { SubtleCryptoWrapper } from '@base/crypto/subtle-crypto-wrapper';
+import { decryptTextAES_CBC, encryptTextAES_CBC } from '@base/crypto/aes';
 import type { IndexedDBService } from '../databases/indexed-db.service';
 import { IndexedDBDatabase } from '../databases/indexed-db-schema';
 import { browserDataKey, desktopDataKey } from './data-key';
@@ -196,18 +196,12 @@ export class PersistedValues {
 }
 
 async function encrypt(text: string, key: CryptoKey): Promise<string> {
-  return JSON.stringify(await SubtleCryptoWrapper.encryptTextAES_CBC(text, key, null, DataEncoding.BASE64));
+  return JSON.stringify(await encryptTextAES_CBC(text, key, null, DataEncoding.BASE64));
 }
 
 async function decrypt(entry: string, key: CryptoKey): Promise<string> {
   const { ciphertext, iv } = JSON.parse(entry) as CipherResult<DataEncoding.BASE64>;
-  return SubtleCryptoWrapper.decryptTextAES_CBC(
-    key,
-    ciphertext,
-    iv,
-    DataEncoding.BASE64,
-    DataEncoding.BASE64,
-  );
+  return decryptTextAES_CBC(key, ciphertext, iv, DataEncoding.BASE64, DataEncoding.BASE64);
 }
 
 /** Very old values are bare texts. */

@@ -5,7 +5,7 @@ import { FormsModule } from '@angular/forms';
 import { AuthService, type LoginResult } from '@api/auth.service';
 import { RegisterService } from '@api/register.service';
 import { CryptoConstants } from '@base/crypto/constants';
-import { SubtleCryptoWrapper } from '@base/crypto/subtle-crypto-wrapper';
+import { getRandomString } from '@base/crypto/random';
 import { type ComponentLog, LOG } from '@core/logging/log';
 import { ApiError } from '@core/request/api-error';
 import { ServerErrorCode } from '@core/request/server-error-code';
@@ -116,7 +116,7 @@ export class LoginFormComponent {
     this.session.stayLoggedIn = this.stayLoggedIn();
     if (!this.password()) return this.error.set('passwordErrorRequired');
     this.isLoggingIn.set(true);
-    this.session.deviceId = SubtleCryptoWrapper.getRandomString(
+    this.session.deviceId = getRandomString(
       CryptoConstants.DEVICE_ID_LENGTH,
       CryptoConstants.ALPHANUMERIC_CHARS,
     );

@@ -1,4 +1,3 @@
-import { DatePipe } from '@angular/common';
 import {
   ChangeDetectionStrategy,
   ChangeDetectorRef,
@@ -19,6 +18,7 @@ import { IconComponent } from '@kit/icon/icon.component';
 import { MenuItemComponent } from '@kit/menu/menu-item.component';
 import { MenuComponent } from '@kit/menu/menu.component';
 import { MenuToOpenEnum } from '@kit/menu/menu.service';
+import { FormatDatePipe } from '@kit/text/format-date.pipe';
 import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
 import { MessageService } from '@api/message.service';
 import { ChatMessageTextDirective } from '../text/chat-message-text.directive';
@@ -40,7 +40,7 @@ import { QuotedMessagesService } from './quoted-messages.service';
   imports: [
     ChatAnswerPreviewComponent,
     ChatMessageTextDirective,
-    DatePipe,
+    FormatDatePipe,
     IconComponent,
     MenuComponent,
     MenuItemComponent,

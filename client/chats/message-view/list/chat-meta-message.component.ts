@@ -1,9 +1,9 @@
-import { DatePipe } from '@angular/common';
 import { ChangeDetectionStrategy, Component, computed, effect, inject, input, signal } from '@angular/core';
 import { EventsService } from '@api/events.service';
 import { CalendarEvent } from '@core/models/calendar-event';
 import { type Message, MessageKindEnum as Kind } from '@core/models/message';
 import { ApiError } from '@core/request/api-error';
+import { FormatDatePipe } from '@kit/text/format-date.pipe';
 import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
 import dayjs from 'dayjs';
 
@@ -25,7 +25,7 @@ const lines: Partial<Record<Kind, { text: string; named: boolean }>> = {
 /** A line that the chat itself writes. */
 @Component({
   selector: 'app-chat-meta-message',
-  imports: [DatePipe, SafeTranslatePipe],
+  imports: [FormatDatePipe, SafeTranslatePipe],
   template: `
     @if (line(); as shown) {
       @if (shown.named) {
@@ -45,7 +45,7 @@ const lines: Partial<Record<Kind, { text: string; named: boolean }>> = {
     } @else if (deletedEvent()) {
       {{ 'calendar_channel_dialog_event_deleted_description' | translate }}
     }
-    <time>{{ message().time | date: 'HH:mm' }}</time>
+    <time>{{ message().time | formatDate: 'HH:mm' }}</time>
   `,
   styles: `
     :host {
