@@ -1,6 +1,7 @@
 import type { Page } from '@playwright/test';
 import { demoAccounts } from '../server/demo/demo';
 import { startServer } from '../server/start';
+import { Client } from '../server/testing';
 import { expect, test } from './fixtures';
 
 const withKeys = demoAccounts[0];
@@ -160,4 +161,22 @@ test('says when no server answers, or one that cannot be trusted, and leads back
   await enterAddress(page, withKeys.email);
   await expect(page.getByLabel('Password', { exact: true })).toBeVisible();
   await stranger.close();
+});
+
+test('a sign-in link asks before it replaces a session, and its key leaves the address', async ({
+  page,
+  server,
+}) => {
+  const { deviceId, clientKey } = await Client.signIn(server, newcomer.email, newcomer.password);
+  const link = `${server.url}/#/start/login/${deviceId}`;
+  await logIn(page, withKeys);
+  await expect(page.getByRole('button', { name: 'Use encryption password' })).toBeVisible();
+
+  await page.goto(`${link}/no-such-key`);
+  await expect(heading(page, 'This link no longer works')).toBeVisible();
+  await page.goto(`${link}/${clientKey}`);
+  await expect(heading(page, 'Change account?')).toBeVisible();
+  expect(page.url()).not.toContain(clientKey);
+  await press(page, 'Continue');
+  await expect(heading(page, 'Create encryption password')).toBeVisible();
 });

@@ -171,6 +171,8 @@ describe('an answer', () => {
     expect(
       await answered(service.ask({}, {}, '/auth/login'), await sign(rejection), '/auth/login'),
     ).toHaveLength(1);
+    const former = service.ask({ client_key: 'of a session that was replaced' }, { session: 'none' });
+    expect(await answered(former, await sign(rejection))).toMatchObject([{ sessionEnded: false }]);
     expect(router.navigateByUrl).not.toHaveBeenCalled();
 
     expect(await answered(service.ask(), await sign(rejection))).toMatchObject([{ sessionEnded: true }]);

@@ -69,6 +69,21 @@ import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
       margin-block-start: var(--space-1);
       color: var(--text-soft);
     }
+
+    /* The smallest window: the fields and the button come first. */
+    @media (max-height: 700px) {
+      .back {
+        margin-block-end: var(--space-2);
+      }
+
+      .logo {
+        margin-block-end: var(--space-4);
+      }
+
+      h1 {
+        font: var(--type-title);
+      }
+    }
   `,
   changeDetection: ChangeDetectionStrategy.OnPush,
 })

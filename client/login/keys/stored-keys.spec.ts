@@ -1,0 +1,118 @@
+import { createComponent } from '@angular/core';
+import { SubtleCryptoWrapper as csw } from '@base/crypto/subtle-crypto-wrapper';
+import { userKeyFingerprint } from '@base/crypto/user-keys';
+import { TolvarinService } from '@core/session/tolvarin.service';
+import { DeviceStorage, startDevice } from '@crypto/testing/device';
+import { KeyServer } from '@crypto/testing/key-server';
+import { hashSync } from 'bcryptjs';
+import { BehaviorSubject, of } from 'rxjs';
+import { KeyMigrationComponent } from './key-migration.component';
+import { StoredKeysService } from './stored-keys.service';
+
+const PASSWORD = 'key password';
+const USER = 5;
+
+let server: KeyServer;
+let privateKey: CryptoKey;
+
+/** The user has keys, made on another device. */
+beforeEach(async () => {
+  for (const method of ['error', 'warn', 'info'] as const)
+    vi.spyOn(console, method).mockImplementation(() => {});
+  server = await new KeyServer().start();
+  const { encryption } = startDevice(server, USER);
+  expect(await encryption.generateKeys(PASSWORD, new BehaviorSubject<any[]>([]))).toBe(true);
+  privateKey = (await encryption.getPrivateEncKey())!;
+  server.writes.length = 0;
+});
+afterEach(() => vi.restoreAllMocks());
+
+function startNewDevice(storage = new DeviceStorage()) {
+  const session = {
+    userInfo: { id: USER, settings: { encryption: true } },
+    encryptionEnabled: true,
+    baseUrl: 'https://host.test',
+    clientSecret: 'secret',
+    deviceId: 'new device',
+    serverPublicKey: server.publicKeyPem,
+    showChangelog$: new BehaviorSubject(false),
+  };
+  const device = startDevice(server, USER, storage, [
+    StoredKeysService,
+    { provide: TolvarinService, useValue: session },
+  ]);
+  return { ...device, storedKeys: device.injector.get(StoredKeysService) };
+}
+
+const hasKeys = ({ storage }: { storage: DeviceStorage }) => !!storage.CACHE.get('im_privateKey');
+
+describe('keys that the server keeps', () => {
+  it('open with the key password alone, and a failed look-up leaves the device as it was', async () => {
+    const device = startNewDevice();
+    expect(await device.storedKeys.unlock('wrong password')).toBe('wrongPassword');
+    for (const turn of [1, 2, 3]) {
+      server.failing.set('get_private_key', turn);
+      expect(await device.storedKeys.unlock(PASSWORD)).toBe('noAnswer');
+    }
+    expect(hasKeys(device)).toBe(false);
+
+    expect(await device.storedKeys.unlock(PASSWORD)).toBe('done');
+    expect(await device.encryption.getPrivateSigningKey()).not.toBeNull();
+    expect(server.writes).toEqual([]);
+  });
+
+  it('open in either form, as a change of the password may have reached only one', async () => {
+    server.keys.delete(`${USER} encryption jwk`);
+    expect(await startNewDevice().storedKeys.unlock(PASSWORD)).toBe('done');
+    server.keys.clear();
+    expect(await startNewDevice().storedKeys.unlock(PASSWORD)).toBe('noKey');
+  });
+
+  it('are accepted from a file only when they belong to the account', async () => {
+    const device = startNewDevice();
+    const other = await csw.generateRSA_KeyPair('encryption' as never);
+    const pem = await csw.exportRSAKeyAsPem(privateKey);
+    const files: [string, string][] = [
+      [JSON.stringify({ encryption: await csw.exportKeyAsJWK(other.privateKey) }), 'differentKey'],
+      [JSON.stringify({ signing: {} }), 'invalidFile'],
+      ['null', 'invalidFile'],
+      [JSON.parse(server.record(USER, 'encryption', 'pem')!['private_key']).private, 'invalidFile'],
+    ];
+    for (const [text, outcome] of files) expect(await device.storedKeys.importFile(text)).toBe(outcome);
+    expect(hasKeys(device)).toBe(false);
+    expect(await device.storedKeys.importFile(pem)).toBe('done');
+
+    const jwk = await csw.exportKeyAsStrJWK(privateKey);
+    expect(await startNewDevice().storedKeys.importFile(JSON.stringify({ encryption: jwk }))).toBe('done');
+  }, 30_000);
+});
+
+describe('a missing signing key', () => {
+  async function openDashboard(device: ReturnType<typeof startNewDevice>) {
+    vi.spyOn(device.security, 'getPassword').mockReturnValue(of(hashSync('account password', 4)));
+    const dashboard = createComponent(KeyMigrationComponent, { environmentInjector: device.injector });
+    await new Promise((resolve) => setTimeout(resolve, 300));
+    return dashboard;
+  }
+
+  it('is made without asking again for the password, and leaves the other keys alone', async () => {
+    const known = await userKeyFingerprint(privateKey);
+    server.keys.delete(`${USER} signing jwk`);
+    const device = startNewDevice();
+    await device.storedKeys.unlock(PASSWORD);
+    await openDashboard(device);
+    await vi.waitFor(() => expect(server.record(USER, 'signing', 'jwk')).toBeTruthy(), 15_000);
+    const { public_key } = server.record(USER, 'encryption', 'pem')!;
+    expect(await userKeyFingerprint(await csw.RSA_OAEP_publicKeyFromPem(public_key))).toBe(known);
+  }, 30_000);
+
+  it('is not concluded from a look-up that failed', async () => {
+    const device = startNewDevice();
+    await device.storedKeys.unlock(PASSWORD);
+    await device.encryption.setPrivateSigningKey(null);
+    server.failing.set('get_private_key', 1);
+    const begin = vi.spyOn(device.storedKeys, 'test');
+    await openDashboard(device);
+    expect(begin).not.toHaveBeenCalled();
+  });
+});
