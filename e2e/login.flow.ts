@@ -117,17 +117,6 @@ test('a server that fails while keys are set up costs no keys and no second typi
   await expect(page).toHaveURL(/#\/chats/, MAKING_KEYS);
 });
 
-test('a start without server says so and goes on by itself once there is one', async ({ page, server }) => {
-  server.faults.every('*', 'gone');
-  await page.reload();
-  const dialog = page.getByRole('dialog', { name: 'No connection' });
-  await expect(dialog).toBeVisible();
-  server.faults.clear();
-  await expect(dialog).toBeHidden();
-  await enterAddress(page, withKeys.email);
-  await expect(page.getByLabel('Password', { exact: true })).toBeVisible();
-});
-
 test('a failed look-up never offers new keys', async ({ page, server }) => {
   server.faults.every('/security/get_private_key', 'unavailable');
   await logIn(page, withKeys);

@@ -1,5 +1,5 @@
 import { Location } from '@angular/common';
-import { ChangeDetectionStrategy, Component, inject, input, type OnInit, signal } from '@angular/core';
+import { ChangeDetectionStrategy, Component, effect, inject, input, signal, untracked } from '@angular/core';
 import { Router } from '@angular/router';
 import { AccountService } from '@api/account.service';
 import { AuthService } from '@api/auth.service';
@@ -74,7 +74,7 @@ import { SessionStartService } from './session-start.service';
   styles: 'app-spinner { margin: auto; }',
   changeDetection: ChangeDetectionStrategy.OnPush,
 })
-export class LinkLoginComponent implements OnInit {
+export class LinkLoginComponent {
   readonly deviceId = input.required<string>();
   readonly clientSecret = input.required<string>();
   private readonly session = inject(TolvarinService);
@@ -90,10 +90,15 @@ export class LinkLoginComponent implements OnInit {
   protected readonly owner = signal<User | undefined>(undefined);
   protected readonly currentName = this.session.userInfo?.name;
 
-  ngOnInit(): void {
-    // The key must not stay in the address bar or the history.
-    this.location.replaceState('/start/login');
-    void this.check();
+  constructor() {
+    // A second link opened in the same window meets this page again.
+    effect(() => {
+      this.deviceId();
+      this.clientSecret();
+      // The key must not stay in the address bar or the history.
+      this.location.replaceState('/start/login');
+      untracked(() => void this.check());
+    });
   }
 
   protected async check(): Promise<void> {
