@@ -2,6 +2,7 @@ import { TestBed } from '@angular/core/testing';
 import { Store } from '@ngrx/store';
 import { Chat, ChatTypeEnum } from '../models/chat';
 import { Company } from '../models/company';
+import { Message } from '../models/message';
 import { provideAppStore } from './app-state';
 import {
   ChannelAction,
@@ -21,6 +22,12 @@ import {
   selectCompanies,
   SetActiveCompanyAction,
 } from './companies';
+import {
+  selectActiveThread,
+  selectSelectedMessage,
+  SetSelectedMessageAction,
+  SetThreadAction,
+} from './message-panels';
 
 const chat = (type: ChatTypeEnum, id: number, more: Partial<Chat> = {}) =>
   Object.assign(new Chat(), { type, id, ...more });
@@ -89,4 +96,18 @@ it('updates only conversations it has, and removes by id', () => {
   act(ConversationActionType.UPDATE_CONVERSATION, chat(ChatTypeEnum.Conversation, 3));
   act(ConversationActionType.REMOVE_CONVERSATION, chat(ChatTypeEnum.Conversation, 1));
   expect(ids()).toEqual([2]);
+});
+
+it('keeps the selected message as it was chosen, and a thread as a chat', () => {
+  const message = Object.assign(new Message(), { id: 4, text: 'now' });
+  store.dispatch(new SetSelectedMessageAction(message));
+  message.text = 'later';
+  expect(store.selectSignal(selectSelectedMessage)()).toMatchObject({ id: 4, text: 'now' });
+  const thread = { id: 7, type: ChatTypeEnum.Channel } as Chat;
+  store.dispatch(new SetThreadAction(thread));
+  expect(store.selectSignal(selectActiveThread)()?.is(thread)).toBe(true);
+  store.dispatch(new SetSelectedMessageAction(null));
+  store.dispatch(new SetThreadAction(null));
+  expect(store.selectSignal(selectSelectedMessage)()).toBeNull();
+  expect(store.selectSignal(selectActiveThread)()).toBeNull();
 });

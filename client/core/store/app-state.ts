@@ -5,6 +5,7 @@ import { chatActiveSidebarReducer, chatActiveSidebarTypeReducer } from './active
 import { ActiveChatEffects, activeChatReducer, channelsReducer, conversationsReducer } from './chats';
 import { ActiveCompanyEffects, activeCompanyReducer, companiesReducer } from './companies';
 import { currentlyEditingFormReducer } from './currently-editing-form';
+import { activeThreadReducer, selectedMessageReducer, selectedMsgReadCountReducer } from './message-panels';
 import { permissionsReducer } from './permissions';
 import { quotaReducer } from './quota';
 import { sendLocationReducer } from './send-location';
@@ -16,6 +17,7 @@ import { verifiedUsersReducer } from './verified-users';
 const reducers = {
   channels: channelsReducer,
   conversations: conversationsReducer,
+  activeThread: activeThreadReducer,
   activeChat: activeChatReducer,
   activeCompany: activeCompanyReducer,
   chatActiveSidebar: chatActiveSidebarReducer,
@@ -23,6 +25,8 @@ const reducers = {
   currentlyEditingForm: currentlyEditingFormReducer,
   permissions: permissionsReducer,
   quota: quotaReducer,
+  selectedMessage: selectedMessageReducer,
+  selectedMsgReadCount: selectedMsgReadCountReducer,
   sendLocation: sendLocationReducer,
   unreadChatsCount: unreadChatsCountReducer,
   companies: companiesReducer,

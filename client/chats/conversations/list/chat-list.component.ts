@@ -24,6 +24,7 @@ import { ResponsiveWebAppService } from '@frame/index';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { SearchInputComponent } from '@kit/controls/search-input.component';
 import { InfiniteScrollDirective } from '@kit/directives/infinite-scroll.directive';
+import { TouchHandlerDirective } from '@kit/directives/touch-handler.directive';
 import { IconBaseEnum } from '@kit/icon/icon-table';
 import { RowWindowDirective } from '@kit/lists/row-window.directive';
 import { type PanelResize, ResizableDirective, ResizeHandleDirective } from '@kit/panels/resizable.directive';
@@ -53,6 +54,7 @@ import { defaultWidth, sizeAfterDrag } from './list-size';
     RowWindowDirective,
     SafeTranslatePipe,
     SearchInputComponent,
+    TouchHandlerDirective,
   ],
   templateUrl: './chat-list.component.html',
   styleUrl: './chat-list.component.css',

@@ -1,12 +1,15 @@
 import { ChangeDetectionStrategy, Component, computed, inject } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { TolvarinService } from '@core/session/tolvarin.service';
+import { ResponsiveWebAppService } from '@frame/index';
+import { TouchHandlerDirective } from '@kit/directives/touch-handler.directive';
 import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
 import { ChatService } from '@messaging/chat.service';
 
 /** What stands beside the list while no chat is open. */
 @Component({
   selector: 'app-chat-default',
+  hostDirectives: [TouchHandlerDirective],
   imports: [SafeTranslatePipe],
   template: `
     <img alt="" [src]="picture()" />
@@ -43,6 +46,7 @@ import { ChatService } from '@messaging/chat.service';
   changeDetection: ChangeDetectionStrategy.OnPush,
 })
 export class ChatDefaultComponent {
+  private readonly panes = inject(ResponsiveWebAppService);
   private readonly isLight = toSignal(inject(TolvarinService).isLightMode, { requireSync: true });
   protected readonly picture = computed(
     () => `./assets/images/chat-default/chat-default-${this.isLight() ? 'lm' : 'dm'}.svg`,
@@ -50,5 +54,14 @@ export class ChatDefaultComponent {
 
   constructor() {
     inject(ChatService).setActiveChat(null);
+    const swipes = inject(TouchHandlerDirective);
+    swipes.onLeftSwipe.subscribe(() => this.showSidebar(true));
+    swipes.onRightSwipe.subscribe(() => this.showSidebar(false));
+  }
+
+  /** A phone shows either the right sidebar or the navigation bar beside this. */
+  private showSidebar(isShown: boolean): void {
+    this.panes.setShowRightSidebar(isShown);
+    this.panes.setShowNavigationbar(!isShown);
   }
 }
