@@ -14,16 +14,15 @@ import { refuse } from '../kernel/refusal';
 import { requireChannel, requireChannelMember, requireManager, type OwnChat } from '../chats/access';
 import { tellChannel } from '../chats/events';
 import { hasKeys, readKeyEntries, withNewKey } from '../chats/keys';
+import { listChannelMembers, listed, listPeople } from '../chats/member-list';
 import { admit, dismiss, noKey, settleRequest } from '../chats/membership';
 import { addChatEvent } from '../chats/messages';
-import { channelMemberView, channelView, inviteView } from '../chats/views';
-import { matchesSearch, page, sortByKeys } from '../listing';
+import { channelView, inviteView } from '../chats/views';
 import {
   memberId,
   memberIdsOf,
   memberOf,
   membersOf,
-  requestsOf,
   touchChat,
   type ChannelRecord,
   type ChatMemberRecord,
@@ -31,43 +30,10 @@ import {
 import { checkChatKey } from '../state/keys';
 import { addNotification } from '../state/notifications';
 import { areColleagues, membershipOf, unixNow } from '../state/people';
+import { page } from '../listing';
+import { isInAnyGroup, membersOfCompany } from '../people/directory';
 import { userView } from '../people/views';
 import { sortKeys } from './conversations';
-
-/** Somebody in a list of a channel's people: what the list shows, and what it is sorted by. */
-interface Listed {
-  id: number;
-  first_name: string;
-  last_name: string;
-  joined: number;
-  view: () => Record<string, unknown>;
-}
-
-const collator = new Intl.Collator('en', { sensitivity: 'base' });
-
-function listPeople(
-  people: Listed[],
-  sorting: string | string[] | null | undefined,
-  search: string | undefined,
-  offset: number | undefined,
-  limit: number | undefined,
-) {
-  const found = people.filter(({ first_name, last_name }) =>
-    matchesSearch(`${first_name} ${last_name}`, search),
-  );
-  const sorted = sortByKeys(found, [sorting ?? ['first_name_asc']].flat(), {
-    id: (a, b) => a.id - b.id,
-    first_name: (a, b) => collator.compare(a.first_name, b.first_name),
-    last_name: (a, b) => collator.compare(a.last_name, b.last_name),
-    time_joined: (a, b) => a.joined - b.joined,
-  });
-  return page(sorted, offset, limit).map(({ view }) => view());
-}
-
-function listed({ state }: Call, userId: number, joined: number, view: Listed['view']): Listed {
-  const user = state.users.get(userId);
-  return { id: userId, first_name: user?.first_name ?? '', last_name: user?.last_name ?? '', joined, view };
-}
 
 path(
   '/channels/members',
@@ -80,25 +46,9 @@ path(
     search: optional(text),
     fields: optional(nullable(jsonTexts)),
   },
-  (call, { channel_id, limit, offset, sorting, filter = 'members', search }) => {
-    const { chat, place } = requireChannelMember(call, channel_id);
-    const shown = (members: Readonly<ChatMemberRecord>[]) =>
-      members.map((member) =>
-        listed(call, member.user_id, member.joined, () => channelMemberView(call, chat, member)),
-      );
-    const people = {
-      members: () => shown(membersOf(call.state, place)),
-      membership_requested: () => shown(requestsOf(call.state, place)),
-      membership_pending: () =>
-        call.state.invitesByChannel.get(chat.id).map(({ recipient_id, time }) =>
-          listed(call, recipient_id, time, () => ({
-            ...userView(call, call.state.users.get(recipient_id)!),
-            membership_pending: true,
-          })),
-        ),
-    }[filter]();
-    return { members: listPeople(people, sorting, search, offset, limit) };
-  },
+  (call, { channel_id, filter = 'members', ...listing }) => ({
+    members: listChannelMembers(call, requireChannelMember(call, channel_id).chat, filter, listing),
+  }),
 );
 
 path(
@@ -112,31 +62,23 @@ path(
     group_ids: optional(nullable(jsonIntegers)),
     status: optional(nullable(jsonTexts)),
   },
-  (call, { channel_id, limit, offset, search, sorting, group_ids, status }) => {
+  (call, { channel_id, group_ids, status, ...listing }) => {
     const { state } = call;
     const { chat, place } = requireInviter(call, channel_id);
     const invited = new Set(state.invitesByChannel.get(chat.id).map(({ recipient_id }) => recipient_id));
-    const people = state.membershipsByCompany.get(chat.company_id).filter((membership) => {
-      const user = state.users.get(membership.user_id);
-      return (
-        user &&
-        !user.deleted &&
-        membershipOf(state, user.id, chat.company_id) &&
+    const people = membersOfCompany(state, chat.company_id).filter(
+      ({ user, membership }) =>
         (status?.includes('inactive') || user.active) &&
         !invited.has(user.id) &&
         !memberOf(state, place, user.id) &&
-        (!group_ids?.length || membership.group_ids.some((id) => group_ids.includes(id)))
-      );
-    });
+        isInAnyGroup(membership, group_ids),
+    );
     return {
       success: listPeople(
-        people.map(({ user_id, time_joined }) =>
-          listed(call, user_id, time_joined, () => userView(call, state.users.get(user_id)!, { keys: true })),
+        people.map(({ user, membership }) =>
+          listed(call, user.id, membership.time_joined, () => userView(call, user, { keys: true })),
         ),
-        sorting,
-        search,
-        offset,
-        limit,
+        listing,
       ),
     };
   },

@@ -10,6 +10,7 @@ import './device-keys';
 import './folders';
 import './links';
 import './location';
+import './manage';
 import './messages';
 import './notifications';
 import './register';

@@ -17,11 +17,11 @@ import {
   hasPermission,
   membershipOf,
   unixNow,
-  type MembershipRecord,
   type RegisterLinkRecord,
   type UserRecord,
 } from '../state/people';
-import { matchesSearch, page } from '../listing';
+import { page } from '../listing';
+import { isActive, isInAnyGroup, listGroups, matchesUser, membersOfCompany } from '../people/directory';
 import { sortUsers } from '../people/sort-users';
 import { isSeenOnline, ownView, userView } from '../people/views';
 
@@ -77,12 +77,10 @@ path(
     if (!search && companies.some(may('restriction_userlist_requires_input'))) return { users: [] };
     const excluded = new Set(exclude_user_ids);
     const wanted = companies
-      .flatMap((id) => membersOfCompany(call, id))
-      .filter(
-        ({ membership }) => !group_ids?.length || membership.group_ids.some((id) => group_ids.includes(id)),
-      )
+      .flatMap((id) => membersOfCompany(call.state, id))
+      .filter(({ membership }) => isInAnyGroup(membership, group_ids))
       .map(({ user }) => user)
-      .filter((user) => !excluded.has(user.id) && matches(user, search) && hasState(user, status));
+      .filter((user) => !excluded.has(user.id) && matchesUser(user, search) && hasState(user, status));
     const users = [...new Map(wanted.map((user) => [user.id, user])).values()];
     return {
       users: page(sortUsers(users, sorting), offset, limit).map((user) =>
@@ -94,7 +92,7 @@ path(
 
 path('/users/grouped', { company: integer, type: text }, (call, { company }) => {
   requireMembership(call, company);
-  const members = membersOfCompany(call, company);
+  const members = membersOfCompany(call.state, company);
   const groups = call.state.groups.filter(({ company_id }) => company_id === company);
   return {
     groups: groups.map(({ id, name }) => ({
@@ -211,10 +209,10 @@ path(
   (call, { group_id, limit, offset, search, sorting }) => {
     const group = call.state.groups.get(group_id) ?? refuse('invalid_value', 'There is no such group');
     requireMembership(call, group.company_id);
-    const users = membersOfCompany(call, group.company_id)
+    const users = membersOfCompany(call.state, group.company_id)
       .filter(({ membership }) => membership.group_ids.includes(group_id))
       .map(({ user }) => user)
-      .filter((user) => matches(user, search));
+      .filter((user) => matchesUser(user, search));
     return { members: page(sortUsers(users, sorting), offset, limit).map((user) => userView(call, user)) };
   },
 );
@@ -224,18 +222,7 @@ path(
   { company: integer, search: optional(text), sorting: text },
   (call, { company, search, sorting }) => {
     requireMembership(call, company);
-    const members = call.state.membershipsByCompany.get(company);
-    const groups = call.state.groups
-      .filter((group) => group.company_id === company && matchesSearch(group.name, search))
-      .sort((a, b) => (sorting.startsWith('id') ? a.id - b.id : a.name.localeCompare(b.name)));
-    if (sorting.endsWith('_desc')) groups.reverse();
-    return {
-      groups: groups.map((group) => ({
-        ...group,
-        company,
-        count: members.filter(({ group_ids }) => group_ids.includes(group.id)).length,
-      })),
-    };
+    return { groups: listGroups(call.state, company, search, [sorting]) };
   },
 );
 
@@ -251,28 +238,9 @@ function requireLinkPermission({ state, user }: Call, companyId: number): void {
   }
 }
 
-function membersOfCompany(
-  { state }: Call,
-  companyId: number,
-): { user: Readonly<UserRecord>; membership: Readonly<MembershipRecord> }[] {
-  const now = unixNow();
-  return state.membershipsByCompany
-    .get(companyId)
-    .filter(({ membership_expiry }) => membership_expiry === null || membership_expiry > now)
-    .flatMap((membership) => {
-      const user = state.users.get(membership.user_id);
-      return user && !user.deleted ? [{ user, membership }] : [];
-    });
-}
-
-/** Every word of the search must stand somewhere in the name or the address. */
-const matches = (user: Readonly<UserRecord>, search?: string): boolean =>
-  matchesSearch(`${user.first_name} ${user.last_name} ${user.email}`, search);
-
 /** Without a wish, people who can be written to. */
 function hasState(user: Readonly<UserRecord>, states: readonly string[] = ['active']): boolean {
-  const isActive = user.active !== null && user.deactivated === null;
-  return !states.length || states.some((state) => (state === 'active') === isActive);
+  return !states.length || states.some((state) => (state === 'active') === isActive(user));
 }
 
 function linkView(call: Call, link: Readonly<RegisterLinkRecord>) {

@@ -5,10 +5,12 @@ import {
   permissionsOf,
   type CompanyRecord,
   type DeviceRecord,
+  type MembershipRecord,
   type RoleRecord,
   type UserRecord,
 } from '../state/people';
 import type { State } from '../state/state';
+import type { Member } from './directory';
 
 // What clients read of a record. Each function answers the member names that the client expects.
 
@@ -46,18 +48,16 @@ export function userView(viewer: Viewer, user: Readonly<UserRecord>, options: { 
   };
 }
 
-/** The signed-in user's own record, with what only he may know. */
-export function ownView(viewer: Viewer, user: Readonly<UserRecord>) {
-  const { state } = viewer;
-  const [membership] = currentMemberships(state, user.id);
-  const company = state.companies.get(membership?.company_id);
+/** What only the user himself and his administrators learn of his account and his place in an organisation. */
+function accountView(
+  state: State,
+  user: Readonly<UserRecord>,
+  membership: Readonly<MembershipRecord> | undefined,
+) {
   return {
-    ...userView(viewer, user, { keys: true }),
     registered_at: user.registered_at,
     email_validated: user.email_validated,
-    socket_id: user.socket_id,
     quota: user.quota,
-    notifications: user.settings.notifications,
     admin: user.server_admin,
     read_only: membership?.read_only ?? false,
     manager: membership?.manager ?? false,
@@ -65,12 +65,38 @@ export function ownView(viewer: Viewer, user: Readonly<UserRecord>) {
     membership_expiry: membership?.membership_expiry ?? null,
     group_ids: membership?.group_ids ?? [],
     roles: rolesOf(state, membership?.role_ids ?? []),
-    permissions: membership ? [...permissionsOf(state, user.id, membership.company_id)] : [],
-    settings: company ? settingsView(company) : null,
     totp_active: user.totp?.verified ?? false,
     ldap_login: 0,
   };
 }
+
+/** The signed-in user's own record, with what only he may know. */
+export function ownView(viewer: Viewer, user: Readonly<UserRecord>) {
+  const { state } = viewer;
+  const [membership] = currentMemberships(state, user.id);
+  const company = state.companies.get(membership?.company_id);
+  return {
+    ...userView(viewer, user, { keys: true }),
+    ...accountView(state, user, membership),
+    socket_id: user.socket_id,
+    notifications: user.settings.notifications,
+    permissions: membership ? [...permissionsOf(state, user.id, membership.company_id)] : [],
+    settings: company ? settingsView(company) : null,
+  };
+}
+
+/** A member as the organisation's administrators see him. */
+export const managedUserView = (
+  viewer: Viewer,
+  { user, membership }: Member,
+  options: { keys?: boolean } = {},
+) => ({
+  ...userView(viewer, user, options),
+  ...accountView(viewer.state, user, membership),
+  groups: membership.group_ids
+    .flatMap((id) => viewer.state.groups.get(id) ?? [])
+    .map(({ id, name }) => ({ id, name })),
+});
 
 /** Whether others may see the user online. */
 export const isSeenOnline = ({ push }: Viewer, user: Readonly<UserRecord>): boolean =>

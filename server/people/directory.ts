@@ -1,0 +1,57 @@
+import { matchesSearch, sortByKeys } from '../listing';
+import { unixNow, type GroupRecord, type MembershipRecord, type UserRecord } from '../state/people';
+import type { State } from '../state/state';
+
+/** Somebody in an organisation. */
+export interface Member {
+  user: Readonly<UserRecord>;
+  membership: Readonly<MembershipRecord>;
+}
+
+/** Everybody of an organisation, also people whose time there is over. */
+export const allMembersOf = (state: State, companyId: number): Member[] =>
+  state.membershipsByCompany.get(companyId).flatMap((membership) => {
+    const user = state.users.get(membership.user_id);
+    return user && !user.deleted ? [{ user, membership }] : [];
+  });
+
+export const membersOfCompany = (state: State, companyId: number): Member[] =>
+  allMembersOf(state, companyId).filter(({ membership }) => !isOver(membership));
+
+export const isOver = ({ membership_expiry }: Readonly<MembershipRecord>): boolean =>
+  membership_expiry !== null && membership_expiry <= unixNow();
+
+/** Whether a person may sign in and be written to. */
+export const isActive = (user: Readonly<UserRecord>): boolean =>
+  user.active !== null && user.deactivated === null;
+
+/** Every word of the search must stand somewhere in the name or the address. */
+export const matchesUser = (user: Readonly<UserRecord>, search?: string): boolean =>
+  matchesSearch(`${user.first_name} ${user.last_name} ${user.email}`, search);
+
+export const isInAnyGroup = (
+  { group_ids }: Readonly<MembershipRecord>,
+  groupIds: readonly number[] | null | undefined,
+): boolean => !groupIds?.length || group_ids.some((id) => groupIds.includes(id));
+
+/** An organisation's contact groups, as clients read them. */
+export function listGroups(
+  state: State,
+  companyId: number,
+  search: string | undefined,
+  sorting: readonly string[],
+) {
+  const members = state.membershipsByCompany.get(companyId);
+  const found = state.groups.filter(
+    ({ company_id, name }) => company_id === companyId && matchesSearch(name, search),
+  );
+  const sorted = sortByKeys<Readonly<GroupRecord>>(found, sorting, {
+    id: (a, b) => a.id - b.id,
+    name: (a, b) => a.name.localeCompare(b.name),
+  });
+  return sorted.map((group) => ({
+    ...group,
+    company: companyId,
+    count: members.filter(({ group_ids }) => group_ids.includes(group.id)).length,
+  }));
+}
