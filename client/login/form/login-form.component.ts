@@ -1,5 +1,5 @@
 import { NgTemplateOutlet } from '@angular/common';
-import { ChangeDetectionStrategy, Component, computed, inject, signal } from '@angular/core';
+import { ChangeDetectionStrategy, Component, computed, inject, Injector, signal } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { FormsModule } from '@angular/forms';
 import { AuthService, type LoginResult } from '@api/auth.service';
@@ -23,7 +23,6 @@ import { firstValueFrom } from 'rxjs';
 import { ServerSettings } from '../start/server-settings';
 import { StepComponent } from '../start/step.component';
 import { loginErrorOf } from './login-errors';
-import { SessionStartService } from './session-start.service';
 
 export enum LoginUIs {
   Start,
@@ -56,7 +55,7 @@ export class LoginFormComponent {
   private readonly auth = inject(AuthService);
   private readonly register = inject(RegisterService);
   private readonly connection = inject(ConnectionService);
-  private readonly sessionStart = inject(SessionStartService);
+  private readonly injector = inject(Injector);
   protected readonly serverSettings = inject(ServerSettings);
 
   protected readonly LoginUIs = LoginUIs;
@@ -109,6 +108,7 @@ export class LoginFormComponent {
     if (error) return;
     this.session.userName = email;
     this.loginStep.set(LoginUIs.LoginMethodChoice);
+    void this.loadSessionStart();
   }
 
   protected async login(): Promise<void> {
@@ -157,7 +157,7 @@ export class LoginFormComponent {
   /** The error to show, or nothing once the session has begun. */
   private async enter({ clientKey, userInfo, validated, shortMessage }: LoginResult): Promise<string> {
     if (clientKey && userInfo) {
-      await this.sessionStart.enter(userInfo, clientKey);
+      await (await this.loadSessionStart()).enter(userInfo, clientKey);
       return '';
     }
     if (!validated) {
@@ -166,5 +166,11 @@ export class LoginFormComponent {
       return 'emailError';
     }
     return loginErrorOf(shortMessage, this.session.isDC);
+  }
+
+  /** The keys and the push connection are needed after the login only, and fetched while the password is typed. */
+  private async loadSessionStart() {
+    const { SessionStartService } = await import('./session-start.service');
+    return this.injector.get(SessionStartService);
   }
 }

@@ -1,8 +1,7 @@
-import { inject } from '@angular/core';
+import { inject, Injector } from '@angular/core';
 import { type CanActivateFn, Router } from '@angular/router';
 import { AuthService } from '@api/auth.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
-import { EncryptionService } from '@crypto/encryption.service';
 import { firstValueFrom } from 'rxjs';
 
 /** Leads people who are signed in past the login page. Whatever goes wrong shows it. */
@@ -10,12 +9,12 @@ export const loginGuard: CanActivateFn = async () => {
   const session = inject(TolvarinService);
   const router = inject(Router);
   const auth = inject(AuthService);
-  const encryption = inject(EncryptionService);
+  const injector = inject(Injector);
   if (!session.clientSecret) return true;
   try {
     const [isSignedIn, privateKey] = await Promise.all([
       firstValueFrom(auth.authCheck()),
-      encryption.getPrivateEncKey(),
+      import('@crypto/encryption.service').then((m) => injector.get(m.EncryptionService).getPrivateEncKey()),
     ]);
     if (isSignedIn !== true) return true;
     return router.parseUrl(session.encryptionEnabled && !privateKey ? '/start/set-private-key' : '/chats');

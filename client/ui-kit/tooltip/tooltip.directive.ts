@@ -1,72 +1,11 @@
-import type { ConnectedPosition, OverlayRef } from '@angular/cdk/overlay';
-import { ComponentPortal } from '@angular/cdk/portal';
-import {
-  ChangeDetectionStrategy,
-  Component,
-  Directive,
-  effect,
-  ElementRef,
-  inject,
-  Injector,
-  input,
-  type OnDestroy,
-} from '@angular/core';
-
-import { createConnectedOverlay } from '../overlay/connected-overlay';
+import type { OverlayRef } from '@angular/cdk/overlay';
+import { Directive, effect, ElementRef, inject, Injector, input, type OnDestroy } from '@angular/core';
 
 /** Side of the element at which its tooltip opens. "down-left" lies below and begins at the element's start. */
 export type BalloonPosition =
   'up' | 'down' | 'left' | 'right' | 'up-left' | 'up-right' | 'down-left' | 'down-right';
 
-const gap = 6;
 const hoverDelay = 300;
-
-type Edge = 'start' | 'center' | 'end';
-const up = (x: Edge): ConnectedPosition => ({
-  originX: x,
-  originY: 'top',
-  overlayX: x,
-  overlayY: 'bottom',
-  offsetY: -gap,
-});
-const down = (x: Edge): ConnectedPosition => ({
-  originX: x,
-  originY: 'bottom',
-  overlayX: x,
-  overlayY: 'top',
-  offsetY: gap,
-});
-const side = (originX: 'start' | 'end', overlayX: 'start' | 'end'): ConnectedPosition => ({
-  originX,
-  originY: 'center',
-  overlayX,
-  overlayY: 'center',
-  panelClass: `tooltip-at-${originX}`,
-});
-const before = side('start', 'end');
-const after = side('end', 'start');
-
-const positions: Readonly<Record<BalloonPosition, ConnectedPosition[]>> = {
-  up: [up('center'), down('center')],
-  down: [down('center'), up('center')],
-  left: [before, after],
-  right: [after, before],
-  'up-left': [up('start'), down('start')],
-  'up-right': [up('end'), down('end')],
-  'down-left': [down('start'), up('start')],
-  'down-right': [down('end'), up('end')],
-};
-
-@Component({
-  selector: 'app-tooltip-panel',
-  template: '{{ text() }}',
-  styleUrl: './tooltip-panel.css',
-  changeDetection: ChangeDetectionStrategy.OnPush,
-  host: { role: 'tooltip', dir: 'auto' },
-})
-class TooltipPanelComponent {
-  readonly text = input('');
-}
 
 /** Shows a short text beside its element while the pointer rests on it or the keyboard has brought it the focus. */
 @Directive({
@@ -88,6 +27,7 @@ export class TooltipDirective implements OnDestroy {
   private readonly injector = inject(Injector);
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
 
+  private isWanted = false;
   private overlay?: OverlayRef;
   private timer?: ReturnType<typeof setTimeout>;
 
@@ -102,33 +42,27 @@ export class TooltipDirective implements OnDestroy {
   }
 
   protected onPointerEnter(event: PointerEvent): void {
-    if (event.pointerType !== 'touch') this.timer ??= setTimeout(() => this.show(), hoverDelay);
+    if (event.pointerType !== 'touch') this.timer ??= setTimeout(() => void this.show(), hoverDelay);
   }
 
   protected onFocus(event: FocusEvent): void {
-    if ((event.target as Element).matches(':focus-visible')) this.show();
+    if ((event.target as Element).matches(':focus-visible')) void this.show();
   }
 
   protected hide(): void {
     clearTimeout(this.timer);
     this.timer = undefined;
+    this.isWanted = false;
     this.overlay?.dispose();
     this.overlay = undefined;
   }
 
-  private show(): void {
+  /** Buttons stand on the first screen; what places a tooltip is fetched with the first one. */
+  private async show(): Promise<void> {
+    this.isWanted = true;
+    const { openTooltip } = await import('./tooltip-panel.component');
     const text = this.appTooltip()?.trim();
-    if (!text || this.overlay || !this.element.isConnected) return;
-    this.overlay = createConnectedOverlay(this.injector, {
-      origin: this.element,
-      anchor: this.element,
-      positions: positions[this.tooltipSide() || 'up'],
-      panelClass: 'tooltip-pane',
-      scrolling: 'close',
-    });
-    const panel = this.overlay.attach(new ComponentPortal(TooltipPanelComponent, null, this.injector));
-    panel.setInput('text', text);
-    panel.changeDetectorRef.detectChanges();
-    this.overlay.updatePosition();
+    if (!text || !this.isWanted || this.overlay || !this.element.isConnected) return;
+    this.overlay = openTooltip(this.injector, this.element, text, this.tooltipSide() || 'up');
   }
 }
