@@ -2,12 +2,18 @@ import '@core/environment/trusted-scripts';
 import { provideHttpClient, withInterceptors } from '@angular/common/http';
 import { inject, Injector, provideZonelessChangeDetection } from '@angular/core';
 import { bootstrapApplication } from '@angular/platform-browser';
-import { provideRouter, withComponentInputBinding, withHashLocation } from '@angular/router';
+import {
+  provideRouter,
+  withComponentInputBinding,
+  withHashLocation,
+  withNavigationErrorHandler,
+} from '@angular/router';
 import { onlineStatusInterceptor } from '@core/services/online-status-interceptor';
 import { OnlineUsersSource } from '@core/services/online-users-source';
 import { provideCoreStart } from '@core/start';
 import { provideAppStore } from '@core/store/app-state';
 import { AppComponent } from '@frame/app.component';
+import { tellFailedNavigation } from '@frame/failed-navigation';
 import { appRoutes } from '@frame/routes';
 import { captureConsole } from '@frame/start/early-console';
 import { cleanUpFormerSession } from '@frame/start/window-session';
@@ -32,7 +38,12 @@ cleanUpFormerSession()
       providers: [
         provideZonelessChangeDetection(),
         provideHttpClient(withInterceptors([onlineStatusInterceptor])),
-        provideRouter(appRoutes, withHashLocation(), withComponentInputBinding()),
+        provideRouter(
+          appRoutes,
+          withHashLocation(),
+          withComponentInputBinding(),
+          withNavigationErrorHandler(tellFailedNavigation),
+        ),
         provideAppStore(),
         { provide: OnlineUsersSource, useFactory: lazyOnlineUsers },
         provideCoreStart(),

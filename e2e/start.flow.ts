@@ -87,3 +87,14 @@ test.describe(() => {
     await expect(news).toBeHidden();
   });
 });
+
+test('says when a screen cannot be fetched, and opens it after a reload', async ({ page }) => {
+  await signIn(page);
+  await page.route('**/*.js', (route) => route.abort());
+  await page.getByRole('link', { name: 'Settings' }).click();
+  const retry = page.getByRole('dialog').getByRole('button', { name: 'Retry' });
+  await expect(retry).toBeVisible();
+  await page.unrouteAll();
+  await retry.click();
+  await expect(page.getByRole('heading', { name: 'Log out' })).toBeVisible();
+});

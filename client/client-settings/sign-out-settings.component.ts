@@ -1,7 +1,9 @@
 import { ChangeDetectionStrategy, Component, inject, signal } from '@angular/core';
 import { Router } from '@angular/router';
+import { ResponsiveWebAppService } from '@frame/index';
 import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
+import { TouchHandlerDirective } from '@kit/directives/touch-handler.directive';
 import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import {
@@ -24,9 +26,16 @@ import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
     ModalFooterComponent,
     ModalHeadComponent,
     SafeTranslatePipe,
+    TouchHandlerDirective,
   ],
   template: `
-    <section class="sheet">
+    <section
+      appTouchHandler
+      class="sheet"
+      [disableDefaultCtxMenu]="false"
+      (onRightSwipe)="panes.setShowNavigationbar(true)"
+      (onLeftSwipe)="panes.setShowNavigationbar(false)"
+    >
       <h1>
         <app-icon [icon]="icons.SignOut" />
         {{ 'dashboard.settings.signOut.title' | translate }}
@@ -64,7 +73,7 @@ import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
   styles: `
     :host {
       display: grid;
-      padding-inline: var(--space-2);
+      padding-inline-start: var(--space-2);
     }
 
     :host-context(.phone) {
@@ -90,6 +99,7 @@ import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
 export class SignOutSettingsComponent {
   private readonly router = inject(Router);
 
+  protected readonly panes = inject(ResponsiveWebAppService);
   protected readonly icons = IconBaseEnum;
   protected readonly looks = ButtonEnum;
   protected readonly confirmLogout = signal(false);
