@@ -1,6 +1,8 @@
+import { createPrivateKey } from 'node:crypto';
 import type { Page } from '@playwright/test';
 import { demoAccounts } from '../server/demo/demo';
 import { startServer } from '../server/start';
+import { keyPairId } from '../server/state/keys';
 import { Client } from '../server/testing';
 import { expect, test } from './fixtures';
 
@@ -124,6 +126,27 @@ test('a failed look-up never offers new keys', async ({ page, server }) => {
   server.faults.clear();
   await press(page, 'Retry');
   await expect(page.getByRole('button', { name: 'Use encryption password' })).toBeVisible();
+});
+
+test('a key file opens the account as well as the key password', async ({ page, server }) => {
+  await logIn(page, withKeys);
+  await page.getByRole('button', { name: 'Import private key' }).click();
+  const { user } = await Client.signIn(server, withKeys.email, withKeys.password);
+  const stored = server.state.keyPairs.get(keyPairId(user.id, 'encryption', 'pem'))!;
+  const { private: key } = JSON.parse(stored.private_key) as { private: string };
+  const pem = createPrivateKey({ key, passphrase: withKeys.keyPassword }).export({
+    type: 'pkcs8',
+    format: 'pem',
+  });
+  const choose = (name: string, content: string | Buffer) =>
+    page.locator('input[type=file]').setInputFiles({ name, mimeType: '', buffer: Buffer.from(content) });
+
+  await choose('private-key.pem', 'no key');
+  await press(page, 'Import private key');
+  await expect(page.getByText('Invalid private key')).toBeVisible();
+  await choose('private-key.pem', pem);
+  await press(page, 'Import private key');
+  await expect(page).toHaveURL(/#\/chats/);
 });
 
 test('says when no server answers, or one that cannot be trusted, and leads back', async ({
