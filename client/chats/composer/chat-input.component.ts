@@ -150,8 +150,9 @@ export class ChatInputComponent {
     this.lastTypingSignal = 0;
     this.pressed.set(true);
     setTimeout(() => this.pressed.set(false), PRESSED_MS);
+    const isStyled = mayBeStyled(text) && this.parser.isMessageMarkdownStyled(text);
     this.outgoing = this.outgoing.then(async () => {
-      if (mayBeStyled(text) && (await this.parser.isMessageMarkdownStyled(text))) message.setMetainfo(true);
+      if (await isStyled) message.setMetainfo(true);
       if (this.isGone) this.queue.add(message);
       else this.onSend.emit(message);
       release();

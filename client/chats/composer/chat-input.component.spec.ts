@@ -1,0 +1,132 @@
+import { TestBed } from '@angular/core/testing';
+import { Chat, ChatTypeEnum } from '@core/models/chat';
+import type { Message } from '@core/models/message';
+import { DeveloperToolsService } from '@core/services/developer-tools.service';
+import { PerformanceMonitorService } from '@core/services/performance-monitor.service';
+import { TolvarinService } from '@core/session/tolvarin.service';
+import { ChatService } from '@messaging/chat.service';
+import { MessageQueueService } from '@messaging/message-queue.service';
+import { makeOutgoingMessage } from '@messaging/outgoing-message';
+import { SocketService } from '@messaging/socket.service';
+import { provideTranslateService } from '@ngx-translate/core';
+import { ParserService } from '../message-view/text/parser.service';
+import { ChatInputComponent } from './chat-input.component';
+import { DraftsService } from './drafts.service';
+
+const channel = Object.assign(new Chat(), { id: 5, type: ChatTypeEnum.Channel, name: 'five' });
+const conversation = Object.assign(new Chat(), { id: 5, type: ChatTypeEnum.Conversation });
+
+const documentOf = (text: string) => JSON.stringify({ ops: [{ insert: `${text}\n` }] });
+
+describe('ChatInputComponent', () => {
+  const setUp = async () => {
+    const checks: ((isStyled: boolean) => void)[] = [];
+    const isMessageMarkdownStyled = () => new Promise<boolean>((resolve) => checks.push(resolve));
+    const createMessage = (text: string, _file: null, chat: Chat, details: object) =>
+      makeOutgoingMessage(undefined, text, null, chat, details);
+    const queue = { add: vi.fn<(message: Message) => void>() };
+    const socket = { emitIsTyping: vi.fn<(id: number, type: ChatTypeEnum) => void>() };
+    TestBed.configureTestingModule({
+      providers: [
+        { provide: ChatService, useValue: { createMessage } },
+        { provide: TolvarinService, useValue: { settings: { enterIsNewline: false } } },
+        { provide: SocketService, useValue: socket },
+        { provide: ParserService, useValue: { isMessageMarkdownStyled } },
+        { provide: MessageQueueService, useValue: queue },
+        { provide: PerformanceMonitorService, useValue: { startTrackingInteraction: () => undefined } },
+        { provide: DeveloperToolsService, useValue: { isFlagEnabled: () => false } },
+        provideTranslateService(),
+      ],
+    });
+    const drafts = TestBed.inject(DraftsService);
+    drafts.messageStore = null;
+    const fixture = TestBed.createComponent(ChatInputComponent);
+    const composer = fixture.componentInstance;
+    const sent: string[] = [];
+    composer.onSend.subscribe(({ text, chat, metaInfo }) =>
+      sent.push(`${chat!.type} ${text} ${metaInfo?.style ?? '-'}`),
+    );
+    const open = async (chat: Chat) => {
+      fixture.componentRef.setInput('chat', chat);
+      await fixture.whenStable();
+    };
+    await open(channel);
+    await vi.waitFor(() => expect(composer.textEditor().isLoading()).toBe(false), 10_000);
+    const write = (text: string) => {
+      composer.editorContent = documentOf(text);
+      composer.textEditor().edited.emit(composer.editorContent);
+    };
+    const send = () => (fixture.nativeElement as HTMLElement).querySelector<HTMLElement>('.send')!.click();
+    const stored = () => {
+      dispatchEvent(new Event('beforeunload'));
+      return drafts.messageStore;
+    };
+    return { fixture, composer, checks, queue, socket, sent, open, write, send, stored };
+  };
+  const settled = () => new Promise((resolve) => setTimeout(resolve));
+
+  it('sends each text once and in order, to the chat it was written in', async () => {
+    const { checks, composer, sent, open, write, send, stored } = await setUp();
+    write('*first*');
+    send();
+    send();
+    write('second');
+    send();
+    write('third, unsent');
+    await open(conversation);
+    write('for them');
+    expect(sent).toEqual([]);
+    // What is on its way outlives a restart.
+    expect(composer.getText(stored()!.channel[5])).toBe('*first*\nsecond\nthird, unsent');
+
+    checks[0](true);
+    await settled();
+    expect(sent).toEqual(['channel *first* md', 'channel second -']);
+    expect(composer.getText(composer.editorContent)).toBe('for them');
+    expect(stored()).toEqual({
+      channel: { 5: documentOf('third, unsent') },
+      conversation: { 5: documentOf('for them') },
+    });
+    await open(channel);
+    expect(composer.getText(composer.editorContent)).toBe('third, unsent');
+  });
+
+  it('still sends what was sent when the chat is closed right after', async () => {
+    const { fixture, checks, queue, write, send, stored } = await setUp();
+    write('2*3');
+    send();
+    fixture.destroy();
+    checks[0](false);
+    await settled();
+    expect(queue.add.mock.calls.map(([{ text, metaInfo }]) => [text, metaInfo])).toEqual([['2*3', null]]);
+    expect(stored()!.channel[5]).toBe('');
+  });
+
+  it('keeps a text that is too long, and one of blanks', async () => {
+    const { composer, sent, write, send } = await setUp();
+    write(' \n ');
+    send();
+    write('a'.repeat(30_001));
+    send();
+    await settled();
+    expect([sent, composer.toBigError(), composer.getText(composer.editorContent).length]).toEqual([
+      [],
+      true,
+      30_001,
+    ]);
+    write('a'.repeat(30_000));
+    send();
+    await settled();
+    expect([sent.length, composer.editorContent]).toEqual([1, '']);
+  });
+
+  it('tells the others about typing at most every five seconds, and anew after a message', async () => {
+    const { socket, write, send } = await setUp();
+    write('a');
+    write('ab');
+    expect(socket.emitIsTyping.mock.calls).toEqual([[5, 'channel']]);
+    send();
+    write('c');
+    expect(socket.emitIsTyping).toHaveBeenCalledTimes(2);
+  });
+});
