@@ -236,8 +236,7 @@ export abstract class ManagePeople extends BaseApiService {
     groupId: number,
     userIds: readonly number[],
   ): Observable<UserGroup | ApiError> {
-    const fields = { company_id: companyId, group_id: groupId, users: json(userIds) };
-    return this.call('/manage/add_users_to_group', fields, group);
+    return this.call('/manage/add_users_to_group', groupUsers(companyId, groupId, userIds), group);
   }
 
   removeUsersFromGroup(
@@ -245,8 +244,7 @@ export abstract class ManagePeople extends BaseApiService {
     groupId: number,
     userIds: readonly number[],
   ): Observable<UserGroup | ApiError> {
-    const fields = { company_id: companyId, group_id: groupId, users: json(userIds) };
-    return this.call('/manage/remove_users_from_group', fields, group);
+    return this.call('/manage/remove_users_from_group', groupUsers(companyId, groupId, userIds), group);
   }
 
   /** The groups to which any of the users belongs: their ids, or with `idsOnly` false the groups. */
@@ -400,6 +398,12 @@ export abstract class ManagePeople extends BaseApiService {
 const canSignIn = (user: User): boolean => user.active !== null && user.deactivated === null;
 
 const nameAndValue = ({ name, value }: NamedValue): NamedValue => ({ name, value });
+
+const groupUsers = (companyId: number, groupId: number, userIds: readonly number[]) => ({
+  company_id: companyId,
+  group_id: groupId,
+  users: json(userIds),
+});
 
 const groupFields = ({ name, description, createChannel, limitCommunication }: GroupData) => ({
   name,

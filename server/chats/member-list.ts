@@ -1,5 +1,6 @@
 import type { Call } from '../kernel/path';
-import { matchesSearch, page, sortByKeys } from '../listing';
+import { matchesSearch, page } from '../listing';
+import { personOf, sortPeople, type Person } from '../people/sort-people';
 import { userView } from '../people/views';
 import {
   membersOf,
@@ -10,12 +11,8 @@ import {
 } from '../state/chats';
 import { channelMemberView } from './views';
 
-/** Somebody in a list of a channel's people: what the list shows, and what it is sorted by. */
-export interface Listed {
-  id: number;
-  first_name: string;
-  last_name: string;
-  joined: number;
+/** Somebody in a list of a channel's people, and what the list shows of him. */
+export interface Listed extends Person {
   view: () => Record<string, unknown>;
 }
 
@@ -26,25 +23,17 @@ export interface PeopleListing {
   limit?: number;
 }
 
-const collator = new Intl.Collator('en', { sensitivity: 'base' });
-
 export function listPeople(people: Listed[], { sorting, search, offset, limit }: PeopleListing) {
   const found = people.filter(({ first_name, last_name }) =>
     matchesSearch(`${first_name} ${last_name}`, search),
   );
-  const sorted = sortByKeys(found, [sorting ?? ['first_name_asc']].flat(), {
-    id: (a, b) => a.id - b.id,
-    first_name: (a, b) => collator.compare(a.first_name, b.first_name),
-    last_name: (a, b) => collator.compare(a.last_name, b.last_name),
-    time_joined: (a, b) => a.joined - b.joined,
-  });
-  return page(sorted, offset, limit).map(({ view }) => view());
+  return page(sortPeople(found, sorting), offset, limit).map(({ view }) => view());
 }
 
-export function listed({ state }: Call, userId: number, joined: number, view: Listed['view']): Listed {
-  const user = state.users.get(userId);
-  return { id: userId, first_name: user?.first_name ?? '', last_name: user?.last_name ?? '', joined, view };
-}
+export const listed = ({ state }: Call, userId: number, joined: number, view: Listed['view']): Listed => ({
+  ...personOf(state.users.get(userId)!, joined),
+  view,
+});
 
 export const MEMBER_KINDS = [
   'members',

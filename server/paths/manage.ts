@@ -15,7 +15,7 @@ import {
   membersOfCompany,
   type Member,
 } from '../people/directory';
-import { sortUsers } from '../people/sort-users';
+import { sortPeople } from '../people/sort-people';
 import { managedUserView } from '../people/views';
 import { membersOf, placeOfChat, type ChannelRecord } from '../state/chats';
 import { membershipOf, permissionsOf } from '../state/people';
@@ -76,10 +76,10 @@ path(
     );
     const states = Object.entries(userStates).filter(([name]) => status?.includes(name));
     const found = members.filter((member) => !status?.length || states.some(([, isSuch]) => isSuch(member)));
-    const memberOfUser = new Map(found.map((member) => [member.user, member]));
-    const users = page(sortUsers([...memberOfUser.keys()], form.sorting), form.offset, form.limit);
     return {
-      users: users.map((user) => managedUserView(call, memberOfUser.get(user)!, { keys: form.withkey })),
+      users: page(sortPeople(found, form.sorting), form.offset, form.limit).map((member) =>
+        managedUserView(call, member, { keys: form.withkey }),
+      ),
     };
   },
 );

@@ -22,7 +22,7 @@ import {
 } from '../state/people';
 import { page } from '../listing';
 import { isActive, isInAnyGroup, listGroups, matchesUser, membersOfCompany } from '../people/directory';
-import { sortUsers } from '../people/sort-users';
+import { sortPeople } from '../people/sort-people';
 import { isSeenOnline, ownView, userView } from '../people/views';
 
 path('/users/me', { withkey: optional(boolean) }, (call) => ({ user: ownView(call, call.user) }));
@@ -78,12 +78,16 @@ path(
     const excluded = new Set(exclude_user_ids);
     const wanted = companies
       .flatMap((id) => membersOfCompany(call.state, id))
-      .filter(({ membership }) => isInAnyGroup(membership, group_ids))
-      .map(({ user }) => user)
-      .filter((user) => !excluded.has(user.id) && matchesUser(user, search) && hasState(user, status));
-    const users = [...new Map(wanted.map((user) => [user.id, user])).values()];
+      .filter(
+        ({ user, membership }) =>
+          isInAnyGroup(membership, group_ids) &&
+          !excluded.has(user.id) &&
+          matchesUser(user, search) &&
+          hasState(user, status),
+      );
+    const people = [...new Map(wanted.map((member) => [member.id, member])).values()];
     return {
-      users: page(sortUsers(users, sorting), offset, limit).map((user) =>
+      users: page(sortPeople(people, sorting), offset, limit).map(({ user }) =>
         userView(call, user, { keys: !key_hashes }),
       ),
     };
@@ -209,11 +213,12 @@ path(
   (call, { group_id, limit, offset, search, sorting }) => {
     const group = call.state.groups.get(group_id) ?? refuse('invalid_value', 'There is no such group');
     requireMembership(call, group.company_id);
-    const users = membersOfCompany(call.state, group.company_id)
-      .filter(({ membership }) => membership.group_ids.includes(group_id))
-      .map(({ user }) => user)
-      .filter((user) => matchesUser(user, search));
-    return { members: page(sortUsers(users, sorting), offset, limit).map((user) => userView(call, user)) };
+    const people = membersOfCompany(call.state, group.company_id).filter(
+      ({ user, membership }) => membership.group_ids.includes(group_id) && matchesUser(user, search),
+    );
+    return {
+      members: page(sortPeople(people, sorting), offset, limit).map(({ user }) => userView(call, user)),
+    };
   },
 );
 

@@ -1,9 +1,10 @@
 import { matchesSearch, sortByKeys } from '../listing';
 import { unixNow, type GroupRecord, type MembershipRecord, type UserRecord } from '../state/people';
 import type { State } from '../state/state';
+import { personOf, type Person } from './sort-people';
 
 /** Somebody in an organisation. */
-export interface Member {
+export interface Member extends Person {
   user: Readonly<UserRecord>;
   membership: Readonly<MembershipRecord>;
 }
@@ -12,7 +13,7 @@ export interface Member {
 export const allMembersOf = (state: State, companyId: number): Member[] =>
   state.membershipsByCompany.get(companyId).flatMap((membership) => {
     const user = state.users.get(membership.user_id);
-    return user && !user.deleted ? [{ user, membership }] : [];
+    return user && !user.deleted ? [{ ...personOf(user, membership.time_joined), user, membership }] : [];
   });
 
 export const membersOfCompany = (state: State, companyId: number): Member[] =>

@@ -111,13 +111,11 @@ export async function encryptDataAES_CBC_NoPadding<E extends Encoding = DataEnco
   iv?: ByteSource | null,
   encoding?: E,
 ): Promise<CipherResult<E>> {
-  if (!data || !key) throw new Error(NOTHING_TO_ENCRYPT);
-  if (data.byteLength % BLOCK) {
+  if (data?.byteLength % BLOCK) {
     throw new Error("[ENCRYPTION] Can only encrypt data wihtout padding if it's a multiple of 16.");
   }
-  const usedIv = iv ?? getRandomBytes(CryptoConstants.IV_LENGTH_BY);
-  const padded = await cbcEncrypt(data, key, usedIv);
-  return cipherResult(padded.subarray(0, -BLOCK), usedIv, encoding);
+  const padded = await encryptDataAES_CBC(data, key, iv);
+  return cipherResult(padded.ciphertext.subarray(0, -BLOCK), padded.iv, encoding);
 }
 
 export async function decryptDataAES_CBC(

@@ -8,8 +8,9 @@ import {
   derSequence,
   DerTag,
   insideDer,
+  ObjectId,
+  readDer,
 } from './der';
-import { ObjectId, readDer } from './der';
 import { ab2base64, base64ToAb } from './encodings';
 import { DataEncoding, HashAlgorithm } from './enums';
 import { digest } from './hashes';

@@ -4,8 +4,9 @@ import {
   decryptTextAES_CBC,
   encryptDataAES_CBC,
   encryptTextAES_CBC,
+  exportAES_Key,
+  generateAES_Key,
 } from './aes';
-import { exportAES_Key, generateAES_Key } from './aes';
 import { type Bytes, type Encoded, CryptoConstants } from './constants';
 import {
   derContent,
@@ -16,13 +17,22 @@ import {
   derSequence,
   DerTag,
   insideDer,
+  ObjectId,
+  readDer,
+  readInteger,
+  readObjectId,
 } from './der';
-import { ObjectId, readDer, readInteger, readObjectId } from './der';
 import { arrayBufferTo, base64ToAb } from './encodings';
 import { AesMode, DataEncoding, HashAlgorithm } from './enums';
 import { deriveBits } from './hashes';
-import { binarDerFromPem, exportKeyAsStrJWK, importPkcs8, pemFromDer } from './key-formats';
-import { RSA_OAEP_PrivateKeyFromJWK, RSA_SSA_PrivateKeyFromJWK } from './key-formats';
+import {
+  binarDerFromPem,
+  exportKeyAsStrJWK,
+  importPkcs8,
+  pemFromDer,
+  RSA_OAEP_PrivateKeyFromJWK,
+  RSA_SSA_PrivateKeyFromJWK,
+} from './key-formats';
 import { getRandomBytes } from './random';
 import { decryptRSA_OAEP, encryptRSA_OAEP } from './rsa';
 
