@@ -1,0 +1,105 @@
+import {
+  type AfterViewInit,
+  ChangeDetectionStrategy,
+  Component,
+  computed,
+  inject,
+  input,
+  output,
+  viewChild,
+} from '@angular/core';
+import { ChannelTypeEnum, type Chat, ChatTypeEnum } from '@core/models/chat';
+import { MenuItemComponent } from '@kit/menu/menu-item.component';
+import { MenuComponent } from '@kit/menu/menu.component';
+import { MenuToOpenEnum } from '@kit/menu/menu.service';
+import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
+import { ChatService } from '@messaging/chat.service';
+
+interface MenuEntry {
+  text: string;
+  run: () => void;
+  disabled?: boolean;
+  danger?: boolean;
+}
+
+/** What can be done to a chat from its row. It exists while it is open: a long list has no menu for each row. */
+@Component({
+  selector: 'app-chat-menu',
+  imports: [MenuComponent, MenuItemComponent, SafeTranslatePipe],
+  template: `
+    <app-menu (close)="closed.emit()">
+      @for (entry of entries(); track entry.text) {
+        <app-menu-item [class.danger]="entry.danger" [disabled]="!!entry.disabled" (action)="entry.run()">{{
+          'dashboard.chatsPage.chatList.chatListItem.context.' + entry.text | translate
+        }}</app-menu-item>
+      }
+    </app-menu>
+  `,
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class ChatMenuComponent implements AfterViewInit {
+  readonly chat = input.required<Chat>();
+  readonly isUnread = input(false);
+  readonly anchor = input.required<HTMLElement>();
+  /** A right click, which the menu opens at; without one it opens below its anchor. */
+  readonly pointer = input<MouseEvent | null>();
+  readonly closed = output<void>();
+  private readonly chats = inject(ChatService);
+
+  private readonly menu = viewChild.required(MenuComponent);
+  protected readonly entries = computed(() => {
+    const { type, channelType, groupId, membership } = this.chat();
+    const isCompanyChannel = channelType === ChannelTypeEnum.Company;
+    const entries: MenuEntry[] = [
+      this.isUnread()
+        ? { text: 'markAsRead', run: () => this.markAsRead() }
+        : { text: 'markAsUnread', run: () => this.markAsUnread() },
+    ];
+    if (type === ChatTypeEnum.Conversation)
+      entries.push({ text: 'archiveConversation', danger: true, run: () => this.archiveConversation() });
+    else if (membership.isMember) {
+      if (membership.mayManage)
+        entries.push({
+          text: 'deleteChannel',
+          disabled: isCompanyChannel,
+          run: () => this.showDeleteChannel(),
+        });
+      entries.push({
+        text: 'leaveChannel',
+        danger: true,
+        disabled: isCompanyChannel || groupId !== null,
+        run: () => this.showLeaveChannel(),
+      });
+    }
+    return entries;
+  });
+
+  ngAfterViewInit(): void {
+    const pointer = this.pointer();
+    const kind = pointer ? MenuToOpenEnum.ContextMenu : MenuToOpenEnum.AppMenu;
+    this.menu().openMenu(this.anchor(), kind, pointer ?? undefined);
+  }
+
+  markAsUnread(): void {
+    this.chats.markChatAsUnread(this.chat().type, this.chat().id);
+  }
+
+  markAsRead(): void {
+    this.chats.resetUnreadMessagesByServer(this.chat());
+  }
+
+  showDeleteChannel(): void {
+    this.chats.showDeleteChannel$.next({ visible: true, chat: this.chat() });
+  }
+
+  showLeaveChannel(): void {
+    this.chats.showLeaveChannel$.next({ visible: true, chat: this.chat() });
+  }
+
+  archiveConversation(): void {
+    const { id } = this.chat();
+    this.chats.archiveConversation(this.chat()).subscribe((result) => {
+      if (result === true) console.log(`[INFO] ChatMenuComponent.archiveConversation archived chatId: ${id}`);
+    });
+  }
+}
