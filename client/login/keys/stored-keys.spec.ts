@@ -2,12 +2,12 @@ import { createComponent } from '@angular/core';
 import { SubtleCryptoWrapper as csw } from '@base/crypto/subtle-crypto-wrapper';
 import { userKeyFingerprint } from '@base/crypto/user-keys';
 import { TolvarinService } from '@core/session/tolvarin.service';
+import { StoredKeysService } from '@crypto/stored-keys.service';
 import { DeviceStorage, startDevice } from '@crypto/testing/device';
 import { KeyServer } from '@crypto/testing/key-server';
 import { hashSync } from 'bcryptjs';
 import { BehaviorSubject, of } from 'rxjs';
 import { KeyMigrationComponent } from './key-migration.component';
-import { StoredKeysService } from './stored-keys.service';
 
 const PASSWORD = 'key password';
 const USER = 5;
