@@ -1,9 +1,12 @@
 import { ChannelWebhook, CollaboardLink } from '@core/models/channel-extensions';
-import { listOf, model } from '@core/models/reading';
+import { listOf, model, type Json } from '@core/models/reading';
 import { ApiError, required } from '@core/request/api-error';
 import { BaseApiService } from '@core/request/base-api.service';
 import { BehaviorSubject, type Observable } from 'rxjs';
 import { success } from './success';
+
+/** Whoever knows a webhook's address may write into the channel. */
+const unlogged = { log: ['url'] };
 
 /** What channels are joined with: webhooks that write into them, and whiteboards. */
 export abstract class ChannelExtensions extends BaseApiService {
@@ -15,15 +18,14 @@ export abstract class ChannelExtensions extends BaseApiService {
     name: string,
     template?: string | null,
   ): Observable<ChannelWebhook | ApiError> {
-    return this.call('/channels/createWebhook', { channel_id: channelId, name, template }, (p) =>
-      required(model(ChannelWebhook, p.webhook)),
-    );
+    const fields = { channel_id: channelId, name, template };
+    const read = (p: Json) => required(model(ChannelWebhook, p.webhook));
+    return this.call('/channels/createWebhook', fields, read, unlogged);
   }
 
   listWebhooks(channelId: number, limit: number, offset: number): Observable<ChannelWebhook[] | ApiError> {
-    return this.call('/channels/listWebhooks', { channel_id: channelId, limit, offset }, (p) =>
-      listOf(ChannelWebhook, p.webhooks),
-    );
+    const fields = { channel_id: channelId, limit, offset };
+    return this.call('/channels/listWebhooks', fields, (p) => listOf(ChannelWebhook, p.webhooks), unlogged);
   }
 
   editWebhook(

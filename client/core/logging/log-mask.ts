@@ -9,6 +9,8 @@ const secretNames: ReadonlySet<string> = new Set([
     'client_key',
     'clientKey',
     'device_id',
+    'deviceID',
+    'device_to_remove',
     'token',
     'request_token',
     'last_request_token',
