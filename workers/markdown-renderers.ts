@@ -9,7 +9,7 @@ export interface MarkdownRenderers {
   plain: MarkdownIt;
 }
 
-/** Fetched with the first code block that names its language. */
+/** Fetched with the first code block that names its language; some hundred languages are no small thing. */
 let highlighter: HLJSApi | undefined;
 
 /** Renders a text as a document. The white space of a text is kept on the page, so markup adds no line feeds of its own. */

@@ -2,12 +2,8 @@ import { MarkdownJobs } from './markdown-jobs';
 import type { MarkdownRequest } from './markdown-messages';
 
 const jobs = new MarkdownJobs();
-let previous = Promise.resolve();
 
-/** One after the other, so that answers leave in the order of their requests. */
+/** A text that waits for the highlighter does not hold up the others. */
 addEventListener('message', ({ data }: MessageEvent<MarkdownRequest>) => {
-  previous = previous.then(async () => {
-    const reply = await jobs.answer(data);
-    if (reply) postMessage(reply);
-  });
+  void jobs.answer(data).then((reply) => reply && postMessage(reply));
 });

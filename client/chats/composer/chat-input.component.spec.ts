@@ -21,7 +21,8 @@ const documentOf = (text: string) => JSON.stringify({ ops: [{ insert: `${text}\n
 describe('ChatInputComponent', () => {
   const setUp = async () => {
     const checks: ((isStyled: boolean) => void)[] = [];
-    const isMessageMarkdownStyled = () => new Promise<boolean>((resolve) => checks.push(resolve));
+    const isMessageMarkdownStyled = async (text: string) =>
+      text.includes('*') && new Promise<boolean>((resolve) => checks.push(resolve));
     const createMessage = (text: string, _file: null, chat: Chat, details: object) =>
       makeOutgoingMessage(undefined, text, null, chat, details);
     const queue = { add: vi.fn<(message: Message) => void>() };

@@ -150,7 +150,7 @@ export class ChatInputComponent {
     this.lastTypingSignal = 0;
     this.pressed.set(true);
     setTimeout(() => this.pressed.set(false), PRESSED_MS);
-    const isStyled = mayBeStyled(text) && this.parser.isMessageMarkdownStyled(text);
+    const isStyled = this.parser.isMessageMarkdownStyled(text);
     this.outgoing = this.outgoing.then(async () => {
       if (await isStyled) message.setMetainfo(true);
       if (this.isGone) this.queue.add(message);
@@ -222,9 +222,6 @@ export class ChatInputComponent {
     return message && !message.deleted ? { messageHash: message.hash, messageId: message.id } : null;
   }
 }
-
-/** Without one of these characters a text cannot be formatted, and goes out without a second look. */
-const mayBeStyled = (text: string): boolean => /[*_~`\\]/.test(text);
 
 function nameOf(chat: Chat | null): string {
   if (!chat) return '';

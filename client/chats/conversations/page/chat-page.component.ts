@@ -6,6 +6,7 @@ import { persistedField } from '@core/storage/persisted-field';
 import { StorageKey } from '@core/storage/storage-keys';
 import { ResponsiveWebAppService } from '@frame/index';
 import { filter, map } from 'rxjs';
+import { ParserService } from '../../message-view/text/parser.service';
 import { ChatListComponent } from '../list/chat-list.component';
 
 const CHATS = '/chats';
@@ -49,6 +50,8 @@ export class ChatPageComponent {
   protected readonly isBehindList = computed(() => this.isMobile && this.isListWanted());
 
   constructor() {
+    // Its worker starts while the chats load, and notices of new messages go without marks from then on.
+    inject(ParserService);
     if (this.lastUrl !== CHATS) this.returnTo = this.lastUrl;
     this.router.events
       .pipe(

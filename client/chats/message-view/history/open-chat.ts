@@ -1,8 +1,10 @@
 import { inject, signal } from '@angular/core';
-import { MessageService } from '@api/message.service';
+import { type MessagePaging, MessageService } from '@api/message.service';
+import type { Page } from '@api/page';
 import type { Chat } from '@core/models/chat';
 import type { Message } from '@core/models/message';
 import type { User } from '@core/models/user';
+import { ApiError } from '@core/request/api-error';
 import { SocketConnectionService } from '@core/push/socket-connection.service';
 import { DeveloperFlags, DeveloperToolsService } from '@core/services/developer-tools.service';
 import { WindowFocusService } from '@core/services/window-focus.service';
@@ -13,6 +15,7 @@ import { SocketService } from '@messaging/socket.service';
 import { TypingMembersService } from '@messaging/typing-members.service';
 import { EMPTY, filter, firstValueFrom, merge, Subscription } from 'rxjs';
 import { QuotedMessagesService } from '../bubble/quoted-messages.service';
+import { MessageMarkupService } from '../text/message-markup.service';
 import { messageKey } from './loaded-messages';
 import { changed } from './message-changes';
 import { MessageChangesService } from './message-changes.service';
@@ -30,6 +33,7 @@ export class OpenChat {
   private readonly socket = inject(SocketService);
   private readonly typing = inject(TypingMembersService);
   private readonly quotes = inject(QuotedMessagesService);
+  private readonly markup = inject(MessageMarkupService);
 
   readonly history: MessageHistory;
   readonly typingMembers = signal<readonly User[]>([]);
@@ -39,7 +43,7 @@ export class OpenChat {
 
   constructor(private readonly chat: Chat) {
     this.history = new MessageHistory(
-      (options) => firstValueFrom(this.api.getMessages(this.chat, options)),
+      (options) => this.fetchPage(options),
       (messages) => this.onLoaded(messages),
     );
     const follow = this.subscriptions;
@@ -117,6 +121,12 @@ export class OpenChat {
     this.subscriptions.unsubscribe();
     this.history.close();
     this.quotes.clear();
+  }
+
+  private async fetchPage(options: MessagePaging): Promise<Page<Message> | ApiError> {
+    const page = await firstValueFrom(this.api.getMessages(this.chat, options));
+    if (!(page instanceof ApiError)) await this.markup.prepareSoon(page.items);
+    return page;
   }
 
   private countAsRead(): void {

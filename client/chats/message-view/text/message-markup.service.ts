@@ -1,10 +1,11 @@
 import { Injectable, inject } from '@angular/core';
 import { escapeHtml } from '@base/text/escape-html';
+import { linkifyString } from '@base/text/linkify';
 import { type MessageMetaInfo, MessageTextStyle } from '@core/models/message';
 import { TranslateService } from '@ngx-translate/core';
-import { type Observable, forkJoin, map, of } from 'rxjs';
+import { type Observable, firstValueFrom, forkJoin, map, of, shareReplay } from 'rxjs';
 import { finishMarkup, hitMarkup } from './message-markup';
-import { ParserService } from './parser.service';
+import { ParserService, hasMarks } from './parser.service';
 
 export interface MessageText {
   text: string;
@@ -20,6 +21,7 @@ export interface Presentation {
 
 /** Bubbles come and go while a chat is scrolled: a text that was parsed a moment ago shows at once. */
 const KEPT_TEXTS = 300;
+const PATIENCE_MS = 80;
 
 /** Turns the text of a message into markup: in bubbles, quotes, search hits and wherever else it is shown or copied. */
 @Injectable({ providedIn: 'root' })
@@ -28,10 +30,11 @@ export class MessageMarkupService {
   private readonly translate = inject(TranslateService);
 
   private readonly parsed = new Map<string, string>();
+  private readonly parsing = new Map<string, Observable<void>>();
 
   /** Whether `atOnce` gives the final form. */
-  isReady({ text, metaInfo }: MessageText, { highlightedText }: Presentation = {}): boolean {
-    return !text || !isFormatted(metaInfo) || this.parsed.has(keyOf(text, !!highlightedText));
+  isReady(message: MessageText, { highlightedText }: Presentation = {}): boolean {
+    return !isFormatted(message) || this.parsed.has(keyOf(message.text, !!highlightedText));
   }
 
   /** Has the formatted ones among these texts parsed together. Yields once, when all can be shown in their final form. */
@@ -42,34 +45,53 @@ export class MessageMarkupService {
     return forkJoin(unready.map(({ text }) => this.parse(text, isHit))).pipe(map(() => undefined));
   }
 
+  /** Waits for `prepare`, but not for long: a page of messages is read before it is beautiful. */
+  async prepareSoon(messages: readonly MessageText[]): Promise<void> {
+    const patience = new Promise<void>((resolve) => setTimeout(resolve, PATIENCE_MS));
+    await Promise.race([firstValueFrom(this.prepare(messages)), patience]);
+  }
+
   /** The markup as far as it is known: a text that is not parsed yet shows as it was written. */
-  atOnce(
-    { text, metaInfo }: MessageText,
-    { highlightedText, showBigEmoji = false }: Presentation = {},
-  ): string {
-    const parsed = isFormatted(metaInfo) ? this.parsed.get(keyOf(text, !!highlightedText)) : undefined;
-    if (!highlightedText) return finishMarkup(parsed ?? escapeHtml(text), text, showBigEmoji);
+  atOnce(message: MessageText, { highlightedText, showBigEmoji = false }: Presentation = {}): string {
+    const { text } = message;
+    if (!highlightedText)
+      return finishMarkup(this.parsedText(message, false) ?? escapeHtml(text), text, showBigEmoji);
     const loadAll = this.translate.instant('dashboard.sidebar.globalSearch.allLoaded') as string;
-    return hitMarkup(parsed ?? text, highlightedText, loadAll);
+    return hitMarkup(this.parsedText(message, true) ?? text, highlightedText, loadAll);
   }
 
-  render(message: MessageText, presentation: Presentation = {}): Observable<string> {
-    return this.prepare([message], presentation).pipe(map(() => this.atOnce(message, presentation)));
+  /** Markup for other programs, which have none of the page's pictures. */
+  render(message: MessageText): Observable<string> {
+    return this.prepare([message]).pipe(
+      map(() => linkifyString(this.parsedText(message, false) ?? escapeHtml(message.text))),
+    );
   }
 
+  private parsedText(message: MessageText, isHit: boolean): string | undefined {
+    return isFormatted(message) ? this.parsed.get(keyOf(message.text, isHit)) : undefined;
+  }
+
+  /** Several who show the same text share one answer. */
   private parse(text: string, isHit: boolean): Observable<void> {
+    const key = keyOf(text, isHit);
+    let parsing = this.parsing.get(key);
+    if (parsing) return parsing;
     const given = isHit ? text : escapeHtml(text);
-    return this.parser.parseMarkdown(given, isHit).pipe(
+    parsing = this.parser.parseMarkdown(given, isHit).pipe(
       map((answer) => {
+        this.parsing.delete(key);
         if (answer === null || answer === given) return; // perhaps the worker was late: another try may succeed
         if (this.parsed.size >= KEPT_TEXTS) this.parsed.delete(this.parsed.keys().next().value!);
-        this.parsed.set(keyOf(text, isHit), answer);
+        this.parsed.set(key, answer);
       }),
+      shareReplay(1),
     );
+    this.parsing.set(key, parsing);
+    return parsing;
   }
 }
 
-const isFormatted = (metaInfo?: MessageMetaInfo | null): boolean =>
-  metaInfo?.style === MessageTextStyle.Markdown;
+const isFormatted = ({ text, metaInfo }: MessageText): boolean =>
+  metaInfo?.style === MessageTextStyle.Markdown && hasMarks(text);
 
 const keyOf = (text: string, isHit: boolean): string => (isHit ? 'hit ' : 'text ') + text;

@@ -28,6 +28,9 @@ export enum ParserWorkerStatusEnum {
   Starting = 'starting',
 }
 
+/** Without one of these characters a text has no formatting, and needs no worker to tell. */
+export const hasMarks = (text: string): boolean => /[*_~`\\]/.test(text);
+
 type Answer = NonNullable<MarkdownReply['data']>;
 
 interface Waiting {
@@ -86,8 +89,8 @@ export class ParserService {
     );
   }
 
-  isMessageMarkdownStyled(text: string): Promise<boolean> {
-    return firstValueFrom(this.containsMarkdown(text)).catch(() => true);
+  async isMessageMarkdownStyled(text: string): Promise<boolean> {
+    return hasMarks(text) && firstValueFrom(this.containsMarkdown(text)).catch(() => true);
   }
 
   startWorker(): void {
