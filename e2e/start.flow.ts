@@ -1,4 +1,5 @@
 import { demoAccounts } from '../server/demo/demo';
+import { startServer } from '../server/start';
 import { expect, test } from './fixtures';
 import { signIn } from './sign-in';
 
@@ -14,6 +15,11 @@ test('a start without a working server says so, keeps the session and goes on by
   const dialog = page.getByRole('dialog', { name: 'No connection available' });
   await expect(dialog.getByRole('textbox')).toHaveValue(server.url);
   await expect(dashboard).toBeHidden();
+  const stranger = await startServer({ seed: () => undefined });
+  await dialog.getByRole('textbox').fill(stranger.url);
+  await page.keyboard.press('Enter');
+  await expect(dialog.getByText('Your current server stays.')).toBeVisible();
+  await stranger.close();
   server.faults.clear();
   await expect(dashboard).toBeVisible();
   await expect(dialog).toBeHidden();

@@ -58,9 +58,9 @@ export class AuthService extends BaseApiService {
     return this.call('/auth/login', fields, (p) => required<string>(p.oauth_url), { session: 'device' });
   }
 
-  /** The server's clock. */
-  getTime(): Observable<number | ApiError> {
-    return this.call('/auth/time', {}, (p) => required<number>(p.time), { session: 'none' });
+  /** The clock of the session's server, or of another one. */
+  getTime(baseUrl = this.session.baseUrl): Observable<number | ApiError> {
+    return this.call('/auth/time', {}, (p) => required<number>(p.time), { session: 'none', baseUrl });
   }
 
   getClientKeyFromOAuth(

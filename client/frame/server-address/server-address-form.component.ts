@@ -1,13 +1,15 @@
 import { ChangeDetectionStrategy, Component, inject, output, signal } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { FormControl, ReactiveFormsModule } from '@angular/forms';
+import { AuthService } from '@api/auth.service';
 import { defaultServerAddress } from '@core/environment/settings';
+import { ApiError } from '@core/request/api-error';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
-import { map, Subject, switchMap } from 'rxjs';
+import { map, type Observable, of, Subject, switchMap } from 'rxjs';
 import { ConnectionService } from './connection.service';
 import { serverAddressOf } from './server-address';
 
@@ -24,6 +26,7 @@ export class ServerAddressFormComponent {
   readonly changed = output<void>();
   private readonly session = inject(TolvarinService);
   private readonly connection = inject(ConnectionService);
+  private readonly auth = inject(AuthService);
 
   protected readonly looks = ButtonEnum;
   protected readonly serverUrl = new FormControl(this.session.baseUrl, { nonNullable: true });
@@ -35,7 +38,7 @@ export class ServerAddressFormComponent {
     this.submissions$
       .pipe(
         // A late answer about an earlier address must not bring back that server.
-        switchMap((address) => this.connection.check(address).pipe(map((answers) => ({ address, answers })))),
+        switchMap((address) => this.check(address).pipe(map((answers) => ({ address, answers })))),
         takeUntilDestroyed(),
       )
       .subscribe(({ address, answers }) => {
@@ -59,5 +62,15 @@ export class ServerAddressFormComponent {
   protected resetUrl(): void {
     this.serverUrl.setValue(defaultServerAddress());
     this.onSubmitServerUrlForm();
+  }
+
+  /** Who is signed in sends the session's secret with the next call: only a server that proves to be his may get it. */
+  private check(address: string): Observable<boolean> {
+    return this.connection.check(address).pipe(
+      switchMap((answers) => {
+        if (!answers || !this.session.clientSecret) return of(answers);
+        return this.auth.getTime(address).pipe(map((time) => !(time instanceof ApiError)));
+      }),
+    );
   }
 }
