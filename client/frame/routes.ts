@@ -1,4 +1,6 @@
+import { inject } from '@angular/core';
 import type { Routes } from '@angular/router';
+import { SplashScreenService } from '@messaging/splash-screen.service';
 import { authGuard, sessionGuard } from './auth.guard';
 
 /** The gallery of the kit; production builds leave it out. */
@@ -6,6 +8,12 @@ const developmentRoutes: Routes = ngDevMode
   ? [
       {
         path: 'kit',
+        canActivate: [
+          () => {
+            inject(SplashScreenService).isLoading$.next(false);
+            return true;
+          },
+        ],
         loadComponent: () => import('@kit/gallery/gallery.component').then((m) => m.GalleryComponent),
       },
     ]

@@ -1,4 +1,4 @@
-import { ChangeDetectionStrategy, Component } from '@angular/core';
+import { ChangeDetectionStrategy, Component, signal } from '@angular/core';
 
 import { IconBaseEnum } from '../icon/icon-table';
 import { IconComponent } from '../icon/icon.component';
@@ -44,7 +44,7 @@ import { GallerySectionComponent } from './gallery-section.component';
 
     <app-gallery-section name="Loading">
       <div class="stage"><app-loader /></div>
-      <div class="stage"><app-loader [showBar]="true" [progress]="60" /></div>
+      <div class="stage"><app-loader [showBar]="true" [progress]="progress()" /></div>
       @for (progress of [0.25, 0.6, 1]; track progress) {
         <app-circular-progress-indicator [progress]="progress" />
       }
@@ -113,4 +113,10 @@ import { GallerySectionComponent } from './gallery-section.component';
 })
 export class PanelsSectionComponent {
   protected readonly icon = IconBaseEnum;
+  /** A loader begins at 0, whatever it is given. */
+  protected readonly progress = signal(0);
+
+  constructor() {
+    setTimeout(() => this.progress.set(60), 500);
+  }
 }

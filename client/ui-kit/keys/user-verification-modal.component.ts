@@ -59,14 +59,21 @@ const name = 'UserVerificationModalComponent';
   styles: `
     code {
       display: block;
-      padding: var(--space-2);
+      padding-block: var(--space-2);
       color: var(--text);
       font-size: 1.125rem;
       font-weight: 700;
       line-height: 1.6;
-      /* Pairs stay whole, and stand in the same order in every language. */
+      /* Lines end between two pairs, and read the same way in every language. */
+      width: calc(round(down, 100%, 3ch) + 1px);
+      word-break: break-all;
       direction: ltr;
-      overflow-wrap: anywhere;
+    }
+
+    app-accordion-item,
+    strong {
+      display: block;
+      margin-block-start: var(--space-3);
     }
 
     strong {

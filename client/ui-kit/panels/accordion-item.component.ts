@@ -53,6 +53,7 @@ import { IconComponent } from '../icon/icon.component';
 
     .content {
       min-height: 0;
+      padding-inline: var(--space-2);
       overflow: hidden;
     }
 
