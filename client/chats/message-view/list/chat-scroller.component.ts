@@ -39,6 +39,8 @@ const BOTTOM_ZONE = 30;
 const BUTTON_ZONE = 80;
 /** Room above a message that the list was moved to. */
 const LEAD = 100;
+/** Where the floating label lies. */
+const LABEL_ZONE = 40;
 const HIGHLIGHT_MS = 3000;
 
 /**
@@ -231,18 +233,19 @@ export class ChatScrollerComponent {
     this.hoverDate.set(this.findHoverDate(toTop > 0));
   }
 
-  /** The day at the upper edge, unless its own label is in sight or there is only one. */
+  /** The day at the upper edge, unless a label of the list stands there or there is only one day. */
   private findHoverDate(isScrolledDown: boolean): Date | null {
     const messages = this.messages();
     const isOneDay = messages[0].dayMicroTime === messages.at(-1)!.dayMicroTime;
     if (!isScrolledDown || isOneDay) return null;
     const { top } = this.scroller().nativeElement.getBoundingClientRect();
-    const at = this.rowElements().findIndex((row) => row.nativeElement.getBoundingClientRect().bottom > top);
-    const row = this.rows()[at];
-    if (!row) return null;
-    const isLabelInSight =
-      row.startsDay && this.rowElements()[at].nativeElement.getBoundingClientRect().top >= top - 10;
-    return isLabelInSight ? null : row.message.time;
+    const places = this.rowElements().map((row) => row.nativeElement.getBoundingClientRect());
+    const first = places.findIndex(({ bottom }) => bottom > top);
+    const rows = this.rows();
+    const isLabelThere = places.some(
+      (place, at) => rows[at]?.startsDay && place.top > top - LABEL_ZONE / 2 && place.top < top + LABEL_ZONE,
+    );
+    return isLabelThere ? null : (rows[first]?.message.time ?? null);
   }
 
   private isAtEnd(): boolean {
