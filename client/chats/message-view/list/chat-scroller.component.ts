@@ -33,8 +33,8 @@ import { type RowRange, covers, follow, heightOf, rowsBetween } from './row-wind
 
 /** Assumed for a row until it was drawn once. */
 const ROW_HEIGHT = 56;
-/** Drawn at first, before anything could be measured. */
-const FIRST_ROWS = 30;
+/** Drawn at first, before anything could be measured: about a screenful. */
+const FIRST_ROWS = 14;
 const BOTTOM_ZONE = 30;
 const BUTTON_ZONE = 80;
 /** Room above a message that the list was moved to. */
@@ -119,6 +119,8 @@ export class ChatScrollerComponent {
   private followsEnd = true;
   /** Nothing of this list was shown yet. */
   private isOpening = true;
+  private isPainted = false;
+  private isGone = false;
   private highlightTimer?: ReturnType<typeof setTimeout>;
 
   constructor() {
@@ -135,6 +137,7 @@ export class ChatScrollerComponent {
       untracked(() => this.settle());
     });
     inject(DestroyRef).onDestroy(() => {
+      this.isGone = true;
       observer.disconnect();
       clearTimeout(this.highlightTimer);
     });
@@ -168,6 +171,19 @@ export class ChatScrollerComponent {
     }
     this.drawWhatIsNear();
     this.tellPosition();
+    this.drawReserveLater();
+  }
+
+  private drawReserveLater(): void {
+    if (this.isPainted) return;
+    // A timer begun in a frame runs after that frame was painted.
+    requestAnimationFrame(() =>
+      setTimeout(() => {
+        if (this.isPainted || this.isGone) return;
+        this.isPainted = true;
+        this.drawWhatIsNear();
+      }),
+    );
   }
 
   private measure(): void {
@@ -212,13 +228,17 @@ export class ChatScrollerComponent {
     this.highlightTimer = setTimeout(() => this.highlighted.set(null), HIGHLIGHT_MS);
   }
 
-  /** Keeps a screenful of rows ready on both sides, and moves the drawn part only when half of it is used up. */
+  /**
+   * Keeps a screenful of rows ready on both sides, and moves the drawn part only when half of it is used up. A list
+   * that was just opened first shows what is in sight.
+   */
   private drawWhatIsNear(): void {
     const { scrollTop, clientHeight } = this.scroller().nativeElement;
     const heights = this.allHeights();
     const near = (margin: number) =>
       rowsBetween(heights, -scrollTop - margin, -scrollTop + clientHeight + margin);
-    if (!covers(this.range(), near(clientHeight / 2))) this.range.set(near(clientHeight * 1.5));
+    const reserve = this.isPainted ? clientHeight : 0;
+    if (!covers(this.range(), near(reserve / 2))) this.range.set(near(reserve * 1.5));
   }
 
   private tellPosition(): void {
@@ -258,6 +278,7 @@ export class ChatScrollerComponent {
   ): RowRange {
     const kept = previous && follow(previous.value, previous.source, messages, messageKey);
     if (!kept) {
+      this.isPainted = false;
       this.isOpening = true;
       this.followsEnd = true;
       return this.endRange(messages);
