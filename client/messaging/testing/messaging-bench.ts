@@ -61,6 +61,7 @@ export class MessagingBench {
   readonly closedNotices = vi.fn();
   readonly navigated = vi.fn(() => Promise.resolve(true));
   readonly sentEvents: unknown[][] = [];
+  readonly connected$ = new Subject<boolean>();
   readonly reconnect$ = new Subject<Date>();
   readonly encryption = {
     initialized: true,
@@ -153,6 +154,7 @@ export class MessagingBench {
             emit: (...event: unknown[]) => this.sentEvents.push(event),
             refreshLastConnectionDate: () => undefined,
             checkAuthentification: () => undefined,
+            connected$: this.connected$,
             reconnect$: this.reconnect$,
           },
         },

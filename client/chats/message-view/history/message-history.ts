@@ -44,6 +44,7 @@ export class MessageHistory {
   /** The next page is the first that the user sees. */
   private marksUnread = false;
   private failed?: () => Promise<boolean>;
+  private newestBeforeCut?: number;
   private missingSince?: number;
   private isCatchingUp = false;
 
@@ -119,11 +120,18 @@ export class MessageHistory {
     return unread;
   }
 
-  /** Loads what may have come while the push connection was cut, oldest first, until nothing is missing. */
+  /** Call it when the push connection is lost: what is newer than the newest message now may be missing later. */
+  noteCut(): void {
+    this.newestBeforeCut ??= this.newestTime();
+  }
+
+  /**
+   * Loads what may have come while the push connection was cut, oldest first, until nothing is missing. The newest
+   * message from before tells the server's time, which this machine's clock may be ahead of.
+   */
   async catchUp(cutAt: Date): Promise<void> {
-    // The newest message tells the server's time, which this machine's clock may be ahead of.
-    const newest = this.list().findLast(({ id }) => id)?.microTime ?? Infinity;
-    const since = Math.min(newest, cutAt.getTime());
+    const since = Math.min(this.newestBeforeCut ?? this.newestTime(), cutAt.getTime());
+    this.newestBeforeCut = undefined;
     if (this.missingSince === undefined || since < this.missingSince) this.missingSince = since;
     if (this.isCatchingUp) return;
     this.isCatchingUp = true;
@@ -223,6 +231,10 @@ export class MessageHistory {
       this.merge(page.items.toReversed());
       if (page.received < CATCH_UP_PAGE) return true;
     }
+  }
+
+  private newestTime(): number {
+    return this.list().findLast(({ id }) => id)?.microTime ?? Infinity;
   }
 
   private findFirstUnread(): Message | null {

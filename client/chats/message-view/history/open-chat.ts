@@ -60,7 +60,8 @@ export class OpenChat {
           if (!this.history.apply(change)) this.quotes.apply(change);
         }),
     );
-    const reconnect$ = inject(SocketConnectionService).reconnect$;
+    const { connected$, reconnect$ } = inject(SocketConnectionService);
+    follow.add(connected$.subscribe((isConnected) => !isConnected && this.history.noteCut()));
     follow.add(reconnect$.subscribe((cutAt) => void this.history.catchUp(cutAt)));
     follow.add(
       this.typing.select(chat.id, chat.type).subscribe((members) => this.typingMembers.set(members)),

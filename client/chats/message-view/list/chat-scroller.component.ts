@@ -165,10 +165,10 @@ export class ChatScrollerComponent {
   private settle(): void {
     if (!this.place || !this.messages().length) return;
     this.measure();
-    if (!this.moveToTarget()) {
-      if (this.followsEnd) this.scroller().nativeElement.scrollTop = 0;
-      else this.place.restore();
-    }
+    const target = this.findTarget();
+    if (target && !this.moveTo(target)) return;
+    if (!target && this.followsEnd) this.scroller().nativeElement.scrollTop = 0;
+    else if (!target) this.place.restore();
     this.drawWhatIsNear();
     this.tellPosition();
     this.drawReserveLater();
@@ -198,26 +198,27 @@ export class ChatScrollerComponent {
     });
   }
 
-  /** Goes to a searched message, or at first to what is unread. */
-  private moveToTarget(): boolean {
+  /** A searched message, or at first what is unread. */
+  private findTarget(): Message | null {
     const searched = this.searchedMsgIndex();
     const unread = this.isOpening ? this.firstUnread() : null;
-    const target = searched ? this.messages().find(({ id }) => id === searched) : unread;
-    if (!target) {
-      this.isOpening = false;
-      return false;
-    }
+    this.isOpening = false;
+    return searched ? (this.messages().find(({ id }) => id === searched) ?? null) : unread;
+  }
+
+  /** False when the message must be drawn first. */
+  private moveTo(target: Message): boolean {
     const key = String(messageKey(target));
     const row = this.rowElements().find(({ nativeElement }) => nativeElement.dataset['key'] === key);
     if (!row) {
       const at = this.messages().indexOf(target);
-      this.range.set(this.clamp({ start: at - FIRST_ROWS / 2, end: at + FIRST_ROWS }));
-      return true;
+      this.isOpening = true;
+      this.range.set(this.clamp({ start: at - FIRST_ROWS, end: at + FIRST_ROWS }));
+      return false;
     }
-    this.isOpening = false;
     this.followsEnd = false;
     this.place.moveTo(row.nativeElement, LEAD);
-    if (searched) this.highlight(searched);
+    if (target.id === this.searchedMsgIndex()) this.highlight(target.id);
     return true;
   }
 

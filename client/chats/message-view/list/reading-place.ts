@@ -1,18 +1,57 @@
 /** Remembers which row the user is reading, and puts it back where it was after anything around it has changed. */
 export class ReadingPlace {
   private anchor: { key: string; top: number } | null = null;
-  /** Set here, not by the user. */
-  private ownPosition?: number;
+  /** Where the list was scrolled to when the place was last taken or restored. */
+  private position?: number;
+  private size = { width: 0, height: 0 };
 
   constructor(
     private readonly scroller: HTMLElement,
     private readonly rows: () => readonly HTMLElement[],
   ) {}
 
-  /** Call it when the user has scrolled. The first row that begins in sight counts, else the one that fills it. */
+  /**
+   * Call it when the list was scrolled. The browser also tells of scrolling when only the content grew; the place must
+   * stay then.
+   */
   note(): void {
-    if (this.scroller.scrollTop === this.ownPosition) return;
-    this.ownPosition = undefined;
+    if (this.scroller.scrollTop === this.position) return;
+    const row = this.firstInSight();
+    if (row) this.hold(row);
+    else this.anchor = null;
+  }
+
+  /** Takes a row as the one being read, `top` pixels below the upper edge. */
+  moveTo(row: HTMLElement, top: number): void {
+    // At the ends of the list a row cannot be had everywhere.
+    this.scroller.scrollTop += this.topOf(row) - top;
+    this.hold(row);
+  }
+
+  /** Call it after anything that may have moved the rows. */
+  restore(): void {
+    this.followComposer();
+    const { anchor } = this;
+    const row = anchor && this.rows().find(({ dataset }) => dataset['key'] === anchor.key);
+    const shift = row ? this.topOf(row) - anchor.top : 0;
+    if (Math.abs(shift) >= 0.5) {
+      this.scroller.scrollTop += shift;
+      this.position = this.scroller.scrollTop;
+    }
+    // Rows above may have been drawn only now.
+    const first = this.firstInSight();
+    if (first && first !== row) this.hold(first);
+  }
+
+  /** A composer that grows pushes the list up, and lets it down again: what was above it stays above it. */
+  private followComposer(): void {
+    const { clientWidth: width, clientHeight: height } = this.scroller;
+    if (width === this.size.width && height !== this.size.height) this.anchor = null;
+    this.size = { width, height };
+  }
+
+  /** The first row that begins in sight, else the one that fills it. */
+  private firstInSight(): HTMLElement | undefined {
     const { top, bottom } = this.scroller.getBoundingClientRect();
     let filling: HTMLElement | undefined;
     for (const row of this.rows()) {
@@ -20,36 +59,14 @@ export class ReadingPlace {
       if (place.bottom <= top) continue;
       if (place.top >= bottom) break;
       filling ??= row;
-      if (place.top >= top) return this.hold(row);
+      if (place.top >= top) return row;
     }
-    if (filling) this.hold(filling);
-  }
-
-  /** Takes a row as the one being read, `top` pixels below the upper edge. */
-  moveTo(row: HTMLElement, top: number): void {
-    this.anchor = { key: row.dataset['key']!, top };
-    this.restore();
-    // At the ends of the list a row cannot be had everywhere.
-    this.hold(row);
-  }
-
-  restore(): void {
-    const { anchor } = this;
-    const row = anchor && this.rows().find(({ dataset }) => dataset['key'] === anchor.key);
-    if (!row) return;
-    const shift = this.topOf(row) - anchor.top;
-    if (Math.abs(shift) < 0.5) return;
-    this.scroller.scrollTop += shift;
-    this.ownPosition = this.scroller.scrollTop;
-  }
-
-  /** The row that is being read, if it is drawn. */
-  get key(): string | undefined {
-    return this.anchor?.key;
+    return filling;
   }
 
   private hold(row: HTMLElement): void {
     this.anchor = { key: row.dataset['key']!, top: this.topOf(row) };
+    this.position = this.scroller.scrollTop;
   }
 
   private topOf(row: HTMLElement): number {

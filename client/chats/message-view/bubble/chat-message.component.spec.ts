@@ -1,0 +1,156 @@
+import { TestBed } from '@angular/core/testing';
+import { provideRouter } from '@angular/router';
+import { MessageService } from '@api/message.service';
+import { Chat, ChatTypeEnum } from '@core/models/chat';
+import { CloudFile } from '@core/models/cloud-file';
+import { GeoLocation, Message, MessageTypeEnum } from '@core/models/message';
+import { User } from '@core/models/user';
+import { TolvarinService } from '@core/session/tolvarin.service';
+import { ChatService } from '@messaging/chat.service';
+import { provideTranslateService } from '@ngx-translate/core';
+import { BehaviorSubject, Subject } from 'rxjs';
+import { beforeEach, describe, expect, it, vi } from 'vitest';
+import { ParserService } from '../text/parser.service';
+import { ChatMessageComponent } from './chat-message.component';
+import { MessageCopyService } from './message-copy.service';
+
+const ada = Object.assign(new User(), { id: 7, firstName: 'Ada', lastName: 'Berg' });
+const message = (more: Partial<Message>): Message =>
+  Object.assign(
+    new Message(),
+    { id: 1, hash: 'h1', text: 'Hello', decrypted: true, time: new Date(), sender: ada },
+    more,
+  );
+const chat = (type: ChatTypeEnum, userCount: number, more: Partial<Chat> = {}) =>
+  Object.assign(new Chat(), { id: 3, type, userCount, ...more });
+
+describe('ChatMessageComponent', () => {
+  const fetched = new Subject<Message | null>();
+  const chats = { messagesMap: new Map<string, Message>(), getSingleMessageByHash: vi.fn(() => fetched) };
+
+  beforeEach(() => {
+    chats.messagesMap.clear();
+    TestBed.configureTestingModule({
+      providers: [
+        provideTranslateService(),
+        provideRouter([]),
+        { provide: ChatService, useValue: chats },
+        { provide: MessageService, useValue: {} },
+        { provide: MessageCopyService, useValue: {} },
+        {
+          provide: TolvarinService,
+          useValue: { userInfo: new User(), userLanguage$: new BehaviorSubject('en') },
+        },
+        { provide: ParserService, useValue: {} },
+      ],
+    });
+  });
+
+  async function show(shown: Message, inputs: Record<string, unknown> = {}) {
+    const fixture = TestBed.createComponent(ChatMessageComponent);
+    const all = { message: shown, chat: chat(ChatTypeEnum.Conversation, 2), ...inputs };
+    for (const [name, value] of Object.entries(all)) fixture.componentRef.setInput(name, value);
+    fixture.autoDetectChanges();
+    await fixture.whenStable();
+    const element = fixture.nativeElement as HTMLElement;
+    const text = (selector: string) =>
+      [...element.querySelectorAll(selector)].map((one) =>
+        one.textContent!.trim().replace('dashboard.chats.chat.', ''),
+      );
+    return { fixture, element, text, menu: () => element.querySelector<HTMLElement>('.more') };
+  }
+
+  it.each([
+    ['a deleted message', { deleted: true, text: '' }, ['deletedMessage']],
+    [
+      'one deleted by the manager',
+      { deleted: true, deletedByManager: true, text: '' },
+      ['deletedMessageByManager'],
+    ],
+    ['one that stayed closed', { decrypted: false, text: 'cafe01' }, ['encryptedContent']],
+    ['one that lost its content', { text: '' }, ['deletedFile']],
+    [
+      'a place that stayed closed',
+      {
+        type: MessageTypeEnum.Location,
+        text: '',
+        location: Object.assign(new GeoLocation(), { encrypted: true }),
+      },
+      ['encryptedContent'],
+    ],
+  ])('shows %s as a notice, without its text and without a menu', async (_name, more, notices) => {
+    const { text, menu } = await show(message(more));
+    expect(text('.text')).toEqual(notices);
+    expect(menu()).toBeNull();
+  });
+
+  it('names in one line what it cannot show yet', async () => {
+    const file = Object.assign(new CloudFile(), { name: 'Plan <b>.pdf', ext: 'pdf' });
+    const rows = [
+      [message({ files: [file] }), ['Plan <b>.pdf'], ['Hello']],
+      [message({ type: MessageTypeEnum.Sticker, text: 'sticker-7' }), ['chatAnswer.sticker'], []],
+      [
+        message({ type: MessageTypeEnum.Location, text: '', location: new GeoLocation() }),
+        ['chatAnswer.location'],
+        [],
+      ],
+    ] as const;
+    for (const [shown, lines, words] of rows) {
+      const { text } = await show(shown);
+      expect([text('.line'), text('.text')]).toEqual([lines, words]);
+    }
+  });
+
+  it('names the sender in groups and channels, once a group of messages', async () => {
+    const names = async (inputs: Record<string, unknown>, more = {}) =>
+      (await show(message(more), inputs)).text('.sender');
+    expect(await names({})).toEqual([]);
+    expect(await names({ chat: chat(ChatTypeEnum.Conversation, 3) })).toEqual(['Ada Berg']);
+    expect(await names({ chat: chat(ChatTypeEnum.Channel, 2) })).toEqual(['Ada Berg']);
+    expect(await names({ chat: chat(ChatTypeEnum.Channel, 2), belongsTogether: true })).toEqual([]);
+    expect(await names({ chat: chat(ChatTypeEnum.Channel, 2) }, { ownMessage: true })).toEqual([]);
+  });
+
+  it('tells how an own message fares, and offers another try after a failure', async () => {
+    const mark = async (more: Partial<Message>, inputs = {}) => {
+      const { element } = await show(message({ ownMessage: true, ...more }), inputs);
+      return [...element.querySelectorAll('.meta [data-icon]')].map((icon) => icon.getAttribute('data-icon'));
+    };
+    expect(await mark({ newMessage: true, id: 0 })).toEqual(['moreHorizontal']);
+    expect(await mark({})).toEqual(['done']);
+    expect(await mark({ seenByOthers: true })).toEqual(['doneAll']);
+    expect(await mark({ seenByOthers: true }, { isBroadcast: true })).toEqual([]);
+
+    const failed = message({ ownMessage: true, newMessage: true, sendingError: true, id: 0 });
+    const { fixture, element } = await show(failed);
+    const resent = vi.fn();
+    fixture.componentInstance.onResend.subscribe(resent);
+    element.querySelector<HTMLElement>('.resend')!.click();
+    expect(resent).toHaveBeenCalledWith(failed);
+  });
+
+  it('keeps room for a quote that is on its way, and follows its changes', async () => {
+    const answer = message({ id: 2, hash: 'h2', replyTo: { messageHash: 'h1', messageId: 1 } });
+    const { element, fixture } = await show(answer);
+    expect(element.querySelector('.awaited-quote')).not.toBeNull();
+    fetched.next(message({ text: 'The question' }));
+    await fixture.whenStable();
+    expect(element.querySelector('app-chat-answer-preview')!.textContent).toContain('The question');
+  });
+
+  it('offers "Answer" to those who may write, for messages that the server has', async () => {
+    const closed = chat(ChatTypeEnum.Channel, 5);
+    const cases: [Message, Chat, number][] = [
+      [message({}), chat(ChatTypeEnum.Conversation, 2), 2],
+      [message({ id: 0 }), chat(ChatTypeEnum.Conversation, 2), 1],
+      [message({}), closed, 1],
+    ];
+    for (const [shown, place, entries] of cases) {
+      const { menu, fixture } = await show(shown, { chat: place });
+      menu()!.click();
+      expect(document.querySelectorAll('[role=menuitem]')).toHaveLength(entries);
+      fixture.destroy();
+    }
+    expect((await show(message({}), { viewOnly: true })).menu()).toBeNull();
+  });
+});

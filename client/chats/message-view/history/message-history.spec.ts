@@ -1,0 +1,174 @@
+import type { MessagePaging } from '@api/message.service';
+import { Message } from '@core/models/message';
+import { User } from '@core/models/user';
+import { ApiError } from '@core/request/api-error';
+import { describe, expect, it, vi } from 'vitest';
+import { deletion, newVersion } from './message-changes';
+import { MessageHistory } from './message-history';
+
+const message = (id: number, more: Partial<Message> = {}): Message =>
+  Object.assign(new Message(), {
+    id,
+    hash: `h${id}`,
+    verification: `v${id}`,
+    microTime: id * 1000,
+    text: `${id}`,
+    sender: new User(),
+    decrypted: true,
+    ...more,
+  });
+
+/** The server's side: messages 1 to `count`, paged like there. */
+class Server {
+  messages: Message[];
+  fails = false;
+  readonly requests: MessagePaging[] = [];
+
+  constructor(count: number, unread = 0) {
+    this.messages = Array.from({ length: count }, (_, at) =>
+      message(at + 1, { unread: at >= count - unread }),
+    );
+  }
+
+  readonly fetch = async (options: MessagePaging) => {
+    this.requests.push(options);
+    const { limit = 15, offset, since, before, order = 'desc' } = options;
+    const wanted = this.messages.filter(
+      ({ microTime }) =>
+        (since == null || microTime >= Number(since) * 1000) &&
+        (before == null || microTime < Number(before) * 1000),
+    );
+    if (order === 'desc') wanted.reverse();
+    const picked = wanted.slice(offset ?? 0, (offset ?? 0) + limit).reverse();
+    await Promise.resolve();
+    if (this.fails) return new ApiError();
+    return { items: picked.map((one) => Object.assign(new Message(), one)), received: picked.length };
+  };
+
+  add(...ids: number[]): void {
+    this.messages.push(...ids.map((id) => message(id)));
+  }
+}
+
+const ids = (history: MessageHistory) => history.messages().map(({ id }) => id);
+const upTo = (from: number, to: number) => Array.from({ length: to - from + 1 }, (_, at) => from + at);
+
+describe('MessageHistory', () => {
+  it.each([
+    { unread: 0, loaded: 30, line: undefined },
+    { unread: 25, loaded: 35, line: 76 },
+    { unread: 89, loaded: 99, line: 12 },
+    { unread: 90, loaded: 30, line: undefined },
+  ])('opens with $loaded messages when $unread are unread', async ({ unread, loaded, line }) => {
+    const server = new Server(100, unread);
+    const history = new MessageHistory(server.fetch, () => history.markRead());
+    await history.open(unread);
+    expect(history.messages()).toHaveLength(loaded);
+    expect(history.firstUnread()?.id).toBe(line);
+  });
+
+  it('marks the beginning when everything is unread', async () => {
+    const history = new MessageHistory(new Server(3, 3).fetch);
+    await history.open(3);
+    expect(history.firstUnread()?.id).toBe(1);
+  });
+
+  it('pages back to the first message without gap or double, whatever arrives meanwhile', async () => {
+    const server = new Server(100);
+    const history = new MessageHistory(server.fetch);
+    await history.open();
+    for (let next = 101; !history.hasOldest(); next += 40) {
+      server.add(...upTo(next, next + 39));
+      for (const id of upTo(next, next + 39)) history.add(message(id));
+      await history.loadOlder();
+    }
+    expect(ids(history)).toEqual(upTo(1, server.messages.length));
+    const { length } = server.requests;
+    await history.loadOlder();
+    expect(server.requests).toHaveLength(length);
+  });
+
+  it('takes a failed page for a failure, and asks again only when told to', async () => {
+    const server = new Server(40);
+    const history = new MessageHistory(server.fetch);
+    await history.open();
+    server.fails = true;
+    await history.loadOlder();
+    server.fails = false;
+    await history.loadOlder();
+    expect([history.hasFailed(), history.hasOldest(), history.messages().length]).toEqual([true, false, 30]);
+    await history.retry();
+    expect([history.hasFailed(), history.hasOldest(), history.messages().length]).toEqual([false, true, 40]);
+  });
+
+  it('shows the stretch around a message and grows at both ends until live messages fit again', async () => {
+    const server = new Server(200);
+    const history = new MessageHistory(server.fetch);
+    await history.open();
+    await history.jumpTo({ id: 100, microTime: 100_000 });
+    expect(ids(history)).toEqual(upTo(70, 129));
+    expect(history.add(message(201))).toBe(false);
+    await history.loadOlder();
+    while (!history.hasNewest()) await history.loadNewer();
+    expect(ids(history)).toEqual(upTo(41, 200));
+    expect(history.add(message(201))).toBe(true);
+  });
+
+  it('catches up on more than one page after a cut, in order, and waits out a failure', async () => {
+    vi.useFakeTimers();
+    const server = new Server(10);
+    const history = new MessageHistory(server.fetch);
+    await history.open();
+    history.noteCut();
+    server.add(...upTo(11, 260));
+    history.add(message(261)); // announced before the missing ones are there
+    server.add(261);
+    server.fails = true;
+    // This machine's clock runs ahead of the server's.
+    const done = history.catchUp(new Date(900_000));
+    await vi.advanceTimersByTimeAsync(100);
+    server.fails = false;
+    await vi.advanceTimersByTimeAsync(10_000);
+    await done;
+    vi.useRealTimers();
+    expect(ids(history)).toEqual(upTo(1, 261));
+  });
+
+  it('drops answers that come after it was closed', async () => {
+    const history = new MessageHistory(new Server(40).fetch);
+    const opening = history.open();
+    history.close();
+    await opening;
+    expect(history.messages()).toEqual([]);
+  });
+
+  it('keeps an own message in its place from its writing to its answer, and shows it once', async () => {
+    const server = new Server(2);
+    const history = new MessageHistory(server.fetch);
+    await history.open();
+    history.add(message(0, { localId: 'mine', verification: 'v4', microTime: 1, newMessage: true }));
+    history.add(message(3));
+    expect(ids(history)).toEqual([1, 2, 3, 0]);
+
+    // The server stored it, but the answer was lost: it comes back with what was missed.
+    history.add(message(4));
+    history.replace('mine', message(4, { localId: 'mine' }));
+    expect(history.messages().map(({ id, localId }) => `${id}${localId}`)).toEqual(['1', '2', '3', '4mine']);
+  });
+
+  it('gives a changed message a new record and leaves a deleted one deleted', async () => {
+    const history = new MessageHistory(new Server(3).fetch);
+    await history.open();
+    const before = history.messages();
+    history.apply(newVersion(message(2, { text: 'edited', seenByOthers: true })));
+    expect(history.messages()[1]).toMatchObject({ text: 'edited', seenByOthers: true });
+    expect(history.messages()[1]).not.toBe(before[1]);
+    expect(history.messages()[0]).toBe(before[0]);
+
+    history.apply(deletion(2, true));
+    history.apply(newVersion(message(2, { text: 'a copy that came late' })));
+    expect(history.messages()[1]).toMatchObject({ deleted: true, deletedByManager: true, text: '' });
+    history.apply(newVersion(message(1, { text: '' })));
+    expect(history.messages()[0].deleted).toBe(true);
+  });
+});

@@ -1,0 +1,125 @@
+import { Injector, runInInjectionContext } from '@angular/core';
+import { TestBed } from '@angular/core/testing';
+import { MessageService } from '@api/message.service';
+import type { Chat } from '@core/models/chat';
+import { Message } from '@core/models/message';
+import { User } from '@core/models/user';
+import { ChatService } from '@messaging/chat.service';
+import { MessageQueueItem, MessageQueueService } from '@messaging/message-queue.service';
+import { SocketService } from '@messaging/socket.service';
+import { MessagingBench, channel, conversation } from '@messaging/testing/messaging-bench';
+import { BehaviorSubject, Subject, of } from 'rxjs';
+import { beforeEach, describe, expect, it, vi } from 'vitest';
+import { OpenChat } from './open-chat';
+
+const other = Object.assign(new User(), { id: 2 });
+const message = (id: number, more: Partial<Message> = {}): Message =>
+  Object.assign(
+    new Message(),
+    {
+      id,
+      hash: `h${id}`,
+      verification: `v${id}`,
+      microTime: id,
+      text: `${id}`,
+      sender: other,
+      decrypted: true,
+    },
+    more,
+  );
+
+describe('OpenChat', () => {
+  const focus$ = new BehaviorSubject(true);
+  const api = {
+    getMessages: vi.fn(),
+    hash: () => of(message(1, { liked: true })),
+    messageDeleted: new Subject(),
+    messageLikeChange: new Subject(),
+    messageFlagChange: new Subject(),
+    messageDecrypted: new Subject(),
+  };
+  const queue = { add: vi.fn(), resend: vi.fn(), discard: vi.fn(), getChatPendingMessages: vi.fn() };
+  let bench: MessagingBench;
+
+  beforeEach(() => {
+    focus$.next(true);
+    bench = new MessagingBench([
+      { provide: MessageService, useValue: api },
+      { provide: MessageQueueService, useValue: queue },
+    ]);
+    Object.assign(bench.page, { hasWindowFocus$: focus$ });
+    api.getMessages.mockReturnValue(of({ items: [message(1), message(2, { unread: true })], received: 2 }));
+    queue.add.mockImplementation((written: Message) => new MessageQueueItem(written));
+    queue.getChatPendingMessages.mockReturnValue(of([]));
+  });
+
+  async function open(chat: Chat): Promise<OpenChat> {
+    bench.inject(ChatService).setActiveChat(chat);
+    const opened = runInInjectionContext(TestBed.inject(Injector), () => new OpenChat(chat));
+    await opened.load();
+    return opened;
+  }
+  const read = () => bench.sentEvents.filter(([name]) => name === 'message_read').map(([, id]) => id);
+  const texts = (opened: OpenChat) => opened.history.messages().map(({ text }) => text);
+
+  it('marks messages as read once, and only while the user looks at the window', async () => {
+    focus$.next(false);
+    const opened = await open(conversation(5, { unreadMessages: 1 }));
+    expect(read()).toEqual([]);
+    expect(opened.history.firstUnread()?.id).toBe(2);
+    focus$.next(true);
+    focus$.next(false);
+    focus$.next(true);
+    expect(read()).toEqual([2]);
+  });
+
+  it('shows an arrival once, however often it is announced, and none of a chat with the same id', async () => {
+    const opened = await open(conversation(5));
+    const { notifications$ } = bench.inject(SocketService);
+    notifications$.next(message(3, { chat: channel(5) }));
+    notifications$.next(message(4, { chat: conversation(5) }));
+    notifications$.next(message(4, { chat: conversation(5) }));
+    expect(texts(opened)).toEqual(['1', '2', '4']);
+    opened.close();
+    notifications$.next(message(6, { chat: conversation(5) }));
+    expect(texts(opened)).toEqual([]);
+  });
+
+  it('shows what is written at once, and what becomes of it', async () => {
+    const opened = await open(conversation(5));
+    const written = message(0, { localId: 'mine', text: 'new', ownMessage: true, newMessage: true });
+    const item = new MessageQueueItem(written);
+    queue.add.mockReturnValue(item);
+    opened.send(written);
+    expect(texts(opened)).toEqual(['1', '2', 'new']);
+    expect(opened.history.firstUnread()).toBeNull();
+    item.emitError();
+    expect(opened.history.messages()[2].sendingError).toBe(true);
+
+    const again = new MessageQueueItem(written);
+    queue.resend.mockReturnValue(again);
+    opened.resend(opened.history.messages()[2]);
+    again.emitSend(message(9, { localId: 'mine', text: 'new', ownMessage: true }));
+    expect(opened.history.messages().map(({ id }) => id)).toEqual([1, 2, 9]);
+  });
+
+  it('shows a message that is sent from among old ones together with the newest', async () => {
+    const opened = await open(conversation(5));
+    opened.history.hasNewest.set(false);
+    const written = message(0, { localId: 'mine', text: 'new' });
+    queue.getChatPendingMessages.mockReturnValue(of([new MessageQueueItem(written)]));
+    opened.send(written);
+    await vi.waitFor(() => expect(texts(opened)).toEqual(['1', '2', 'new']));
+  });
+
+  it('follows deletions, likes and bookmarks', async () => {
+    const opened = await open(conversation(5));
+    api.messageFlagChange.next(message(1, { flagged: true }));
+    api.messageLikeChange.next({ message: message(1, { likes: 3 }), event: 'liked' });
+    api.messageDeleted.next({ id: 2, deletedByManager: false });
+    expect(opened.history.messages()).toMatchObject([
+      { flagged: true, liked: true, likes: 3 },
+      { deleted: true, text: '' },
+    ]);
+  });
+});

@@ -1,0 +1,141 @@
+import { TestBed } from '@angular/core/testing';
+import { ApiNotificationsService } from '@api/api-notifications.service';
+import { ChannelsService } from '@api/channels.service';
+import { MessageService } from '@api/message.service';
+import { Chat, ChatTypeEnum } from '@core/models/chat';
+import { NotificationType } from '@core/models/server-notification';
+import { User } from '@core/models/user';
+import { ApiError } from '@core/request/api-error';
+import { TolvarinService } from '@core/session/tolvarin.service';
+import { KeySignatureStatusEnum as Status } from '@crypto/encryption-records';
+import { EncryptionService } from '@crypto/encryption.service';
+import { KeyHandlerService } from '@crypto/key-handler.service';
+import { SecurityService } from '@crypto/security.service';
+import { ChatService } from '@messaging/chat.service';
+import { of } from 'rxjs';
+import { beforeEach, describe, expect, it, vi } from 'vitest';
+import { ChatKeyCareService } from './chat-key-care.service';
+import { MissingKeysService } from './missing-keys.service';
+
+const bytes = (text: string) => new TextEncoder().encode(text);
+const ofChat = { chatId: 5, chatType: ChatTypeEnum.Conversation };
+
+describe('keys of the open chat', () => {
+  let chat: Chat;
+  const encryption = {
+    checkAccessKeySignatureForChat: vi.fn(),
+    decryptSecret: vi.fn(async (key: string) => (key.startsWith('good') ? bytes(key) : null)),
+    getCurrentUserEncryptionInfo: async () => ({ id: 1 }),
+    encryptAndSignKey: vi.fn(async () => ({ encrypted: 'good again', signature: 's' })),
+  };
+  const security = { resetKey: vi.fn(), setPersonalAccessKeys: vi.fn() };
+  const notifications = { get: vi.fn(), delete: vi.fn(() => of(true)) };
+  const handler = { getMissingKeys: vi.fn(), sendKeys: vi.fn() };
+
+  beforeEach(() => {
+    chat = Object.assign(new Chat(), {
+      id: 5,
+      type: ChatTypeEnum.Conversation,
+      encrypted: true,
+      key: 'good',
+    });
+    TestBed.configureTestingModule({
+      providers: [
+        { provide: EncryptionService, useValue: encryption },
+        { provide: SecurityService, useValue: security },
+        { provide: KeyHandlerService, useValue: handler },
+        { provide: ApiNotificationsService, useValue: notifications },
+        {
+          provide: MessageService,
+          useValue: {
+            listChatMembersNotHavingKeys: () => of([2, 3, 4].map((id) => Object.assign(new User(), { id }))),
+          },
+        },
+        { provide: ChannelsService, useValue: {} },
+        {
+          provide: TolvarinService,
+          useValue: { userInfo: { id: 1 }, company: { settings: { encryption: true } } },
+        },
+        {
+          provide: ChatService,
+          useValue: {
+            changeChat: (_: Chat, change: (latest: Chat) => Partial<Chat>) =>
+              Object.assign(chat, change(chat)),
+          },
+        },
+      ],
+    });
+  });
+
+  it.each([
+    ['replaces a working key by a vouched one', 'good', 'good new', Status.Valid, 'good new'],
+    [
+      'keeps a working key when nobody vouches for the new one',
+      'good',
+      'good new',
+      Status.NoSignatureAttached,
+      'good',
+    ],
+    ['keeps a working key when the signature is wrong', 'good', 'good new', Status.Invalid, 'good'],
+    ['keeps a working key when the new one does not open', 'good', 'bad new', Status.Valid, 'good'],
+    [
+      'takes an unsigned key when there is none that works',
+      'bad',
+      'good new',
+      Status.NoSignatureAttached,
+      'good new',
+    ],
+    ['takes no key with a wrong signature', 'bad', 'good new', Status.Invalid, undefined],
+  ])('%s', async (_name, held, sent, status, kept) => {
+    chat.key = held;
+    const care = TestBed.inject(ChatKeyCareService);
+    await care.openKey(chat);
+    encryption.checkAccessKeySignatureForChat.mockResolvedValue({ accessKeySignature: status });
+    const received = { ...ofChat, key: sent, signature: 's', keySenderId: 2, keyExpiryTimestamp: null };
+    expect(await care.takeKey(chat, received)).toBe(kept === sent);
+    expect(chat.key).toBe(kept === sent ? sent : held);
+    expect(chat.accessKey && new TextDecoder().decode(chat.accessKey)).toBe(kept);
+  });
+
+  it('says whether the key was really asked for', async () => {
+    const care = TestBed.inject(ChatKeyCareService);
+    security.resetKey.mockReturnValue(of(new ApiError()));
+    expect([await care.requestKey(chat), chat.keyRequested]).toEqual([false, null]);
+    security.resetKey.mockReturnValue(of(true));
+    expect([await care.requestKey(chat), chat.keyRequested]).toEqual([true, true]);
+  });
+
+  it('signs a key again only while its signature holds, and changes the chat only when the server took it', async () => {
+    const care = TestBed.inject(ChatKeyCareService);
+    chat.keyExpiryTimestamp = 99;
+    encryption.checkAccessKeySignatureForChat.mockResolvedValue({ accessKeySignature: Status.Invalid });
+    expect(await care.checkForSignatureUpdate(chat)).toBe(false);
+    encryption.checkAccessKeySignatureForChat.mockResolvedValue({ accessKeySignature: Status.Valid });
+    security.setPersonalAccessKeys.mockReturnValue(of(new ApiError()));
+    await care.checkForSignatureUpdate(chat);
+    expect([chat.key, chat.keyExpiryTimestamp]).toEqual(['good', 99]);
+    security.setPersonalAccessKeys.mockReturnValue(of(true));
+    await care.checkForSignatureUpdate(chat);
+    expect([chat.key, chat.keyExpiryTimestamp]).toEqual(['good again', null]);
+  });
+
+  it('hands keys to members who asked, and takes away only the requests that were served', async () => {
+    const request = (id: number, userId: number) => ({
+      id,
+      type: NotificationType.KeyRequest,
+      content: Object.assign(new User(), { id: userId }),
+    });
+    chat.membersWithoutKeysCount = 3;
+    notifications.get.mockReturnValue(of([request(21, 2), request(31, 3), request(91, 9)]));
+    const keys = TestBed.inject(MissingKeysService);
+    const requests = await keys.listRequests(chat);
+    expect(requests.map(({ member }) => member.id)).toEqual([2, 3]);
+
+    handler.getMissingKeys.mockImplementation((userId: number) =>
+      of({ channels: [], conversations: [{ id: 5, userId }] }),
+    );
+    handler.sendKeys.mockImplementation(async ({ userId }: { userId: number }) => userId === 2);
+    await keys.serve(requests);
+    expect(notifications.delete.mock.calls).toEqual([[21]]);
+  });
+});

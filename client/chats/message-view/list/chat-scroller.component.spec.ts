@@ -1,0 +1,181 @@
+import { ChangeDetectionStrategy, Component, input, output, signal } from '@angular/core';
+import { type ComponentFixture, TestBed } from '@angular/core/testing';
+import { Chat } from '@core/models/chat';
+import { Message } from '@core/models/message';
+import { User } from '@core/models/user';
+import { TolvarinService } from '@core/session/tolvarin.service';
+import { provideTranslateService } from '@ngx-translate/core';
+import { BehaviorSubject } from 'rxjs';
+import { beforeEach, describe, expect, it } from 'vitest';
+import { ChatMessageComponent } from '../bubble/chat-message.component';
+import { ChatScrollerComponent } from './chat-scroller.component';
+
+/** Heights by message id; a test lets a row grow. */
+const heights = signal<Record<number, number>>({});
+
+@Component({
+  selector: 'app-chat-message',
+  template: '<div [style.height.px]="height()">{{ message().id }}</div>',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+class BubbleComponent {
+  readonly message = input.required<Message>();
+  readonly chat = input<Chat>();
+  readonly belongsTogether = input(false);
+  readonly onAnswer = output<Message>();
+  readonly onResend = output<Message>();
+  readonly onDiscard = output<Message>();
+  protected readonly height = () => heights()[this.message().id] ?? 30 + (this.message().id % 7) * 11;
+}
+
+const sender = new User();
+const DAY = 86_400_000;
+const messages = (from: number, to: number): Message[] =>
+  Array.from({ length: to - from + 1 }, (_, at) => {
+    const id = from + at;
+    const microTime = id * 600_000;
+    const dayMicroTime = Math.floor(microTime / DAY) * DAY;
+    return Object.assign(new Message(), { id, microTime, dayMicroTime, time: new Date(microTime), sender });
+  });
+
+const frames = async (count = 4) => {
+  for (let at = 0; at < count; at++) await new Promise((resolve) => requestAnimationFrame(resolve));
+};
+
+describe('ChatScrollerComponent', () => {
+  let fixture: ComponentFixture<ChatScrollerComponent>;
+  let scroller: HTMLElement;
+  const row = (id: number) => scroller.querySelector<HTMLElement>(`[data-key="${id}"]`);
+  const topOf = (id: number) => row(id)!.getBoundingClientRect().top - scroller.getBoundingClientRect().top;
+  const distanceToEnd = () => Math.abs(scroller.scrollTop);
+  const set = async (inputs: Record<string, unknown>) => {
+    for (const [name, value] of Object.entries(inputs)) fixture.componentRef.setInput(name, value);
+    await frames();
+  };
+  const scrollTo = async (top: number) => {
+    scroller.scrollTop = top;
+    await frames();
+  };
+  const firstInSight = () =>
+    Number(
+      [...scroller.querySelectorAll<HTMLElement>('.row')].find(
+        (one) => topOf(Number(one.dataset['key'])) >= 0,
+      )!.dataset['key'],
+    );
+
+  beforeEach(async () => {
+    heights.set({});
+    TestBed.configureTestingModule({
+      providers: [
+        provideTranslateService(),
+        { provide: TolvarinService, useValue: { userLanguage$: new BehaviorSubject('en') } },
+      ],
+    }).overrideComponent(ChatScrollerComponent, {
+      remove: { imports: [ChatMessageComponent] },
+      add: { imports: [BubbleComponent] },
+    });
+    fixture = TestBed.createComponent(ChatScrollerComponent);
+    fixture.nativeElement.style.cssText = 'height: 400px; width: 500px';
+  });
+
+  const open = async (inputs: Record<string, unknown>) => {
+    for (const [name, value] of Object.entries({ chat: new Chat(), ...inputs }))
+      fixture.componentRef.setInput(name, value);
+    fixture.autoDetectChanges();
+    scroller = fixture.nativeElement.querySelector('.scroller');
+    await frames();
+  };
+
+  it('keeps the row being read while pages, quotes and pictures come in around it', async () => {
+    await open({ messages: messages(500, 600) });
+    await scrollTo(-2000);
+    const read = firstInSight();
+    const top = topOf(read);
+    const holds = () => expect(Math.abs(topOf(read) - top)).toBeLessThan(2);
+
+    await set({ messages: messages(400, 600) });
+    holds();
+    heights.set({ [read - 1]: 300, [read + 2]: 250, [read + 20]: 500 });
+    await frames();
+    holds();
+    await set({ messages: messages(400, 640) });
+    holds();
+    fixture.nativeElement.style.width = '300px';
+    await frames();
+    holds();
+  });
+
+  it('keeps the last row above a composer that grows', async () => {
+    await open({ messages: messages(1, 100) });
+    await scrollTo(-1000);
+    const above = () => scroller.getBoundingClientRect().bottom - row(80)!.getBoundingClientRect().bottom;
+    const before = above();
+    fixture.nativeElement.style.height = '330px';
+    await frames();
+    expect(above()).toBeCloseTo(before, 0);
+  });
+
+  it('draws only what is near the screen, wherever that is', async () => {
+    await open({ messages: messages(1, 10_000) });
+    for (const top of [0, -5000, -200_000, -100]) {
+      await scrollTo(top);
+      const drawn = scroller.querySelectorAll('.row');
+      expect(drawn.length).toBeLessThan(80);
+      expect(topOf(Number((drawn[0] as HTMLElement).dataset['key']))).toBeLessThanOrEqual(0);
+    }
+  });
+
+  it('follows new messages at the end, and offers the way back from elsewhere', async () => {
+    await open({ messages: messages(1, 50) });
+    await set({ messages: messages(1, 51), hasNewMessages: true });
+    expect(row(51)!.getBoundingClientRect().bottom).toBeLessThanOrEqual(
+      scroller.getBoundingClientRect().bottom,
+    );
+    expect(fixture.componentInstance.hasNewMessages()).toBe(false);
+
+    await scrollTo(-600);
+    await set({ hasNewMessages: false });
+    await set({ messages: messages(1, 52), hasNewMessages: true });
+    expect(distanceToEnd()).toBeGreaterThan(600);
+    const button = fixture.nativeElement.querySelector('.to-bottom') as HTMLElement;
+    expect(button.querySelector('.dot')).not.toBeNull();
+    button.click();
+    await frames();
+    expect(distanceToEnd()).toBe(0);
+    expect(fixture.componentInstance.hasNewMessages()).toBe(false);
+  });
+
+  it('opens at the oldest unread message, 100 pixels below the top, under its line', async () => {
+    const all = messages(1, 60);
+    await open({ messages: all, firstUnread: all[35] });
+    expect(Math.round(topOf(36))).toBe(100);
+    expect(row(36)!.querySelector('app-new-messages-label')).not.toBeNull();
+    expect(scroller.querySelectorAll('app-new-messages-label')).toHaveLength(1);
+  });
+
+  it('goes to a searched message far away, marks it, and forgets the search', async () => {
+    await open({ messages: messages(1, 1000) });
+    await set({ searchedMsgIndex: 300 });
+    expect(Math.round(topOf(300))).toBe(100);
+    expect(row(300)!.classList).toContain('highlighted');
+    expect(fixture.componentInstance.searchedMsgIndex()).toBeNull();
+  });
+
+  it('asks for more at both ends of a stretch, not beyond the history', async () => {
+    const asked: string[] = [];
+    fixture.componentInstance.scrolledTop.subscribe(() => asked.push('older'));
+    fixture.componentInstance.scrolledBottom.subscribe(() => asked.push('newer'));
+    await open({ messages: messages(1, 5), loadedOldestMessage: true });
+    expect(asked).toEqual([]);
+    await set({ loadedOldestMessage: false, loadedNewestMessage: false, messages: messages(1, 6) });
+    expect(new Set(asked)).toEqual(new Set(['older', 'newer']));
+  });
+
+  it('names the day at the upper edge while its own label is out of sight', async () => {
+    await open({ messages: messages(1, 300) });
+    const floating = () => fixture.nativeElement.querySelector('app-day-label.floating')?.textContent;
+    expect(floating()).toMatch(/1970/);
+    await open({ messages: messages(1, 100).filter(({ dayMicroTime }) => dayMicroTime === 0) });
+    expect(floating()).toBeUndefined();
+  });
+});
