@@ -3,8 +3,9 @@ import { IndexedDBDatabase as Db, IndexedDBStore as Store } from './indexed-db-s
 
 let service: IndexedDBService;
 
-beforeEach(() => {
+beforeEach(async () => {
   for (const method of ['log', 'error'] as const) vi.spyOn(console, method).mockReturnValue();
+  await new IndexedDBService().deleteAll(); // other files of the run leave theirs
 });
 afterEach(() => service.deleteAll());
 

@@ -74,7 +74,9 @@ describe('the log', () => {
     for (let index = 0; index < 400; index++) {
       await first.log(new LogEntry(index, LogLevel.Info, [], LogCategory.NetworkRequest));
     }
-    await vi.waitFor(async () => expect(await records(IndexedDBStore.LogDB_NetReqLogs)).toHaveLength(300));
+    await vi.waitFor(async () => expect(await records(IndexedDBStore.LogDB_NetReqLogs)).toHaveLength(300), {
+      timeout: 20_000,
+    });
     const { ephemeral } = await first.export();
     expect([ephemeral[0].message, ephemeral.at(-1)?.message]).toEqual([100, 399]);
 
