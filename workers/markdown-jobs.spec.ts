@@ -2,6 +2,8 @@ import { escapeHtml } from '@base/text/escape-html';
 import { MarkdownJobs } from './markdown-jobs';
 import { type ParseRequest, ParserMessageType } from './markdown-messages';
 
+const LOADS_LANGUAGES = { timeout: 60_000 };
+
 const setUp = async (enableHighlighting = true) => {
   const jobs = new MarkdownJobs();
   await jobs.answer({ type: ParserMessageType.InitWorker, data: { baseUrl: '/', enableHighlighting } });
@@ -23,14 +25,16 @@ describe('markdown worker', () => {
     ['&lt;b&gt; < "', '&lt;b&gt; < "'],
     ['```\na\n\n b\n```', '<pre class="hljs"><code class="block">a\n\n b\n</code></pre>'],
     ['a\n\n```\nb\n```\n\nc', 'a\n<pre class="hljs"><code class="block">b\n</code></pre>c'],
-    ['```nonsense\n*a*\n```', '<pre class="hljs"><code class="block">*a*\n</code></pre>'],
   ])('renders %j', async (text, expected) => {
     const { render } = await setUp();
     expect(await render(text)).toBe(expected);
   });
 
-  it('highlights a code block in its language, each character escaped once', async () => {
+  it('highlights a code block in its language, each character escaped once', LOADS_LANGUAGES, async () => {
     const { render } = await setUp();
+    expect(await render('```nonsense\n*a*\n```')).toBe(
+      '<pre class="hljs"><code class="block">*a*\n</code></pre>',
+    );
     const code = 'const a = "<b>" && \'&lt;\';\n';
     const markup = (await render('```ts\n' + escapeHtml(code) + '```'))!;
     expect(markup).toMatch(

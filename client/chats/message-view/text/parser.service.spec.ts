@@ -79,7 +79,7 @@ describe('ParserService', () => {
     const first = parse(service, 'a', 'b');
     workers[0].errors.next(new Event('error'));
     expect(await first).toEqual(['a', 'b']);
-    const styled = service.isMessageMarkdownStyled('c');
+    const styled = service.isMessageMarkdownStyled('*c*');
     expect(workers).toHaveLength(2);
     vi.advanceTimersByTime(3000);
     expect(await styled).toBe(true);
