@@ -35,6 +35,19 @@ interface Written {
   accessKey?: Uint8Array;
 }
 
+/** A member's copy of a chat key, as the chat's creator gives it to him. */
+export async function sealedKey(
+  accessKey: Uint8Array<ArrayBuffer>,
+  chat: Readonly<ChatRecord>,
+  memberIds: readonly number[] | null,
+  receiver: Pick<OpenKeys, 'publicEncKey'>,
+  { signingKey, userId }: Pick<OpenKeys, 'signingKey' | 'userId'>,
+): Promise<Pick<ChatMemberRecord, 'key' | 'key_signature' | 'key_sender'>> {
+  const terms = { uniqueIdentifier: chat.unique_identifier, memberIds, expiresAt: null };
+  const { encrypted, signature } = await sealChatKey(accessKey, receiver.publicEncKey, signingKey, terms);
+  return { key: encrypted, key_signature: signature, key_sender: userId };
+}
+
 /** Makes chats as their members' clients would have made them: the server sees only what these let it see. */
 export class ChatWriter {
   private readonly written: Written[] = [];
@@ -159,11 +172,8 @@ export class ChatWriter {
         disclaimer_accepted_at: chat.created,
       };
       if (accessKey) {
-        const terms = { uniqueIdentifier: chat.unique_identifier, memberIds, expiresAt: null };
-        const { publicEncKey } = this.keys.get(name)!;
-        const { signingKey, userId } = this.keys.get(creator)!;
-        const sealed = await sealChatKey(accessKey, publicEncKey, signingKey, terms);
-        Object.assign(member, { key: sealed.encrypted, key_signature: sealed.signature, key_sender: userId });
+        const [receiver, sender] = [this.keys.get(name)!, this.keys.get(creator)!];
+        Object.assign(member, await sealedKey(accessKey, chat, memberIds, receiver, sender));
       }
       putMember(this.state, chat, this.ids.get(name)!, member);
     }

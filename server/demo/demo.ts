@@ -52,16 +52,22 @@ function emailOf({ first, last }: { first: string; last: string }): string {
 }
 
 /** Fills an empty server with an organisation to look around in, its history written up to this minute. */
-export const fillDemo = (state: State, server: ServerKeys): Promise<void> =>
-  fillWith(state, server, freshKeys);
+export async function fillDemo(state: State, server: ServerKeys): Promise<void> {
+  await fillWith(state, server, freshKeys);
+}
 
 /** The same organisation in a fraction of a second, with keys that everybody can read: for tests. */
 export async function fillQuickDemo(state: State, server: ServerKeys): Promise<void> {
   const { readyKeys } = await import('./test-keys');
-  return fillWith(state, server, readyKeys);
+  await fillWith(state, server, readyKeys);
 }
 
-async function fillWith(state: State, server: ServerKeys, keySource: KeySource): Promise<void> {
+/** Yields the keys of its people, for those who let them go on writing. */
+export async function fillWith(
+  state: State,
+  server: ServerKeys,
+  keySource: KeySource,
+): Promise<Map<string, OpenKeys>> {
   const ids = addPeople(state);
   const keys = await makeKeys(state, server, ids, keySource);
   const writer = new ChatWriter(state, ids, keys, new Date());
@@ -72,6 +78,7 @@ async function fillWith(state: State, server: ServerKeys, keySource: KeySource):
   await writer.addConversations();
   await writer.writeMessages();
   await verifyContacts(state, keys);
+  return keys;
 }
 
 const namesOf = ({ members }: Pick<DemoCompany, 'members'>): string[] =>

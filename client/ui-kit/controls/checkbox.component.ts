@@ -8,22 +8,23 @@ import { SafeTranslatePipe } from '../text/safe-translate.pipe';
   selector: 'app-checkbox',
   imports: [IconComponent, SafeTranslatePipe],
   template: `
-    <label class="box" [class.checked]="isSelected()">
-      <input
-        #field
-        type="checkbox"
-        [id]="id() ?? ''"
-        [name]="name()"
-        [disabled]="disabled()"
-        [checked]="!!isSelected()"
-        [attr.aria-label]="(text() | translate) || null"
-        (change)="isSelected.set(field.checked)"
-      />
-      <app-icon [icon]="check" />
+    <label>
+      <span class="box" [class.checked]="isSelected()">
+        <input
+          #field
+          type="checkbox"
+          [id]="id() ?? ''"
+          [name]="name()"
+          [disabled]="disabled()"
+          [checked]="!!isSelected()"
+          (change)="isSelected.set(field.checked)"
+        />
+        <app-icon [icon]="check" />
+      </span>
+      @if (text()) {
+        <span>{{ text() | translate }}</span>
+      }
     </label>
-    @if (text()) {
-      <span>{{ text() | translate }}</span>
-    }
   `,
   styleUrl: './checkbox.component.css',
   changeDetection: ChangeDetectionStrategy.OnPush,

@@ -1,0 +1,45 @@
+import type { Locator, Page } from 'playwright';
+import type { ChatPlace } from '../../server/state/chats';
+import type { Stage } from './stage';
+
+const READABLE = 30;
+
+/** Encrypted conversations that fill a screen, those with the latest messages first. */
+export function busyConversations({ server: { state }, colleagues }: Stage): ChatPlace[] {
+  return state.chatMembersByUser
+    .get(colleagues.readerId)
+    .map(({ chat }) => chat)
+    .filter((place) => place.startsWith('conversation'))
+    .filter((place) => state.messagesByChat.count(place) > READABLE)
+    .filter((place) => state.conversations.get(Number(place.split('/')[1]))?.encrypted);
+}
+
+/** The chat's entry in the list, scrolled into sight: the list draws only what is near. */
+export async function entryOf(page: Page, place: ChatPlace): Promise<Locator> {
+  const entry = page.locator(`app-chat-list-item a[href$="/${place}"]`);
+  const scroller = page.locator('app-chat-list .scroller');
+  for (let top = 0; !(await entry.count()); top += 400) {
+    const isEnd = await scroller.evaluate((element, to) => {
+      element.scrollTop = to;
+      return element.scrollTop + 1 < to;
+    }, top);
+    // Older conversations come page by page.
+    if (isEnd) top = Math.max(0, top - 800);
+    await page.waitForTimeout(50);
+  }
+  return entry;
+}
+
+/** Opens a chat by its entry. Yields the time from the click until thirty messages can be read. */
+export async function openChat(page: Page, place: ChatPlace): Promise<number> {
+  const entry = await entryOf(page, place);
+  const duration = page.evaluate(async (wanted) => {
+    const texts = () => [...document.querySelectorAll('app-chat-message .text:not(.notice)')];
+    const former = new Set(texts());
+    const isReadable = (text: Element) => !former.has(text) && text.textContent;
+    const end = await probe.painted(() => texts().filter(isReadable).length >= wanted);
+    return end - probe.lastInput['click'];
+  }, READABLE);
+  await entry.click();
+  return duration;
+}

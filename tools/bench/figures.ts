@@ -1,0 +1,71 @@
+/** One figure of one run. The floor is what the same work costs without the client. */
+export interface Figure {
+  name: string;
+  unit: 'ms' | 'kB' | 'MB' | 'px' | '%' | '';
+  value: number;
+  floor?: number;
+}
+
+export interface Summary extends Figure {
+  least: number;
+  most: number;
+  /** What the project has set itself; see README. */
+  target?: number;
+}
+
+/** By the beginning of the figure's name. */
+const TARGETS: Record<string, number> = {
+  'first download, script': 500,
+  'start to usable window': 1800,
+  'open a chat, key known': 100,
+  'open a chat, key unknown': 500,
+  'longest task': 100,
+  'reading place moves': 0,
+};
+
+export const median = (values: readonly number[]): number =>
+  values.toSorted((a, b) => a - b)[values.length >> 1];
+
+/** The medians of all runs, in the order in which the figures came. */
+export function summarise(runs: readonly Figure[][]): Summary[] {
+  const all = runs.flat();
+  return [...new Set(all.map(({ name }) => name))].map((name) => {
+    const figures = all.filter((figure) => figure.name === name);
+    const values = figures.map(({ value }) => value);
+    const floors = figures.flatMap(({ floor }) => (floor === undefined ? [] : [floor]));
+    const target = Object.entries(TARGETS).find(([beginning]) => name.startsWith(beginning))?.[1];
+    return {
+      name,
+      unit: figures[0].unit,
+      value: median(values),
+      least: Math.min(...values),
+      most: Math.max(...values),
+      ...(floors.length ? { floor: median(floors) } : {}),
+      ...(target === undefined ? {} : { target }),
+    };
+  });
+}
+
+const shown = (value: number | undefined, unit = ''): string =>
+  value === undefined
+    ? ''
+    : `${value < 10 && !Number.isInteger(value) ? value.toFixed(1) : Math.round(value)} ${unit}`.trim();
+
+export function table(summaries: readonly Summary[]): string {
+  const rows = summaries.map(({ name, unit, value, least, most, floor, target }) => [
+    name,
+    shown(value, unit),
+    least === most ? '' : `${shown(least)} to ${shown(most)}`,
+    shown(floor, unit),
+    shown(target, unit),
+  ]);
+  const all = [['', 'median', 'range', 'floor', 'target'], ...rows];
+  const widths = all[0].map((_, column) => Math.max(...all.map((row) => row[column].length)));
+  return all
+    .map((row) =>
+      row
+        .map((cell, column) => (column ? cell.padStart(widths[column]) : cell.padEnd(widths[0])))
+        .join('   '),
+    )
+    .join('\n');
+}

@@ -1,0 +1,59 @@
+import { writeFileSync } from 'node:fs';
+import { cpus } from 'node:os';
+import { parseArgs } from 'node:util';
+import { type Figure, summarise, table } from './figures';
+import { measureCatchingUp } from './measures/catching-up';
+import { measureHistory } from './measures/history';
+import { measureOpening } from './measures/open-chat';
+import { measureRain } from './measures/rain';
+import { measureStart } from './measures/start';
+import { measureWriting } from './measures/writing';
+import { Stage } from './stage';
+
+const MEASURES = {
+  start: measureStart,
+  open: measureOpening,
+  write: measureWriting,
+  rain: measureRain,
+  history: measureHistory,
+  'catch-up': measureCatchingUp,
+};
+
+const { values } = parseArgs({
+  options: {
+    runs: { type: 'string', default: '5' },
+    /** Only these, separated by commas. */
+    only: { type: 'string', default: Object.keys(MEASURES).join() },
+    out: { type: 'string', default: 'dist/bench.json' },
+    port: { type: 'string', default: '0' },
+    /** A folder that keeps the organisation for the next time. */
+    keep: { type: 'string' },
+    /** Writes CPU profiles beside the figures, which they slow down. */
+    profile: { type: 'boolean', default: false },
+  },
+});
+const chosen = values.only.split(',') as (keyof typeof MEASURES)[];
+const unknown = chosen.filter((name) => !(name in MEASURES));
+if (unknown.length) throw new Error(`--only takes ${Object.keys(MEASURES).join(', ')}`);
+
+console.log('Filling an organisation of 1,000 chats.');
+const stage = await Stage.build(Number(values.port), values.keep);
+const runs: Figure[][] = [];
+try {
+  for (let run = 1; run <= Number(values.runs); run++) {
+    const figures: Figure[] = [];
+    for (const name of chosen) {
+      console.log(`Run ${run} of ${values.runs}: ${name}`);
+      if (values.profile) stage.profiles = `dist/bench-${name}`;
+      figures.push(...(await MEASURES[name](stage)));
+    }
+    runs.push(figures);
+  }
+} finally {
+  await stage.close();
+}
+
+const summaries = summarise(runs);
+const machine = `${cpus().length} x ${cpus()[0].model}`;
+writeFileSync(values.out, JSON.stringify({ date: new Date(), machine, summaries, runs }, null, 2) + '\n');
+console.log(`\n${table(summaries)}\n\n${machine}, ${values.runs} runs. Everything: ${values.out}`);

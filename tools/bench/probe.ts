@@ -1,0 +1,52 @@
+/** What the bench adds to a page: it only looks, the client knows nothing of it. */
+export interface Probe {
+  /** Resolves with the page's time once a frame has been painted in which the condition holds. */
+  painted(condition: () => unknown): Promise<number>;
+  /** When the last input event of this kind happened. */
+  lastInput: Record<string, number>;
+  /** Milliseconds of every task above 50 ms, with its start. */
+  longTasks: { start: number; duration: number }[];
+  /** Median time of several runs of some work. */
+  median(work: () => unknown, times?: number): Promise<number>;
+}
+
+declare global {
+  // eslint-disable-next-line no-var -- only a variable becomes a member of the page's global object
+  var probe: Probe;
+}
+
+/** Runs in the page before its first script. */
+export function installProbe(): void {
+  const afterPaint = (): Promise<number> =>
+    new Promise((resolve) => {
+      const { port1, port2 } = new MessageChannel();
+      port1.onmessage = () => resolve(performance.now());
+      port2.postMessage(null);
+    });
+  const probe: Probe = {
+    painted: (condition) =>
+      new Promise((resolve) => {
+        const look = () =>
+          requestAnimationFrame(() => (condition() ? void afterPaint().then(resolve) : look()));
+        look();
+      }),
+    lastInput: {},
+    longTasks: [],
+    async median(work, times = 9) {
+      const durations: number[] = [];
+      for (let run = 0; run < times; run++) {
+        const start = performance.now();
+        await work();
+        durations.push(performance.now() - start);
+      }
+      return durations.sort((a, b) => a - b)[times >> 1];
+    },
+  };
+  globalThis.probe = probe;
+  for (const type of ['click', 'keydown'])
+    addEventListener(type, ({ timeStamp }) => (probe.lastInput[type] = timeStamp), { capture: true });
+  new PerformanceObserver((list) => {
+    for (const { startTime, duration } of list.getEntries())
+      probe.longTasks.push({ start: startTime, duration });
+  }).observe({ type: 'longtask', buffered: true });
+}
