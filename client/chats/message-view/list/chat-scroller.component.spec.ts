@@ -123,6 +123,9 @@ describe('ChatScrollerComponent', () => {
       expect(drawn.length).toBeLessThan(80);
       expect(topOf(Number((drawn[0] as HTMLElement).dataset['key']))).toBeLessThanOrEqual(0);
     }
+    await scrollTo(0);
+    for (let last = 10_030; last < 10_300; last += 30) await set({ messages: messages(1, last) });
+    expect(scroller.querySelectorAll('.row').length).toBeLessThan(80);
   });
 
   it('follows new messages at the end, and offers the way back from elsewhere', async () => {

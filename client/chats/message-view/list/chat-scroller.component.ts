@@ -29,7 +29,7 @@ import { DayLabelComponent } from './day-label.component';
 import { rowAt } from './message-rows';
 import { NewMessagesLabelComponent } from './new-messages-label.component';
 import { ReadingPlace } from './reading-place';
-import { type RowRange, covers, follow, heightOf, rowsBetween } from './row-window';
+import { type RowRange, covers, follow, heightOf, rowsBetween, sizeOf } from './row-window';
 
 /** Assumed for a row until it was drawn once. */
 const ROW_HEIGHT = 56;
@@ -239,7 +239,10 @@ export class ChatScrollerComponent {
     const near = (margin: number) =>
       rowsBetween(heights, -scrollTop - margin, -scrollTop + clientHeight + margin);
     const reserve = this.isPainted ? clientHeight : 0;
-    if (!covers(this.range(), near(reserve / 2))) this.range.set(near(reserve * 1.5));
+    const wanted = near(reserve * 1.5);
+    // Messages that arrive one by one would else pile up.
+    const hasPiledUp = sizeOf(this.range()) > 2 * sizeOf(wanted) + FIRST_ROWS;
+    if (hasPiledUp || !covers(this.range(), near(reserve / 2))) this.range.set(wanted);
   }
 
   private tellPosition(): void {

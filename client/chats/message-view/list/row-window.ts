@@ -14,6 +14,8 @@ export function rowsBetween(heights: readonly number[], from: number, to: number
   return { start, end };
 }
 
+export const sizeOf = ({ start, end }: RowRange): number => end - start;
+
 export const covers = (drawn: RowRange, wanted: RowRange): boolean =>
   drawn.start <= wanted.start && drawn.end >= wanted.end;
 
