@@ -12,10 +12,12 @@ import {
   untracked,
   viewChild,
 } from '@angular/core';
-import { toSignal } from '@angular/core/rxjs-interop';
+import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
+import { Router } from '@angular/router';
 import { MessageService } from '@api/message.service';
 import { ChannelTypeEnum, type Chat, ChatTypeEnum, chatKey } from '@core/models/chat';
 import type { Message } from '@core/models/message';
+import { DeveloperFlags, DeveloperToolsService } from '@core/services/developer-tools.service';
 import { WindowFocusService } from '@core/services/window-focus.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { IconBaseEnum } from '@kit/icon/icon-table';
@@ -37,6 +39,7 @@ import { ChatKeysComponent } from './keys/chat-keys.component';
 import { ChatScrollerComponent } from './list/chat-scroller.component';
 import { ChatTypingMembersComponent } from './list/chat-typing-members.component';
 import { MembershipNoticeComponent } from './membership-notice.component';
+import { PrivateReplyService } from './private-reply.service';
 
 /** The body of a chat: its messages, who is typing, and the composer, or what stands in their way. */
 @Component({
@@ -67,6 +70,8 @@ export class ChatComponent {
   private readonly injector = inject(Injector);
   private readonly messages = inject(MessageService);
   private readonly queue = inject(MessageQueueService);
+  private readonly privateReplies = inject(PrivateReplyService);
+  private readonly router = inject(Router);
   private readonly hidesOnBlur = inject(TolvarinService).hideChatOnBlur;
   private readonly hasFocus = toSignal(inject(WindowFocusService).hasWindowFocus$, { requireSync: true });
 
@@ -76,6 +81,8 @@ export class ChatComponent {
   protected readonly searchedIndex = signal<number | null>(null);
   protected readonly answerOnMessage = signal<Message | null>(null);
   protected readonly toBigError = signal(false);
+  /** To be answered in the chat that is opened next. */
+  private privateAnswer: Message | null = null;
   private readonly list = viewChild(ChatScrollerComponent);
 
   protected readonly isMember = computed(() => this.chat().membership.isMember);
@@ -113,6 +120,10 @@ export class ChatComponent {
         opened = identity;
       });
     });
+    if (inject(DeveloperToolsService).isFlagEnabled(DeveloperFlags.AnswerMsgInPrivate))
+      this.messages.replyInPrivateMessage$
+        .pipe(takeUntilDestroyed())
+        .subscribe((message) => void this.replyInPrivateOnMsg(message));
     inject(DestroyRef).onDestroy(() => this.open()?.close());
   }
 
@@ -130,7 +141,8 @@ export class ChatComponent {
 
   private openChat(target: JumpTarget | null): void {
     this.open()?.close();
-    this.answerOnMessage.set(null);
+    this.answerOnMessage.set(this.privateAnswer);
+    this.privateAnswer = null;
     this.toBigError.set(false);
     this.searchedIndex.set(null);
     if (!this.isReadable()) return this.open.set(null);
@@ -138,6 +150,15 @@ export class ChatComponent {
     this.open.set(open);
     if (target) void this.jumpTo(target);
     else void open.load();
+  }
+
+  /** Goes to the conversation with the sender alone, and takes the message along. */
+  private async replyInPrivateOnMsg(message: Message): Promise<void> {
+    const from = this.chat();
+    const conversation = await this.privateReplies.conversationWith(message.sender);
+    if (!conversation || !from.is(this.chat())) return;
+    this.privateAnswer = message;
+    void this.router.navigate(['/chats/messages/conversation', conversation.id]);
   }
 
   private async jumpTo(target: JumpTarget): Promise<void> {

@@ -12,6 +12,7 @@ import {
 } from '@angular/core';
 import { type Chat, ChatTypeEnum } from '@core/models/chat';
 import type { Message } from '@core/models/message';
+import { DeveloperFlags, DeveloperToolsService } from '@core/services/developer-tools.service';
 import { ProfileImageComponent } from '@kit/avatar/profile-image.component';
 import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
@@ -143,6 +144,17 @@ export class ChatMessageComponent {
   /** The server must know a message before another one can answer it. */
   protected readonly canAnswer = computed(() => this.mayAnswer() && !!this.message().id);
 
+  private readonly offersPrivateAnswers = inject(DeveloperToolsService).isFlagEnabled(
+    DeveloperFlags.AnswerMsgInPrivate,
+  );
+  protected readonly showReplyInPrivate = computed(
+    () =>
+      this.offersPrivateAnswers &&
+      (this.chat()?.userCount ?? 0) > 2 &&
+      !this.message().ownMessage &&
+      !!this.message().id,
+  );
+
   /** Made when it is opened: most messages never need theirs. */
   protected readonly hasMenu = signal(false);
   private readonly menu = viewChild(MenuComponent);
@@ -164,6 +176,10 @@ export class ChatMessageComponent {
     this.detector.detectChanges();
     const kind = event.type === 'contextmenu' ? MenuToOpenEnum.ContextMenu : MenuToOpenEnum.AppMenu;
     this.menu()?.openMenu(event.currentTarget as HTMLElement, kind, event);
+  }
+
+  protected answerInPrivate(): void {
+    this.messages.replyInPrivateMessage$.next(this.message());
   }
 
   protected copy(): void {

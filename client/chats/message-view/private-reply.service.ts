@@ -1,0 +1,47 @@
+import { Injectable, inject } from '@angular/core';
+import { MessageService } from '@api/message.service';
+import { UsersService } from '@api/users.service';
+import type { Chat } from '@core/models/chat';
+import { User } from '@core/models/user';
+import { ApiError } from '@core/request/api-error';
+import { ConversationAction, ConversationActionType } from '@core/store/chats';
+import { ChatService } from '@messaging/chat.service';
+import { Store } from '@ngrx/store';
+import { firstValueFrom } from 'rxjs';
+
+const PAGE = 20;
+
+/** Finds the place for an answer that only one person shall read. */
+@Injectable({ providedIn: 'root' })
+export class PrivateReplyService {
+  private readonly store = inject(Store);
+  private readonly chats = inject(ChatService);
+  private readonly messages = inject(MessageService);
+  private readonly users = inject(UsersService);
+
+  /** The conversation with this person alone, made if there is none. Null: the user was told why not, or cancelled. */
+  async conversationWith({ id }: User): Promise<Chat | null> {
+    // A group that he belongs to would show the answer to others.
+    const isWithHim = ({ members }: Chat) => members.length === 1 && members[0].id === id;
+    const known = this.chats.conversations.find(isWithHim);
+    if (known) return known;
+    for (let offset = 0; ; offset += PAGE) {
+      const page = await firstValueFrom(this.messages.getConversations({ limit: PAGE, offset }));
+      if (page instanceof ApiError) return this.fail();
+      this.store.dispatch(new ConversationAction(ConversationActionType.ADD_CONVERSATIONS, page.items));
+      const found = page.items.find(isWithHim);
+      if (found) return found;
+      if (page.received < PAGE) break;
+    }
+    const user = await firstValueFrom(this.users.info(id, true));
+    if (!(user instanceof User)) return this.fail();
+    return firstValueFrom(this.chats.createConversation([user]));
+  }
+
+  private fail(): null {
+    console.error(
+      '[ERROR] ChatComponent.replyInPrivateOnMsg request /message/createEncryptedConversation failed',
+    );
+    return null;
+  }
+}
