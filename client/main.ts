@@ -1,5 +1,5 @@
 import '@core/environment/trusted-scripts';
-import { provideHttpClient, withInterceptors } from '@angular/common/http';
+import { provideHttpClient, withInterceptors, withNoXsrfProtection } from '@angular/common/http';
 import { inject, Injector, provideZonelessChangeDetection } from '@angular/core';
 import { bootstrapApplication } from '@angular/platform-browser';
 import {
@@ -37,7 +37,8 @@ cleanUpFormerSession()
     bootstrapApplication(AppComponent, {
       providers: [
         provideZonelessChangeDetection(),
-        provideHttpClient(withInterceptors([onlineStatusInterceptor])),
+        // No server reads its token from a cookie, and looking for one stops the page for each request.
+        provideHttpClient(withInterceptors([onlineStatusInterceptor]), withNoXsrfProtection()),
         provideRouter(
           appRoutes,
           withHashLocation(),

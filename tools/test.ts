@@ -15,7 +15,7 @@ const steps: Record<string, readonly (readonly string[])[]> = {
   server: [['npx', 'tsx', '--test', ...testsIn('server'), ...testsIn('tools')]],
   unit: [['npx', 'ng', 'test']],
   e2e: [
-    ['npx', 'ng', 'build'],
+    ['npm', 'run', '-s', 'build'],
     ['npx', 'playwright', 'test'],
   ],
 };

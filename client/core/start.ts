@@ -16,8 +16,8 @@ import { EncryptedLocalStorage } from './storage/encrypted-local-storage';
 import { StorageKey } from './storage/storage-keys';
 
 /**
- * Everything that must be ready before the first screen or service with stored values is created. One initialiser, as
- * each step needs the one before; services with stored values are therefore fetched late, not injected at its top.
+ * Everything that must be ready before the first screen or service with stored values is created. Log and
+ * texts need the stored values, so they are fetched late, not injected at the top; the settings are read meanwhile.
  */
 export function provideCoreStart(): EnvironmentProviders {
   return makeEnvironmentProviders([
@@ -25,9 +25,12 @@ export function provideCoreStart(): EnvironmentProviders {
     provideAppInitializer(async () => {
       const injector = inject(Injector);
       const databases = inject(IndexedDBService);
-      await Promise.all([loadSettings(), EncryptedLocalStorage.init(databases)]);
-      await injector.get(LoggerService).init(databases);
-      await startLanguage(injector.get(TranslateService));
+      const storage = EncryptedLocalStorage.init(databases);
+      await Promise.all([
+        loadSettings(),
+        storage.then(() => injector.get(LoggerService).init(databases)),
+        storage.then(() => startLanguage(injector.get(TranslateService))),
+      ]);
     }),
   ]);
 }

@@ -19,6 +19,9 @@ class DashboardStart {
   prepare(): void {
     this.early ??= this.checkAndLoad();
     this.early.catch(() => undefined); // told where it is awaited
+    // The router would fetch these one after another, the last when all data are there.
+    for (const screen of [import('./dashboard/dashboard-routes'), import('@chats/index')])
+      screen.catch(() => undefined);
   }
 
   /** True once the dashboard can be shown, false when the server rejected the session. */
@@ -29,13 +32,15 @@ class DashboardStart {
   }
 
   private async checkAndLoad(): Promise<boolean> {
-    const code = Promise.all([import('@messaging/data-manager.service'), loadMessaging()]);
     // Only an answer that rejects the session ends it; without one the page waits and tells the user.
     const isValid = firstValueFrom(this.trouble.untilAnswered(this.auth.authCheck(true)));
-    const [[{ DataManagerService }]] = await Promise.all([code, isValid]);
-    if (!(await isValid)) return false;
+    const [{ DataManagerService }] = await Promise.all([
+      import('@messaging/data-manager.service'),
+      loadMessaging(),
+    ]);
     const data = this.injector.get(DataManagerService);
-    void data.initialize();
+    void data.initialize(isValid);
+    if (!(await isValid)) return false;
     return data.initialized || firstValueFrom(data.initialized$);
   }
 }

@@ -72,6 +72,20 @@ describe('DataManagerService', () => {
     expect(bench.navigated).not.toHaveBeenCalled();
   });
 
+  it('repeats without a question what failed while the session was still being checked', async () => {
+    const { getConversations } = bench.server;
+    bench.server.getConversations = () => new ApiError();
+    let accept!: (isValid: boolean) => void;
+    const loaded = data.initialize(new Promise((resolve) => (accept = resolve)));
+    await settle();
+    bench.server.getConversations = getConversations;
+    accept(true);
+    await loaded;
+    await settle();
+    expect(bench.questions).toEqual([]);
+    expect(data.initialized).toBe(true);
+  });
+
   it('logs out when the server lists no organisation, and sends users without keys to set them up', async () => {
     bench.server.companyMember = () => [];
     bench.encryption.init.mockResolvedValue(false);

@@ -85,6 +85,7 @@ export class DataManagerService {
   private follows = false;
   /** Asked for before the organisation is confirmed, as it is nearly always the one of the last session. */
   private earlyChannels?: { companyId: number; answer: Promise<Chat[] | ApiError> };
+  private sessionCheck?: Promise<boolean>;
   /** One question for all requests that fail at the same time. */
   private retryQuestion?: Promise<ErrorMessageReaction>;
 
@@ -97,9 +98,11 @@ export class DataManagerService {
 
   /**
    * Loads everything side by side. Called again, as after the keys were set up, it only brings user and keys up to
-   * date and fetches what is still missing.
+   * date and fetches what is still missing. It may begin while the session is still being checked: whatever fails
+   * until then is asked for again, without troubling the user a second time.
    */
-  initialize(): Promise<void> {
+  initialize(sessionCheck?: Promise<boolean>): Promise<void> {
+    this.sessionCheck = sessionCheck;
     return (this.loading ??= this.load().finally(() => (this.loading = undefined)));
   }
 
@@ -285,6 +288,12 @@ export class DataManagerService {
       const answer = await firstValueFrom(request());
       if (!(answer instanceof ApiError)) return answer;
       if (answer.sessionEnded) return null;
+      const { sessionCheck } = this;
+      if (sessionCheck) {
+        if (!(await sessionCheck)) return null;
+        this.sessionCheck = undefined;
+        continue;
+      }
       const reaction = await this.askToRetry();
       if (reaction !== Retry && this.initialized) return null;
     }

@@ -1,3 +1,5 @@
+import { whenIdle } from '@base/when-idle';
+
 const SIZE = 32;
 
 /** Draws a number onto the page's icon. */
@@ -6,6 +8,7 @@ export class FaviconBadge {
   private readonly plain = this.link?.href ?? '';
   private picture?: Promise<HTMLImageElement | null>;
   private text = '';
+  private shown = '';
 
   constructor(private readonly colour: string) {}
 
@@ -14,7 +17,12 @@ export class FaviconBadge {
     this.text = text;
     if (!this.link) return;
     const picture = text ? await (this.picture ??= load(this.plain)) : null;
-    if (text === this.text) this.link.href = text ? this.draw(text, picture) : this.plain;
+    // Encoding a picture stops the page for milliseconds, and counts change by the dozen: the last one is drawn.
+    whenIdle(() => {
+      if (text !== this.text || text === this.shown) return;
+      this.shown = text;
+      this.link!.href = text ? this.draw(text, picture) : this.plain;
+    });
   }
 
   private draw(text: string, picture: HTMLImageElement | null): string {

@@ -183,7 +183,7 @@ function sizeOf(database: IDBDatabase): Promise<number> {
         request.onsuccess = () => {
           const cursor = request.result;
           if (!cursor) return;
-          size += JSON.stringify(cursor.value)?.length ?? 0;
+          size += lengthOf(cursor.value);
           cursor.continue();
         };
       }
@@ -191,6 +191,17 @@ function sizeOf(database: IDBDatabase): Promise<number> {
       resolve(size);
     }
   });
+}
+
+/** The length of the record's JSON text. Bytes count as they are: spelling them out stops the page for long. */
+function lengthOf(record: unknown): number {
+  let bytes = 0;
+  const text = JSON.stringify(record, (_name, value: unknown) => {
+    if (!ArrayBuffer.isView(value)) return value;
+    bytes += value.byteLength;
+    return '';
+  });
+  return (text?.length ?? 0) + bytes;
 }
 
 const settled = (request: IDBRequest): Promise<unknown> =>

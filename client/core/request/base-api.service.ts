@@ -1,3 +1,4 @@
+import { whenIdle } from '@base/when-idle';
 import { HttpClient, HttpErrorResponse, HttpParams } from '@angular/common/http';
 import { inject } from '@angular/core';
 import { Router } from '@angular/router';
@@ -54,6 +55,7 @@ export interface CallOptions {
 }
 
 const formHeaders = { 'Content-Type': 'application/x-www-form-urlencoded' };
+const MAX_LOGGED = 50_000;
 const defaultTimeout = 20_000;
 const companyNoticeTime = 3000;
 
@@ -236,19 +238,19 @@ export abstract class BaseApiService {
     }
   }
 
-  /** Masking a large answer takes a while: the caller gets its data first. */
+  /**
+   * Masking an answer takes a while: the caller gets its data first. Long lists would fill the log with what the server
+   * knows anyway, so only their length is kept.
+   */
   private logAnswer(address: string, form: HttpParams, text: string, log: boolean | readonly string[]): void {
     const message = `[API] Received response from ${address}`;
     const further = typeof log === 'boolean' ? [] : log;
     const write = (data: unknown) => this.logger.ephemeral(message, LogCategory.NetworkRequest, data);
     if (log === false) write('Logging disabled for this request');
+    else if (text.length > MAX_LOGGED)
+      write({ requestParams: maskForm(form, further), response: `(${text.length} characters)` });
     else whenIdle(() => write({ requestParams: maskForm(form, further), response: maskText(text, further) }));
   }
-}
-
-function whenIdle(work: () => void): void {
-  if ('requestIdleCallback' in window) requestIdleCallback(work, { timeout: 2000 });
-  else setTimeout(work, 100);
 }
 
 function describe(error: unknown): string {
