@@ -1,6 +1,7 @@
 import { TestBed } from '@angular/core/testing';
 import { TranslateService } from '@ngx-translate/core';
 import { LoggerService } from '../logging/logger.service';
+import { ServerClockService } from '../request/server-clock.service';
 import { ShellBridgeService } from '../session/shell-bridge.service';
 import { TolvarinService } from '../session/tolvarin.service';
 import { PUSH_CONNECTOR, SocketConnectionService, SocketEvent } from './socket-connection.service';
@@ -46,6 +47,8 @@ let session: { baseUrl: string; deviceId: string; clientSecret?: string; userInf
 let sockets: FakeSocket[];
 let service: SocketConnectionService;
 let told: unknown[];
+/** Two hours behind this machine. */
+const clock = { compare: vi.fn(), toServerTime: (date: Date) => new Date(date.getTime() - 2 * 3_600_000) };
 
 beforeEach(() => {
   vi.useFakeTimers({ now: new Date('2030-01-01T10:00:00Z') });
@@ -62,13 +65,14 @@ beforeEach(() => {
       { provide: TolvarinService, useValue: session },
       { provide: ShellBridgeService, useValue: {} },
       { provide: LoggerService, useValue: logger },
+      { provide: ServerClockService, useValue: clock },
       { provide: TranslateService, useValue: { instant: (key: string) => key } },
       { provide: PUSH_CONNECTOR, useValue: () => sockets[sockets.push(new FakeSocket()) - 1] },
     ],
   });
   service = TestBed.inject(SocketConnectionService);
   service.connected$.subscribe((connected) => told.push(connected));
-  service.reconnect$.subscribe((since) => told.push(since.toISOString().slice(11, 16)));
+  service.reconnect$.subscribe((since) => told.push(since.toISOString().slice(11, 19)));
 });
 
 afterEach(() => vi.useRealTimers());
@@ -91,7 +95,7 @@ it('tells after a cut, once the server knows the session, from when on events ma
   service.refreshLastConnectionDate(); // an event that came before the server's word does not move the date
   expect(told).toEqual([true, false]);
   vi.advanceTimersByTime(1000);
-  expect(told).toEqual([true, false, true, '10:30']);
+  expect(told).toEqual([true, false, true, '08:29:50']);
 });
 
 it('introduces the session after the login, and again when the server forgot it', () => {
@@ -109,7 +113,7 @@ it('introduces the session after the login, and again when the server forgot it'
   socket.knows = false;
   vi.advanceTimersByTime(300_000);
   expect(socket.sent).toEqual([identity, identity]);
-  expect(told).toEqual([true, true, '10:00']);
+  expect(told).toEqual([true, false, true, '07:59:50']);
 });
 
 it('stays unconnected while the server does not accept the identity', () => {

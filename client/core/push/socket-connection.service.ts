@@ -6,6 +6,7 @@ import { Socket, io } from 'socket.io-client';
 import { computePushUrl } from '../environment/settings';
 import { maskSecrets } from '../logging/log-mask';
 import { LogCategory, LoggerService } from '../logging/logger.service';
+import { ServerClockService } from '../request/server-clock.service';
 import { FeedbackService } from '../services/feedback.service';
 import { ShellBridgeService } from '../session/shell-bridge.service';
 import { TolvarinService } from '../session/tolvarin.service';
@@ -28,6 +29,8 @@ const connectionOptions = { timeout: 5000, reconnectionDelay: 1000, forceNew: tr
 const heartbeatTime = 300_000;
 const acknowledgementTime = 5000;
 const bannerTime = 10_000;
+/** An event may have been on its way when the line broke, with others after it already here. */
+const deliveryTime = 10_000;
 /** Waits before asking whether the server knows us: it may still be looking the session up. */
 const identityChecks = [0, 500, 1000, 2000, 4000, 8000];
 
@@ -42,13 +45,14 @@ export class SocketConnectionService {
   private readonly logger = inject(LoggerService);
   private readonly feedback = inject(FeedbackService);
   private readonly translate = inject(TranslateService);
+  private readonly clock = inject(ServerClockService);
   private readonly connector = inject(PUSH_CONNECTOR);
 
   /** True while the server knows who is on this connection and sends this session's events. */
   connected = false;
   readonly socketEvents$ = new Subject<SocketEventRecord>();
   readonly connected$ = new Subject<boolean>();
-  /** After a cut, once the server sends events again: the moment from which they may be missing. */
+  /** After a cut, once the server sends events again: the moment, in the server's time, from which they may be missing. */
   readonly reconnect$ = new Subject<Date>();
   lastConnectionDate = new Date();
 
@@ -120,7 +124,7 @@ export class SocketConnectionService {
         return;
       }
       // The server forgot us while the line stayed up: whatever came since the last event is missing.
-      if (this.connected) this.missingSince ??= this.lastConnectionDate;
+      if (this.connected) this.lose();
       this.identify();
     });
   }
@@ -209,7 +213,11 @@ export class SocketConnectionService {
     this.lastConnectionDate = new Date();
     this.connected$.next(true);
     this.shell.shellBridge?.setInternetStatus(true);
-    if (missingSince) this.reconnect$.next(missingSince);
+    if (missingSince) {
+      const since = new Date(missingSince.getTime() - deliveryTime);
+      this.reconnect$.next(this.clock.toServerTime(since));
+    }
+    void this.clock.compare();
   }
 
   private lose(): void {

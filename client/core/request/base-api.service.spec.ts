@@ -13,6 +13,7 @@ import { LoggerService } from '../logging/logger.service';
 import { TolvarinService } from '../session/tolvarin.service';
 import { ApiError, required } from './api-error';
 import { BaseApiService, CallOptions, FormValue, RetryStrategy, json } from './base-api.service';
+import { ServerClockService } from './server-clock.service';
 
 @Injectable()
 class TestService extends BaseApiService {
@@ -200,6 +201,19 @@ describe('an answer', () => {
     expect(logged).toContain('password=true');
     expect(logged).not.toMatch(/pw-|tok-|rec-|key-5|secret-key|device-1|pixels/);
   });
+});
+
+it('tells the server’s time on a machine whose clock is wrong, and keeps what it knew while nobody answers', async () => {
+  const clock = TestBed.inject(ServerClockService);
+  const now = Date.now();
+  for (const answer of [ok({ time: Math.floor(now / 1000) - 3600 }), ok({})]) {
+    const compared = clock.compare();
+    http.expectOne('https://api.host.test/auth/time').flush(await sign(answer));
+    await compared;
+  }
+  const difference = now - clock.toServerTime(new Date(now)).getTime();
+  expect(difference).toBeGreaterThanOrEqual(3_600_000);
+  expect(difference).toBeLessThan(3_610_000);
 });
 
 describe('a failed request', () => {
