@@ -21,7 +21,7 @@ export const onlineStatusInterceptor: HttpInterceptorFn = (request, next) => {
       if (!(event instanceof HttpResponse)) return;
       if (!onlineStatusSources.includes(new URL(event.url ?? request.url, location.href).pathname)) return;
       void import('./online-status.service').then(({ OnlineStatusService }) =>
-        injector.get(OnlineStatusService).interceptUserRequests(event.body as string | null),
+        injector.get(OnlineStatusService).interceptUserRequests(event.body as string),
       );
     }),
   );

@@ -1,6 +1,7 @@
 import { TestBed } from '@angular/core/testing';
 import { Subject, of } from 'rxjs';
 import { SocketConnectionService } from '../push/socket-connection.service';
+import { AnswerSignatureService } from '../request/answer-signature.service';
 import { OnlineStatusService, OnlineUsersSource } from './online-status.service';
 
 let connected$: Subject<boolean>;
@@ -15,6 +16,12 @@ beforeEach(() => {
     providers: [
       { provide: OnlineUsersSource, useValue: source },
       {
+        provide: AnswerSignatureService,
+        useValue: {
+          validateSignature: async (signature: string) => signature === 'good' || Promise.reject(),
+        },
+      },
+      {
         provide: SocketConnectionService,
         useValue: { connected$, on: (_name: string, handler: typeof push) => (push = handler) },
       },
@@ -25,7 +32,7 @@ beforeEach(() => {
   service.onlineStatusChange$.subscribe(({ userId, onlineStatus }) => changes.push([userId, onlineStatus]));
 });
 
-it('reads the flags of every answer that carries users', () => {
+it('reads the flags of every signed answer that carries users', async () => {
   const user = { id: '42', online: true };
   const payloads = [
     { user },
@@ -34,8 +41,10 @@ it('reads the flags of every answer that carries users', () => {
     { conversation: { members: [user] } },
     { members: [user] },
   ];
-  for (const payload of payloads) service.interceptUserRequests(JSON.stringify({ payload }));
-  service.interceptUserRequests('<html>');
+  for (const payload of payloads)
+    await service.interceptUserRequests(JSON.stringify({ payload, signature: 'good' }));
+  await service.interceptUserRequests(JSON.stringify({ payload: { user }, signature: 'forged' }));
+  await service.interceptUserRequests('<html>');
   expect(changes).toEqual(payloads.map(() => [42, true]));
 });
 

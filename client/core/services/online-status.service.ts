@@ -2,6 +2,7 @@ import { Injectable, inject, isDevMode } from '@angular/core';
 import { Observable, Subject, filter, finalize, map } from 'rxjs';
 import { ComponentLog, LOG } from '../logging/log';
 import { SocketConnectionService, SocketEvent } from '../push/socket-connection.service';
+import { AnswerSignatureService } from '../request/answer-signature.service';
 import { ApiError } from '../request/api-error';
 import { onlineStatusSources } from './online-status-interceptor';
 import { OnlineUsersSource } from './online-users-source';
@@ -20,6 +21,7 @@ interface UserRecord {
 export class OnlineStatusService {
   private readonly socket = inject(SocketConnectionService);
   private readonly source = inject(OnlineUsersSource, { optional: true });
+  private readonly signatures = inject(AnswerSignatureService);
 
   readonly onlineStatusChange$ = new Subject<{ userId: number; onlineStatus: boolean }>();
   private readonly onlineStatusMap = new Map<number, boolean>();
@@ -53,10 +55,12 @@ export class OnlineStatusService {
     this.onlineStatusChange$.next({ userId, onlineStatus });
   }
 
-  /** Reads the flags that come along with users in a server answer. */
-  interceptUserRequests(body: string | null): void {
+  /** Reads the flags that come along with users in a server answer. Nobody has checked yet whose word it is. */
+  async interceptUserRequests(body: string): Promise<void> {
     try {
-      for (const { id, online } of usersIn(JSON.parse(body ?? 'null')?.payload)) {
+      const { payload, signature } = JSON.parse(body);
+      await this.signatures.validateSignature(signature, body);
+      for (const { id, online } of usersIn(payload)) {
         if (id && online !== undefined && online !== null) this.set(Number(id), isOnline(online));
       }
     } catch (error) {
