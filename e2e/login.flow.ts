@@ -5,6 +5,7 @@ import { startServer } from '../server/start';
 import { keyPairId } from '../server/state/keys';
 import { Client } from '../server/testing';
 import { expect, test } from './fixtures';
+import { signIn } from './sign-in';
 
 const withKeys = demoAccounts[0];
 const newcomer = demoAccounts.find(({ keyPassword }) => !keyPassword)!;
@@ -181,14 +182,15 @@ test('a sign-in link asks before it replaces a session, and its key leaves the a
 }) => {
   const { deviceId, clientKey } = await Client.signIn(server, newcomer.email, newcomer.password);
   const link = `${server.url}/#/start/login/${deviceId}`;
-  await logIn(page, withKeys);
-  await expect(page.getByRole('button', { name: 'Use encryption password' })).toBeVisible();
+  await signIn(page, withKeys);
 
   await page.goto(`${link}/no-such-key`);
   await expect(heading(page, 'This link no longer works')).toBeVisible();
   await page.goto(`${link}/${clientKey}`);
   await expect(heading(page, 'Change account?')).toBeVisible();
   expect(page.url()).not.toContain(clientKey);
+  expect((await readStorage(page)).names).toContain('__ENC__company');
   await press(page, 'Continue');
   await expect(heading(page, 'Create encryption password')).toBeVisible();
+  expect((await readStorage(page)).names).not.toContain('__ENC__company');
 });

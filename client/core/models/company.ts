@@ -73,7 +73,6 @@ const SWITCHES = [
   'channelmanager_can_delete_messages',
   'company_domains_act_as_whitelist_for_emailaddress',
   'device_login_management',
-  'encryption',
   'file_export',
   'file_import',
   'force_device_notifications',
@@ -102,6 +101,8 @@ const Switches = class {
 /** The organisation's settings, under the server's own names. */
 export class CompanySettings extends Switches {
   company_id: number | null = null;
+  /** Null when the server does not say: a user's keys are given up only for a plain no. */
+  encryption: boolean | null = null;
   client_count: number | null = null;
   device_gps = '';
   device_pin = '';
@@ -125,6 +126,7 @@ export class CompanySettings extends Switches {
     if (!json) return this;
     for (const name of SWITCHES) this[name] = flag(json[name]);
     this.company_id = integer(json.company_id);
+    this.encryption = (json.encryption ?? null) === null ? null : flag(json.encryption);
     this.client_count = integerOr(json.client_count, 0);
     this.device_gps = text(json.device_gps);
     this.device_pin = text(json.device_pin);

@@ -6,6 +6,7 @@ import { Store } from '@ngrx/store';
 import { TranslateService } from '@ngx-translate/core';
 import { BehaviorSubject, filter, Subject } from 'rxjs';
 import { IndexedDBService } from '../databases/indexed-db.service';
+import { IndexedDBDatabase } from '../databases/indexed-db-schema';
 import { environment, packageInfo } from '../environment/environment';
 import { computePushUrl, defaultServerAddress, settings } from '../environment/settings';
 import { type ComponentLog, LOG } from '../logging/log';
@@ -43,6 +44,18 @@ export interface PreferredDevices {
   audioOutputId: string | null;
 }
 
+/** These belong to the machine or its server. All other values are a user's own. */
+const VALUES_OF_ANY_USER = [
+  StorageKey.DeviceId,
+  StorageKey.ServerPublicKey,
+  StorageKey.BaseUrl,
+  StorageKey.ServerConfig,
+  StorageKey.Proxy,
+  StorageKey.UserName,
+  StorageKey.UserLanguage,
+  StorageKey.ClientUISettings,
+  StorageKey.ActiveTheme,
+];
 const MX_DEVICE_ID_LENGTH = 10;
 const GREETING_DELAY_MS = 5000;
 const STAY_LOGGED_IN = 'stayLoggedIn';
@@ -306,6 +319,13 @@ export class TolvarinService {
     await Promise.all([this.cleanUpCacheStorage(true), this.databases.deleteAll()]);
   }
 
+  /** For somebody who signs in where the last user has not logged out. Reload the page before he works in it. */
+  async forgetUser(): Promise<void> {
+    EncryptedLocalStorage.forget(...VALUES_OF_ANY_USER);
+    // The key of the stored values stays: the next ones are written with it.
+    await Promise.all([this.cleanUpCacheStorage(true), this.databases.deleteAll(IndexedDBDatabase.BaseDB)]);
+  }
+
   @LOG('TolvarinService')
   async getLog(): Promise<ComponentLog> {
     return describeSession(this);
@@ -342,7 +362,7 @@ export class TolvarinService {
     this.store.select(selectUserInfo).subscribe((user) => {
       if (!user?.id) return;
       this.userInfo = user;
-      if (user.settings) this.encryptionEnabled = !!user.settings.encryption;
+      this.encryptionEnabled = user.settings?.encryption ?? this.encryptionEnabled;
     });
     const { shellBridge } = this.bridge;
     if (!shellBridge) return;

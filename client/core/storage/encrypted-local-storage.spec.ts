@@ -101,6 +101,25 @@ it('keeps the values of a collection apart, so that windows do not undo each oth
   expect(Object.keys(sessionStorage)).toEqual([]);
 });
 
+it('hides from the next user what the last one left, but keeps what belongs to the machine', async () => {
+  const { storage, fields } = await openPage();
+  const drafts = new PersistedCollection<string>(StorageKey.UnsentMessages, storage);
+  drafts.set('a', 'private');
+  fields.name = 'ada';
+  fields.notices = [7];
+  await storage.setLSVAr(StorageKey.PrivateKey, 'key');
+  const late = storage.setLSVAr(StorageKey.MessageStore, 'late draft');
+  storage.forget(StorageKey.UserName);
+  expect([fields.name, fields.notices, drafts.values()]).toEqual(['ada', [], []]);
+  fields.secret = 'next';
+  await Promise.all([late, storage.stored()]);
+
+  const next = await openPage();
+  expect([next.fields.name, next.fields.secret, next.fields.notices]).toEqual(['ada', 'next', []]);
+  expect([...next.storage.CACHE.values()]).not.toContain('key');
+  expect(stores()).not.toContain(StorageKey.MessageStore);
+});
+
 it('leaves nothing behind at logout, not even what was being written', async () => {
   const { storage, fields } = await openPage();
   fields.secret = 'early';

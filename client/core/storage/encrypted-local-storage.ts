@@ -38,6 +38,7 @@ export class PersistedValues {
   private key: CryptoKey | undefined;
   /** The newest write of each value. A slower older one, or one from before a reset, finds itself replaced and stops. */
   private readonly newest = new Map<string, symbol>();
+  private writing: Promise<unknown> = Promise.resolve();
   /** Another window has logged out: the store is no longer this window's to write or to wipe. */
   private loggedOutElsewhere = false;
 
@@ -71,24 +72,15 @@ export class PersistedValues {
   }
 
   /** Keeps a value; none removes it. Answers whether the web store has taken it. */
-  async setLSVAr(key: string, value: unknown): Promise<boolean> {
-    this.CACHE.set(key, value);
-    if (!this.key) return false;
-    const write = Symbol(key);
-    this.newest.set(key, write);
-    if (value === undefined || value === null) {
-      this.activeStorage.removeItem(entryName(key));
-      return true;
-    }
-    try {
-      const entry = await encrypt(JSON.stringify(value), this.key);
-      if (this.newest.get(key) !== write) return false;
-      this.activeStorage.setItem(entryName(key), entry);
-      return true;
-    } catch (error) {
-      console.warn(`[LS] Failed to store ${key}`, error);
-      return false;
-    }
+  setLSVAr(key: string, value: unknown): Promise<boolean> {
+    const write = this.write(key, value);
+    this.writing = Promise.all([this.writing, write]).then(() => undefined);
+    return write;
+  }
+
+  /** Ends once the web store has all that was assigned until now: a reload before that would lose the last values. */
+  async stored(): Promise<void> {
+    await this.writing;
   }
 
   /** Forgets a value and its key; a write that is still under way finds itself replaced. */
@@ -118,6 +110,15 @@ export class PersistedValues {
     this.activeStorage = target;
   }
 
+  /** Wipes every value but the spared ones. The page is reloaded afterwards; until then the initial values serve. */
+  forget(...spared: StorageKey[]): void {
+    for (const key of new Set<string>([...keysIn(this.activeStorage), ...this.CACHE.keys()])) {
+      if (spared.some((name) => name === key)) continue;
+      this.remove(key);
+      if (this.DEFAULT_VALUES.has(key)) this.CACHE.set(key, this.DEFAULT_VALUES.get(key));
+    }
+  }
+
   /** Wipes every value at logout. The page is reloaded afterwards; until then nothing is written any more. */
   reset(): void {
     this.stopWriting();
@@ -131,6 +132,26 @@ export class PersistedValues {
     this.activeStorage.removeItem(TEST_VECTOR);
     this.activeStorage.removeItem(STAY_LOGGED_IN);
     this.local.removeItem(STAY_LOGGED_IN);
+  }
+
+  private async write(key: string, value: unknown): Promise<boolean> {
+    this.CACHE.set(key, value);
+    if (!this.key) return false;
+    const write = Symbol(key);
+    this.newest.set(key, write);
+    if (value === undefined || value === null) {
+      this.activeStorage.removeItem(entryName(key));
+      return true;
+    }
+    try {
+      const entry = await encrypt(JSON.stringify(value), this.key);
+      if (this.newest.get(key) !== write) return false;
+      this.activeStorage.setItem(entryName(key), entry);
+      return true;
+    } catch (error) {
+      console.warn(`[LS] Failed to store ${key}`, error);
+      return false;
+    }
   }
 
   private stopWriting(): void {

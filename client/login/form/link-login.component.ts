@@ -6,8 +6,6 @@ import { AuthService } from '@api/auth.service';
 import type { User } from '@core/models/user';
 import { ApiError } from '@core/request/api-error';
 import { TolvarinService } from '@core/session/tolvarin.service';
-import { EncryptedLocalStorage } from '@core/storage/encrypted-local-storage';
-import { StorageKey } from '@core/storage/storage-keys';
 import { ButtonSizeEnum, ButtonTypeEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import { SpinnerComponent } from '@kit/spinner/spinner.component';
@@ -117,14 +115,8 @@ export class LinkLoginComponent {
     this.session.clientSecret = this.clientSecret();
     if (replaced) await firstValueFrom(this.auth.logout(deviceId, replaced));
     await this.sessionStart.enter(this.owner()!, this.clientSecret());
-    if (!replaced) return;
     // The screens still hold what the other session had loaded.
-    await Promise.all(
-      [StorageKey.DeviceId, StorageKey.ClientSecret, StorageKey.UserInfo].map((key) =>
-        EncryptedLocalStorage.setLSVAr(key, EncryptedLocalStorage.CACHE.get(key)),
-      ),
-    );
-    location.reload();
+    if (replaced) await this.sessionStart.restart();
   }
 
   protected leave(path: string): void {

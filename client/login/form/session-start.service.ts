@@ -3,6 +3,7 @@ import { Router } from '@angular/router';
 import type { User } from '@core/models/user';
 import { SocketConnectionService } from '@core/push/socket-connection.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
+import { EncryptedLocalStorage } from '@core/storage/encrypted-local-storage';
 import { UserInfoAction, UserInfoActionType } from '@core/store/user-info';
 import { EncryptionService } from '@crypto/encryption.service';
 import { Store } from '@ngrx/store';
@@ -18,12 +19,15 @@ export class SessionStartService {
 
   /** Leads to the chats, or to the keys when this device has none that open them. */
   async enter(user: User, clientKey: string): Promise<void> {
-    // A session can end without a logout, and its user's keys are still here.
-    if (this.session.userInfo?.id !== user.id) await this.forgetKeys();
+    const isTakenOver = this.isLeftByAnother(user);
+    if (isTakenOver) await this.session.forgetUser();
     this.session.clientSecret = clientKey;
     this.store.dispatch(new UserInfoAction(UserInfoActionType.SET_USERINFO, user));
+    // The screens may still hold what the other one had loaded. The login page leads on from here.
+    if (isTakenOver) return this.restart();
+
     if (!this.session.encryptionEnabled) {
-      await this.forgetKeys();
+      if (user.settings?.encryption === false) await this.forgetKeys();
       await this.router.navigateByUrl('/chats');
     } else if (await this.hasPrivateKey()) {
       this.push.checkAuthentification();
@@ -31,6 +35,18 @@ export class SessionStartService {
     } else {
       await this.router.navigateByUrl('/start/set-private-key');
     }
+  }
+
+  /** Loads the page anew, with everything that was just stored. */
+  async restart(): Promise<void> {
+    await EncryptedLocalStorage.stored();
+    location.reload();
+  }
+
+  /** A session can end without a logout. Ids count on one server only, so the address has to be the same, too. */
+  private isLeftByAnother({ id, email }: User): boolean {
+    const { userInfo } = this.session;
+    return !!userInfo?.id && (userInfo.id !== id || userInfo.email !== email);
   }
 
   private async hasPrivateKey(): Promise<boolean> {
