@@ -50,6 +50,10 @@ test('somebody finds colleagues, writes to one and to a group, and tidies his li
   await page.keyboard.press('Enter');
   await expect(row(other, 'Ilse, Lene').or(row(other, 'Lene, Ilse'))).toContainText('1');
 
+  await row(other, 'Lene Marwick').click();
+  await other.getByRole('textbox', { name: 'Write to' }).pressSequentially('One moment');
+  await expect(row(page, 'Mara Lindqvist').locator('.typing')).toBeVisible();
+
   await press(page, 'Mark as favorite');
   await expect(page.getByRole('button', { name: 'Mark as favorite', pressed: true })).toBeVisible();
   const conversations = (await names(page)).slice((await names(page)).indexOf('#storm-desk') + 1);

@@ -40,6 +40,8 @@ export class ChatListItemComponent {
 
   protected readonly icons = IconBaseEnum;
   protected readonly brand = environment.brand || Brands.Tolvarin;
+  /** A name that can be read needs no tooltip. */
+  protected readonly isCut = signal(false);
   /** Where the menu is open. */
   protected readonly openMenu = signal<{ anchor: HTMLElement; pointer?: MouseEvent } | null>(null);
   protected readonly hasMenu = computed(() => this.hasContextMenu() && !this.isCollapsed());
