@@ -112,3 +112,30 @@ test('a channel and a conversation with the same id keep their messages apart', 
   await expect(bubble(page, 'For the channel')).toHaveCount(2);
   await expect(bubble(page, 'For the conversation')).toHaveCount(0);
 });
+
+test('who cannot open a chat asks for its key, and reads on once another member hands it over', async ({
+  page,
+  otherPage: other,
+  server,
+}) => {
+  test.slow();
+  const chat = server.state.conversations.find(({ id }) => {
+    const members = server.state.chatMembersByChat.get(`conversation/${id}`).map(({ user_id }) => user_id);
+    return members.length === 2 && [lene, mara].every(({ email }) => members.includes(idOf(server, email)));
+  })!;
+  const own = server.state.chatMembers.find(
+    ({ chat: place, user_id }) => place === `conversation/${chat.id}` && user_id === idOf(server, lene.email),
+  )!;
+  server.state.chatMembers.update(own, { key: null, key_signature: null });
+
+  await Promise.all([signIn(page), signIn(other, mara)]);
+  await openChat(page, 'Mara Lindqvist');
+  await expect(page.locator('app-chat-message').last()).toContainText('could not be decrypted');
+  await page.getByRole('button', { name: 'Request', exact: true }).click();
+  await expect(page.getByText('The key for this chat was requested')).toBeVisible();
+
+  await openChat(other, 'Lene Marwick');
+  await other.getByRole('button', { name: 'transmit' }).click();
+  await expect(page.locator('app-chat-message').last()).not.toContainText('could not be decrypted');
+  await expect(other.getByRole('button', { name: 'transmit' })).toBeHidden();
+});

@@ -4,6 +4,7 @@ import { MessageService } from '@api/message.service';
 import type { Chat } from '@core/models/chat';
 import { Message } from '@core/models/message';
 import { User } from '@core/models/user';
+import { PerformanceMonitorService } from '@core/services/performance-monitor.service';
 import { ChatService } from '@messaging/chat.service';
 import { MessageQueueItem, MessageQueueService } from '@messaging/message-queue.service';
 import { SocketService } from '@messaging/socket.service';
@@ -46,6 +47,7 @@ describe('OpenChat', () => {
     bench = new MessagingBench([
       { provide: MessageService, useValue: api },
       { provide: MessageQueueService, useValue: queue },
+      { provide: PerformanceMonitorService, useValue: { endTrackingInteraction: () => undefined } },
     ]);
     Object.assign(bench.page, { hasWindowFocus$: focus$ });
     api.getMessages.mockReturnValue(of({ items: [message(1), message(2, { unread: true })], received: 2 }));

@@ -7,6 +7,7 @@ import type { User } from '@core/models/user';
 import { ApiError } from '@core/request/api-error';
 import { SocketConnectionService } from '@core/push/socket-connection.service';
 import { DeveloperFlags, DeveloperToolsService } from '@core/services/developer-tools.service';
+import { PerformanceMonitorService, TrackedInteraction } from '@core/services/performance-monitor.service';
 import { WindowFocusService } from '@core/services/window-focus.service';
 import { ChatService } from '@messaging/chat.service';
 import { type MessageQueueItem, MessageQueueService } from '@messaging/message-queue.service';
@@ -33,6 +34,7 @@ export class OpenChat {
   private readonly socket = inject(SocketService);
   private readonly typing = inject(TypingMembersService);
   private readonly quotes = inject(QuotedMessagesService);
+  private readonly performance = inject(PerformanceMonitorService);
   private readonly markup = inject(MessageMarkupService);
 
   readonly history: MessageHistory;
@@ -135,7 +137,7 @@ export class OpenChat {
   }
 
   private showPending(): void {
-    if (!this.history.hasNewest()) return;
+    if (!this.history.hasNewest() || this.subscriptions.closed) return;
     this.queue
       .getChatPendingMessages(this.chat, this.history.messages())
       .subscribe((items) => items.forEach((item) => this.follow(item)));
@@ -149,6 +151,8 @@ export class OpenChat {
       item.onProcessed.subscribe((processed) => {
         processed.localId ||= String(key);
         this.history.replace(key, processed);
+        if (!processed.sendingError)
+          this.performance.endTrackingInteraction(TrackedInteraction.SendMessage, processed.text);
       }),
     );
   }

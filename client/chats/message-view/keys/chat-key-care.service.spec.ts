@@ -125,7 +125,6 @@ describe('keys of the open chat', () => {
       type: NotificationType.KeyRequest,
       content: Object.assign(new User(), { id: userId }),
     });
-    chat.membersWithoutKeysCount = 3;
     notifications.get.mockReturnValue(of([request(21, 2), request(31, 3), request(91, 9)]));
     const keys = TestBed.inject(MissingKeysService);
     const requests = await keys.listRequests(chat);

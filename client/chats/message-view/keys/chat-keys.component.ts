@@ -1,7 +1,6 @@
 import {
   ChangeDetectionStrategy,
   Component,
-  DestroyRef,
   computed,
   effect,
   inject,
@@ -29,7 +28,7 @@ import { ModalComponent } from '@kit/modal/modal.component';
 import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
 import { SocketService } from '@messaging/socket.service';
 import { TranslateService } from '@ngx-translate/core';
-import { filter, startWith } from 'rxjs';
+import { filter } from 'rxjs';
 import { ChatKeyCareService } from './chat-key-care.service';
 import { type KeyRequest, MissingKeysService } from './missing-keys.service';
 
@@ -97,16 +96,16 @@ export class ChatKeysComponent {
   private readonly identity = computed(() => chatKey(this.chat()));
 
   constructor() {
-    const destroyed = inject(DestroyRef);
     effect(() => {
       this.identity();
       untracked(() => void this.check());
     });
     effect((onCleanup) => {
       this.identity();
-      const requests = this.socket.keyRequest$
-        .pipe(startWith(null), takeUntilDestroyed(destroyed))
-        .subscribe(() => void this.listRequests());
+      this.keyRequests.set([]);
+      if (untracked(this.chat).membersWithoutKeysCount) void this.listRequests();
+      // The chat's record may be older than the loss of a key.
+      const requests = this.socket.keyRequest$.subscribe(() => void this.listRequests());
       onCleanup(() => requests.unsubscribe());
     });
     this.socket.keyReceived$
@@ -168,8 +167,7 @@ export class ChatKeysComponent {
   }
 
   private async listRequests(): Promise<void> {
-    const chat = this.chat();
-    this.keyRequests.set([]);
+    const chat = untracked(this.chat);
     const requests = await this.missingKeys.listRequests(chat);
     if (chat.is(this.chat())) this.keyRequests.set(requests);
   }

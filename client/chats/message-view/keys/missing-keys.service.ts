@@ -22,7 +22,7 @@ export class MissingKeysService {
   private readonly keys = inject(KeyHandlerService);
 
   async listRequests(chat: Chat): Promise<KeyRequest[]> {
-    if (!chat.membersWithoutKeysCount || !chat.encrypted) return [];
+    if (!chat.encrypted) return [];
     const [members, notifications] = await Promise.all([
       firstValueFrom(this.messages.listChatMembersNotHavingKeys(chat.type, chat.id)),
       firstValueFrom(this.notifications.get()),

@@ -3,6 +3,7 @@ import { type ComponentFixture, TestBed } from '@angular/core/testing';
 import { Chat } from '@core/models/chat';
 import { Message } from '@core/models/message';
 import { User } from '@core/models/user';
+import { PerformanceMonitorService } from '@core/services/performance-monitor.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { provideTranslateService } from '@ngx-translate/core';
 import { BehaviorSubject } from 'rxjs';
@@ -68,6 +69,7 @@ describe('ChatScrollerComponent', () => {
     TestBed.configureTestingModule({
       providers: [
         provideTranslateService(),
+        { provide: PerformanceMonitorService, useValue: { endTrackingInteraction: () => undefined } },
         { provide: TolvarinService, useValue: { userLanguage$: new BehaviorSubject('en') } },
       ],
     }).overrideComponent(ChatScrollerComponent, {

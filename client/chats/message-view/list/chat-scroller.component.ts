@@ -18,6 +18,7 @@ import {
 } from '@angular/core';
 import type { Chat } from '@core/models/chat';
 import type { Message } from '@core/models/message';
+import { PerformanceMonitorService, TrackedInteraction } from '@core/services/performance-monitor.service';
 import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { SpinnerComponent } from '@kit/spinner/spinner.component';
@@ -82,6 +83,7 @@ export class ChatScrollerComponent {
   readonly onAnswer = output<Message>();
   readonly onResend = output<Message>();
   readonly onDiscard = output<Message>();
+  private readonly performance = inject(PerformanceMonitorService);
 
   protected readonly icons = IconBaseEnum;
   private readonly scroller = viewChild.required<ElementRef<HTMLElement>>('scroller');
@@ -181,6 +183,7 @@ export class ChatScrollerComponent {
       setTimeout(() => {
         if (this.isPainted || this.isGone) return;
         this.isPainted = true;
+        this.performance.endTrackingInteraction(TrackedInteraction.OpenChat, this.chat().id);
         this.drawWhatIsNear();
       }),
     );
