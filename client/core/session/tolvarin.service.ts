@@ -31,7 +31,6 @@ import { consoleEasterEgg } from './console-greeting';
 import { readDeviceInfos } from './device-info';
 import { defaultLanguage, Language } from './language';
 import { CACHE_NAME, deleteResponseCaches, trimResponseCache } from './response-cache';
-import { describeSession } from './session-log';
 import type { ProxyConfig } from './shell-bridge';
 import { ShellBridgeService } from './shell-bridge.service';
 
@@ -328,6 +327,7 @@ export class TolvarinService {
 
   @LOG('TolvarinService')
   async getLog(): Promise<ComponentLog> {
+    const { describeSession } = await import('./session-log');
     return describeSession(this);
   }
 
