@@ -26,7 +26,8 @@ const TYPES: Record<string, string> = {
   '.map': 'application/json',
 };
 const COMPRESSIBLE = new Set(['.html', '.js', '.css', '.json', '.svg', '.wasm', '.txt', '.map']);
-const HASHED = /-[A-Z0-9]{8}\.\w+$/;
+/** Scripts, styles and fonts of the build: their names change with their content. */
+const HASHED = /^\/[\w-]+-[\w-]{8}\.(?:js|css)$|-[A-Z0-9]{8}\.\w+$/;
 
 const brotli = promisify(brotliCompress);
 const compressGzip = promisify(gzip);
