@@ -35,18 +35,19 @@ beforeAll(async () => {
   ]);
   await device.encryption.generateKeys('pw', new BehaviorSubject<any[]>([]));
   handler = device.injector.get(KeyHandlerService);
+  chat.key = (await entry()).key;
   const pair = await csw.generateRSA_KeyPair('encryption' as never);
   memberPrivateKey = pair.privateKey;
   fallbackPem = await csw.exportRSAKeyAsPem(pair.publicKey);
 }, 60_000);
 afterAll(() => vi.restoreAllMocks());
 
-async function entry(changes: object = {}) {
+async function entry({ secret = accessKey, ...changes }: { secret?: typeof accessKey } = {}) {
   const publicKey = (await device.encryption.getPublicEncKey())!;
   return {
     id: 3,
     unique_identifier: 'unique',
-    key: await csw.encryptRSA_OAEP(publicKey, accessKey, DataEncoding.BASE64),
+    key: await csw.encryptRSA_OAEP(publicKey, secret, DataEncoding.BASE64),
     foreign_user_id: MEMBER,
     foreign_public_key: fallbackPem,
     ...changes,
@@ -72,6 +73,7 @@ describe('handing over a chat key', () => {
     ],
     ['somebody outside the conversation', 'kept', { foreign_user_id: OUTSIDER }],
     ['a member, but the own copy does not open', 'kept', { key: btoa('damaged') }],
+    ['a member, but it is the key of another chat', 'kept', { secret: csw.getRandomBytes(32) }],
     ['a member, but the entry belongs to an earlier key', 'kept', { unique_identifier: 'earlier' }],
   ])('to %s: %s', async (_, outcome, changes, prepare) => {
     const keys = new Map(server.keys);
@@ -88,7 +90,7 @@ describe('handing over a chat key', () => {
     const keys = new Map(server.keys);
     forget();
     await Promise.all(
-      [1, 2, 3].map(async (id) => handler.sendKeys(await entry({ id }), ChatTypeEnum.Channel)),
+      [1, 2, 3].map(async (id) => handler.sendKeys({ ...(await entry()), id }, ChatTypeEnum.Channel)),
     );
     const { key } = server.handedOver.at(-1)!;
     expect(await csw.decryptRSA_OAEP(memberPrivateKey, key, DataEncoding.BASE64)).toEqual(accessKey);

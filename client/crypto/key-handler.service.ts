@@ -1,5 +1,7 @@
 import { Injectable, inject } from '@angular/core';
-import { ChatTypeEnum } from '@core/models/chat';
+import type { Bytes } from '@base/crypto/constants';
+import { ab2HexString } from '@base/crypto/encodings';
+import { type Chat, ChatTypeEnum } from '@core/models/chat';
 import { ApiError } from '@core/request/api-error';
 import { type Observable, firstValueFrom, map } from 'rxjs';
 import { ChatFinder } from './chat-finder';
@@ -38,20 +40,18 @@ export class KeyHandlerService {
     const { id, key, foreign_user_id: userId, unique_identifier: uniqueIdentifier } = entry;
     if (!userId) return false;
     try {
-      let memberIds: number[] | null = null;
-      if (chatType === ChatTypeEnum.Conversation) {
-        const chat = await this.chats.forceFindChat(id, chatType);
-        // Another identifier means that the entry belongs to an earlier key of the chat.
-        if (chat instanceof ApiError || !chat) return false;
-        if (chat.uniqueIdentifier && chat.uniqueIdentifier !== uniqueIdentifier) return false;
-        memberIds = chat.members.map((member) => member.id);
-        if (!memberIds.includes(userId)) {
-          console.error(`[ERROR] KeyHandlerService.sendKeys user ${userId} is not in conversation ${id}`);
-          return false;
-        }
+      const chat = await this.chats.forceFindChat(id, chatType);
+      // Another identifier means that the entry belongs to an earlier key of the chat.
+      if (chat instanceof ApiError || !chat) return false;
+      if (chat.uniqueIdentifier && chat.uniqueIdentifier !== uniqueIdentifier) return false;
+      const memberIds =
+        chatType === ChatTypeEnum.Conversation ? chat.members.map((member) => member.id) : null;
+      if (memberIds && !memberIds.includes(userId)) {
+        console.error(`[ERROR] KeyHandlerService.sendKeys user ${userId} is not in conversation ${id}`);
+        return false;
       }
       const accessKey = await this.encryption.decryptSecret(key);
-      if (!accessKey) return false;
+      if (!accessKey || !(await this.isKeyOf(chat, accessKey))) return false;
       return await firstValueFrom(
         this.security.setMissingKey(
           userId,
@@ -67,5 +67,13 @@ export class KeyHandlerService {
       console.error(`[ERROR] KeyHandlerService.sendKeys failed for ${chatType} ${id}`, error);
       return false;
     }
+  }
+  /** The entry names chat and key apart: a member of one chat must not get the key of another through it. */
+  private async isKeyOf(chat: Chat, accessKey: Bytes): Promise<boolean> {
+    const own = chat.accessKey ?? (chat.key ? await this.encryption.decryptSecret(chat.key) : accessKey);
+    const isSame = !!own && ab2HexString(own) === ab2HexString(accessKey);
+    if (!isSame)
+      console.error(`[ERROR] KeyHandlerService.sendKeys this is not the key of ${chat.type} ${chat.id}`);
+    return isSame;
   }
 }
