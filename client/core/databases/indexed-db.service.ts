@@ -23,8 +23,8 @@ export function idbRequestToPromise<T>(request: IDBRequest<T>): Promise<T> {
 /** The local object databases. Every call waits until all of them have been opened. */
 @Injectable({ providedIn: 'root' })
 export class IndexedDBService implements OnDestroy {
-  /** A database that another window has deleted: a logout there ended this window's session, too. */
-  readonly deletedElsewhere$ = new Subject<IndexedDBDatabase>();
+  /** Another window deletes the databases: a logout there, or another user's login, ends this window's session, too. */
+  readonly deletedElsewhere$ = new Subject<void>();
 
   private readonly databases = new Map<IndexedDBDatabase, IDBDatabase>();
   private readonly ready: Promise<void>;
@@ -144,7 +144,10 @@ export class IndexedDBService implements OnDestroy {
       database.onversionchange = (event) => {
         database.close();
         this.databases.delete(schema.name);
-        if (event.newVersion === null) this.deletedElsewhere$.next(schema.name);
+        if (event.newVersion !== null) return;
+        // What the next session makes anew is not this window's to delete at its own logout.
+        this.closeAll();
+        this.deletedElsewhere$.next();
       };
     } catch (error) {
       console.error("[ERROR] IndexedDB couldn't open/create database : \n", error);

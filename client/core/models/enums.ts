@@ -91,6 +91,7 @@ export enum SearchFilter {
   Manage = 'manage',
 }
 
+/** The message text of the error that the making of keys ends with. */
 export enum KeyGenerationError {
   /** the server's lock for key generation was not obtained */
   Lock = 'lock',

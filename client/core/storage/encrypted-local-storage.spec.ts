@@ -112,7 +112,7 @@ it('hides from the next user what the last one left, but keeps what belongs to t
   storage.forget(StorageKey.UserName);
   expect([fields.name, fields.notices, drafts.values()]).toEqual(['ada', [], []]);
   fields.secret = 'next';
-  await Promise.all([late, storage.stored()]);
+  await Promise.all([late, storage.allStored()]);
 
   const next = await openPage();
   expect([next.fields.name, next.fields.secret, next.fields.notices]).toEqual(['ada', 'next', []]);
@@ -216,8 +216,16 @@ it('reads the client key of early desktop versions once, and its own values with
   expect((await openPage(undefined, other)).fields.secret).toBeUndefined();
 });
 
-it('lets a deletion of other databases pass', async () => {
-  const [one, two] = [await openPage(), await openPage()];
-  await one.databases.deleteAll(IndexedDBDatabase.BaseDB);
-  expect(await two.storage.setLSVAr(StorageKey.Token, 'kept')).toBe(true);
+it('stops writing when somebody else has signed in in another window, whose values it then leaves alone', async () => {
+  const [former, next] = [await openPage(), await openPage()];
+  await former.storage.setLSVAr(StorageKey.UserInfo, { id: 1 });
+  expect(await next.storage.readStored(StorageKey.UserInfo)).toEqual({ id: 1 });
+  next.storage.forget();
+  await next.databases.deleteAll(IndexedDBDatabase.BaseDB);
+  await next.storage.setLSVAr(StorageKey.ClientSecret, 'next session');
+
+  await vi.waitFor(async () => expect(await former.storage.setLSVAr(StorageKey.Token, 'late')).toBe(false));
+  former.storage.reset();
+  await former.databases.deleteAll();
+  expect((await openPage()).fields.secret).toBe('next session');
 });

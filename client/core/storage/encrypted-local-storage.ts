@@ -2,7 +2,6 @@ import type { CipherResult } from '@base/crypto/constants';
 import { DataEncoding } from '@base/crypto/enums';
 import { decryptTextAES_CBC, encryptTextAES_CBC } from '@base/crypto/aes';
 import type { IndexedDBService } from '../databases/indexed-db.service';
-import { IndexedDBDatabase } from '../databases/indexed-db-schema';
 import { browserDataKey, desktopDataKey } from './data-key';
 import { decryptOldClientSecret } from './old-client-secret';
 import { StorageKey } from './storage-keys';
@@ -39,7 +38,7 @@ export class PersistedValues {
   /** The newest write of each value. A slower older one, or one from before a reset, finds itself replaced and stops. */
   private readonly newest = new Map<string, symbol>();
   private writing: Promise<unknown> = Promise.resolve();
-  /** Another window has logged out: the store is no longer this window's to write or to wipe. */
+  /** Another window has logged out or in as somebody else: the store is no longer this window's to write or to wipe. */
   private loggedOutElsewhere = false;
 
   constructor(
@@ -54,8 +53,7 @@ export class PersistedValues {
     try {
       const machineId = shell?.getMachineIDSync() ?? '';
       this.key = await (shell ? desktopDataKey(machineId, this.local) : browserDataKey(databases));
-      databases.deletedElsewhere$.subscribe((database) => {
-        if (database !== IndexedDBDatabase.BaseDB) return;
+      databases.deletedElsewhere$.subscribe(() => {
         this.loggedOutElsewhere = true;
         this.stopWriting();
       });
@@ -79,8 +77,15 @@ export class PersistedValues {
   }
 
   /** Ends once the web store has all that was assigned until now: a reload before that would lose the last values. */
-  async stored(): Promise<void> {
+  async allStored(): Promise<void> {
     await this.writing;
+  }
+
+  /** A value as the web store has it now; another window may have written it since this one was opened. */
+  async readStored(key: StorageKey): Promise<any> {
+    const entry = this.activeStorage.getItem(entryName(key));
+    if (!entry || !this.key) return this.CACHE.get(key);
+    return decrypt(entry, this.key).then(parse, () => undefined);
   }
 
   /** Forgets a value and its key; a write that is still under way finds itself replaced. */

@@ -4,6 +4,7 @@ import type { User } from '@core/models/user';
 import { SocketConnectionService } from '@core/push/socket-connection.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { EncryptedLocalStorage } from '@core/storage/encrypted-local-storage';
+import { StorageKey } from '@core/storage/storage-keys';
 import { UserInfoAction, UserInfoActionType } from '@core/store/user-info';
 import { EncryptionService } from '@crypto/encryption.service';
 import { Store } from '@ngrx/store';
@@ -19,7 +20,7 @@ export class SessionStartService {
 
   /** Leads to the chats, or to the keys when this device has none that open them. */
   async enter(user: User, clientKey: string): Promise<void> {
-    const isTakenOver = this.isLeftByAnother(user);
+    const isTakenOver = await this.isLeftByAnother(user);
     if (isTakenOver) await this.session.forgetUser();
     this.session.clientSecret = clientKey;
     this.store.dispatch(new UserInfoAction(UserInfoActionType.SET_USERINFO, user));
@@ -39,14 +40,19 @@ export class SessionStartService {
 
   /** Loads the page anew, with everything that was just stored. */
   async restart(): Promise<void> {
-    await EncryptedLocalStorage.stored();
+    await EncryptedLocalStorage.allStored();
     location.reload();
   }
 
-  /** A session can end without a logout. Ids count on one server only, so the address has to be the same, too. */
-  private isLeftByAnother({ id, email }: User): boolean {
-    const { userInfo } = this.session;
-    return !!userInfo?.id && (userInfo.id !== id || userInfo.email !== email);
+  /**
+   * A session can end without a logout, or run in another window. Ids count on one server only, so the address has to
+   * be the same, too.
+   */
+  private async isLeftByAnother({ id, email }: User): Promise<boolean> {
+    const stored: User | undefined = await EncryptedLocalStorage.readStored(StorageKey.UserInfo);
+    return [this.session.userInfo, stored].some(
+      (former) => !!former?.id && (former.id !== id || former.email !== email),
+    );
   }
 
   private async hasPrivateKey(): Promise<boolean> {
