@@ -82,11 +82,3 @@ export interface KeyGenerationProgress {
   step: KeyGenerationStep;
   done: boolean;
 }
-
-/** The message text of the error that key generation ends with. */
-export enum KeyGenerationError {
-  Lock = 'lock',
-  Generation = 'generation',
-  Store = 'store',
-  Other = 'other',
-}

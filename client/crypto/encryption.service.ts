@@ -11,6 +11,7 @@ import {
   type UserKeySet,
 } from '@base/crypto/user-keys';
 import { type ComponentLog, LOG } from '@core/logging/log';
+import { KeyGenerationError } from '@core/models/enums';
 import { SocketConnectionService } from '@core/push/socket-connection.service';
 import { ApiError } from '@core/request/api-error';
 import { DeveloperFlags, DeveloperToolsService } from '@core/services/developer-tools.service';
@@ -18,7 +19,7 @@ import { BehaviorSubject, debounceTime, firstValueFrom } from 'rxjs';
 import { AsyncCryptoService } from './async-crypto.service';
 import { ChatEncryption } from './chat-encryption';
 import { DeviceEncryption } from './device-encryption';
-import { KeyGenerationError, KeyGenerationStep as Step } from './encryption-records';
+import { KeyGenerationStep as Step } from './encryption-records';
 import { KeyProgress, type ProgressStream } from './key-progress';
 import { KeyUpload } from './key-upload';
 

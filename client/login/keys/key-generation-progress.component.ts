@@ -1,12 +1,11 @@
 import { AsyncPipe } from '@angular/common';
 import { ChangeDetectionStrategy, Component, DestroyRef, inject, input, signal } from '@angular/core';
-import type { KeyGenerationProgress } from '@crypto/encryption-records';
+import { KEY_GENERATION_STEP_TEXTS, type KeyGenerationProgress } from '@crypto/encryption-records';
 import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
 import type { BehaviorSubject } from 'rxjs';
 
-const TEXTS = 'shared.components.keygeneration.';
 const TICK_MS = 200;
 
 /** Shows how far the making of keys has come. */
@@ -38,18 +37,7 @@ export class KeyGenerationProgressComponent {
 
   protected readonly icons = IconBaseEnum;
   protected readonly animationText = signal('0101101001');
-  /** By the number of the step. */
-  protected readonly stepTextMap = [
-    'checkingEncPassword',
-    'comparingEncPassword',
-    'generatingEncKey',
-    'generatingSignKey',
-    'encryptingEncKey',
-    'encryptingSigningKey',
-    'uplodingEncKey',
-    'uploadingSigningKey',
-    'generatingMasterEncKey',
-  ].map((name) => TEXTS + name);
+  protected readonly stepTextMap = KEY_GENERATION_STEP_TEXTS;
 
   constructor() {
     this.playAnimation();

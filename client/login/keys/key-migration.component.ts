@@ -77,8 +77,10 @@ export class KeyMigrationComponent {
       takeWhile(() => !this.isMigrated),
       takeUntilDestroyed(),
     );
+    this.encryption.tempEncPass = '';
     void this.checkNeedsMigration().then((isNeeded) => {
       if (isNeeded) changelogClosed$.subscribe(() => this.open());
+      else this.encryptionPassword.set(null); // nobody else needs the password to stay in memory
     });
   }
 
