@@ -32,6 +32,8 @@ describe('markdown worker', () => {
 
   it('highlights a code block in its language, each character escaped once', LOADS_LANGUAGES, async () => {
     const { render } = await setUp();
+    expect(await render('```py\npass\n```')).toContain('language-py"><span');
+    expect(await render('```haskell\nmodule A where\n```')).toContain('language-haskell"><span');
     expect(await render('```nonsense\n*a*\n```')).toBe(
       '<pre class="hljs"><code class="block">*a*\n</code></pre>',
     );

@@ -9,15 +9,22 @@ export interface MarkdownRenderers {
   plain: MarkdownIt;
 }
 
-/** Fetched with the first code block that names its language; some hundred languages are no small thing. */
+/** Fetched with the first code block that names its language. */
 let highlighter: HLJSApi | undefined;
+
+/** Most code is in one of some forty languages. All 192 are six times as much, and fetched for the rare ones only. */
+async function loadHighlighter(languages: readonly string[]): Promise<void> {
+  if (!languages.length) return;
+  highlighter ??= (await import('highlight.js/lib/common')).default;
+  if (languages.every((language) => highlighter?.getLanguage(language))) return;
+  highlighter = (await import('highlight.js')).default;
+}
 
 /** Renders a text as a document. The white space of a text is kept on the page, so markup adds no line feeds of its own. */
 export async function renderDocument({ styled }: MarkdownRenderers, text: string): Promise<string> {
   const environment = {};
   const tokens = styled.parse(text, environment);
-  if (!highlighter && tokens.some(({ type, info }) => type === 'fence' && languageOf(info)))
-    highlighter = (await import('highlight.js')).default;
+  await loadHighlighter(tokens.flatMap(({ type, info }) => (type === 'fence' && languageOf(info)) || []));
   return styled.renderer.render(tokens, styled.options, environment).trim();
 }
 
