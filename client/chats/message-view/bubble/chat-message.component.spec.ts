@@ -106,6 +106,8 @@ describe('ChatMessageComponent', () => {
       (await show(message(more), inputs)).text('.sender');
     expect(await names({})).toEqual([]);
     expect(await names({ chat: chat(ChatTypeEnum.Conversation, 3) })).toEqual(['Ada Berg']);
+    const members = [ada, new User()];
+    expect(await names({ chat: chat(ChatTypeEnum.Conversation, 2, { members }) })).toEqual(['Ada Berg']);
     expect(await names({ chat: chat(ChatTypeEnum.Channel, 2) })).toEqual(['Ada Berg']);
     expect(await names({ chat: chat(ChatTypeEnum.Channel, 2), belongsTogether: true })).toEqual([]);
     expect(await names({ chat: chat(ChatTypeEnum.Channel, 2) }, { ownMessage: true })).toEqual([]);

@@ -103,11 +103,20 @@ export class ChatMessageComponent {
     return hash ? this.quotes.select(hash)() : null;
   });
 
-  protected readonly showsSender = computed(() => {
+  /** Besides the user there is more than one person who may have written. */
+  private readonly hasManyWriters = computed(() => {
     const chat = this.chat();
-    const isGroup = !!chat && (chat.type === ChatTypeEnum.Channel || chat.userCount > 2);
-    return isGroup && !this.message().ownMessage && !this.belongsTogether() && !this.globalSearchMessage();
+    if (!chat) return false;
+    // A conversation's members are the others; its count may leave the user out.
+    return chat.type === ChatTypeEnum.Channel || chat.userCount > 2 || chat.members.length > 1;
   });
+  protected readonly showsSender = computed(
+    () =>
+      this.hasManyWriters() &&
+      !this.message().ownMessage &&
+      !this.belongsTogether() &&
+      !this.globalSearchMessage(),
+  );
   protected readonly hitIcon = computed(() => {
     if (this.message().chat?.type !== ChatTypeEnum.Channel) return null;
     return this.chat()?.groupId ? IconBaseEnum.Group : IconBaseEnum.Hash;
@@ -149,10 +158,7 @@ export class ChatMessageComponent {
   );
   protected readonly showReplyInPrivate = computed(
     () =>
-      this.offersPrivateAnswers &&
-      (this.chat()?.userCount ?? 0) > 2 &&
-      !this.message().ownMessage &&
-      !!this.message().id,
+      this.offersPrivateAnswers && this.hasManyWriters() && !this.message().ownMessage && !!this.message().id,
   );
 
   /** Made when it is opened: most messages never need theirs. */
