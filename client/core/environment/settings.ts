@@ -16,15 +16,23 @@ export type Settings = Record<(typeof NAMES)[number], string> & { pushUrl?: stri
 
 let fromFile: Partial<Settings> = {};
 
+const ATTEMPTS = 4;
+const PAUSE_MS = 300;
+
 /** Reads the settings file. The page starts without one, too. */
 export async function loadSettings(address = './settings.json'): Promise<void> {
-  try {
-    const response = await fetch(address, { cache: 'no-cache' });
-    const json = response.ok ? Object(await response.json()) : {};
-    const named = [...NAMES, 'pushUrl'].map((name) => [name, json[name]]);
-    fromFile = Object.fromEntries(named.filter(([, value]) => value && typeof value === 'string'));
-  } catch {
-    fromFile = {};
+  const json: Record<string, unknown> = await readFile(address).catch(() => ({}));
+  const named = [...NAMES, 'pushUrl'].map((name) => [name, json[name]]);
+  fromFile = Object.fromEntries(named.filter(([, value]) => value && typeof value === 'string'));
+}
+
+/** A server that is just starting is asked again: the client keeps the address that it finds at its first start. */
+async function readFile(address: string): Promise<Record<string, unknown>> {
+  for (let attempt = 1; ; attempt++) {
+    const response = await fetch(address, { cache: 'no-cache' }).catch(() => null);
+    if (response?.ok) return Object(await response.json());
+    if (attempt === ATTEMPTS || (response && response.status < 500)) return {};
+    await new Promise((resolve) => setTimeout(resolve, PAUSE_MS * attempt));
   }
 }
 

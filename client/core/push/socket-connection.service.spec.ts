@@ -23,7 +23,10 @@ class FakeSocket extends Emitter {
   knows = false;
   accepts = true;
 
-  connect = () => this.raise('connect');
+  connect = () => {
+    this.connected = true;
+    this.raise('connect');
+  };
   disconnect = () => undefined;
   emit = (name: string, ...args: unknown[]) => {
     if (name === 'userid') setTimeout(() => (this.knows = this.accepts), 100);
@@ -36,7 +39,7 @@ class FakeSocket extends Emitter {
   });
 
   cut(reason = 'transport close') {
-    this.knows = false;
+    this.knows = this.connected = false;
     this.raise('disconnect', reason);
   }
 }

@@ -117,6 +117,8 @@ export class SocketConnectionService {
   /** Asks the server whether it knows this session, and introduces it when not. */
   checkAuthentification(): void {
     const { socket } = this;
+    // It would wait for the next connection, which introduces the session by itself.
+    if (!socket.connected) return;
     socket.emit('heartbeat', (known: unknown) => {
       if (socket !== this.socket) return;
       if (known) {

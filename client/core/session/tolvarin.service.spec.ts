@@ -58,6 +58,13 @@ it('uses a newly configured server key, but the address that the user had chosen
   expect(session.baseUrl).toBe('https://api.chosen.example');
 });
 
+it('asks a server that is just starting again for the settings', async () => {
+  vi.spyOn(window, 'fetch')
+    .mockRejectedValueOnce(new Error('refused'))
+    .mockResolvedValueOnce(new Response('', { status: 503 }));
+  expect((await openSession()).baseUrl).toBe('http://localhost:4201');
+});
+
 it('gives the configured push address to the configured server alone', async () => {
   const session = await openSession();
   const pushOf = (address: string) => {
