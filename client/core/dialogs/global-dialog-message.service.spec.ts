@@ -55,11 +55,14 @@ it('builds an error dialog from its key, with the buttons in the order given', (
   ]);
 });
 
-it('escapes what is put into markup, in a copy', () => {
+it('escapes what is put into markup, in a copy, but not what is shown as text', () => {
   const parameters = { name: '<b>' };
   for (let time = 0; time < 2; time++) {
     service.showMessageWithHtml(DialogMessageKind.info, 'title', 'text', parameters, new Map()).subscribe();
-    expect(service.$dialogMessageToDisplay.value?.safeHtml).toBe('text{"name":"&lt;b&gt;"}');
+    expect(service.$dialogMessageToDisplay.value).toMatchObject({
+      title: 'title{"name":"<b>"}',
+      safeHtml: 'text{"name":"&lt;b&gt;"}',
+    });
     service.react();
   }
 });

@@ -36,7 +36,7 @@ export class GlobalDialogMessageService {
     return this.ask({ kind, title, message, actions });
   }
 
-  /** Title and markup by their keys; finished texts pass unchanged. */
+  /** Title and markup by their keys; finished texts pass unchanged. The title is shown as text, so its names stay as they are. */
   showMessageWithHtml(
     kind: DialogMessageKind,
     titleKey: string,
@@ -44,13 +44,8 @@ export class GlobalDialogMessageService {
     parameters: TextParameters | undefined,
     actions: DialogActions,
   ): Observable<ErrorMessageReaction> {
-    const escaped = escapeValues(parameters);
-    return this.ask({
-      kind,
-      title: this.text(titleKey, escaped),
-      safeHtml: this.text(htmlKey, escaped),
-      actions,
-    });
+    const title = this.text(titleKey, parameters);
+    return this.ask({ kind, title, safeHtml: this.text(htmlKey, escapeValues(parameters)), actions });
   }
 
   showErrorWithReaction(key: GlobalErrorKey, parameters?: TextParameters): Observable<ErrorMessageReaction> {
@@ -78,6 +73,7 @@ export class GlobalDialogMessageService {
     return this.ask({ displayType: 'toast', dispDuration: duration, kind, message, actions });
   }
 
+  /** A toast by its keys, shown as text like any other. */
   showToastWithHtml(
     kind: DialogMessageKind,
     messageKey: string,
@@ -85,7 +81,7 @@ export class GlobalDialogMessageService {
     buttonLabelKey?: string,
     duration = toastTime,
   ): Observable<ErrorMessageReaction> {
-    const message = this.text(messageKey, escapeValues(parameters));
+    const message = this.text(messageKey, parameters);
     return this.showToast(kind, message, buttonLabelKey && this.text(buttonLabelKey), duration);
   }
 

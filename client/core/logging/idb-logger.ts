@@ -25,7 +25,9 @@ const storeOf: Record<LogEntry['type'], IndexedDBStore> = {
   [LogCategory.Socket]: LogDB_SocketLogs,
   [LogCategory.VoIP]: LogDB_EphemeralLogs,
 };
+/** Also of ordinary entries some weeks are enough: they would fill the disk of a client that is never closed. */
 const maxNumLogs = new Map([
+  [LogDB_All, 10_000],
   [LogDB_EphemeralLogs, 10_000],
   [LogDB_NetReqLogs, 300],
   [LogDB_SocketLogs, 300],
@@ -33,7 +35,7 @@ const maxNumLogs = new Map([
 const maxNumWritesBeforeCheck = 100;
 const availabilityTime = 2000;
 
-/** Keeps every entry encrypted in the log database; the high-volume traces in stores that forget the oldest. */
+/** Keeps every entry encrypted in the log database, the high-volume traces in stores of their own. */
 export class IDBLogger extends LogPublisher {
   @persistedField(StorageKey.LoggerKey) private accessor _encryptionKey: string | undefined;
   private encryptionKey?: CryptoKey;
