@@ -116,7 +116,7 @@ it('introduces the session after the login, and again when the server forgot it'
   socket.knows = false;
   vi.advanceTimersByTime(300_000);
   expect(socket.sent).toEqual([identity, identity]);
-  expect(told).toEqual([true, false, true, '07:59:50']);
+  expect(told).toEqual([true, true, '07:59:50']);
 });
 
 it('stays unconnected while the server does not accept the identity', () => {

@@ -126,7 +126,7 @@ export class SocketConnectionService {
         return;
       }
       // The server forgot us while the line stayed up: whatever came since the last event is missing.
-      if (this.connected) this.lose();
+      if (this.connected) this.missingSince ??= this.lastConnectionDate;
       this.identify();
     });
   }
