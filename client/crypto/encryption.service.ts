@@ -12,6 +12,7 @@ import {
 } from '@base/crypto/user-keys';
 import { type ComponentLog, LOG } from '@core/logging/log';
 import { KeyGenerationError } from '@core/models/enums';
+import { RSAKeyModel } from '@core/models/rsa-key';
 import { SocketConnectionService } from '@core/push/socket-connection.service';
 import { ApiError } from '@core/request/api-error';
 import { DeveloperFlags, DeveloperToolsService } from '@core/services/developer-tools.service';
@@ -84,6 +85,7 @@ export class EncryptionService extends ChatEncryption {
       keys['signing key'] = await this.getPrivateSigningKey();
       keys['master key'] = await this.getMasterEncKey();
       await this.getServerPublicKey();
+      if (keys['private key'] && (await this.isReplaced())) keys['private key'] = null;
     } catch {
       // what did not load counts as absent
     }
@@ -282,6 +284,24 @@ export class EncryptionService extends ChatEncryption {
 
   private get usesMegolm(): boolean {
     return this.developerTools.isFlagEnabled(DeveloperFlags.Megolm);
+  }
+
+  /**
+   * Whether the user has made new keys on another device: those here open nothing that is written from now on. His
+   * record may be an old one, so the server is asked before he is.
+   */
+  private async isReplaced(): Promise<boolean> {
+    const { userInfo } = this.session;
+    const own = await this.getPublicEncKey();
+    if (!own || !userInfo?.publicKey || this.keyUpload.pendingFor(userInfo.id)) return false;
+    const isOther = async (pem: string) =>
+      !(await SubtleCryptoWrapper.compareRSA_PublicKeys(
+        own,
+        await SubtleCryptoWrapper.RSA_OAEP_publicKeyFromPem(pem),
+      ));
+    if (!(await isOther(userInfo.publicKey))) return false;
+    const stored = await firstValueFrom(this.api.getPrivateKey('encryption', 'pem'));
+    return stored instanceof RSAKeyModel && isOther(stored.publicKey);
   }
 
   private userId(): number {

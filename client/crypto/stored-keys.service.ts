@@ -97,6 +97,10 @@ export class StoredKeysService {
     await Promise.all([
       this.encryption.setPublicEncKey(publicKey),
       this.encryption.setPrivateEncKey(privateKey),
+      // Others may be left of a set that was replaced on another device.
+      this.encryption.setPublicSigningKey(null),
+      this.encryption.setPrivateSigningKey(null),
+      this.encryption.setMasterEncKey(null),
     ]);
     if (!signing) return console.warn('[KEYS] The server holds no signing key for this user');
     // It opens with the private key alone. Should it not, the dashboard tries again.

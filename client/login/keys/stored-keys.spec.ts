@@ -56,7 +56,9 @@ describe('keys that the server keeps', () => {
     }
     expect(hasKeys(device)).toBe(false);
 
+    await device.storage.setLSVAr('im_mek', { kty: 'oct', k: 'of an earlier set' });
     expect(await device.storedKeys.unlock(PASSWORD)).toBe('done');
+    expect(device.storage.CACHE.get('im_mek')).toBeNull();
     expect(await device.encryption.getPrivateSigningKey()).not.toBeNull();
     expect(server.writes).toEqual([]);
   });
