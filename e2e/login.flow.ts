@@ -95,7 +95,11 @@ test('a newcomer makes keys, comes back, logs out and opens the keys on another 
   const other = await browser.newPage();
   await other.goto(server.url);
   await logIn(other, newcomer);
-  await other.getByRole('button', { name: 'Use encryption password' }).click();
+  await other.getByRole('button', { name: 'Use encryption password' }).focus();
+  await other.keyboard.down('Enter');
+  await expect(other.getByLabel('Encryption password')).toBeFocused();
+  await other.keyboard.up('Enter');
+  await expect(other.getByText('Verification failed.')).toBeHidden();
   await other.getByLabel('Encryption password').fill('four boats at noon');
   await press(other, 'Verify');
   await expect(other.getByText('Verification failed.')).toBeVisible();

@@ -72,12 +72,16 @@ test('a session outlives a reload, and the window only for those who stay signed
   }
 });
 
-test('signs out from the settings', async ({ page }) => {
-  await signIn(page);
+test('signs out from the settings, in every window of the session', async ({ page, server }) => {
+  await signIn(page, { ...demoAccounts[0], stays: true });
+  const other = await page.context().newPage();
+  await other.goto(server.url);
+  await other.getByRole('navigation', { name: 'Areas' }).waitFor();
   await page.getByRole('link', { name: 'Settings' }).click();
   await page.getByRole('button', { name: 'Log out' }).click();
   await page.getByRole('dialog').getByRole('button', { name: 'Log out' }).click();
-  await expect(page.getByRole('heading', { name: 'Welcome' })).toBeVisible();
+  for (const each of [page, other])
+    await expect(each.getByRole('heading', { name: 'Welcome' })).toBeVisible();
 });
 
 test.describe(() => {

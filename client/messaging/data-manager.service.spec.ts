@@ -63,7 +63,6 @@ describe('DataManagerService', () => {
     const loaded = data.initialize();
     await settle();
     expect(bench.questions.map(({ key }) => key)).toEqual(['TimeoutError']);
-    expect(bench.inject(SplashScreenService).isLoading$.value).toBe(false);
     Object.assign(bench.server, { info, companyMember, getConversations });
     bench.questions[0].answer.next('Retry');
     await loaded;

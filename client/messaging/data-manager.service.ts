@@ -300,17 +300,10 @@ export class DataManagerService {
   }
 
   private askToRetry(): Promise<ErrorMessageReaction> {
-    return (this.retryQuestion ??= this.showRetryQuestion().finally(() => (this.retryQuestion = undefined)));
-  }
-
-  private async showRetryQuestion(): Promise<ErrorMessageReaction> {
     const reactions = this.initialized ? [Cancel, Retry] : [Retry];
-    const question = this.dialogs.showErrorWithCustomReactions(GlobalErrorKey.TimeoutError, reactions);
-    if (this.initialized) return firstValueFrom(question);
-    this.splash.isLoading$.next(false); // it would cover the question
-    const reaction = await firstValueFrom(question);
-    this.splash.isLoading$.next(true);
-    return reaction;
+    return (this.retryQuestion ??= firstValueFrom(
+      this.dialogs.showErrorWithCustomReactions(GlobalErrorKey.TimeoutError, reactions),
+    ).finally(() => (this.retryQuestion = undefined)));
   }
 
   private showUser(user: User): void {

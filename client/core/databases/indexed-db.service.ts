@@ -38,6 +38,11 @@ export class IndexedDBService implements OnDestroy {
     this.closeAll();
   }
 
+  /** False after a log-out, which deletes the databases. */
+  isOpen(database: IndexedDBDatabase): boolean {
+    return this.databases.has(database);
+  }
+
   callOnStore<T>(
     database: IndexedDBDatabase,
     store: IndexedDBStore,

@@ -56,7 +56,7 @@ export class IDBLogger extends LogPublisher {
   }
 
   override async log(entry: LogEntry): Promise<boolean> {
-    if (!this.encryptionKey) return false;
+    if (!this.encryptionKey || !this.databases.isOpen(LogDB)) return false;
     let record: CipherResult;
     try {
       record = await encryptTextAES_CBC(serialise(entry), this.encryptionKey);

@@ -60,6 +60,12 @@ export class SetPrivateKeyCreateNewComponent {
   protected readonly passwordRestrictions =
     this.session.userInfo?.settings?.password_restrictions ?? defaultPasswordRestrictions;
 
+  /** What was said about the last password does not hold for the next one. */
+  protected onPasswordChange(isValid: boolean): void {
+    this.passwordValid.set(isValid);
+    this.error.set('');
+  }
+
   protected async createPrivateKey(): Promise<void> {
     if (!this.passwordValid() || this.isComparing() || this.isEncrypting()) return;
     const password = this.password()!;

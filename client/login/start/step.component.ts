@@ -73,11 +73,11 @@ import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
     /* The smallest window: the fields and the button come first. */
     @media (max-height: 700px) {
       .back {
-        margin-block-end: var(--space-2);
+        margin-block-end: 0;
       }
 
       .logo {
-        margin-block-end: var(--space-4);
+        margin-block-end: var(--space-3);
       }
 
       h1 {
