@@ -61,3 +61,14 @@ export const newVersion = (next: Message): MessageChange => ({
     return changed(next, { ...kept, files, deleted: next.deleted || isEmpty(next) });
   },
 });
+
+const followed = ['text', 'deleted', 'seenByOthers', 'likes', 'liked', 'flagged'] as const;
+
+/** A shown message as the server has it now; the same record when nothing happened to it. */
+export function inLatestState(shown: Message, next: Message): Message {
+  const isSame =
+    followed.every((field) => shown[field] === next[field]) && shown.files.length === next.files.length;
+  if (isSame) return shown;
+  const { flagged, liked, deletedByManager } = next;
+  return changed(newVersion(next).apply(shown), { flagged, liked, deletedByManager });
+}

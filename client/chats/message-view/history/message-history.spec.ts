@@ -134,6 +134,27 @@ describe('MessageHistory', () => {
     expect(ids(history)).toEqual(upTo(1, 261));
   });
 
+  it('learns what happened to shown messages while it was cut off', async () => {
+    const server = new Server(60);
+    const history = new MessageHistory(server.fetch);
+    await history.open();
+    const before = history.messages();
+    history.noteCut();
+    server.messages[57] = message(58, { deleted: true, text: '' });
+    server.messages[58] = message(59, { likes: 2, liked: true, seenByOthers: true });
+    server.add(61);
+    await history.catchUp(new Date());
+    expect(ids(history)).toEqual(upTo(31, 61));
+    expect(history.messages().slice(27)).toMatchObject([
+      { deleted: true, text: '' },
+      { likes: 2, liked: true, seenByOthers: true, text: '59' },
+      { id: 60 },
+      { id: 61 },
+    ]);
+    // What did not change is not drawn again.
+    expect(history.messages()[29]).toBe(before[29]);
+  });
+
   it('drops answers that come after it was closed', async () => {
     const history = new MessageHistory(new Server(40).fetch);
     const opening = history.open();

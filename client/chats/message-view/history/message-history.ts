@@ -3,7 +3,7 @@ import type { MessagePaging } from '@api/message.service';
 import type { Page } from '@api/page';
 import type { Message } from '@core/models/message';
 import { ApiError } from '@core/request/api-error';
-import type { MessageChange } from './message-changes';
+import { type MessageChange, inLatestState } from './message-changes';
 import { mergeMessages, messageKey, replaceMessage } from './loaded-messages';
 
 /** A message to show among those around it. */
@@ -20,6 +20,8 @@ const PAGE = 30;
 const MAX_UNREAD = 90;
 const CATCH_UP_PAGE = 100;
 const CATCH_UP_PAUSE_MS = 5000;
+/** So many messages from before a cut are asked for again: they may have been deleted, read or liked meanwhile. */
+const REVIEWED = 50;
 
 /**
  * The loaded stretch of one chat's messages, oldest first. It reaches to the newest message, or lies around a message
@@ -223,14 +225,39 @@ export class MessageHistory {
     return true;
   }
 
+  /** Everything joins the list at once: a list that grows page by page would be drawn as often. */
   private async loadSince(since: number, isWanted: () => boolean): Promise<boolean> {
+    const from = this.reviewedFrom(since) / 1000;
+    const missed: Message[] = [];
     for (let offset = 0; ; offset += CATCH_UP_PAGE) {
-      const page = await this.fetch({ limit: CATCH_UP_PAGE, offset, since: since / 1000, order: 'asc' });
+      const page = await this.fetch({ limit: CATCH_UP_PAGE, offset, since: from, order: 'asc' });
       if (!isWanted()) return true;
-      if (page instanceof ApiError) return false;
-      this.merge(page.items.toReversed());
-      if (page.received < CATCH_UP_PAGE) return true;
+      if (!(page instanceof ApiError)) missed.push(...page.items.toReversed());
+      if (!(page instanceof ApiError) && page.received === CATCH_UP_PAGE) continue;
+      this.review(missed);
+      this.merge(missed);
+      return !(page instanceof ApiError);
     }
+  }
+
+  private reviewedFrom(since: number): number {
+    const messages = this.list();
+    const last = messages.findLastIndex(({ id, microTime }) => id && microTime <= since);
+    return last < 0 ? since : messages[Math.max(last - REVIEWED, 0)].microTime;
+  }
+
+  private review(again: readonly Message[]): void {
+    const latest = new Map(again.map((message) => [message.id, message]));
+    const changes: Message[] = [];
+    const messages = this.list().map((shown) => {
+      const next = shown.id ? latest.get(shown.id) : undefined;
+      const reviewed = next ? inLatestState(shown, next) : shown;
+      if (reviewed !== shown) changes.push(reviewed);
+      return reviewed;
+    });
+    if (!changes.length) return;
+    this.list.set(messages);
+    this.onLoaded(changes);
   }
 
   private newestTime(): number {

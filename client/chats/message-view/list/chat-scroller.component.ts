@@ -290,7 +290,10 @@ export class ChatScrollerComponent {
       this.followsEnd = true;
       return this.endRange(messages);
     }
-    return this.followsEnd ? { start: kept.start, end: messages.length } : kept;
+    if (!this.followsEnd) return kept;
+    const grown = { start: kept.start, end: messages.length };
+    // After a long absence, only the last of many new messages come into sight.
+    return sizeOf(grown) > sizeOf(previous.value) + FIRST_ROWS ? this.endRange(messages) : grown;
   }
 
   private endRange = (messages: readonly Message[]): RowRange => ({
