@@ -11,3 +11,6 @@ export const clientSettingsRoutes: Routes = [
 
 /** The page that the settings open with. */
 export const settingsEntry = '/client-settings/sign-out';
+
+/** Until it is there, the user's picture leads nowhere. */
+export const hasProfilePage = clientSettingsRoutes.some(({ path }) => path === 'profile-info');

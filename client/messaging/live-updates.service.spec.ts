@@ -59,6 +59,12 @@ describe('what follows the push server', () => {
     expect(bench.calls).toEqual(['infos [6,7,5]']);
     expect(chats.channels.map(({ id }) => id)).toEqual([6, 7]);
     expect(bench.navigated).toHaveBeenCalledWith('/chats');
+
+    bench.navigated.mockClear();
+    bench.router.url = '/client-settings/email';
+    chats.setActiveChat(chats.findChat(6, Channel)!);
+    bench.raise('channel_deleted', { channel: { id: 6 } });
+    expect([chats.activeChat, bench.navigated.mock.calls]).toEqual([null, []]);
   });
 
   it('counts a file at once, and asks the server when the burst is over', async () => {

@@ -17,6 +17,8 @@ import {
   ConversationAction,
   ConversationActionType,
 } from '@core/store/chats';
+import { persistedField } from '@core/storage/persisted-field';
+import { StorageKey } from '@core/storage/storage-keys';
 import { SetQuotaAction, selectQuota } from '@core/store/quota';
 import { UserInfoAction, UserInfoActionType } from '@core/store/user-info';
 import { Store } from '@ngrx/store';
@@ -54,6 +56,7 @@ export class LiveUpdatesService {
   private readonly channelChanges = inject(ChannelSocketService);
   private readonly messageSync = inject(MessageSyncSocketService);
 
+  @persistedField(StorageKey.LastUrl) private accessor lastUrl: string | undefined;
   private readonly quota = this.store.selectSignal(selectQuota);
   private readonly changedChannels$ = new Subject<number>();
   private follows = false;
@@ -249,7 +252,10 @@ export class LiveUpdatesService {
     );
   }
 
+  /** Who is in another area stays there, and does not come back to the chat that is gone. */
   private leaveChat(): void {
-    void this.router.navigateByUrl('/chats');
+    if (this.router.url.startsWith('/chats')) return void this.router.navigateByUrl('/chats');
+    this.chats.setActiveChat(null);
+    this.lastUrl = undefined;
   }
 }

@@ -106,6 +106,9 @@ function addPeople(state: State): Map<string, number> {
   );
 }
 
+const drawLogo = ({ ground, line }: DemoCompany['logo']): string =>
+  `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 40 40"><rect width="40" height="40" fill="${ground}"/><path d="${line}" fill="none" stroke="#fff" stroke-width="3.4" stroke-linecap="round" stroke-linejoin="round"/></svg>`;
+
 /** Our own drawings may be vector graphics; what people upload may not. */
 const addPicture = (state: State, id: string, svg: string): string =>
   `/pictures/${state.pictures.put({ id, type: 'image/svg+xml', base64: Buffer.from(svg).toString('base64') }).id}`;
@@ -128,6 +131,7 @@ async function makeKeys(
 function addCompany(state: State, company: DemoCompany, ids: Map<string, number>) {
   const stored = createCompany(state, {
     name: company.name,
+    logo_url: addPicture(state, company.name.toLowerCase().replaceAll(' ', '-'), drawLogo(company.logo)),
     manager_id: ids.get(company.manager)!,
     created: unixNow() - 400 * DAY,
     features: FEATURES,

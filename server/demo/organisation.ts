@@ -24,6 +24,8 @@ export interface DemoChannel {
 
 export interface DemoCompany {
   name: string;
+  /** Its tile: a white line on a colour, 40 by 40. */
+  logo: { ground: string; line: string };
   manager: string;
   members: string[] | 'everybody';
   channels: DemoChannel[];
@@ -78,6 +80,7 @@ export const VERIFIED_CONTACTS: [owner: string, contacts: string[]] = ['lene', [
 export const companies: DemoCompany[] = [
   {
     name: 'Norrvik Grid',
+    logo: { ground: '#2c6e63', line: 'M15 27V13l10 14V13' },
     manager: 'lene',
     members: 'everybody',
     channels: [
@@ -215,6 +218,7 @@ export const companies: DemoCompany[] = [
   },
   {
     name: 'Coast Watch Norrvik',
+    logo: { ground: '#2f5d8a', line: 'M10 17c3.3-3 6.7-3 10 0s6.7 3 10 0M10 24c3.3-3 6.7-3 10 0s6.7 3 10 0' },
     manager: 'mara',
     members: ['mara', 'lene', 'tobias', 'rasmus', 'zola'],
     channels: [

@@ -15,7 +15,7 @@ import { MenuComponent } from '@kit/menu/menu.component';
 import { MenuDirective } from '@kit/menu/menu.directive';
 import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
 import { Store } from '@ngrx/store';
-import { settingsEntry } from '@client-settings/index';
+import { hasProfilePage, settingsEntry } from '@client-settings/index';
 import { type Area, offeredAreas } from '../areas';
 import { ResponsiveWebAppService } from '../responsive-web-app.service';
 import { CompanySwitcherComponent } from './company-switcher.component';
@@ -45,6 +45,7 @@ export class NavigationComponent {
 
   protected readonly icons = IconBaseEnum;
   protected readonly settingsEntry = settingsEntry;
+  protected readonly hasProfilePage = hasProfilePage;
   protected readonly brand = inject(TolvarinService).appType;
   protected readonly user = this.store.selectSignal(selectUserInfo);
   protected readonly companies = this.store.selectSignal(selectCompanies);
