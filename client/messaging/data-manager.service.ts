@@ -102,7 +102,12 @@ export class DataManagerService {
    * until then is asked for again, without troubling the user a second time.
    */
   initialize(sessionCheck?: Promise<boolean>): Promise<void> {
-    this.sessionCheck = sessionCheck;
+    this.sessionCheck = sessionCheck?.then((isValid) => {
+      if (!isValid) return false;
+      this.sessionCheck = undefined;
+      this.checkCompletion();
+      return true;
+    });
     return (this.loading ??= this.load().finally(() => (this.loading = undefined)));
   }
 
@@ -250,7 +255,14 @@ export class DataManagerService {
   }
 
   private checkCompletion(): void {
-    if (this.initialized || !this.userReady || !this.channelsLoaded || !this.conversationsLoaded) return;
+    if (
+      this.sessionCheck ||
+      this.initialized ||
+      !this.userReady ||
+      !this.channelsLoaded ||
+      !this.conversationsLoaded
+    )
+      return;
     this.initialized = true;
     this.initialized$.next(true);
     this.splash.isLoading$.next(false);
@@ -290,9 +302,8 @@ export class DataManagerService {
       if (answer.sessionEnded) return null;
       const { sessionCheck } = this;
       if (sessionCheck) {
-        if (!(await sessionCheck)) return null;
-        this.sessionCheck = undefined;
-        continue;
+        if (await sessionCheck) continue;
+        return null;
       }
       const reaction = await this.askToRetry();
       if (reaction !== Retry && this.initialized) return null;

@@ -1,12 +1,14 @@
-import { ChangeDetectionStrategy, Component, computed, inject } from '@angular/core';
+import { afterNextRender, ChangeDetectionStrategy, Component, computed, inject } from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { NavigationEnd, Router, RouterOutlet } from '@angular/router';
+import { whenIdle } from '@base/when-idle';
 import { BrowserSupportService } from '@core/services/browser-support.service';
 import { persistedField } from '@core/storage/persisted-field';
 import { StorageKey } from '@core/storage/storage-keys';
 import { ResponsiveWebAppService } from '@frame/index';
 import { filter, map } from 'rxjs';
 import { ParserService } from '../../message-view/text/parser.service';
+import { loadChatScreen } from '../../chat-screen';
 import { ChatListComponent } from '../list/chat-list.component';
 
 const CHATS = '/chats';
@@ -50,6 +52,8 @@ export class ChatPageComponent {
   protected readonly isBehindList = computed(() => this.isMobile && this.isListWanted());
 
   constructor() {
+    // Most people open a chat next.
+    afterNextRender(() => whenIdle(() => void loadChatScreen().catch(() => undefined)));
     // Its worker starts while the chats load, and notices of new messages go without marks from then on.
     inject(ParserService);
     if (this.lastUrl !== CHATS) this.returnTo = this.lastUrl;

@@ -1,0 +1,90 @@
+import { readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { basename, join } from 'node:path';
+import { rollup } from 'rollup';
+
+interface BuildRecord {
+  outputs: Record<string, { entryPoint?: string; imports: { path: string; kind: string }[] }>;
+}
+
+/** What people open, by the source files that the router and the start fetch for it. */
+const STAGES = {
+  main: ['client/main.ts'],
+  login: [
+    'client/login/index.ts',
+    'client/login/start/start.component.ts',
+    'client/login/form/login-form.component.ts',
+    'client/core/session/date-language.ts',
+    'client/frame/page-services.ts',
+    'client/frame/hosts/feedback.component.ts',
+    'client/frame/hosts/global-error-message.component.ts',
+    'client/frame/no-connection/no-connection-modal.component.ts',
+  ],
+  'signed-in': [
+    'client/frame/dashboard/dashboard-routes.ts',
+    'client/messaging/data-manager.service.ts',
+    'client/messaging/messaging-services.ts',
+    'client/core/services/online-status.service.ts',
+    'client/chats/index.ts',
+  ],
+  chat: ['client/chats/message-view/chat-messages.component.ts'],
+};
+type Stage = keyof typeof STAGES;
+
+/**
+ * The builder makes a file for every combination of screens that share some code: a hundred, most of them tiny, and a
+ * start waits for half of them. This puts together what is needed together. `folder` holds the build and its record.
+ */
+export async function mergeChunks(folder: string): Promise<void> {
+  const record = join(folder, 'stats.json');
+  const { outputs } = JSON.parse(readFileSync(record, 'utf8')) as BuildRecord;
+  const stages = stagesOf(outputs);
+  const page = join(folder, 'index.html');
+  const html = readFileSync(page, 'utf8');
+  const [, main] = /<script src="(main-\w+\.js)"/.exec(html)!;
+
+  const bundle = await rollup({
+    input: join(folder, main),
+    treeshake: false,
+    preserveEntrySignatures: false,
+  });
+  const { output } = await bundle.generate({
+    compact: true,
+    entryFileNames: 'main-[hash].js',
+    chunkFileNames: ({ name }) => `${name.replace(/-[A-Z0-9]{8}$/, '')}-[hash].js`,
+    manualChunks: (path) => nameFor(stages.get(basename(path))),
+  });
+  await bundle.close();
+
+  for (const path of bundle.watchFiles) rmSync(path);
+  for (const file of output) if (file.type === 'chunk') writeFileSync(join(folder, file.fileName), file.code);
+  rmSync(record);
+  const [{ fileName }] = output;
+  writeFileSync(page, html.replace(/<link rel="modulepreload"[^>]*>/g, '').replace(main, fileName));
+}
+
+/** The stages that cannot do without a file. */
+function stagesOf(outputs: BuildRecord['outputs']): Map<string, Set<Stage>> {
+  const stages = new Map<string, Set<Stage>>();
+  const add = (file: string, stage: Stage): void => {
+    const known = stages.get(file) ?? new Set();
+    if (known.has(stage)) return;
+    stages.set(file, known.add(stage));
+    for (const { path, kind } of outputs[file]?.imports ?? [])
+      if (kind === 'import-statement') add(path, stage);
+  };
+  for (const [stage, sources] of Object.entries(STAGES) as [Stage, string[]][])
+    for (const source of sources) {
+      const file = Object.keys(outputs).find((name) => outputs[name].entryPoint === source);
+      if (!file) throw new Error(`${source} is no longer fetched by itself: bring the stages up to date.`);
+      add(file, stage);
+    }
+  return stages;
+}
+
+/** A chat is only opened by people who are signed in, so it finds their code there. */
+function nameFor(stages: Set<Stage> | undefined): string | undefined {
+  if (!stages) return undefined;
+  if (stages.has('main')) return 'main';
+  if (stages.has('login')) return stages.size > 1 ? 'common' : 'login';
+  return stages.has('signed-in') ? 'signed-in' : 'chat';
+}
