@@ -132,7 +132,8 @@ export class ObjectChangeSocketService {
       [`${Change.Created} ${Event}`]: (object, payload) => {
         const { event } = readEvent(object);
         this.eventCreated$.next({ ...about(payload), event });
-        if (object.create_notification) this.announceInvitation(event, 'pushNotification.event.title');
+        if (object.create_notification)
+          this.announceInvitation(event, this.text('pushNotification.event.title'));
       },
       [`${Change.Created} ${Conversation}`]: this.publish(this.chatCreated$, readChat),
       [`${Change.Created} ${Poll}`]: toPollCreated,
@@ -238,7 +239,7 @@ export class ObjectChangeSocketService {
   private announceInvitation(event: CalendarEvent, title: string): void {
     if (this.isOwn(event)) return;
     const body = this.text('pushNotification.event', { creator: event.creator?.name ?? '' });
-    this.push.emit(this.text(title), body, event.creator?.image ?? '', event);
+    this.push.emit(title, body, event.creator?.image ?? '', event);
   }
 
   private announce(event: CalendarEvent, name: string, parameters: Record<string, string>): void {
@@ -252,7 +253,7 @@ export class ObjectChangeSocketService {
   }
 
   private text(key: string, parameters?: Record<string, string>): string {
-    return key && (this.translate.instant(key, parameters) as string);
+    return this.translate.instant(key, parameters) as string;
   }
 }
 

@@ -68,3 +68,13 @@ it('is alive: nothing lies in the future, and the last lines are fresh', () => {
   assert.ok(now - Math.max(...times) < 24 * 3600);
   assert.ok(now - Math.min(...times) > 20 * 24 * 3600);
 });
+
+it('counts for each organisation what is unread in its channels', async () => {
+  const { companies } = (await lene.call('/company/member', {})).payload;
+  for (const { id, unread_messages } of companies) {
+    const { channels } = (await lene.call('/channels/subscripted', { company: id })).payload;
+    const unread = channels.reduce((sum: number, channel: any) => sum + channel.unread, 0);
+    assert.equal(unread_messages, unread);
+  }
+  assert.ok(companies[0].unread_messages > 0);
+});

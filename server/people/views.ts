@@ -1,4 +1,5 @@
 import type { Push } from '../kernel/push';
+import { memberId, placeOf } from '../state/chats';
 import { publicKeysOf } from '../state/keys';
 import {
   currentMemberships,
@@ -116,12 +117,19 @@ export function companyView(viewer: Viewer, company: Readonly<CompanyRecord>, us
       active: members.filter(({ user_id }) => state.users.get(user_id)?.active).length,
       created: members.length,
     },
+    unread_messages: unreadIn(state, company.id, userId),
     time_joined: membership?.time_joined ?? null,
     membership_expiry: membership?.membership_expiry ?? null,
     roles: rolesOf(state, membership?.role_ids ?? []),
     permission: [...permissionsOf(state, userId, company.id)],
   };
 }
+
+/** What the user has not read in the organisation's channels. */
+const unreadIn = (state: State, companyId: number, userId: number): number =>
+  state.channelsByCompany
+    .get(companyId)
+    .reduce((sum, { id }) => sum + state.unreadByMember.count(memberId(placeOf('channel', id), userId)), 0);
 
 export const settingsView = (company: Readonly<CompanyRecord>) => ({
   ...company.settings,
