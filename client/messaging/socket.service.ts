@@ -176,9 +176,11 @@ export class SocketService {
     const chat = await this.chats.forceFindChat(id, type);
     if (!(chat instanceof Chat)) return null;
     const isRead = this.readingPlace.isReading(chat);
+    // In the server's time, like all others: on a machine whose clock is behind, the chat would not come to the top.
+    const lastAction = timeOrNone(record.time) ?? new Date();
     this.chats.changeChat(chat, ({ unreadMessages }) => ({
       unreadMessages: isRead ? 0 : isCounted ? Math.max(unreadMessages, 1) : unreadMessages + 1,
-      lastAction: new Date(),
+      lastAction,
     }));
     return chat;
   }

@@ -21,6 +21,7 @@ import { ServerConfig } from '../models/server-config';
 import { User } from '../models/user';
 import { UserSettings } from '../models/user-settings';
 import { EncryptedLocalStorage } from '../storage/encrypted-local-storage';
+import { keepIn } from '../storage/keep-in';
 import { persistedField } from '../storage/persisted-field';
 import { StorageKey } from '../storage/storage-keys';
 import { selectActiveCompany } from '../store/companies';
@@ -250,7 +251,7 @@ export class TolvarinService {
   }
   set stayLoggedIn(stay: boolean) {
     const [chosen, other] = stay ? [localStorage, sessionStorage] : [sessionStorage, localStorage];
-    chosen.setItem(STAY_LOGGED_IN, String(stay));
+    keepIn(chosen, STAY_LOGGED_IN, String(stay));
     other.removeItem(STAY_LOGGED_IN);
     EncryptedLocalStorage.changeStorage(chosen);
   }
@@ -285,7 +286,7 @@ export class TolvarinService {
   }
 
   didShowChangelog(): void {
-    localStorage.setItem(CHANGELOG_VERSION, this.shortVersion);
+    keepIn(localStorage, CHANGELOG_VERSION, this.shortVersion);
     this.showChangelog$.next(false);
   }
 

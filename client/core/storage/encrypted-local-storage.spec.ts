@@ -148,6 +148,20 @@ it('keeps secrets in memory when the key cannot be read, and finds the stored on
   expect((await openPage()).fields.secret).toBe('stored');
 });
 
+it('goes on in memory when the web store is full', async () => {
+  const { storage, fields } = await openPage();
+  fields.name = 'ada';
+  await written(StorageKey.UserName);
+  vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {
+    throw new DOMException('full', 'QuotaExceededError');
+  });
+  expect(await storage.setLSVAr(StorageKey.Token, 'new')).toBe(false);
+  storage.changeStorage(sessionStorage);
+  expect((await openPage()).fields.name).toBe('nobody');
+  expect([fields.name, storage.CACHE.get(StorageKey.Token)]).toEqual(['ada', 'new']);
+  vi.mocked(Storage.prototype.setItem).mockRestore();
+});
+
 it('starts afresh when the key is gone, and two windows that start together agree on the new one', async () => {
   const first = await openPage();
   first.fields.secret = 'unreadable now';

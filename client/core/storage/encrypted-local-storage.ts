@@ -3,6 +3,7 @@ import { DataEncoding } from '@base/crypto/enums';
 import { decryptTextAES_CBC, encryptTextAES_CBC } from '@base/crypto/aes';
 import type { IndexedDBService } from '../databases/indexed-db.service';
 import { browserDataKey, desktopDataKey } from './data-key';
+import { keepIn } from './keep-in';
 import { decryptOldClientSecret } from './old-client-secret';
 import { StorageKey } from './storage-keys';
 
@@ -109,7 +110,7 @@ export class PersistedValues {
       const entry = this.activeStorage.getItem(name);
       // what the target holds of an earlier session must not mix with this one
       if (entry === null) target.removeItem(name);
-      else target.setItem(name, entry);
+      else keepIn(target, name, entry);
       this.activeStorage.removeItem(name);
     }
     this.activeStorage = target;
@@ -151,8 +152,7 @@ export class PersistedValues {
     try {
       const entry = await encrypt(JSON.stringify(value), this.key);
       if (this.newest.get(key) !== write) return false;
-      this.activeStorage.setItem(entryName(key), entry);
-      return true;
+      return keepIn(this.activeStorage, entryName(key), entry);
     } catch (error) {
       console.warn(`[LS] Failed to store ${key}`, error);
       return false;
@@ -172,7 +172,7 @@ export class PersistedValues {
       console.warn('[LS] DEK failed against test vector. Cache will be cleared.');
       for (const name of keysIn(this.activeStorage).map(entryName)) this.activeStorage.removeItem(name);
     }
-    this.activeStorage.setItem(TEST_VECTOR, await encrypt(TEST_TEXT, key));
+    keepIn(this.activeStorage, TEST_VECTOR, await encrypt(TEST_TEXT, key));
   }
 
   private async load(key: CryptoKey): Promise<void> {
@@ -204,7 +204,7 @@ export class PersistedValues {
       this.session.removeItem(key);
       this.local.removeItem(key);
     }
-    if (converted.length) this.activeStorage.setItem(MIGRATION_LIST, JSON.stringify([...done, ...converted]));
+    if (converted.length) keepIn(this.activeStorage, MIGRATION_LIST, JSON.stringify([...done, ...converted]));
     return converted;
   }
 
@@ -213,7 +213,7 @@ export class PersistedValues {
     try {
       const [secret, iv] = [StorageKey.ClientSecret, StorageKey.Iv].map((key) => this.CACHE.get(key));
       await this.setLSVAr(StorageKey.ClientSecret, await decryptOldClientSecret(secret, iv, machineId));
-      this.activeStorage.setItem(CLIENT_SECRET_CONVERTED, '1');
+      keepIn(this.activeStorage, CLIENT_SECRET_CONVERTED, '1');
       console.log('[LS] Finished migrating old clientSecret.');
     } catch (error) {
       console.error("[ERROR] couldn't migrate encrypted clientsecret.", error);

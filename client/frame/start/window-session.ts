@@ -1,4 +1,5 @@
 import { IndexedDBDatabase } from '@core/databases/indexed-db-schema';
+import { keepIn } from '@core/storage/keep-in';
 
 /** Marks that a user who does not stay signed in left his data in the databases of this browser. */
 const LEAVES_DATA = 'leavesData';
@@ -9,7 +10,7 @@ const PATIENCE_MS = 2000;
 
 export function rememberLeftData(staysSignedIn: boolean): void {
   if (staysSignedIn) localStorage.removeItem(LEAVES_DATA);
-  else localStorage.setItem(LEAVES_DATA, 'true');
+  else keepIn(localStorage, LEAVES_DATA, 'true');
 }
 
 /**
