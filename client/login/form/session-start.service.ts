@@ -44,14 +44,12 @@ export class SessionStartService {
     location.reload();
   }
 
-  /**
-   * A session can end without a logout, or run in another window. Ids count on one server only, so the address has to
-   * be the same, too.
-   */
+  /** A session can end without a logout, or run in another window. Ids count on one server only, so addresses do, too. */
   private async isLeftByAnother({ id, email }: User): Promise<boolean> {
-    const stored: User | undefined = await EncryptedLocalStorage.readStored(StorageKey.UserInfo);
-    return [this.session.userInfo, stored].some(
-      (former) => !!former?.id && (former.id !== id || former.email !== email),
+    const isOther = (former?: User) =>
+      !!former?.id && (former.id !== id || (!!former.email && !!email && former.email !== email));
+    return (
+      isOther(this.session.userInfo) || isOther(await EncryptedLocalStorage.readStored(StorageKey.UserInfo))
     );
   }
 
