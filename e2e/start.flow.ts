@@ -72,7 +72,10 @@ test('a session outlives a reload, and the window only for those who stay signed
   }
 });
 
-test('signs out from the settings, in every window of the session', async ({ page, server }) => {
+test('signs out from the settings, and in again, in every window of the session', async ({
+  page,
+  server,
+}) => {
   await signIn(page, { ...demoAccounts[0], stays: true });
   const other = await page.context().newPage();
   await other.goto(server.url);
@@ -82,6 +85,8 @@ test('signs out from the settings, in every window of the session', async ({ pag
   await page.getByRole('dialog').getByRole('button', { name: 'Log out' }).click();
   for (const each of [page, other])
     await expect(each.getByRole('heading', { name: 'Welcome' })).toBeVisible();
+  await signIn(page, { ...demoAccounts[0], stays: true });
+  await expect(other.getByRole('button', { name: 'Use encryption password' })).toBeVisible();
 });
 
 test.describe(() => {

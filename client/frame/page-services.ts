@@ -3,18 +3,27 @@ import { IndexedDBService } from '@core/databases/indexed-db.service';
 import { OfflineService } from '@core/services/offline.service';
 import { PerformanceMonitorService } from '@core/services/performance-monitor.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
+import { entryName } from '@core/storage/encrypted-local-storage';
+import { StorageKey } from '@core/storage/storage-keys';
 
 export function startPageServices(injector: Injector): void {
   injector.get(OfflineService);
   const monitor = injector.get(PerformanceMonitorService);
   monitor.start();
   window.addEventListener('pagehide', () => void monitor.flushCollectedMetrics());
-  leaveWithOtherWindows(injector);
+  followOtherWindows(injector);
 }
 
-/** Windows of a user who stays signed in share one session: after a log-out in one, no other goes on showing his chats. */
-function leaveWithOtherWindows(injector: Injector): void {
+/**
+ * Windows of a user who stays signed in share one session. After a log-out in one, no other goes on showing his chats;
+ * after a log-in, none goes on asking for it, as a second one would replace the session of the first.
+ */
+function followOtherWindows(injector: Injector): void {
   const session = injector.get(TolvarinService);
+  const secret = entryName(StorageKey.ClientSecret);
+  window.addEventListener('storage', ({ key, newValue }) => {
+    if (key === secret && newValue && !session.clientSecret) location.reload();
+  });
   injector.get(IndexedDBService).deletedElsewhere$.subscribe(() => {
     if (session.stayLoggedIn && session.clientSecret) location.reload();
   });

@@ -14,7 +14,8 @@ const TEST_TEXT = 'tolvarin';
 const STAY_LOGGED_IN = 'stayLoggedIn';
 const KEY_LIST = Object.values(StorageKey);
 
-const entryName = (key: string) => `__ENC__${key}`;
+/** Under which the web store keeps a value. */
+export const entryName = (key: string) => `__ENC__${key}`;
 
 /** The fixed keys and those of collections, which are made at run time: the collection's key, a slash and a name. */
 const keysIn = (...stores: Storage[]): string[] => {
