@@ -1,5 +1,7 @@
-import { ChangeDetectionStrategy, Component, inject, signal } from '@angular/core';
+import { ChangeDetectionStrategy, Component, computed, inject, signal } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
+import { BrowserSupportService } from '@core/services/browser-support.service';
 import { ResponsiveWebAppService } from '@frame/index';
 import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
@@ -37,6 +39,14 @@ import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
       (onLeftSwipe)="panes.setShowNavigationbar(false)"
     >
       <h1>
+        @if (isNavigationHidden()) {
+          <app-icon
+            [icon]="icons.ActionBackwards"
+            [hasButtonBehaviour]="true"
+            [ariaLable]="'dashboard.navigation.label' | translate"
+            (click)="showNavigation($event)"
+          />
+        }
         <app-icon [icon]="icons.SignOut" />
         {{ 'dashboard.settings.signOut.title' | translate }}
       </h1>
@@ -103,6 +113,15 @@ export class SignOutSettingsComponent {
   protected readonly icons = IconBaseEnum;
   protected readonly looks = ButtonEnum;
   protected readonly confirmLogout = signal(false);
+  private readonly isNavigationShown = toSignal(this.panes.showNavigationbar$, { requireSync: true });
+  private readonly isMobile = inject(BrowserSupportService).isMobileBrowser;
+  /** A phone puts the bar away with the first tap beside it, and not everybody tries a swipe. */
+  protected readonly isNavigationHidden = computed(() => this.isMobile && !this.isNavigationShown());
+
+  protected showNavigation(event: Event): void {
+    event.stopPropagation(); // the dashboard would hide it again
+    this.panes.setShowNavigationbar(true);
+  }
 
   protected logout(): void {
     void this.router.navigateByUrl('/logout');
