@@ -1,5 +1,28 @@
 // Runs before the client: what must work even if the client itself does not start.
 (() => {
+  // A browser that may keep no site data throws at the mere mention of its stores. The client then lives in memory.
+  const inMemory = {
+    getItem(name) {
+      return Object.hasOwn(this, name) ? this[name] : null;
+    },
+    setItem(name, text) {
+      this[name] = String(text);
+    },
+    removeItem(name) {
+      delete this[name];
+    },
+    clear() {
+      for (const name of Object.keys(this)) delete this[name];
+    },
+  };
+  for (const name of ['localStorage', 'sessionStorage']) {
+    try {
+      void window[name].length;
+    } catch {
+      Object.defineProperty(window, name, { value: Object.create(inMemory) });
+    }
+  }
+
   const page = document.documentElement;
   const theme =
     localStorage.getItem('startTheme') ??

@@ -113,3 +113,16 @@ test('says when a screen cannot be fetched, and opens it after a reload', async 
   await retry.click();
   await expect(page.getByRole('heading', { name: 'Log out' })).toBeVisible();
 });
+
+test('works for as long as the page is open in a browser that keeps no site data', async ({ page }) => {
+  await page.addInitScript(() => {
+    const refuse = () => {
+      throw new DOMException('Access is denied', 'SecurityError');
+    };
+    for (const name of ['localStorage', 'sessionStorage'])
+      Object.defineProperty(window, name, { get: refuse });
+    IDBFactory.prototype.open = refuse;
+  });
+  await page.reload();
+  await signIn(page);
+});
