@@ -14,7 +14,7 @@ const names = (page: Page) => list(page).locator('.name').allInnerTexts();
 
 async function pick(page: Page, name: string): Promise<void> {
   await page.getByRole('searchbox').fill(name);
-  await page.getByRole('option', { name }).click();
+  await page.getByRole('option', { name }).first().click();
   await expect(page.getByRole('searchbox')).toHaveValue('');
 }
 
@@ -46,7 +46,8 @@ test('somebody finds colleagues, writes to one and to a group, and tidies his li
   await expect(title(page)).toHaveText('Mara, Ilse');
 
   // The group comes to the other's list with its first message, on top and marked as unread.
-  await page.getByRole('textbox', { name: 'Write to' }).fill('Coffee at three?');
+  await expect(page.getByRole('textbox', { name: 'Write to' })).toBeFocused();
+  await page.keyboard.type('Coffee at three?');
   await page.keyboard.press('Enter');
   await expect(row(other, 'Ilse, Lene').or(row(other, 'Lene, Ilse'))).toContainText('1');
 
@@ -74,7 +75,7 @@ test('somebody joins an open channel and one with a password, and leaves again',
   const findChannel = async (name: string) => {
     await press(page, 'Join a channel');
     await page.getByRole('searchbox', { name: 'Search channels' }).fill(name);
-    await page.getByRole('option', { name }).click();
+    await page.getByRole('option', { name }).first().click();
     await expect(title(page)).toHaveText(`#${name}`);
     await expect(row(page, name)).toHaveCount(0);
   };

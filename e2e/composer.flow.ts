@@ -10,7 +10,7 @@ const bubbles = (page: Page, text: string) => page.locator('app-chat-message').f
 
 async function openChat(page: Page, name: string): Promise<void> {
   await page.getByRole('link', { name }).first().click();
-  await expect(page.getByRole('textbox', { name: new RegExp(`^Write to #?${name}`) })).toBeFocused();
+  await expect(page.getByRole('textbox', { name: new RegExp(`^Write to \\W*${name}`) })).toBeFocused();
 }
 
 async function writeLines(page: Page, ...lines: string[]): Promise<void> {

@@ -26,10 +26,10 @@ import { StorageKey } from '@core/storage/storage-keys';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
-import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
 import { ChatService } from '@messaging/chat.service';
 import { MessageQueueService } from '@messaging/message-queue.service';
 import { SocketService } from '@messaging/socket.service';
+import { TranslatePipe } from '@ngx-translate/core';
 import { ChatAnswerPreviewComponent } from '../message-view/bubble/chat-answer-preview.component';
 import { ParserService } from '../message-view/text/parser.service';
 import { DraftsService } from './drafts.service';
@@ -48,7 +48,7 @@ const PRESSED_MS = 100;
     ChatAnswerPreviewComponent,
     IconButtonComponent,
     IconComponent,
-    SafeTranslatePipe,
+    TranslatePipe,
     TextEditorComponent,
   ],
   templateUrl: './chat-input.component.html',
@@ -223,8 +223,11 @@ export class ChatInputComponent {
   }
 }
 
+/** A name keeps its own writing direction, and does not turn the words around it. */
+const isolated = (name: string): string => `\u2068${name}\u2069`;
+
 function nameOf(chat: Chat | null): string {
   if (!chat) return '';
-  if (chat.type === ChatTypeEnum.Channel) return `${chat.groupId ? '@' : '#'}${chat.name}`;
-  return chat.members.map(({ firstName, lastName }) => `${firstName} ${lastName}`).join(', ');
+  if (chat.type === ChatTypeEnum.Channel) return isolated(`${chat.groupId ? '@' : '#'}${chat.name}`);
+  return chat.members.map(({ firstName, lastName }) => isolated(`${firstName} ${lastName}`)).join(', ');
 }

@@ -53,7 +53,7 @@ export class SelectScrollerComponent implements OnDestroy {
   }
 
   protected move(event: Event, by: 1 | -1): void {
-    if (event.defaultPrevented) return;
+    if (event.defaultPrevented || this.isInert()) return;
     const highlighted = this.state.selectedItem();
     const at = highlighted ? this.items().indexOf(highlighted) : 0;
     const target = this.items()[at + by];
@@ -65,13 +65,18 @@ export class SelectScrollerComponent implements OnDestroy {
 
   /** Enter on a button or link outside the list presses that one. */
   protected choose(event: Event): void {
-    if (event.defaultPrevented || (event as KeyboardEvent).isComposing) return;
+    if (event.defaultPrevented || (event as KeyboardEvent).isComposing || this.isInert()) return;
     const control = (event.target as Element | null)?.closest?.('button, a[href]');
     if (control && !this.element.contains(control)) return;
     event.preventDefault();
     if (this.disableEnterEvent()) return;
     event.stopPropagation();
     this.state.selectedItem()?.onClick();
+  }
+
+  /** A form that is being sent takes no keys; these come from the whole page. */
+  private isInert(): boolean {
+    return !!this.element.closest('[inert]');
   }
 
   /** A new list begins with its first entry; a list that has only grown keeps its highlight. */

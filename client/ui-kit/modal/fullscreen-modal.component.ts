@@ -1,8 +1,19 @@
 import { CdkTrapFocus } from '@angular/cdk/a11y';
-import { ChangeDetectionStrategy, Component, input, model } from '@angular/core';
+import {
+  ChangeDetectionStrategy,
+  Component,
+  DOCUMENT,
+  type ElementRef,
+  effect,
+  inject,
+  input,
+  model,
+  viewChild,
+} from '@angular/core';
 
 import { IconBaseEnum } from '../icon/icon-table';
 import { IconComponent } from '../icon/icon.component';
+import { rememberFocus } from '../overlay/focus-return';
 import { SafeTranslatePipe } from '../text/safe-translate.pipe';
 
 /** A layer over the whole window for a large form or a wizard. */
@@ -12,11 +23,11 @@ import { SafeTranslatePipe } from '../text/safe-translate.pipe';
   template: `
     @if (visible()) {
       <div
+        #layer
         class="layer"
         role="dialog"
         aria-modal="true"
         cdkTrapFocus
-        cdkTrapFocusAutoCapture
         animate.enter="fade-enter"
         animate.leave="fade-leave"
       >
@@ -41,7 +52,23 @@ export class FullscreenModalComponent {
   readonly allowClose = input(true);
   readonly visible = model(true);
 
+  private readonly document = inject(DOCUMENT);
+  private readonly returnFocus = rememberFocus(this.document);
+
   protected readonly icons = IconBaseEnum;
+  private readonly layer = viewChild<ElementRef<HTMLElement>>('layer');
+  private readonly trap = viewChild(CdkTrapFocus);
+
+  constructor() {
+    effect((onCleanup) => {
+      const layer = this.layer()?.nativeElement;
+      if (!layer) return;
+      if (!layer.contains(this.document.activeElement))
+        void this.trap()?.focusTrap.focusInitialElementWhenReady();
+      // Not by the trap itself: it would take the focus from the chat that was chosen here.
+      onCleanup(() => this.returnFocus(layer));
+    });
+  }
 
   /** Leaves the key to others: every layer reacts to the same press, unless a menu or dialog has used it up. */
   protected onEscape(event: Event): void {

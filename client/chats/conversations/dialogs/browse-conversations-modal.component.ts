@@ -87,7 +87,8 @@ const TYPING_PAUSE_MS = 300;
     </div>
   `,
   styleUrl: './chat-dialog.css',
-  styles: ':host { --row-height: 48px; }',
+  // The dialog is a sheet: cards belong on the desk.
+  styles: ':host { --row-height: 48px; --open-row: var(--chosen); --open-row-shadow: none; }',
   changeDetection: ChangeDetectionStrategy.OnPush,
 })
 export class BrowseConversationsModalComponent {

@@ -20,8 +20,8 @@ import { MenuItemComponent } from '@kit/menu/menu-item.component';
 import { MenuComponent } from '@kit/menu/menu.component';
 import { MenuToOpenEnum } from '@kit/menu/menu.service';
 import { FormatDatePipe } from '@kit/text/format-date.pipe';
-import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
 import { MessageService } from '@api/message.service';
+import { TranslatePipe } from '@ngx-translate/core';
 import { ChatMessageTextDirective } from '../text/chat-message-text.directive';
 import { ChatAnswerPreviewComponent } from './chat-answer-preview.component';
 import {
@@ -46,7 +46,7 @@ import { QuotedMessagesService } from './quoted-messages.service';
     MenuComponent,
     MenuItemComponent,
     ProfileImageComponent,
-    SafeTranslatePipe,
+    TranslatePipe,
   ],
   templateUrl: './chat-message.component.html',
   styleUrl: './chat-message.component.css',
