@@ -14,7 +14,13 @@ import { ChannelsService } from '@api/channels.service';
 import { MessageService } from '@api/message.service';
 import { Chat, ChatMembership, ChatTypeEnum } from '@core/models/chat';
 import { ApiError } from '@core/request/api-error';
-import { ChannelAction, ChannelActionType, selectActiveChat } from '@core/store/chats';
+import {
+  ChannelAction,
+  ChannelActionType,
+  ConversationAction,
+  ConversationActionType,
+  selectActiveChat,
+} from '@core/store/chats';
 import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import {
@@ -168,8 +174,12 @@ export class ChatMessagesComponent {
 
   /** The server has no such chat for this user. */
   private leave(known: Chat | undefined): void {
-    if (known?.type === ChatTypeEnum.Channel)
-      this.store.dispatch(new ChannelAction(ChannelActionType.REMOVE_CHANNEL, known));
+    if (known)
+      this.store.dispatch(
+        known.type === ChatTypeEnum.Channel
+          ? new ChannelAction(ChannelActionType.REMOVE_CHANNEL, known)
+          : new ConversationAction(ConversationActionType.REMOVE_CONVERSATION, known),
+      );
     void this.router.navigateByUrl('/chats');
   }
 }

@@ -50,7 +50,7 @@ export class MembershipNoticeComponent {
   protected readonly isJoining = linkedSignal({ source: this.identity, computation: () => false });
   protected readonly needsPassword = computed(() => this.chat().channelType === ChannelTypeEnum.Password);
   protected readonly isRequested = computed(
-    () => this.chat().channelType === ChannelTypeEnum.Closed && !!this.chat().membership.joined,
+    () => this.chat().isEncryptedChannel() && !!this.chat().membership.joined,
   );
   protected readonly joinText = computed(() => {
     if (!this.chat().isEncryptedChannel()) return 'dashboard.chats.chat.joinChannel';
@@ -70,6 +70,8 @@ export class MembershipNoticeComponent {
     if (!password) return;
     const channel = await this.join(password);
     if (channel === null) return;
+    // Without a status nobody has looked at the password.
+    if (channel instanceof ApiError && !channel.status) return this.tell('error', 'joinFailed');
     this.password.set('');
     this.wrongPasswordNoticeVisible.set(channel instanceof ApiError);
     if (!(channel instanceof ApiError)) this.take(channel);

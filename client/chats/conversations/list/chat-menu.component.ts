@@ -99,7 +99,8 @@ export class ChatMenuComponent implements AfterViewInit {
   archiveConversation(): void {
     const { id } = this.chat();
     this.chats.archiveConversation(this.chat()).subscribe((result) => {
-      if (result === true) console.log(`[INFO] ChatMenuComponent.archiveConversation archived chatId: ${id}`);
+      if (result === true)
+        console.log(`[INFO] ChatListItemComponent.archiveConversation archived chatId: ${id}`);
     });
   }
 }
