@@ -158,6 +158,14 @@ describe('ChatScrollerComponent', () => {
     expect(scroller.querySelectorAll('app-new-messages-label')).toHaveLength(1);
   });
 
+  it('follows the end also when what was unread is all in sight', async () => {
+    const all = messages(1, 60);
+    await open({ messages: all, firstUnread: all[58] });
+    await set({ messages: messages(1, 61), hasNewMessages: true });
+    expect(distanceToEnd()).toBe(0);
+    expect(fixture.componentInstance.hasNewMessages()).toBe(false);
+  });
+
   it('goes to a searched message far away, marks it, and forgets the search', async () => {
     await open({ messages: messages(1, 1000) });
     await set({ searchedMsgIndex: 300 });

@@ -219,8 +219,8 @@ export class ChatScrollerComponent {
       this.range.set(this.clamp({ start: at - FIRST_ROWS, end: at + FIRST_ROWS }));
       return false;
     }
-    this.followsEnd = false;
     this.place.moveTo(row.nativeElement, LEAD);
+    this.followsEnd = this.isAtEnd() && this.loadedNewestMessage();
     if (target.id === this.searchedMsgIndex()) this.highlight(target.id);
     return true;
   }
