@@ -84,6 +84,7 @@ export class ChatComponent {
   /** To be answered in the chat that is opened next. */
   private privateAnswer: Message | null = null;
   private readonly list = viewChild(ChatScrollerComponent);
+  private readonly composer = viewChild(ChatInputComponent);
 
   protected readonly isMember = computed(() => this.chat().membership.isMember);
   protected readonly isReadable = computed(
@@ -133,6 +134,12 @@ export class ChatComponent {
     if (!open || !this.chat().is(message.chat)) return void this.queue.add(message);
     open.send(message);
     this.list()?.scrollToBottom();
+  }
+
+  /** The focus moves at once: the next key may come before the quote is drawn. */
+  protected answer(message: Message): void {
+    this.answerOnMessage.set(message);
+    this.composer()?.focus();
   }
 
   protected reload(): void {
