@@ -10,7 +10,8 @@ import {
 } from '@angular/core';
 
 const rowsAround = 10;
-const firstRows = 40;
+/** Fills a window of usual height; taller ones get more once they are measured. */
+const firstRows = 24;
 
 /**
  * Draws only the rows near the visible part of a long list of equally high rows. The host slices its list:

@@ -1,5 +1,13 @@
-import { afterNextRender, ChangeDetectionStrategy, Component, computed, input, signal } from '@angular/core';
-import { RouterLink, RouterLinkActive } from '@angular/router';
+import {
+  afterNextRender,
+  ChangeDetectionStrategy,
+  Component,
+  computed,
+  inject,
+  input,
+  signal,
+} from '@angular/core';
+import { Router, RouterLink } from '@angular/router';
 import { Brands } from '@base/brands';
 import { environment } from '@core/environment/environment';
 import { Chat } from '@core/models/chat';
@@ -14,14 +22,7 @@ const MOST_SHOWN = 99;
 /** One row of a list of chats. Its host puts the picture into it, marked "listItemImage". */
 @Component({
   selector: 'app-chat-list-item',
-  imports: [
-    ChatMenuComponent,
-    IconComponent,
-    RouterLink,
-    RouterLinkActive,
-    SafeTranslatePipe,
-    TooltipDirective,
-  ],
+  imports: [ChatMenuComponent, IconComponent, RouterLink, SafeTranslatePipe, TooltipDirective],
   templateUrl: './chat-list-item.component.html',
   styleUrl: './chat-list-item.component.css',
   changeDetection: ChangeDetectionStrategy.OnPush,
@@ -38,8 +39,16 @@ export class ChatListItemComponent {
   readonly hasContextMenu = input(false);
   readonly routerLink = input<readonly (string | number)[]>([]);
 
+  private readonly router = inject(Router);
   protected readonly icons = IconBaseEnum;
   protected readonly brand = environment.brand || Brands.Tolvarin;
+  /** Compares texts: RouterLinkActive parses an address for each row at each navigation. */
+  protected readonly isOpen = computed(() => {
+    this.router.lastSuccessfulNavigation();
+    const link = this.routerLink().join('/');
+    const [path] = this.router.url.split(/[?#]/, 1);
+    return !!link && `${path}/`.startsWith(`${link}/`);
+  });
   /** A name that can be read needs no tooltip. */
   protected readonly isCut = signal(false);
   /** Where the menu is open. */
