@@ -1,20 +1,21 @@
-/** npm run dev: the local server, and the client rebuilt on every change. */
+/**
+ * npm run dev: the local server, started anew when its code changes, and the client at http://localhost:4200,
+ * which the browser reloads on every change. The client learns the server's address from its settings file.
+ */
 import { spawn } from 'node:child_process';
 
+const run = (...command: string[]) => spawn('npx', command, { stdio: 'inherit' });
+
 const children = [
-  spawn('npx', ['ng', 'build', '--watch', '--configuration', 'development'], { stdio: 'inherit' }),
-  spawn(
-    'npx',
-    ['tsx', 'watch', '--clear-screen=false', '--include', 'server/**/*', 'server/main.ts', '--reload'],
-    { stdio: 'inherit' },
-  ),
+  run('tsx', 'watch', '--clear-screen=false', 'server/main.ts'),
+  run('ng', 'serve', '--port', '4200', '--proxy-config', 'tools/dev-proxy.json'),
 ];
 
 const stop = () => children.forEach((child) => child.kill('SIGTERM'));
-process.on('SIGINT', stop);
-process.on('SIGTERM', stop);
+process.once('SIGINT', stop);
+process.once('SIGTERM', stop);
 for (const child of children)
-  child.on('exit', (code) => {
+  child.once('exit', (code) => {
     stop();
     process.exitCode ||= code ?? 0;
   });
