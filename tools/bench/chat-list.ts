@@ -2,7 +2,7 @@ import type { Locator, Page } from 'playwright';
 import type { ChatPlace } from '../../server/state/chats';
 import type { Stage } from './stage';
 
-const READABLE = 30;
+const FULL_PAGE = 30;
 
 /** Encrypted conversations that fill a screen, those with the latest messages first. */
 export function busyConversations({ server: { state }, colleagues }: Stage): ChatPlace[] {
@@ -10,7 +10,7 @@ export function busyConversations({ server: { state }, colleagues }: Stage): Cha
     .get(colleagues.readerId)
     .map(({ chat }) => chat)
     .filter((place) => place.startsWith('conversation'))
-    .filter((place) => state.messagesByChat.count(place) > READABLE)
+    .filter((place) => state.messagesByChat.count(place) > FULL_PAGE)
     .filter((place) => state.conversations.get(Number(place.split('/')[1]))?.encrypted);
 }
 
@@ -30,16 +30,20 @@ export async function entryOf(page: Page, place: ChatPlace): Promise<Locator> {
   return entry;
 }
 
-/** Opens a chat by its entry. Yields the time from the click until thirty messages can be read. */
+/** Opens a chat by its entry. Yields the time from the click until the window is full of readable messages. */
 export async function openChat(page: Page, place: ChatPlace): Promise<number> {
   const entry = await entryOf(page, place);
-  const duration = page.evaluate(async (wanted) => {
+  const duration = page.evaluate(async () => {
     const texts = () => [...document.querySelectorAll('app-chat-message .text:not(.notice)')];
     const former = new Set(texts());
-    const isReadable = (text: Element) => !former.has(text) && text.textContent;
-    const end = await probe.painted(() => texts().filter(isReadable).length >= wanted);
+    const end = await probe.painted(() => {
+      const shown = texts();
+      if (!shown.length || shown.some((text) => former.has(text) || !text.childNodes.length)) return false;
+      const { top } = document.querySelector('app-chat-scroller')!.getBoundingClientRect();
+      return shown[0].getBoundingClientRect().top <= top;
+    });
     return end - probe.lastInput['click'];
-  }, READABLE);
+  });
   await entry.click();
   return duration;
 }

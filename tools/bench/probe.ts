@@ -17,6 +17,7 @@ declare global {
 
 /** Runs in the page before its first script. */
 export function installProbe(): void {
+  const PATIENCE_MS = 120_000;
   const afterPaint = (): Promise<number> =>
     new Promise((resolve) => {
       const { port1, port2 } = new MessageChannel();
@@ -25,10 +26,14 @@ export function installProbe(): void {
     });
   const probe: Probe = {
     painted: (condition) =>
-      new Promise((resolve) => {
-        const look = () =>
-          requestAnimationFrame(() => (condition() ? void afterPaint().then(resolve) : look()));
-        look();
+      new Promise((resolve, reject) => {
+        const end = performance.now() + PATIENCE_MS;
+        const look = (now: number) => {
+          if (condition()) void afterPaint().then(resolve);
+          else if (now > end) reject(new Error(`Never painted: ${String(condition)}`));
+          else requestAnimationFrame(look);
+        };
+        requestAnimationFrame(look);
       }),
     lastInput: {},
     longTasks: [],

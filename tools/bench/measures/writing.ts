@@ -63,13 +63,15 @@ function commonChat({ server: { state }, colleagues }: Stage): string {
 
 async function keysToLetters(page: Page, editor: string): Promise<number[]> {
   const durations: number[] = [];
-  for (const letter of LETTERS) {
-    const shown = page.evaluate(async (selector) => {
-      const field = document.querySelector(selector)!;
-      const before = field.textContent;
-      const end = await probe.painted(() => field.textContent !== before);
-      return end - probe.lastInput['keydown'];
-    }, editor);
+  for (const [at, letter] of [...LETTERS].entries()) {
+    const shown = page.evaluate(
+      async ([selector, length]) => {
+        const field = document.querySelector(selector)!;
+        const end = await probe.painted(() => field.textContent.length > length);
+        return end - probe.lastInput['keydown'];
+      },
+      [editor, at] as const,
+    );
     await page.keyboard.press(letter === ' ' ? 'Space' : letter);
     durations.push(await shown);
   }
