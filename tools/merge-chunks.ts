@@ -13,7 +13,10 @@ const STAGES = {
     'client/login/index.ts',
     'client/login/start/start.component.ts',
     'client/login/form/login-form.component.ts',
-    'client/core/session/date-language.ts',
+  ],
+  dates: ['client/core/session/date-language.ts'],
+  /** Fetched on every screen, once it stands. */
+  page: [
     'client/frame/page-services.ts',
     'client/frame/hosts/feedback.component.ts',
     'client/frame/hosts/global-error-message.component.ts',
@@ -81,10 +84,8 @@ function stagesOf(outputs: BuildRecord['outputs']): Map<string, Set<Stage>> {
   return stages;
 }
 
-/** A chat is only opened by people who are signed in, so it finds their code there. */
+/** The first stage takes a file along; only what others share with the login page stands apart from that page. */
 function nameFor(stages: Set<Stage> | undefined): string | undefined {
-  if (!stages) return undefined;
-  if (stages.has('main')) return 'main';
-  if (stages.has('login')) return stages.size > 1 ? 'common' : 'login';
-  return stages.has('signed-in') ? 'signed-in' : 'chat';
+  const first = (Object.keys(STAGES) as Stage[]).find((stage) => stages?.has(stage));
+  return first === 'login' && stages!.size > 1 ? 'common' : first;
 }

@@ -89,15 +89,19 @@ export class Colleagues {
   /** From one bare client to another: the median of several messages in an open channel. */
   async timeToDeliver(): Promise<number> {
     const { state } = this.server;
-    const channel = state.channels.find(({ id, encrypted }) => {
-      const members = membersOf(state, `channel/${id}`).map(({ user_id }) => user_id);
-      return !encrypted && this.present.slice(0, 2).every((one) => members.includes(one.id));
-    })!;
+    const membersIn = (place: ChatPlace) => {
+      const members = new Set(membersOf(state, place).map(({ user_id }) => user_id));
+      return this.present.filter(({ id }) => members.has(id));
+    };
+    const isOpen = ({ id, encrypted }: { id: number; encrypted: boolean }) =>
+      !encrypted && membersIn(`channel/${id}`).length > 1;
+    const place: ChatPlace = `channel/${state.channels.find(isOpen)!.id}`;
+    const reader = membersIn(place).find((one) => one !== this.writerIn(place))!;
     const durations: number[] = [];
     for (let number = 0; number < 9; number++) {
-      const arrived = new Promise((resolve) => this.present[1].socket.once('notification', resolve));
+      const arrived = new Promise((resolve) => reader.socket.once('notification', resolve));
       const start = performance.now();
-      await this.write(`channel/${channel.id}`, 'measured');
+      await this.write(place, 'measured');
       await arrived;
       durations.push(performance.now() - start);
     }

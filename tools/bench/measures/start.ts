@@ -8,17 +8,18 @@ const LATENCY = 300;
 export async function measureStart(stage: Stage): Promise<Figure[]> {
   const [login, empty] = [await stage.open(), await stage.open()];
   const emptyCold = await startOf(empty, stage.emptyPageUrl, 'h1');
-  const emptyScript = await scriptOf(empty);
+  const emptyScript = await scriptOf(empty, 0);
   const emptyWarm = await startOf(empty, stage.emptyPageUrl, 'h1');
-  await startOf(login, stage.server.url, 'input[name=email]');
-  const loginScript = await scriptOf(login);
+  const loginPainted = await startOf(login, stage.server.url, 'input[name=email]');
+  const first = await scriptOf(login, 0);
+  const loginScript = await scriptOf(login, loginPainted);
   await Promise.all([login.close(), empty.close()]);
 
   const desk = await stage.open('lene');
   const start = () => startOf(desk, stage.server.url, LIST_ITEM);
   await desk.devtools.send('Network.clearBrowserCache');
   const cold = await start();
-  const chatScript = await scriptOf(desk);
+  const chatScript = await scriptOf(desk, cold);
   const warm = await start();
   await slowDown(desk, LATENCY);
   const lateWarm = await start();
@@ -28,8 +29,9 @@ export async function measureStart(stage: Stage): Promise<Figure[]> {
 
   const rounds = (late: number, quick: number) => Math.round((late - quick) / LATENCY);
   return [
-    { name: 'first download, script', unit: 'kB', value: loginScript.plain, floor: emptyScript.plain },
-    { name: 'the same compressed', unit: 'kB', value: loginScript.packed, floor: emptyScript.packed },
+    { name: 'first download, script', unit: 'kB', value: first.plain, floor: emptyScript.plain },
+    { name: 'first download, compressed', unit: 'kB', value: first.packed, floor: emptyScript.packed },
+    { name: 'script up to the login page', unit: 'kB', value: loginScript.plain },
     { name: 'script up to the chat list', unit: 'kB', value: chatScript.plain },
     { name: 'start to usable window, cold', unit: 'ms', value: cold, floor: emptyCold },
     { name: 'start to usable window, warm', unit: 'ms', value: warm, floor: emptyWarm },
@@ -45,14 +47,18 @@ async function startOf({ page }: Desk, url: string, selector: string): Promise<n
   return page.evaluate((wanted) => probe.painted(() => document.querySelector(wanted)), selector);
 }
 
-function scriptOf({ page }: Desk): Promise<{ plain: number; packed: number }> {
-  return page.evaluate(() => {
+/** Kilobytes of script that the page itself names, and what was fetched besides until a moment. */
+function scriptOf({ page }: Desk, until: number): Promise<{ plain: number; packed: number }> {
+  return page.evaluate((end) => {
+    const named = new Set([...document.scripts].map(({ src }) => src));
     const entries = performance.getEntriesByType('resource') as PerformanceResourceTiming[];
-    const scripts = entries.filter(({ name }) => name.endsWith('.js'));
+    const scripts = entries.filter(
+      ({ name, responseEnd }) => name.endsWith('.js') && (named.has(name) || responseEnd < end),
+    );
     const sum = (size: 'decodedBodySize' | 'encodedBodySize') =>
       scripts.reduce((total, entry) => total + entry[size], 0) / 1000;
     return { plain: sum('decodedBodySize'), packed: sum('encodedBodySize') };
-  });
+  }, until);
 }
 
 async function slowDown({ devtools }: Desk, latency: number): Promise<void> {
