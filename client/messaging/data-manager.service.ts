@@ -166,12 +166,19 @@ export class DataManagerService {
   private async load(): Promise<void> {
     if (this.session.userInfo) this.showUser(this.session.userInfo);
     this.store.dispatch(new SetSendLocationAction(this.session.sendLocation));
+    const isFirstLoad = !this.follows;
     this.followOnce();
-    await Promise.all([
+    const loaded = Promise.all([
       this.loadUserAndKeys(),
       this.companies.length ? null : this.loadCompanies(true),
       this.conversationsLoaded ? null : this.loadConversations(),
     ]);
+    if (isFirstLoad) {
+      // Last, as a browser has few connections and no first picture needs them.
+      this.liveUpdates.loadSettings();
+      this.liveUpdates.loadQuota();
+    }
+    await loaded;
   }
 
   /** What lives as long as the page, however often the load runs. */
@@ -184,8 +191,6 @@ export class DataManagerService {
       this.earlyChannels = { companyId, answer };
     }
     this.liveUpdates.start();
-    this.liveUpdates.loadSettings();
-    this.liveUpdates.loadQuota();
     this.objectChanges.companyMembershipChanged$.subscribe(() => void this.updateCompanies());
     this.store
       .select(selectActiveCompany)

@@ -14,13 +14,18 @@ export async function measureHistory(stage: Stage): Promise<Figure[]> {
   await page.locator('app-chat-message').last().waitFor();
   await page.waitForTimeout(1000);
   const before = await memoryOf(desk);
-  const { frames, drift, duration } = await scrollToBeginning(page);
+  const { frames, drift, duration, height } = await scrollToBeginning(page);
   const after = await memoryOf(desk);
   const floor = await scrollBareRows(page);
   await desk.close();
   const late = (times: number[]) => times.toSorted((a, b) => a - b)[Math.floor(times.length * 0.99)];
   return [
-    { name: 'back through 10,000 messages', unit: 'ms', value: duration },
+    {
+      name: 'back through 10,000 messages',
+      unit: 'ms',
+      value: duration,
+      floor: (height / PIXELS_A_FRAME) * (1000 / 60),
+    },
     { name: 'a frame on the way', unit: 'ms', value: median(frames), floor: median(floor) },
     { name: 'one frame in a hundred on the way', unit: 'ms', value: late(frames), floor: late(floor) },
     { name: 'reading place moves at most', unit: 'px', value: drift, floor: 0 },
@@ -30,7 +35,9 @@ export async function measureHistory(stage: Stage): Promise<Figure[]> {
 }
 
 /** Scrolls frame by frame. The reading place drifts where a row is elsewhere a frame later, though nobody scrolled. */
-function scrollToBeginning(page: Page): Promise<{ frames: number[]; drift: number; duration: number }> {
+function scrollToBeginning(
+  page: Page,
+): Promise<{ frames: number[]; drift: number; duration: number; height: number }> {
   return page.evaluate(async (step) => {
     const scroller = document.querySelector('app-chat-scroller .scroller')!;
     const middle = scroller.getBoundingClientRect().top + scroller.clientHeight / 2;
@@ -57,7 +64,8 @@ function scrollToBeginning(page: Page): Promise<{ frames: number[]; drift: numbe
       if (row?.isConnected) drift = Math.max(drift, Math.abs(row.getBoundingClientRect().top - place));
       stillFrames = isStill() ? stillFrames + 1 : 0;
     }
-    return { frames: frames.slice(1, -60), drift, duration: performance.now() - start };
+    const duration = performance.now() - start;
+    return { frames: frames.slice(1, -60), drift, duration, height: scroller.scrollHeight };
   }, PIXELS_A_FRAME);
 }
 

@@ -13,6 +13,9 @@ export async function measureWriting(stage: Stage): Promise<Figure[]> {
   for (const { page } of [writer, reader]) {
     await page.evaluate((place) => (location.hash = `#/chats/messages/${place}`), chat);
     await page.locator('app-chat-message').last().waitFor();
+    // With unread messages a chat opens above its end, where a new one would not be seen.
+    await page.locator('app-chat-scroller .scroller').evaluate((scroller) => (scroller.scrollTop = 0));
+    await page.waitForTimeout(300);
   }
   await writer.page.locator(EDITOR).click();
   const letters = await keysToLetters(writer.page, EDITOR);

@@ -147,7 +147,9 @@ export class ChatScrollerComponent {
 
   scrollToBottom(): void {
     this.followsEnd = true;
-    this.range.set(this.endRange(this.messages()));
+    const end = this.endRange(this.messages());
+    // Rows that are drawn already stay.
+    if (!covers(this.range(), end)) this.range.set(end);
     this.scroller().nativeElement.scrollTop = 0;
   }
 
