@@ -33,7 +33,7 @@ export class ReadingPlace {
     this.followComposer();
     const { anchor } = this;
     const row = anchor && this.rows().find(({ dataset }) => dataset['key'] === anchor.key);
-    const shift = row ? this.topOf(row) - anchor.top : 0;
+    const shift = row ? this.messageTop(row) - anchor.top : 0;
     if (Math.abs(shift) >= 0.5) {
       this.scroller.scrollTop += shift;
       this.position = this.scroller.scrollTop;
@@ -65,11 +65,16 @@ export class ReadingPlace {
   }
 
   private hold(row: HTMLElement): void {
-    this.anchor = { key: row.dataset['key']!, top: this.topOf(row) };
+    this.anchor = { key: row.dataset['key']!, top: this.messageTop(row) };
     this.position = this.scroller.scrollTop;
   }
 
-  private topOf(row: HTMLElement): number {
-    return row.getBoundingClientRect().top - this.scroller.getBoundingClientRect().top;
+  /** Of the message itself: the day above it goes when an older message of that day arrives. */
+  private messageTop(row: HTMLElement): number {
+    return this.topOf(row.lastElementChild ?? row);
+  }
+
+  private topOf(element: Element): number {
+    return element.getBoundingClientRect().top - this.scroller.getBoundingClientRect().top;
   }
 }
