@@ -71,7 +71,8 @@ export class Stage {
       async close() {
         if (writeProfile) await writeProfile();
         await context.close();
-        await rm(profile, { recursive: true, force: true });
+        // The browser may still be writing its cache.
+        await rm(profile, { recursive: true, force: true, maxRetries: 10 });
       },
     };
   }
@@ -88,7 +89,7 @@ export class Stage {
     this.colleagues.close();
     this.emptyPage.close();
     await this.server.close();
-    if (this.isTemporary) await rm(this.folder, { recursive: true, force: true });
+    if (this.isTemporary) await rm(this.folder, { recursive: true, force: true, maxRetries: 10 });
   }
 
   private async signIn(person: Person): Promise<void> {
