@@ -50,6 +50,8 @@ export async function startServer(options: ServerOptions = {}): Promise<RunningS
       if (!response.headersSent) respond(response, 500, 'text/plain', 'Internal Server Error');
     });
   });
+  // A client that was busy for a while would otherwise send its next call into a connection that is just closing.
+  http.keepAliveTimeout = 60_000;
   const push = new Push(http, state, {
     userChanged: (...change) => announcePresence(state, ...change),
     deviceChanged: (...change) => announceDevice(state, ...change),
