@@ -1,7 +1,7 @@
 import { optional, text } from '../kernel/fields';
 import { openPath } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
-import { checkPassword, checkSecondFactor } from '../people/sign-in';
+import { checkPassword, checkSecondFactor, countFailure } from '../people/sign-in';
 import { randomToken } from '../state/create';
 import { hashOf, unixNow } from '../state/people';
 import { isTotpCode, newTotpSecret } from '../people/totp';
@@ -24,6 +24,7 @@ openPath(
   async ({ state }, { email, password, token }) => {
     const user = await checkPassword(state, email, password);
     if (!user.totp || !isTotpCode(user.totp.secret, token, unixNow())) {
+      countFailure(state, user.id);
       return refuse('token_invalid', 'This code is not valid');
     }
     state.users.update(user, { totp: { ...user.totp, verified: true } });

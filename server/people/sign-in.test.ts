@@ -74,8 +74,9 @@ it('asks for what the organisation demands, and tells each refusal apart', async
 
 it('locks an account for a while after too many wrong passwords', async () => {
   const server = await start();
-  for (let i = 0; i < 10; i++)
-    assert.equal(await codeOf(server, { password: 'guess' }), 'invalid_credentials');
+  // All at once: each must be counted before the next is judged.
+  const guesses = await Promise.all(Array.from({ length: 15 }, () => codeOf(server, { password: 'guess' })));
+  assert.equal(guesses.filter((code) => code === 'invalid_credentials').length, 10);
   assert.equal(await codeOf(server), 'account_locked');
   const [failures] = server.state.signInFailures.all();
   server.state.signInFailures.update(failures, { last: failures.last - 301 });

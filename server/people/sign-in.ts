@@ -25,11 +25,12 @@ export async function checkPassword(
   password: string,
 ): Promise<Readonly<UserRecord>> {
   const user = state.usersByEmail.first(email.trim().toLowerCase());
+  const isRight = await compare(password, user?.password ?? NOBODY);
+  // Read after the comparison, which takes a moment: of many guesses at once only the first may count.
   const failures = state.signInFailures.get(user?.id);
   if (failures && failures.count >= MAX_FAILURES && unixNow() - failures.last < LOCKED_SECONDS) {
     refuse('account_locked', 'Too many attempts. Try again later.');
   }
-  const isRight = await compare(password, user?.password ?? NOBODY);
   if (!user || !isRight) {
     if (user) countFailure(state, user.id);
     return refuse('invalid_credentials', 'The address or the password is wrong');
@@ -103,7 +104,8 @@ export function openSession(state: State, user: Readonly<UserRecord>, device: Ne
   return { clientKey, device: record };
 }
 
-function countFailure(state: State, userId: number): void {
+/** Wrong passwords and codes are counted together, until a session is opened. */
+export function countFailure(state: State, userId: number): void {
   const former = state.signInFailures.get(userId);
   const now = unixNow();
   const count = former && now - former.last < LOCKED_SECONDS ? former.count + 1 : 1;
