@@ -1,4 +1,3 @@
-import type { Call } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
 import {
   chatAt,
@@ -19,7 +18,10 @@ import type { State } from '../state/state';
 // Who may do what in a chat. Each "require…" refuses or returns what it found. A chat that somebody
 // may not see is refused like one that does not exist, so that numbers tell nothing.
 
-type Caller = Pick<Call, 'state' | 'user'>;
+interface Caller {
+  state: State;
+  user: { id: number };
+}
 
 export interface OwnChat<C extends ChatRecord = ChatRecord> {
   chat: Readonly<C>;
@@ -37,11 +39,15 @@ export function placeFromForm(form: { channel_id?: number; conversation_id?: num
   return refuse('missing_values', 'Neither a channel nor a conversation was named');
 }
 
-export function requireMember({ state, user }: Caller, place: ChatPlace): OwnChat {
+/** The chat with the user's place in it. Undefined for everybody else, also for who has left the organisation. */
+export function findOwnChat({ state, user }: Caller, place: ChatPlace): OwnChat | undefined {
   const chat = chatAt(state, place);
   const member = chat && mayBeIn(state, chat, user.id) ? memberOf(state, place, user.id) : undefined;
-  return chat && member ? { chat, place, member } : noSuchChat();
+  return chat && member && { chat, place, member };
 }
+
+export const requireMember = (call: Caller, place: ChatPlace): OwnChat =>
+  findOwnChat(call, place) ?? noSuchChat();
 
 export const requireConversation = (call: Caller, id: number): OwnChat<ConversationRecord> =>
   requireMember(call, placeOf('conversation', id)) as OwnChat<ConversationRecord>;

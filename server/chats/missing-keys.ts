@@ -1,5 +1,6 @@
+import { readersOf } from './access';
 import { hasChatKey } from './keys';
-import { chatAt, membersOf, type ChatMemberRecord } from '../state/chats';
+import { chatAt, memberOf, type ChatMemberRecord } from '../state/chats';
 import { publicKeysOf } from '../state/keys';
 import type { State } from '../state/state';
 
@@ -12,17 +13,18 @@ export function missingKeysFor(state: State, userId: number, onlyUserId?: number
   const content: Record<'channels' | 'conversations', object[]> = { channels: [], conversations: [] };
   for (const own of keyCopiesOf(state, userId)) {
     const chat = chatAt(state, own.chat);
-    if (!chat || !hasChatKey(chat)) continue;
-    for (const member of membersOf(state, own.chat)) {
-      const isWanted = onlyUserId === undefined || member.user_id === onlyUserId;
-      if (!isWanted || member.user_id === userId || !lacksKey(member)) continue;
-      const { public_key } = publicKeysOf(state, member.user_id);
+    const readers = chat && hasChatKey(chat) ? readersOf(state, chat) : [];
+    if (!chat || !readers.includes(userId)) continue;
+    for (const id of readers) {
+      const isWanted = onlyUserId === undefined || id === onlyUserId;
+      if (!isWanted || id === userId || !lacksKey(memberOf(state, own.chat, id)!)) continue;
+      const { public_key } = publicKeysOf(state, id);
       if (!public_key) continue;
       content[`${chat.kind}s`].push({
         id: chat.id,
         unique_identifier: chat.unique_identifier,
         key: own.key,
-        foreign_user_id: member.user_id,
+        foreign_user_id: id,
         foreign_public_key: public_key,
       });
     }

@@ -1,17 +1,10 @@
 import { mayReadFile } from '../files/access';
+import { findOwnChat, requireMember } from '../chats/access';
 import { lacksKey, missingKeysFor } from '../chats/missing-keys';
 import { integer, json, oneOf, optional, seconds, text } from '../kernel/fields';
 import { path, type Call } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
-import {
-  chatAt,
-  memberIdsOf,
-  memberOf,
-  membersOf,
-  placeOf,
-  type ChatPlace,
-  type ChatType,
-} from '../state/chats';
+import { memberIdsOf, membersOf, placeOf, type ChatPlace, type ChatType } from '../state/chats';
 import { checkChatKey } from '../state/keys';
 import { addNotification } from '../state/notifications';
 import { unixNow } from '../state/people';
@@ -33,9 +26,10 @@ path(
   },
   (call, { user_id, type, type_id, ...sent }) => {
     const place = placeOf(type, type_id);
-    const chat = requireChat(call, place);
-    const member =
-      memberOf(call.state, place, user_id) ?? refuse('no_permission', 'He is not a member of this chat');
+    const { chat } = requireMember(call, place);
+    const { member } =
+      findOwnChat({ state: call.state, user: { id: user_id } }, place) ??
+      refuse('no_permission', 'He is not a member of this chat');
     // A good copy stays: else any member could lock another one out.
     if (!lacksKey(member)) refuse('operation_failed', 'He has the key already');
     const copy = checkChatKey(
@@ -77,7 +71,7 @@ path(
     const checked = (['channel', 'conversation'] as ChatType[]).flatMap((type) =>
       Object.entries(keys[`${type}s`]).map(([id, key]) => {
         const place = placeOf(type, Number(id));
-        const { unique_identifier } = requireChat(call, place);
+        const { chat, member } = requireMember(call, place);
         const sent = {
           key: key || refuse('missing_values', 'A key is missing'),
           signature: signatures[`${type}s`][id],
@@ -86,10 +80,10 @@ path(
           call.state,
           call.user.id,
           sent,
-          unique_identifier,
+          chat.unique_identifier,
           signedMembers(call, place),
         );
-        return { member: memberOf(call.state, place, call.user.id)!, copy };
+        return { member, copy };
       }),
     );
     for (const { member, copy } of checked)
@@ -107,8 +101,7 @@ path(
       channel_id !== undefined
         ? placeOf('channel', channel_id)
         : placeOf('conversation', conversation_id ?? 0);
-    requireChat(call, place);
-    state.chatMembers.update(memberOf(state, place, user.id)!, { key_requested: unixNow() });
+    state.chatMembers.update(requireMember(call, place).member, { key_requested: unixNow() });
     const holders = membersOf(state, place).filter(
       (member) => member.user_id !== user.id && !lacksKey(member),
     );
@@ -127,16 +120,11 @@ path(
   { file_id: integer, target: oneOf('channel', 'conversation'), target_id: integer, key: text, iv: text },
   (call, form) => {
     if (!mayReadFile(call, form.file_id)) refuse('no_permission', 'There is no such file');
-    requireChat(call, placeOf(form.target, form.target_id));
+    requireMember(call, placeOf(form.target, form.target_id));
     call.state.fileKeys.put({ id: `${form.file_id}/${form.target}/${form.target_id}`, ...form });
     return { success: true };
   },
 );
-
-function requireChat({ state, user }: Call, place: ChatPlace) {
-  const chat = memberOf(state, place, user.id) && chatAt(state, place);
-  return chat ?? refuse('no_permission', 'You are not a member of this chat');
-}
 
 /** The signature of a conversation's key covers who its members are; a channel's members come and go. */
 const signedMembers = ({ state }: Call, place: ChatPlace): number[] | null =>

@@ -15,6 +15,7 @@ import { path, type Call } from '../kernel/path';
 import { pushEvent } from '../kernel/push';
 import { refuse } from '../kernel/refusal';
 import {
+  findOwnChat,
   mayRead,
   placeFromForm,
   readersOf,
@@ -413,9 +414,9 @@ function changeLive(call: Call, message: Readonly<MessageRecord>, location: Loca
 pushEvent('message_read', (sender, messageId) => {
   const { state } = sender;
   const message = typeof messageId === 'number' ? state.messages.get(messageId) : undefined;
-  const member = message && memberOf(state, message.chat, sender.user.id);
-  if (!member || !markRead(sender, member, [message]).length) return;
-  const chat = chatAt(state, message.chat)!;
+  const own = message && findOwnChat(sender, message.chat);
+  if (!own || !markRead(sender, own.member, [message]).length) return;
+  const { chat, member } = own;
   // The other devices count this down by one; this one has done so already.
   sender.push.notifyOtherDevices(sender, 'object_change', {
     event: 'read',
@@ -437,9 +438,8 @@ pushEvent('message_read', (sender, messageId) => {
 // The device and its client key come first; the connection has long said whose it is.
 pushEvent('started-typing', (sender, _device, _key, type, id) => {
   if ((type !== 'channel' && type !== 'conversation') || typeof id !== 'number') return;
-  const place = placeOf(type, id);
-  const chat = chatAt(sender.state, place);
-  if (!chat || !memberOf(sender.state, place, sender.user.id)) return;
-  const others = readersOf(sender.state, chat).filter((userId) => userId !== sender.user.id);
+  const own = findOwnChat(sender, placeOf(type, id));
+  if (!own) return;
+  const others = readersOf(sender.state, own.chat).filter((userId) => userId !== sender.user.id);
   sender.push.notify(others, 'user-started-typing', type, id, sender.user.id);
 });

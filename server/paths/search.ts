@@ -1,14 +1,13 @@
 import { integer, oneOf, optional, seconds, text } from '../kernel/fields';
 import { path } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
-import { placeFromForm, requireMember } from '../chats/access';
+import { findOwnChat, placeFromForm, requireMember } from '../chats/access';
 import { messagesOf } from '../chats/messages';
 import { messageView } from '../chats/views';
 import { mayOpenSpace } from '../files/access';
 import { insideFolder } from '../files/folders';
 import { fileView, folderView } from '../files/views';
 import { matchesSearch, page } from '../listing';
-import { chatAt } from '../state/chats';
 import { spaceOf } from '../state/files';
 
 /**
@@ -30,10 +29,7 @@ path(
     const chats =
       form.channel_id || form.conversation_id
         ? [requireMember(call, placeFromForm(form)).chat]
-        : state.chatMembersByUser
-            .get(user.id)
-            .filter(({ confirmation }) => confirmation !== null)
-            .flatMap(({ chat }) => chatAt(state, chat) ?? []);
+        : state.chatMembersByUser.get(user.id).flatMap(({ chat }) => findOwnChat(call, chat)?.chat ?? []);
     const found = chats
       .flatMap((chat) => messagesOf(state, chat))
       .filter(
