@@ -1,4 +1,11 @@
 import { defineConfig } from 'vitest/config';
 
-// All specs share one page: a spy that outlives its test would answer for the next file.
-export default defineConfig({ test: { restoreMocks: true, testTimeout: 30_000 } });
+export default defineConfig({
+  test: {
+    // All specs share one page: a spy that outlives its test would answer for the next file.
+    restoreMocks: true,
+    testTimeout: 30_000,
+    // A busy machine may take minutes to start Chromium and load the page.
+    browser: { connectTimeout: 300_000 },
+  },
+});
