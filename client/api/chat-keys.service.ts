@@ -99,12 +99,11 @@ export class ChatKeysService {
       });
     }
     if (members.every((member) => member.publicKey)) return [...members];
-    return firstValueFrom(
-      this.users.infos(
-        members.map(({ id }) => id),
-        true,
-      ),
-    );
+    const ids = members.map(({ id }) => id);
+    const fetched = await firstValueFrom(this.users.infos(ids, true));
+    if (fetched instanceof ApiError) return fetched;
+    // The server tells nothing about somebody who has left the organisation, but he is still a member of the chat.
+    return members.map((member) => fetched.find(({ id }) => id === member.id) ?? member);
   }
 }
 

@@ -302,13 +302,21 @@ describe('keys of a conversation', () => {
       ],
     });
     bench.answer('/message/upgradeConversationEncryption', { success: true });
-    const half = chat(ChatTypeEnum.Conversation, { members: [user(5), user(6, '')] });
+    // 99 has left the organisation: no record of him comes, but he is still a member.
+    const half = chat(ChatTypeEnum.Conversation, { members: [user(5), user(6, ''), user(99, '')] });
     expect(await bench.result(service.upgradeConversationEncryption(half))).toBe(true);
     expect(bench.sent.map(({ path }) => path)).toEqual([
       '/users/infos',
       '/message/upgradeConversationEncryption',
     ]);
-    expect(bench.sent[0].form).toEqual({ user_ids: '[5,6]', withkey: 'true' });
+    expect(bench.sent[0].form).toEqual({ user_ids: '[5,6,99]', withkey: 'true' });
+    const copies = JSON.parse(bench.sent[1].form.users) as { id: number; key: string | null }[];
+    expect(copies.map(({ id, key }) => `${id} ${key}`)).toEqual([
+      '5 copy 5',
+      '6 copy 6',
+      '99 null',
+      '1 copy 1',
+    ]);
   });
 });
 
