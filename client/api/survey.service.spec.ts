@@ -1,7 +1,7 @@
 import { HttpClient } from '@angular/common/http';
 import { PollPrivacyType, Survey, SurveyAnswer, SurveyAnswerType, SurveyQuestion } from '@core/models/survey';
 import { ApiError } from '@core/request/api-error';
-import { Subject, of } from 'rxjs';
+import { Subject, firstValueFrom, of, skip } from 'rxjs';
 import { PollEdits } from './poll-edits';
 import { SurveyInviteType, SurveyListConstraint, SurveyService } from './survey.service';
 import { ApiBench, testCalls } from './testing/api-bench';
@@ -82,6 +82,7 @@ testCalls(
       { ...company, poll_id: '8', invite_to: 'users', invite_ids: '[1,2]' },
     ],
     publish: [(s) => s.publish(8), '/poll/publish', { poll_id: '8' }],
+    archive: [(s) => s.archive(8, true), '/poll/archive', { poll_id: '8', archive: 'true' }],
     watch: [(s) => s.watch(8, false), '/poll/watch', { poll_id: '8', watch: 'false' }],
     listAnswers: [(s) => s.listAnswers(5), '/poll/list_answers', { question_id: '5' }],
     listInvites: [
@@ -103,10 +104,9 @@ testCalls(
 
 describe('the list of surveys', () => {
   const listed = async (service: SurveyService) => {
+    const answer = firstValueFrom(service.surveys$.pipe(skip(1)));
     service.list(SurveyListConstraint.createdByAndNotArchived);
-    await vi.waitFor(() =>
-      expect(service._surveysSource.value.constraint).toBe('created_by_and_not_archived'),
-    );
+    expect((await answer).constraint).toBe('created_by_and_not_archived');
   };
   const names = (service: SurveyService) =>
     service._surveysSource.value.surveys?.map(({ id, name }) => `${id} ${name}`);
@@ -134,6 +134,12 @@ describe('the list of surveys', () => {
     await vi.waitFor(() => expect(bench.sent.at(-1)?.form).toEqual({ poll_id: '8', archive: 'true' }));
     service.archive(9, false);
     await vi.waitFor(() => expect(names(service)).toEqual(['8 Dinner']));
+  });
+
+  it('is the one asked for last', async () => {
+    const service = new ApiBench(providers).answer('/poll/list', { polls: [] }).inject(SurveyService);
+    service.list(SurveyListConstraint.archivedOrOver);
+    await listed(service);
   });
 
   it('says why it is empty', async () => {

@@ -4,7 +4,7 @@ import { Survey, SurveyAnswer, SurveyDetails, type SurveyQuestion } from '@core/
 import { ApiError, required } from '@core/request/api-error';
 import { BaseApiService, RetryStrategy } from '@core/request/base-api.service';
 import { json } from '@core/request/form';
-import { BehaviorSubject, Subject, map, type Observable, type Subscription } from 'rxjs';
+import { BehaviorSubject, Subject, map, shareReplay, tap, type Observable, type Subscription } from 'rxjs';
 import { PollEdits } from './poll-edits';
 import { done, holds, success } from './success';
 
@@ -42,6 +42,7 @@ export class SurveyService extends BaseApiService {
   readonly showSurveyResults$ = new Subject<number | null>();
   readonly showSurveyCreate$ = new Subject<{ id: number | null; showCreationModel: true | null }>();
 
+  private listing?: Subscription;
   private edits?: Subscription;
 
   /** The new survey as the server sends it. */
@@ -103,28 +104,37 @@ export class SurveyService extends BaseApiService {
     return this.call('/poll/publish', { poll_id: surveyId }, success);
   }
 
-  /** Sends at once; whether in or out of the archive, the survey leaves the list shown. */
-  archive(surveyId: number, archive: boolean): void {
-    this.call('/poll/archive', { poll_id: surveyId, archive }, success).subscribe((result) => {
+  /** Sends at once, also unsubscribed; whether in or out of the archive, the survey leaves the list shown. */
+  archive(surveyId: number, archive: boolean): Observable<true | ApiError> {
+    const leaveList = (result: true | ApiError) => {
       if (result === true) this.changeList((surveys) => surveys.filter(({ id }) => id !== surveyId));
-    });
+    };
+    const result$ = this.call('/poll/archive', { poll_id: surveyId, archive }, success).pipe(
+      tap(leaveList),
+      shareReplay(1),
+    );
+    result$.subscribe();
+    return result$;
   }
 
   watch(surveyId: number, watch: boolean): Observable<true | ApiError> {
     return this.call('/poll/watch', { poll_id: surveyId, watch }, success);
   }
 
-  /** Sends at once; the answer arrives on `surveys$`. */
+  /** Sends at once; the answer arrives on `surveys$`, unless another list is asked for before it comes. */
   list(constraint: SurveyListConstraint, companyId = this.session.company?.id): void {
     const fields = { constraint, company_id: companyId };
-    this.call('/poll/list', fields, (p) => listOf(SurveyDetails, p.polls)).subscribe((surveys) => {
-      this._surveysSource.next(
-        surveys instanceof ApiError ? { constraint, surveys: [], error: surveys } : { constraint, surveys },
-      );
-      this.edits ??= this.objectChangeSocketService.pollEdited$.subscribe(({ poll }) =>
-        this.onPollEdited(poll.details),
-      );
-    });
+    this.listing?.unsubscribe();
+    this.listing = this.call('/poll/list', fields, (p) => listOf(SurveyDetails, p.polls)).subscribe(
+      (surveys) => {
+        this._surveysSource.next(
+          surveys instanceof ApiError ? { constraint, surveys: [], error: surveys } : { constraint, surveys },
+        );
+        this.edits ??= this.objectChangeSocketService.pollEdited$.subscribe(({ poll }) =>
+          this.onPollEdited(poll.details),
+        );
+      },
+    );
   }
 
   listAnswers(questionId: number): Observable<SurveyAnswer[] | ApiError> {
