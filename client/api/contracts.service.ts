@@ -1,11 +1,11 @@
 import { Injectable } from '@angular/core';
-import { settings } from '@core/environment/settings';
 import { listOf, model } from '@core/models/reading';
 import type { ApiError } from '@core/request/api-error';
 import { BaseApiService } from '@core/request/base-api.service';
 import { json } from '@core/request/form';
 import type { Observable } from 'rxjs';
 import { Contract } from './contract';
+import { contractServer } from './contract-server';
 import { success } from './success';
 
 export interface ContractSigner {
@@ -26,7 +26,7 @@ export class ContractsService extends BaseApiService {
       '/contracts/status',
       { company_id: companyId, ...this.edition },
       (p) => listOf(Contract, p.contracts),
-      this.server,
+      contractServer(),
     );
   }
 
@@ -35,7 +35,7 @@ export class ContractsService extends BaseApiService {
       '/contracts/details',
       { contract_id: contractId, company_id: companyId, ...this.edition },
       (p) => model(Contract, p.contract),
-      this.server,
+      contractServer(),
     );
   }
 
@@ -52,12 +52,8 @@ export class ContractsService extends BaseApiService {
         address: json({ company, street, city, zip, country }),
       },
       success,
-      this.server,
+      contractServer(),
     );
-  }
-
-  private get server() {
-    return { baseUrl: settings().contractServiceBaseUrl };
   }
 
   private get edition() {

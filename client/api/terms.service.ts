@@ -1,9 +1,9 @@
 import { Injectable } from '@angular/core';
-import { settings } from '@core/environment/settings';
 import { listOf, model, type Json } from '@core/models/reading';
 import { ApiError, required } from '@core/request/api-error';
 import { BaseApiService } from '@core/request/base-api.service';
 import type { Observable } from 'rxjs';
+import { contractServer } from './contract-server';
 import { TermsEntry } from './terms-entry';
 
 export interface TermsConsent {
@@ -16,12 +16,12 @@ export interface TermsConsent {
 @Injectable({ providedIn: 'root' })
 export class TermsService extends BaseApiService {
   status(): Observable<TermsEntry[] | ApiError> {
-    return this.call('/terms/status', this.edition, (p) => listOf(TermsEntry, p.terms), this.server);
+    return this.call('/terms/status', this.edition, (p) => listOf(TermsEntry, p.terms), contractServer());
   }
 
   details(termsId: number): Observable<TermsEntry | null | ApiError> {
     const fields = { ...this.edition, term_id: termsId };
-    return this.call('/terms/details', fields, (p) => model(TermsEntry, p.term), this.server);
+    return this.call('/terms/details', fields, (p) => model(TermsEntry, p.term), contractServer());
   }
 
   /** Yields the server's record of the acceptance. */
@@ -33,12 +33,8 @@ export class TermsService extends BaseApiService {
       '/terms/accept',
       { ...this.edition, term_id: termsId, accepted, contact: allowContact, thirdparty: allowThirdparty },
       (p) => required<Json>(p.term),
-      this.server,
+      contractServer(),
     );
-  }
-
-  private get server() {
-    return { baseUrl: settings().contractServiceBaseUrl };
   }
 
   private get edition() {
