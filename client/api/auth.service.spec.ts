@@ -144,6 +144,7 @@ testCalls(MfaService, {
     (s) => s.manageDestroy(5, 7, 'pass', '', ''),
     '/manage/destroyTotp',
     { user_id: '5', company_id: '7', password: 'pass' },
+    { session: 'device_id client_key' },
   ],
 });
 

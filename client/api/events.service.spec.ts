@@ -62,6 +62,7 @@ testCalls(
       '/events/edit',
       {
         event_id: '8',
+        device_id: 'device-1',
         start: '100',
         end: '200',
         name: 'Meeting',
@@ -78,6 +79,7 @@ testCalls(
         invite_channel_ids: 'null',
         created_dst: 'true',
       },
+      { session: 'client_key' },
     ],
     delete: [(s) => s.delete([4]), '/events/delete', { event_ids: '[4]' }],
     invite: [(s) => s.invite([5], 4), '/events/invite', { user_ids: '[5]', event_id: '4' }],

@@ -55,9 +55,11 @@ export class EventsService extends BaseApiService {
       created_dst: event.daylightSaving,
     };
     const savedId = (p: Json) => required(integer(p.event?.id));
-    return event.id
-      ? this.call('/events/edit', { event_id: event.id, ...fields }, savedId)
-      : this.call('/events/create', fields, savedId);
+    if (!event.id) return this.call('/events/create', fields, savedId);
+    const { clientSecret, deviceId } = this.session;
+    // This path wants the event's id between the session's fields.
+    const head = { client_key: clientSecret, event_id: event.id, device_id: deviceId };
+    return this.call('/events/edit', { ...head, ...fields }, savedId, { session: 'none' });
   }
 
   delete(ids: readonly number[]): Observable<true | ApiError> {

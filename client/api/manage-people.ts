@@ -87,7 +87,7 @@ export abstract class ManagePeople extends BaseApiService {
       role_id: roleId,
       groups: user.newGroups ?? user.groups ?? [],
       tag: user.newTag || user.tag,
-      attributes: user.attributes?.map(nameAndValue),
+      attributes: user.attributes?.length ? user.attributes.map(nameAndValue) : undefined,
     }));
     return this.call(
       '/manage/add_users',

@@ -26,6 +26,7 @@ const known: ImportedUser = {
   email: 'ada@example.com',
   tag: 'T1',
   groups: ['Harbour'],
+  attributes: [],
 };
 const renamed: ImportedUser = {
   ...known,

@@ -34,7 +34,7 @@ export class ManageService extends ManagePeople {
       '/manage/list_channels',
       {
         company_id: companyId,
-        offset: excludeIds === undefined ? offset : undefined,
+        offset: excludeIds ? null : offset,
         limit,
         search,
         sorting: jsonUnlessAbsent(sorting),

@@ -63,7 +63,10 @@ export class MfaService extends BaseApiService {
     token: string,
     recoveryCode: string,
   ): Observable<true | ApiError> {
+    const { deviceId, clientSecret } = this.session;
+    const own = { device_id: deviceId, client_key: clientSecret }; // this path wants the device first
     const proof = { password, token: token || null, recoveryCode: recoveryCode || null };
-    return this.call('/manage/destroyTotp', { user_id: userId, company_id: companyId, ...proof }, success);
+    const fields = { ...own, user_id: userId, company_id: companyId, ...proof };
+    return this.call('/manage/destroyTotp', fields, success, { session: 'none' });
   }
 }
