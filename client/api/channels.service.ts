@@ -178,7 +178,7 @@ export class ChannelsService extends ChannelExtensions {
       const created = await firstValueFrom(
         this.call('/channels/create', this.creationForm(wanted, uniqueIdentifier, ownKey), channel, {
           session: 'none',
-          log: wanted.image ? false : ['password_repeat'],
+          log: !wanted.image,
         }),
       );
       if (created instanceof ApiError || !wanted.image) return created;
@@ -210,7 +210,6 @@ export class ChannelsService extends ChannelExtensions {
         message_ttl: this.session.company?.settings?.channel_message_ttl_enabled ? messageTtl : null,
       },
       channel,
-      { log: ['password_repeat'] },
     );
   }
 

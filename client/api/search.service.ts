@@ -93,12 +93,12 @@ export class SearchService extends BaseApiService {
    * a conversation of his own among them is left to it. One failed search leaves its part out.
    */
   usersAndChats(text: string): Observable<(Chat | User)[] | ApiError> {
-    const users$ = this.users.listing(this.session.company!.id, {
+    const users$ = this.users.listing(this.session.company?.id ?? null, {
       limit: USERS_PER_SEARCH,
       offset: 0,
       search: text,
       sorting: null,
-      excludeUserIds: [required(this.session.userInfo).id],
+      excludeUserIds: [this.session.userInfo?.id ?? 0],
     });
     return forkJoin([this.channels(text), users$, this.conversations(text)]).pipe(
       map(([channels, users, conversations]) => {
