@@ -101,6 +101,15 @@ it('tells after a cut, once the server knows the session, from when on events ma
   expect(told).toEqual([true, false, true, '08:29:50']);
 });
 
+it('counts a first connection that took several attempts as a cut: what was loaded meanwhile is old', () => {
+  const [socket] = sockets;
+  socket.io.raise('error', new Error('refused'));
+  vi.setSystemTime(new Date('2030-01-01T10:05:00Z'));
+  socket.connect();
+  vi.advanceTimersByTime(1000);
+  expect(told).toEqual([true, '07:59:50']);
+});
+
 it('introduces the session after the login, and again when the server forgot it', () => {
   const [socket] = sockets;
   delete session.clientSecret;
