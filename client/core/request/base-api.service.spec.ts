@@ -181,8 +181,8 @@ describe('an answer', () => {
     expect(dialogs.showError).not.toHaveBeenCalled();
 
     rejection.status.short_message = 'no_valid_company_memberships';
-    await answered(service.ask(), await sign(rejection));
-    expect(dialogs.showError).toHaveBeenCalledWith(GlobalErrorKey.NoValidCompanyMemberships);
+    for (let call = 0; call < 2; call++) await answered(service.ask(), await sign(rejection));
+    expect(dialogs.showError).toHaveBeenCalledExactlyOnceWith(GlobalErrorKey.NoValidCompanyMemberships);
     expect(router.navigateByUrl).toHaveBeenCalledTimes(1);
   });
 

@@ -58,6 +58,8 @@ const formHeaders = { 'Content-Type': 'application/x-www-form-urlencoded' };
 const MAX_LOGGED = 50_000;
 const defaultTimeout = 20_000;
 const companyNoticeTime = 3000;
+/** The session whose end the user was told: all calls that were under way hear of it. */
+let toldSession: string | undefined;
 
 /** Base of every service that talks to the messaging server. */
 export abstract class BaseApiService {
@@ -189,11 +191,12 @@ export abstract class BaseApiService {
   protected checkAuth(answer: ServerAnswer, path: string): boolean {
     if (answer.payload?.client_key !== false || path === '/auth/login') return true;
     const logOut = () => void this.router.navigateByUrl('/logout');
-    if (answer.status?.short_message === ServerErrorCode.NoValidCompanyMemberships) {
+    if (answer.status?.short_message !== ServerErrorCode.NoValidCompanyMemberships) {
+      logOut();
+    } else if (toldSession !== this.session.clientSecret) {
+      toldSession = this.session.clientSecret;
       this.globalDialogMessageService.showError(GlobalErrorKey.NoValidCompanyMemberships);
       setTimeout(logOut, companyNoticeTime);
-    } else {
-      logOut();
     }
     return false;
   }
