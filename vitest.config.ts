@@ -4,6 +4,7 @@ export default defineConfig({
   test: {
     // All specs share one page: a spy that outlives its test would answer for the next file.
     restoreMocks: true,
+    setupFiles: 'tools/spec-patience.ts',
     testTimeout: 30_000,
     // A busy machine may take minutes to start Chromium and load the page.
     browser: { connectTimeout: 300_000 },
