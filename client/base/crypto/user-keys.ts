@@ -6,13 +6,11 @@ import {
   exportRSAKeyAsPem,
   generateDifferentRSAFormats,
   getRSAKeyFingerprint,
+  type KeyPairBundle,
 } from './key-formats';
-import type { KeyPairBundle } from './key-formats';
 import {
   encryptRSAPrivateKeyAsJWKWithPassphrase,
   encryptRSAPrivateKeyAsJWKWithPublicKey,
-} from './protected-keys';
-import {
   encryptRSAPrivateKeyAsPem,
   type PassphraseEncryptedJWK,
   type PubKeyEncryptedJWK,

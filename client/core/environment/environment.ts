@@ -1,6 +1,6 @@
 import { isDevMode } from '@angular/core';
 import { Brands } from '@base/brands';
-import { version } from '../../../package.json';
+import { packageInfo } from './package-info';
 
 /** What one edition fixes at build time. A deployment replaces the addresses and keys through its settings file. */
 export interface Environment {
@@ -33,8 +33,6 @@ export interface Environment {
   readonly versionNotesUrl: string;
   readonly version: string;
 }
-
-export const packageInfo = { version } as const;
 
 export const environment: Environment = {
   brand: Brands.Tolvarin,

@@ -1,6 +1,6 @@
 import { Injectable, inject } from '@angular/core';
 import { TranslateService } from '@ngx-translate/core';
-import { Observable, fromEvent, share } from 'rxjs';
+import { NEVER, Observable, fromEvent } from 'rxjs';
 import {
   DialogMessageKind,
   ErrorMessageReaction,
@@ -54,7 +54,7 @@ export class BrowserSupportService {
   readonly isAudioLevelAvailable: boolean;
   readonly onDeviceChange$: Observable<Event> = navigator.mediaDevices
     ? fromEvent(navigator.mediaDevices, 'devicechange')
-    : new Observable<Event>().pipe(share());
+    : NEVER;
 
   constructor() {
     const { isShellApp } = this.shell;

@@ -2,7 +2,7 @@ import { HttpClient } from '@angular/common/http';
 import { inject, Injectable } from '@angular/core';
 import { TranslateLoader, TranslateService, type TranslationObject } from '@ngx-translate/core';
 import type { Observable } from 'rxjs';
-import { packageInfo } from '../environment/environment';
+import { packageInfo } from '../environment/package-info';
 
 export enum Language {
   EN = 'en',

@@ -7,7 +7,7 @@ import { TranslateService } from '@ngx-translate/core';
 import { BehaviorSubject, filter, Subject } from 'rxjs';
 import { IndexedDBService } from '../databases/indexed-db.service';
 import { IndexedDBDatabase } from '../databases/indexed-db-schema';
-import { environment, packageInfo } from '../environment/environment';
+import { environment } from '../environment/environment';
 import { computePushUrl, defaultServerAddress, settings } from '../environment/settings';
 import { type ComponentLog, LOG } from '../logging/log';
 import { Company } from '../models/company';
@@ -74,7 +74,7 @@ export class TolvarinService {
   private readonly store = inject(Store);
   private readonly translate = inject(TranslateService);
 
-  readonly appVersion = environment.version || packageInfo.version;
+  readonly appVersion = environment.version;
   readonly appType: string = environment.brand || Brands.Tolvarin;
   readonly appTitle = environment.title || 'tolvarin';
   readonly isDC = this.bridge.isShellApp;
