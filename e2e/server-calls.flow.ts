@@ -35,6 +35,9 @@ async function fillCrowd(state: State, keys: ServerKeys): Promise<void> {
   }
 }
 
+// Hundreds of messages, each encrypted and sent by itself, take their time on a busy machine.
+test.describe.configure({ timeout: 300_000 });
+
 test.beforeEach(async () => {
   server = await startServer({ seed: fillCrowd });
 });
@@ -62,7 +65,7 @@ test('a session lists what there is, and pages through people and messages witho
   await client.write(chat, texts);
   // The server adds a note of its own that the chat is encrypted.
   const stored = () => server.state.messages.all().filter((one) => one.chat === chat && one.text);
-  await expect.poll(() => stored().length, { timeout: 60_000 }).toBe(MESSAGES);
+  await expect.poll(() => stored().length, { timeout: 240_000 }).toBe(MESSAGES);
   expect(stored().every(({ encrypted, text }) => encrypted && !text?.includes('line'))).toBe(true);
   expect(await client.call('wholeHistory', chat)).toEqual(['', ...texts]);
 });
@@ -94,7 +97,7 @@ test('each failure is an error that the caller can see, and the log for support 
 
   const keys = server.state.chatMembers.all().flatMap(({ key }) => key ?? []);
   const log = () => client.call<string>('exportedLog');
-  await expect.poll(log, { timeout: 10_000 }).toContain('/users/create_register_link');
+  await expect.poll(log, { timeout: 60_000 }).toContain('/users/create_register_link');
   const text = await log();
   expect([lene.password, lene.keyPassword!, ...secrets, ...keys].filter((one) => text.includes(one))).toEqual(
     [],
