@@ -35,7 +35,7 @@ type Member = Socket<Events, Events, Events, SocketData>;
 export interface House {
   userChanged(push: Push, userId: number, online: boolean): void;
   deviceChanged(push: Push, userId: number, deviceId: string, connected: boolean): void;
-  /** Keeps what an event changed. */
+  /** Resolves when every change so far is kept. */
   settle(): Promise<void>;
   log(line: string): void;
 }
@@ -170,7 +170,11 @@ export class Push {
 
   private send(event: string, args: unknown[], wanted: (identity: Identity) => boolean): number {
     const receivers = this.members().filter(({ data }) => data.identity && wanted(data.identity));
-    for (const socket of receivers) socket.emit(event, ...args);
+    if (!receivers.length) return 0;
+    const deliver = () => receivers.forEach((socket) => socket.emit(event, ...args));
+    // Nobody may hear of a change that the server would have forgotten if it died now. Without room on the
+    // disk the change still holds for everybody who asks, so they are told.
+    void this.house.settle().then(deliver, deliver);
     return receivers.length;
   }
 
