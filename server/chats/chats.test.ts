@@ -144,6 +144,7 @@ describe('chats', () => {
 
     atBen.socket.emit('started-typing', ben.deviceId, ben.clientKey, 'conversation', conversation);
     await atBen.news();
+    await here.socket.emitWithAck('heartbeat');
     assert.deepEqual(here.heard.at(-1), ['user-started-typing', 'conversation', conversation, ben.user.id]);
     assert.deepEqual(await atCleo.news(), []);
     await Promise.all([here, there].map((listener) => listener.news()));
@@ -260,8 +261,9 @@ describe('chats', () => {
     );
   });
 
-  const readRoom = (more: Record<string, string | number>) =>
-    ada.call('/message/content', { source: 'channel', channel_id: channel, ...content, ...more });
+  const readRoomAs = (client: Client, more: Record<string, string | number> = {}) =>
+    client.call('/message/content', { source: 'channel', channel_id: channel, ...content, ...more });
+  const readRoom = (more: Record<string, string | number>) => readRoomAs(ada, more);
 
   async function collect(more: Record<string, string>): Promise<string[]> {
     const texts: string[] = [];
@@ -298,5 +300,10 @@ describe('chats', () => {
     assert.equal((await ada.call('/channels/confirmMembershipRequest', confirmation)).status.value, 'OK');
     assert.equal((await ada.call('/notifications/count')).payload.count, 0);
     assert.ok(memberOf(server.state, `channel/${channel}`, cleo.user.id));
+
+    await atAda.news();
+    await cleo.call('/company/quit', { company_id: 1 });
+    assert.ok((await atAda.news()).includes('channel_members_left'));
+    assert.equal((await readRoomAs(cleo)).status.short_message, 'no_valid_company_memberships');
   });
 });

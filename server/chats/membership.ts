@@ -3,6 +3,7 @@ import {
   memberId,
   memberIdsOf,
   memberOf,
+  membersOf,
   placeOfChat,
   requestsOf,
   type ChannelRecord,
@@ -11,7 +12,7 @@ import {
 } from '../state/chats';
 import type { WrappedKey } from '../state/keys';
 import { addNotification, removeNotification } from '../state/notifications';
-import { unixNow } from '../state/people';
+import { unixNow, type MembershipRecord } from '../state/people';
 import type { State } from '../state/state';
 import { readersOf } from './access';
 import { tellChannel } from './events';
@@ -86,15 +87,38 @@ export function settleRequest(state: State, channel: Readonly<ChannelRecord>): v
   for (const id of memberIdsOf(state, place)) removeNotification(state, id, 'membership_request', channel.id);
 }
 
-/** Takes a user out of a channel, with everything that was his there. */
+/** Takes a user out of a channel, with everything that was his there, an invitation or a request as well. */
 export function dismiss(teller: Teller, channel: Readonly<ChannelRecord>, userId: number): void {
   const { state } = teller;
-  const member = memberOf(state, placeOfChat(channel), userId);
+  const place = placeOfChat(channel);
+  for (const invite of state.invitesByRecipient.get(userId))
+    if (invite.channel_id === channel.id) state.invites.delete(invite.id);
+  const member = state.chatMembers.get(memberId(place, userId));
   if (!member) return;
+  if (member.confirmation === null) {
+    settleRequest(state, channel);
+    state.chatMembers.delete(member.id);
+    return;
+  }
   for (const { id } of state.unreadByMember.get(member.id)) state.receipts.delete(id);
   for (const { id } of state.bookmarksByMember.get(member.id)) state.bookmarks.delete(id);
   state.chatMembers.delete(member.id);
   if (channel.show_membership_activities) addChatEvent(teller, channel, userId, 'left');
   tellChannel(teller, [userId], 'channel_membership_lost', channel);
   tellChannel(teller, readersOf(state, channel), 'channel_members_left', channel, { users: [userId] });
+
+  // A channel without manager could never let anybody in again.
+  const left = membersOf(state, place);
+  if (!member.manager || !left.length || left.some(({ manager }) => manager)) return;
+  state.chatMembers.update(left[0], { manager: true });
+  tellChannel(teller, readersOf(state, channel), 'channel_members_promoted', channel, {
+    users: [left[0].user_id],
+  });
+}
+
+/** Ends a user's time in an organisation, and so in all of its channels. */
+export function leaveCompany(teller: Teller, { id, company_id, user_id }: Readonly<MembershipRecord>): void {
+  const { state } = teller;
+  for (const channel of state.channelsByCompany.get(company_id)) dismiss(teller, channel, user_id);
+  state.memberships.delete(id);
 }

@@ -1,6 +1,6 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { setTimeout as wait } from 'node:timers/promises';
-import { findSession, unixNow } from '../state/people';
+import { currentMemberships, findSession, unixNow } from '../state/people';
 import { failure, seal, success, type Envelope } from './envelope';
 import type { Fault, Faults } from './faults';
 import { readFields, type Values, type Fields } from './fields';
@@ -86,6 +86,9 @@ async function handle(api: Api, name: string, form: URLSearchParams, request: In
   if (!path.session) return path.handler(call as never, readFields(path.fields, form) as Values<Fields>);
 
   const session = findSession(api.state, form.get('client_key'), form.get('device_id')) ?? rejectSession();
+  // Whoever belongs to no organisation any more can only sign out.
+  if (name !== '/auth/logout' && !currentMemberships(api.state, session.user.id).length)
+    refuse('no_valid_company_memberships', 'No membership is valid any more', { client_key: false });
   form.delete('client_key');
   form.delete('device_id');
   const now = unixNow();

@@ -1,4 +1,5 @@
 import { compare } from 'bcryptjs';
+import { leaveCompany } from '../chats/membership';
 import { boolean, integer, jsonIntegers, oneOf, text } from '../kernel/fields';
 import { path, type Call } from '../kernel/path';
 import { askForProof } from '../people/address-proof';
@@ -131,7 +132,7 @@ path('/account/delete', {}, (call) => {
     refuse('no_permission', 'Who manages an organisation cannot delete his account');
   }
   for (const device of state.devicesByUser.get(user.id)) endSession(state, push, device);
-  for (const membership of state.membershipsByUser.get(user.id)) state.memberships.delete(membership.id);
+  for (const membership of state.membershipsByUser.get(user.id)) leaveCompany(call, membership);
   // The public keys stay: others check with them what he signed.
   for (const pair of state.keyPairsByUser.get(user.id)) state.keyPairs.update(pair, { private_key: '' });
   state.masterKeys.delete(user.id);

@@ -15,18 +15,10 @@ import { requireChannel, requireChannelMember, requireManager, type OwnChat } fr
 import { tellChannel } from '../chats/events';
 import { hasKeys, readKeyEntries, withNewKey } from '../chats/keys';
 import { listChannelMembers, listed, listPeople } from '../chats/member-list';
-import { admit, dismiss, noKey, settleRequest } from '../chats/membership';
+import { admit, dismiss, noKey } from '../chats/membership';
 import { addChatEvent } from '../chats/messages';
 import { channelView, inviteView } from '../chats/views';
-import {
-  memberId,
-  memberIdsOf,
-  memberOf,
-  membersOf,
-  touchChat,
-  type ChannelRecord,
-  type ChatMemberRecord,
-} from '../state/chats';
+import { memberId, memberIdsOf, memberOf, membersOf, touchChat, type ChannelRecord } from '../state/chats';
 import { checkChatKey } from '../state/keys';
 import { addNotification } from '../state/notifications';
 import { areColleagues, membershipOf, unixNow } from '../state/people';
@@ -189,9 +181,8 @@ path(
   { channel_id: integer, user_id: integer },
   (call, { channel_id, user_id }) => {
     const { chat, place } = requireManager(call, channel_id);
-    const request = requireRequest(call, memberId(place, user_id));
-    settleRequest(call.state, chat);
-    call.state.chatMembers.delete(request.id);
+    requireRequest(call, memberId(place, user_id));
+    dismiss(call, chat, user_id);
     tellChannel(call, [user_id, call.user.id], 'channel_membershiprequest_declined', chat, {
       users: [user_id],
     });
@@ -199,18 +190,13 @@ path(
   },
 );
 
-function requireRequest({ state }: Call, id: string): Readonly<ChatMemberRecord> {
-  const member = state.chatMembers.get(id);
-  return member && member.confirmation === null ? member : refuse('invalid_value', 'Nobody asked for this');
+function requireRequest({ state }: Call, id: string): void {
+  if (state.chatMembers.get(id)?.confirmation !== null) refuse('invalid_value', 'Nobody asked for this');
 }
 
 path('/channels/removeUser', { channel_id: integer, user_id: integer }, (call, { channel_id, user_id }) => {
-  const { state } = call;
   const { chat } = requireManager(call, channel_id);
   if (chat.group_id) refuse('no_permission', 'The organisation chooses who is in this channel');
-  for (const invite of state.invitesByChannel.get(chat.id)) {
-    if (invite.recipient_id === user_id) state.invites.delete(invite.id);
-  }
   dismiss(call, chat, user_id);
   return { channel: channelView(call, chat) };
 });

@@ -361,14 +361,8 @@ path('/channels/join', { channel_id: integer, password: text }, (call, { channel
 });
 
 path('/channels/quit', { channel_id: integer }, (call, { channel_id }) => {
-  const { chat, place, member } = requireChannelMember(call, channel_id);
+  const { chat } = requireChannelMember(call, channel_id);
   if (!chat.can_leave || chat.group_id) refuse('no_permission', 'Nobody leaves this channel by himself');
-  const others = call.state.chatMembersByChat.get(place).filter(({ id }) => id !== member.id);
-  const heir = others.find(({ confirmation }) => confirmation !== null);
-  // A channel without manager could never let anybody in again.
-  if (member.manager && heir && !others.some(({ manager }) => manager)) {
-    call.state.chatMembers.update(heir, { manager: true });
-  }
   dismiss(call, chat, call.user.id);
   return { success: true };
 });

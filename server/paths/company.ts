@@ -1,3 +1,4 @@
+import { leaveCompany } from '../chats/membership';
 import { boolean, integer, optional } from '../kernel/fields';
 import { path, type Call } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
@@ -22,7 +23,7 @@ path('/company/quit', { company_id: integer }, (call, { company_id }) => {
   const company = ownCompany(call, company_id);
   if (company.manager_id === call.user.id)
     refuse('no_permission', 'Who manages the organisation cannot leave it');
-  call.state.memberships.delete(membershipOf(call.state, call.user.id, company_id)!.id);
+  leaveCompany(call, membershipOf(call.state, call.user.id, company_id)!);
   return { success: true };
 });
 
