@@ -6,20 +6,19 @@ import { FocusOnInitDirective } from './focus-on-init.directive';
 @Component({
   changeDetection: ChangeDetectionStrategy.OnPush,
   imports: [FocusOnInitDirective],
-  template: `<input appFocusOnInit value="old" /><button>Next</button>`,
+  template: `<input appFocusOnInit value="old" />`,
 })
 class HostComponent {}
 
-it('puts the cursor into its field, but never takes it from somebody who has begun to type', async () => {
+it('puts the cursor into its field at once, but never selects what somebody has begun to type', async () => {
   for (const isTyping of [false, true]) {
     const fixture = TestBed.createComponent(HostComponent);
     await fixture.whenStable();
-    const [field, next] = fixture.nativeElement.children as [HTMLInputElement, HTMLButtonElement];
-    next.focus();
+    const field = fixture.nativeElement.querySelector('input') as HTMLInputElement;
+    expect(document.activeElement).toBe(field);
     if (isTyping) field.dispatchEvent(new InputEvent('input', { bubbles: true }));
     await new Promise((resolve) => setTimeout(resolve, 150));
-    expect(document.activeElement).toBe(isTyping ? next : field);
-    if (!isTyping) expect(field.selectionEnd! - field.selectionStart!).toBe('old'.length);
+    expect(field.selectionEnd! - field.selectionStart!).toBe(isTyping ? 0 : 'old'.length);
     fixture.destroy();
   }
 });
