@@ -110,6 +110,18 @@ test('a newcomer makes keys, comes back, logs out and opens the keys on another 
   await other.close();
 });
 
+test('what is typed before the password field is there does not show behind the address', async ({
+  page,
+  server,
+}) => {
+  server.faults.next('/auth/method', { late: 500 });
+  await page.getByLabel('E-mail address').fill(withKeys.email);
+  await page.keyboard.press('Enter');
+  await page.keyboard.type(withKeys.password);
+  await expect(page.getByText(withKeys.email, { exact: true })).toBeVisible();
+  await expect(page.getByLabel('Password', { exact: true })).toBeFocused();
+});
+
 test('a server that fails while keys are set up costs no keys and no second typing', async ({
   page,
   server,

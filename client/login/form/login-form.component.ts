@@ -94,6 +94,11 @@ export class LoginFormComponent {
     this.error.set('');
   }
 
+  /** Who goes on typing after his address means the password, which must not end up, readable, behind it. */
+  protected holdTyping(event: Event): void {
+    if (this.isChecking()) event.preventDefault();
+  }
+
   /** Asks the server whether this address may log in here; a late answer for another address does not count. */
   protected async checkAllowedLoginMethods(): Promise<void> {
     const email = this.username();
@@ -108,7 +113,7 @@ export class LoginFormComponent {
     if (error) return;
     this.session.userName = email;
     this.loginStep.set(LoginUIs.LoginMethodChoice);
-    void this.loadSessionStart();
+    this.loadSessionStart().catch(() => undefined); // asked for again after the login
   }
 
   protected async login(): Promise<void> {
@@ -121,8 +126,12 @@ export class LoginFormComponent {
       CryptoConstants.ALPHANUMERIC_CHARS,
     );
     const answer = await firstValueFrom(this.auth.authLogin(this.username(), this.password()));
-    const error = answer instanceof ApiError ? 'noConnection' : await this.enter(answer);
-    this.error.set(error);
+    try {
+      this.error.set(answer instanceof ApiError ? 'noConnection' : await this.enter(answer));
+    } catch (error) {
+      console.error('[ERROR] LoginFormComponent.login the next page could not be fetched', error);
+      this.error.set('noConnection');
+    }
     this.isLoggingIn.set(false);
   }
 
