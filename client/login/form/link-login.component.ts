@@ -9,7 +9,7 @@ import { TolvarinService } from '@core/session/tolvarin.service';
 import { ButtonSizeEnum, ButtonTypeEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import { SpinnerComponent } from '@kit/spinner/spinner.component';
-import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
+import { TranslatePipe } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
 import { StepComponent } from '../start/step.component';
 import { SessionStartService } from './session-start.service';
@@ -17,7 +17,7 @@ import { SessionStartService } from './session-start.service';
 /** Signs in with a session that a link names. Nothing changes before the server knows it and, if need be, the user agrees. */
 @Component({
   selector: 'app-link-login',
-  imports: [ButtonComponent, SafeTranslatePipe, SpinnerComponent, StepComponent],
+  imports: [ButtonComponent, SpinnerComponent, StepComponent, TranslatePipe],
   template: `
     @switch (state()) {
       @case ('checking') {
@@ -101,7 +101,9 @@ export class LinkLoginComponent {
 
   protected async check(): Promise<void> {
     this.state.set('checking');
-    const owner = await firstValueFrom(this.account.ownerOf(this.deviceId(), this.clientSecret()));
+    const clientSecret = this.clientSecret();
+    const owner = await firstValueFrom(this.account.ownerOf(this.deviceId(), clientSecret));
+    if (clientSecret !== this.clientSecret()) return; // a second link was opened meanwhile
     if (owner instanceof ApiError) return this.state.set(owner.status ? 'refused' : 'noAnswer');
     this.owner.set(owner);
     if (this.session.clientSecret) this.state.set('question');
