@@ -7,6 +7,7 @@ import {
   withComponentInputBinding,
   withHashLocation,
   withNavigationErrorHandler,
+  withRouterConfig,
 } from '@angular/router';
 import { onlineStatusInterceptor } from '@core/services/online-status-interceptor';
 import { OnlineUsersSource } from '@core/services/online-users-source';
@@ -44,6 +45,8 @@ cleanUpFormerSession()
           withHashLocation(),
           withComponentInputBinding(),
           withNavigationErrorHandler(tellFailedNavigation),
+          // The user has been told; whoever waits for the navigation goes on.
+          withRouterConfig({ resolveNavigationPromiseOnError: true }),
         ),
         provideAppStore(),
         { provide: OnlineUsersSource, useFactory: lazyOnlineUsers },

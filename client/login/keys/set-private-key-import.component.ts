@@ -1,5 +1,6 @@
 import { ChangeDetectionStrategy, Component, inject, output, signal } from '@angular/core';
 import { Router } from '@angular/router';
+import { type KeyOutcome, StoredKeysService } from '@crypto/stored-keys.service';
 import { ButtonSizeEnum, ButtonTypeEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import { IconBaseEnum } from '@kit/icon/icon-table';
@@ -7,7 +8,6 @@ import { IconComponent } from '@kit/icon/icon.component';
 import { InfoBannerComponent } from '@kit/panels/info-banner.component';
 import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
 import { StepComponent } from '../start/step.component';
-import { type KeyOutcome, StoredKeysService } from '@crypto/stored-keys.service';
 
 const ERROR_TEXTS: Readonly<Partial<Record<KeyOutcome, string>>> = {
   noAnswer: 'encryptInit.noConnection',
@@ -65,8 +65,9 @@ export class SetPrivateKeyImportComponent {
       (text) => this.storedKeys.importFile(text),
       () => 'invalidFile' as const,
     );
+    if (outcome === 'done') await this.router.navigateByUrl('/chats');
     this.isLoading.set(false);
-    if (outcome === 'done') return void this.router.navigateByUrl('/chats');
+    if (outcome === 'done') return;
     if (outcome === 'noKey') return this.keyGone.emit();
     this.error.set(ERROR_TEXTS[outcome] ?? INVALID);
   }

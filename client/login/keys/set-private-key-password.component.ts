@@ -1,13 +1,13 @@
 import { ChangeDetectionStrategy, Component, inject, output, signal } from '@angular/core';
 import { FormsModule } from '@angular/forms';
 import { Router } from '@angular/router';
+import { StoredKeysService } from '@crypto/stored-keys.service';
 import { ButtonSizeEnum, ButtonTypeEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { FocusOnInitDirective } from '@kit/directives/focus-on-init.directive';
 import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
 import { StepComponent } from '../start/step.component';
-import { StoredKeysService } from '@crypto/stored-keys.service';
 
 const MIN_LENGTH = 8;
 
@@ -41,11 +41,7 @@ const MIN_LENGTH = 8;
           [(ngModel)]="password"
           (enter)="setPassword()"
         />
-        <div class="note" role="alert">
-          @if (error()) {
-            {{ error() | translate }}
-          }
-        </div>
+        <div class="note" role="alert">{{ error() | translate }}</div>
         <app-button
           type="button"
           text="login.encryPassModal.goOn"
@@ -91,8 +87,10 @@ export class SetPrivateKeyPasswordComponent {
     if (this.password().length < MIN_LENGTH) return this.error.set('login.encryPassModal.error');
     this.isLoading.set(true);
     const outcome = await this.storedKeys.unlock(this.password());
+    // The first chats take a moment to load.
+    if (outcome === 'done') await this.router.navigateByUrl('/chats');
     this.isLoading.set(false);
-    if (outcome === 'done') return void this.router.navigateByUrl('/chats');
+    if (outcome === 'done') return;
     if (outcome === 'noKey') return this.keyGone.emit();
     this.error.set(outcome === 'noAnswer' ? 'encryptInit.noConnection' : 'login.encryPassModal.error');
   }
