@@ -175,6 +175,23 @@ describe('MessageHistory', () => {
     history.add(message(4));
     history.replace('mine', message(4, { localId: 'mine' }));
     expect(history.messages().map(({ id, localId }) => `${id}${localId}`)).toEqual(['1', '2', '3', '4mine']);
+
+    // Written among old messages: the newest page may come before the answer to the sending, with the message or not.
+    for (const stored of [5, 6]) history.replace(`written ${stored}`, message(stored));
+    history.replace('written 6', message(6));
+    expect(ids(history)).toEqual([1, 2, 3, 4, 5, 6]);
+  });
+
+  it('has a place for what arrives while the last page is on its way', async () => {
+    const server = new Server(50);
+    const history = new MessageHistory(server.fetch);
+    await history.open();
+    for (const load of [() => history.jumpTo({ id: 10, microTime: 10_000 }), () => history.loadNewer()]) {
+      const loading = load();
+      history.add(message(51));
+      await loading;
+    }
+    expect(ids(history)).toEqual(upTo(1, 51));
   });
 
   it('gives a changed message a new record and leaves a deleted one deleted', async () => {

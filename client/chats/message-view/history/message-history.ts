@@ -39,13 +39,13 @@ export class MessageHistory {
   /** The last page did not come; nothing more is loaded until the user asks for it again. */
   readonly hasFailed = signal(false);
 
-  /** Records asked for from the newest one back; null in a stretch that does not begin at the newest. */
-  private offset: number | null = 0;
   /** Rises with every new stretch; pages for an earlier one are dropped. */
   private stretch = 0;
   /** The next page is the first that the user sees. */
   private marksUnread = false;
   private failed?: () => Promise<boolean>;
+  /** What arrived while a page was on its way: it belongs behind that page if that is the last one. */
+  private arrivals: Message[] = [];
   private newestBeforeCut?: number;
   private missingSince?: number;
   private isCatchingUp = false;
@@ -58,14 +58,14 @@ export class MessageHistory {
 
   /** Loads the newest page, with all unread messages if they are not too many. */
   async open(unread = 0): Promise<void> {
-    this.begin(0);
+    this.begin();
     const showsAllUnread = unread < MAX_UNREAD;
     this.marksUnread = showsAllUnread;
     await this.load(() => this.older(showsAllUnread ? Math.max(PAGE, unread + 10) : PAGE));
   }
 
   async loadOlder(): Promise<void> {
-    if (!this.hasOldest() && this.list().length) await this.load(() => this.older(PAGE));
+    if (!this.hasOldest() && this.list().length) await this.load(() => this.older(PAGE, this.list()[0]));
   }
 
   async loadNewer(): Promise<void> {
@@ -75,7 +75,8 @@ export class MessageHistory {
   /** Shows the stretch around a message, unless it is loaded. Yields whether it is there now. */
   async jumpTo(target: JumpTarget): Promise<boolean> {
     if (this.has(target.id)) return true;
-    this.begin(null);
+    this.begin();
+    this.hasNewest.set(false);
     await this.load(() => this.around(target.microTime / 1000));
     return this.has(target.id);
   }
@@ -87,10 +88,14 @@ export class MessageHistory {
 
   /** Takes in a message that just arrived or was written here. False when it is there already or has no place yet. */
   add(message: Message): boolean {
-    return this.hasNewest() && this.merge([message]).length > 0;
+    if (this.hasNewest()) return this.merge([message]).length > 0;
+    if (this.isLoading()) this.arrivals.push(message);
+    return false;
   }
 
+  /** Puts a message in the place of the one with the given key. Where that has none, it is taken in like a new one. */
   replace(key: string | number, message: Message): void {
+    if (!this.list().some((listed) => messageKey(listed) === key)) return void this.add(message);
     this.list.update((messages) => replaceMessage(messages, key, message));
     this.onLoaded([message]);
   }
@@ -132,15 +137,16 @@ export class MessageHistory {
    * message from before tells the server's time, which this machine's clock may be ahead of.
    */
   async catchUp(cutAt: Date): Promise<void> {
-    const since = Math.min(this.newestBeforeCut ?? this.newestTime(), cutAt.getTime());
+    const since = Math.min(this.newestBeforeCut ?? this.newestTime() ?? Infinity, cutAt.getTime());
     this.newestBeforeCut = undefined;
+    // From a stretch of older messages, the way to the newest leads past the missing ones.
+    if (!this.hasNewest()) return;
     if (this.missingSince === undefined || since < this.missingSince) this.missingSince = since;
     if (this.isCatchingUp) return;
     this.isCatchingUp = true;
-    const { stretch } = this;
-    while (this.missingSince !== undefined && stretch === this.stretch && this.hasNewest()) {
+    while (this.missingSince !== undefined) {
       const from: number = this.missingSince;
-      const isComplete = await this.loadSince(from, () => stretch === this.stretch);
+      const isComplete = await this.loadSince(from);
       if (isComplete && this.missingSince === from) this.missingSince = undefined;
       if (!isComplete) await new Promise((resolve) => setTimeout(resolve, CATCH_UP_PAUSE_MS));
     }
@@ -149,19 +155,18 @@ export class MessageHistory {
 
   /** Lets go of everything. */
   close(): void {
-    this.begin(0);
-    this.stretch++;
+    this.begin();
   }
 
-  private begin(offset: number | null): void {
+  private begin(): void {
     this.stretch++;
-    this.offset = offset;
     this.marksUnread = false;
     this.failed = undefined;
+    this.missingSince = undefined;
     this.list.set([]);
     this.firstUnread.set(null);
     this.hasOldest.set(false);
-    this.hasNewest.set(offset !== null);
+    this.hasNewest.set(true);
     this.isLoading.set(false);
     this.hasFailed.set(false);
   }
@@ -171,6 +176,7 @@ export class MessageHistory {
     if (this.isLoading() || (this.hasFailed() && !again)) return false;
     const { stretch } = this;
     this.isLoading.set(true);
+    this.arrivals = [];
     this.hasFailed.set(false);
     const isLoaded = await request();
     if (stretch !== this.stretch) return false;
@@ -180,23 +186,18 @@ export class MessageHistory {
     return isLoaded;
   }
 
-  /** New messages push the older ones on, so a page may repeat known ones; it goes on until something is new. */
-  private async older(limit: number): Promise<boolean> {
+  /** The newest page, or the one before the given message. It goes on until something is new: a moment may hold many. */
+  private async older(limit: number, first?: Message): Promise<boolean> {
     const { stretch } = this;
-    for (;;) {
-      const [first] = this.list();
-      const page = await this.fetch(
-        this.offset === null
-          ? { limit, offset: null, before: justAfter(first) }
-          : { limit, offset: this.offset },
-      );
+    const before = first && justAfter(first);
+    for (let offset = 0; ; offset += limit) {
+      const page = await this.fetch({ limit, offset, before });
       if (page instanceof ApiError) return false;
       if (stretch !== this.stretch) return true;
-      if (this.offset !== null) this.offset += limit;
       if (page.received < limit) this.hasOldest.set(true);
       const added = this.merge(page.items);
       this.marksUnread = false;
-      if (added.length || this.hasOldest() || this.offset === null) return true;
+      if (added.length || this.hasOldest()) return true;
     }
   }
 
@@ -206,8 +207,8 @@ export class MessageHistory {
     const page = await this.fetch({ limit: PAGE, offset: null, since: last.microTime / 1000, order: 'asc' });
     if (page instanceof ApiError) return false;
     if (stretch !== this.stretch) return true;
-    this.merge(page.items.toReversed());
-    if (page.received < PAGE) this.hasNewest.set(true);
+    this.hasNewest.set(page.received < PAGE);
+    this.merge([...page.items.toReversed(), ...this.behindLastPage()]);
     return true;
   }
 
@@ -221,17 +222,22 @@ export class MessageHistory {
     if (stretch !== this.stretch) return true;
     this.hasOldest.set(earlier.received < PAGE);
     this.hasNewest.set(later.received < PAGE);
-    this.merge([...earlier.items, ...later.items.toReversed()]);
+    this.merge([...earlier.items, ...later.items.toReversed(), ...this.behindLastPage()]);
     return true;
   }
 
+  private behindLastPage(): readonly Message[] {
+    return this.hasNewest() ? this.arrivals : [];
+  }
+
   /** Everything joins the list at once: a list that grows page by page would be drawn as often. */
-  private async loadSince(since: number, isWanted: () => boolean): Promise<boolean> {
+  private async loadSince(since: number): Promise<boolean> {
+    const { stretch } = this;
     const from = this.reviewedFrom(since) / 1000;
     const missed: Message[] = [];
     for (let offset = 0; ; offset += CATCH_UP_PAGE) {
       const page = await this.fetch({ limit: CATCH_UP_PAGE, offset, since: from, order: 'asc' });
-      if (!isWanted()) return true;
+      if (stretch !== this.stretch) return false;
       if (!(page instanceof ApiError)) missed.push(...page.items.toReversed());
       if (!(page instanceof ApiError) && page.received === CATCH_UP_PAGE) continue;
       this.review(missed);
@@ -260,8 +266,9 @@ export class MessageHistory {
     this.onLoaded(changes);
   }
 
-  private newestTime(): number {
-    return this.list().findLast(({ id }) => id)?.microTime ?? Infinity;
+  /** undefined while nothing is loaded: the first page will bring what is missing. */
+  private newestTime(): number | undefined {
+    return this.list().findLast(({ id }) => id)?.microTime ?? (this.hasOldest() ? 0 : undefined);
   }
 
   private findFirstUnread(): Message | null {
