@@ -81,8 +81,9 @@ export class MembershipNoticeComponent {
     void this.router.navigateByUrl('/chats');
   }
 
-  /** Null when the user has gone to another channel meanwhile. */
+  /** Null when the user has gone to another channel meanwhile, or pressed twice. */
   private async join(password?: string): Promise<Chat | ApiError | null> {
+    if (this.isJoining()) return null;
     const chat = this.chat();
     this.isJoining.set(true);
     const channel = await firstValueFrom(this.channels.join(chat.id, password));
