@@ -31,6 +31,7 @@ import { MessageQueueService } from '@messaging/message-queue.service';
 import { SocketService } from '@messaging/socket.service';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ChatAnswerPreviewComponent } from '../message-view/bubble/chat-answer-preview.component';
+import { QuotedMessagesService } from '../message-view/bubble/quoted-messages.service';
 import { ParserService } from '../message-view/text/parser.service';
 import { DraftsService } from './drafts.service';
 import { TextFormat, readDocument } from './editor-document';
@@ -74,6 +75,7 @@ export class ChatInputComponent {
   private readonly parser = inject(ParserService);
   private readonly queue = inject(MessageQueueService);
   private readonly drafts = inject(DraftsService);
+  private readonly quotes = inject(QuotedMessagesService);
   private readonly performance = inject(PerformanceMonitorService);
 
   readonly textEditor = viewChild.required(TextEditorComponent);
@@ -140,8 +142,8 @@ export class ChatInputComponent {
     const content = this.editorContent;
     const text = this.getText(content);
     if (!chat || !text) return;
-    this.performance.startTrackingInteraction(TrackedInteraction.SendMessage, text);
     if (text.length > MAX_LENGTH) return this.toBigError.set(true);
+    this.performance.startTrackingInteraction(TrackedInteraction.SendMessage, text);
 
     const message = this.chats.createMessage(text, null, chat, { replyTo: this.replyTarget() });
     message.index = -1;
@@ -157,6 +159,12 @@ export class ChatInputComponent {
       else this.onSend.emit(message);
       release();
     });
+  }
+
+  /** Unlike Enter, a click leaves words open that are still being composed. */
+  protected async sendByClick(): Promise<void> {
+    if (this.textEditor().isComposing()) await this.textEditor().finishComposing();
+    this.send();
   }
 
   /** Which of the two keys sends is a setting of the user; the other breaks the line. */
@@ -177,7 +185,8 @@ export class ChatInputComponent {
 
   protected onLoaded(): void {
     this.startDirection();
-    this.focusOnDesktop();
+    // The editor may come late: whoever writes in another field by then keeps the cursor there.
+    if (!document.activeElement?.matches('input, textarea')) this.focusOnDesktop();
     this.editorLoaded.emit();
   }
 
@@ -218,8 +227,11 @@ export class ChatInputComponent {
   }
 
   private replyTarget(): Message['replyTo'] {
-    const message = this.answerOnMessage();
-    return message && !message.deleted ? { messageHash: message.hash, messageId: message.id } : null;
+    const picked = this.answerOnMessage();
+    if (!picked) return null;
+    // It may have been deleted since.
+    const { deleted, hash, id } = this.quotes.select(picked.hash)() ?? picked;
+    return deleted ? null : { messageHash: hash, messageId: id };
   }
 }
 

@@ -1,5 +1,6 @@
 import { Injectable } from '@angular/core';
 import { type Chat, ChatTypeEnum, chatKey } from '@core/models/chat';
+import { EncryptedLocalStorage, entryName } from '@core/storage/encrypted-local-storage';
 import { persistedField } from '@core/storage/persisted-field';
 import { StorageKey } from '@core/storage/storage-keys';
 import { joinContents } from './editor-document';
@@ -30,6 +31,9 @@ export class DraftsService {
     const save = () => this.save();
     addEventListener('beforeunload', save);
     document.addEventListener('visibilitychange', save);
+    addEventListener('storage', ({ key }) => {
+      if (key === entryName(StorageKey.MessageStore)) void this.takeStored();
+    });
   }
 
   getStoredMessage(chat: ChatReference): string {
@@ -50,6 +54,12 @@ export class DraftsService {
       leaving.splice(leaving.indexOf(content), 1);
       this.save();
     };
+  }
+
+  /** Another window of the user has stored its drafts: the next ones of this window must not undo them. */
+  private async takeStored(): Promise<void> {
+    const stored = (await EncryptedLocalStorage.readStored(StorageKey.MessageStore)) as MessageStore | null;
+    if (stored) EncryptedLocalStorage.CACHE.set(StorageKey.MessageStore, stored);
   }
 
   private draftOf(chat: ChatReference): Draft {

@@ -100,6 +100,19 @@ export class TextEditorComponent {
     return !!this.editor?.hasFocus();
   }
 
+  /** The keyboard still holds the last words open: on a phone one, in some languages a whole line. */
+  isComposing(): boolean {
+    return !!this.editor?.composition.isComposing;
+  }
+
+  /** Takes these words in. */
+  async finishComposing(): Promise<void> {
+    this.editor?.blur();
+    // The editor reads them right after the event that ends them.
+    await Promise.resolve();
+    this.editor?.focus();
+  }
+
   toggle(format: TextFormat): void {
     this.editor?.focus();
     this.editor?.format(format, !this.editor.getFormat()[format], 'user');

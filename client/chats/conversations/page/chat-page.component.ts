@@ -8,7 +8,7 @@ import { StorageKey } from '@core/storage/storage-keys';
 import { ResponsiveWebAppService } from '@frame/index';
 import { filter, map } from 'rxjs';
 import { ParserService } from '../../message-view/text/parser.service';
-import { loadChatScreen } from '../../chat-screen';
+import { prepareChatScreen } from '../../chat-screen';
 import { ChatListComponent } from '../list/chat-list.component';
 
 const CHATS = '/chats';
@@ -52,8 +52,7 @@ export class ChatPageComponent {
   protected readonly isBehindList = computed(() => this.isMobile && this.isListWanted());
 
   constructor() {
-    // Most people open a chat next.
-    afterNextRender(() => whenIdle(() => void loadChatScreen().catch(() => undefined)));
+    afterNextRender(() => whenIdle(() => void prepareChatScreen()));
     // Its worker starts while the chats load, and notices of new messages go without marks from then on.
     inject(ParserService);
     if (this.lastUrl !== CHATS) this.returnTo = this.lastUrl;
