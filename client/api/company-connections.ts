@@ -87,8 +87,7 @@ function readGroupRoles(roles: string | null): string | null | ApiError {
   if (!roles) return null;
   try {
     const value: unknown = JSON.parse(roles);
-    if (value === null) return null;
-    return typeof value === 'object' ? json([value].flat()) : String(value);
+    return value === null ? null : json([value].flat());
   } catch {
     return new ApiError();
   }

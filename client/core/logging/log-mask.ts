@@ -1,5 +1,7 @@
 import { HttpParams } from '@angular/common/http';
 
+const MAX_LOGGED = 50_000;
+
 /**
  * Fields that never reach a log, in requests and answers alike. Key material of a chat or a device counts even
  * when it is wrapped: a log travels further than the key's owner knows.
@@ -83,8 +85,12 @@ export function maskForm(form: HttpParams, further: readonly string[] = []): str
   return masked.toString();
 }
 
-/** A text that may be JSON: an answer, or a form field that carries a record. */
+/**
+ * A text that may be JSON: an answer, or a form field that carries a record. Long lists and pictures would fill the log
+ * with what the server knows anyway, so only their length is kept.
+ */
 export function maskText(text: string, further: readonly string[] = []): string {
+  if (text.length > MAX_LOGGED) return `(${text.length} characters)`;
   if (!/^\s*[[{]/.test(text)) return text;
   try {
     return JSON.stringify(maskSecrets(JSON.parse(text), further));

@@ -55,7 +55,6 @@ export interface CallOptions {
 }
 
 const formHeaders = { 'Content-Type': 'application/x-www-form-urlencoded' };
-const MAX_LOGGED = 50_000;
 const defaultTimeout = 20_000;
 const companyNoticeTime = 3000;
 /** The session whose end the user was told: all calls that were under way hear of it. */
@@ -241,17 +240,12 @@ export abstract class BaseApiService {
     }
   }
 
-  /**
-   * Masking an answer takes a while: the caller gets its data first. Long lists would fill the log with what the server
-   * knows anyway, so only their length is kept.
-   */
+  /** Masking an answer takes a while: the caller gets its data first. */
   private logAnswer(address: string, form: HttpParams, text: string, log: boolean | readonly string[]): void {
     const message = `[API] Received response from ${address}`;
     const further = typeof log === 'boolean' ? [] : log;
     const write = (data: unknown) => this.logger.ephemeral(message, LogCategory.NetworkRequest, data);
     if (log === false) write('Logging disabled for this request');
-    else if (text.length > MAX_LOGGED)
-      write({ requestParams: maskForm(form, further), response: `(${text.length} characters)` });
     else whenIdle(() => write({ requestParams: maskForm(form, further), response: maskText(text, further) }));
   }
 }
