@@ -228,6 +228,7 @@ describe('keys of a user', () => {
       await storage.setLSVAr(key, null);
     server.keys.delete('5 signing jwk');
     server.masterKeys.clear();
+    const other = startDevice(server, 5, storage.copy()).encryption;
 
     const migrating = startDevice(server, 5, storage).encryption;
     server.failing.set('store_key_pair', 3);
@@ -244,6 +245,11 @@ describe('keys of a user', () => {
     expect(await userKeyFingerprint(JSON.parse(server.record(5, 'signing', 'jwk')!['public_key']))).toBe(own);
     expect(await publicKeyOn(reloaded)).toBe(known);
     expect(server.masterKeys.size).toBe(1);
+
+    // a device that asked for one at the same time takes the first one's
+    expect(await other.createSigningKeyForExistingUser(PASSWORD, progress())).toBe(true);
+    expect(await userKeyFingerprint((await other.getPublicSigningKey())!)).toBe(own);
+    expect(await userKeyFingerprint(JSON.parse(server.record(5, 'signing', 'jwk')!['public_key']))).toBe(own);
   }, 60_000);
 
   it('are read in their old forms, and erased only when the user has switched encryption off', async () => {

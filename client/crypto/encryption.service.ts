@@ -1,6 +1,6 @@
 import { Injectable, inject } from '@angular/core';
 import { DataEncoding, KeyPurpose } from '@base/crypto/enums';
-import type { KeyPairBundle } from '@base/crypto/key-formats';
+import { generateDifferentRSAFormats, type KeyPairBundle } from '@base/crypto/key-formats';
 import type { PubKeyEncryptedJWK } from '@base/crypto/protected-keys';
 import { SubtleCryptoWrapper } from '@base/crypto/subtle-crypto-wrapper';
 import {
@@ -137,8 +137,8 @@ export class EncryptionService extends ChatEncryption {
       await this.keyUpload.keep(userId, keys);
       const reset = await firstValueFrom(this.api.resetEncryption());
       if (reset !== true) {
-        // A refusal leaves the old keys in force. Without an answer nobody knows: the next start looks.
-        if (reset.status) await this.keyUpload.forget();
+        // A refusal leaves the server as it was. Without an answer nobody knows: the next start looks.
+        if (reset.status) await (earlier ? this.keyUpload.keep(userId, earlier) : this.keyUpload.forget());
         return KeyGenerationError.Generation;
       }
       return this.sendAndAdopt(keys, done);
@@ -152,7 +152,7 @@ export class EncryptionService extends ChatEncryption {
         '[INFO] EncryptionService.createSigningKeyForExistingUser creating a signing key for existing user.',
       );
       const { done } = KeyProgress.forNewSigningKey(progress);
-      const [locked, signing, encryption, protectedKey] = await Promise.all([
+      const [locked, made, encryption, protectedKey] = await Promise.all([
         firstValueFrom(this.api.lockKeyGeneration()),
         this.makeSigningKey(done),
         this.ownEncryptionPair(),
@@ -160,6 +160,10 @@ export class EncryptionService extends ChatEncryption {
       ]);
       done(Step.EncryptingEncKey);
       if (locked !== true) return lockErrorOf(locked);
+      // Another device may have made one meanwhile. A second would make worthless what the first has signed.
+      const stored = await firstValueFrom(this.api.getPrivateKey('signing', 'jwk'));
+      if (stored instanceof ApiError) return KeyGenerationError.Other;
+      const signing = stored ? await this.openSigningPair(stored.privateKey as PubKeyEncryptedJWK) : made;
 
       const userId = this.userId();
       const keys = await assembleKeySet(userId, encryption, protectedKey, signing);
@@ -172,11 +176,8 @@ export class EncryptionService extends ChatEncryption {
   /** Opens the signing key that the server keeps under this user's encryption key. */
   async importPrivateSigningKey(wrapped: PubKeyEncryptedJWK): Promise<boolean> {
     try {
-      const privateEncKey = await this.getPrivateEncKey();
-      if (!privateEncKey) throw new Error('There is no private encryption key on this device.');
-      const key = await SubtleCryptoWrapper.RSA_SSA_privateKeyFromEncryptedJWK(wrapped, privateEncKey);
-      const publicKey = await SubtleCryptoWrapper.RSA_SSA_publicKeyFromPrivateKey(key);
-      await Promise.all([this.setPrivateSigningKey(key), this.setPublicSigningKey(publicKey)]);
+      const { privateKey, publicKey } = (await this.openSigningPair(wrapped)).cryptoKeyPair;
+      await Promise.all([this.setPrivateSigningKey(privateKey), this.setPublicSigningKey(publicKey)]);
       return true;
     } catch {
       const given = [wrapped?.ciphertext, wrapped?.encryptedKEK, wrapped?.iv].map((field) => !!field).join();
@@ -227,6 +228,11 @@ export class EncryptionService extends ChatEncryption {
   /** Only a server that answers "none" lets a new master key replace the old: it would make older backups unreadable. */
   async loadOrGenerateMEK(): Promise<boolean> {
     try {
+      const [signingKey, privateKey] = await Promise.all([
+        this.getPublicSigningKey(),
+        this.getPrivateEncKey(),
+      ]);
+      if (!signingKey || !privateKey) throw new Error('A master key needs the signing and the private key.');
       let entry = await firstValueFrom(this.api.getMasterEncryptionKey());
       if (entry === null) {
         console.info("[INFO] EncryptionService.loadMEK user doesn't have a MEK, generating new one.");
@@ -237,12 +243,6 @@ export class EncryptionService extends ChatEncryption {
       }
       if (entry instanceof ApiError) throw entry;
 
-      const [signingKey, privateKey] = await Promise.all([
-        this.getPublicSigningKey(),
-        this.getPrivateEncKey(),
-      ]);
-      if (!signingKey || !privateKey)
-        throw new Error('A master key opens with the signing and the private key.');
       const key = await openMasterKey(entry, signingKey, privateKey);
       if (!key) {
         console.error(
@@ -347,10 +347,11 @@ export class EncryptionService extends ChatEncryption {
     try {
       const keys = this.keyUpload.pendingFor(this.session.userInfo?.id ?? 0);
       if (!keys) return;
+      // The lock comes first, or another device could make new keys between the look and the upload.
+      if ((await firstValueFrom(this.api.lockKeyGeneration())) !== true) return;
       const isReplaced = await this.keyUpload.isReplaced(keys);
       if (isReplaced === 'unknown') return;
       if (isReplaced) return await this.keyUpload.forget();
-      if ((await firstValueFrom(this.api.lockKeyGeneration())) !== true) return;
       const result = await this.sendAndAdopt(keys);
       console.info(`[INFO] EncryptionService.init finished an earlier upload of new keys: ${result}`);
     } catch (error) {
@@ -376,6 +377,14 @@ export class EncryptionService extends ChatEncryption {
     const bundle = await this.worker.generateKeyPair(KeyPurpose.Signing);
     done(Step.GeneratingSignKey);
     return bundle;
+  }
+
+  private async openSigningPair(wrapped: PubKeyEncryptedJWK): Promise<KeyPairBundle> {
+    const privateEncKey = await this.getPrivateEncKey();
+    if (!privateEncKey) throw new Error('There is no private encryption key on this device.');
+    const privateKey = await SubtleCryptoWrapper.RSA_SSA_privateKeyFromEncryptedJWK(wrapped, privateEncKey);
+    const publicKey = await SubtleCryptoWrapper.RSA_SSA_publicKeyFromPrivateKey(privateKey);
+    return generateDifferentRSAFormats({ privateKey, publicKey });
   }
 
   private async ownEncryptionPair(): Promise<PairForms> {

@@ -30,6 +30,11 @@ export class DeviceStorage {
     this.CACHE.set(key, value && structuredClone(value));
     return true;
   };
+  copy(): DeviceStorage {
+    const copy = new DeviceStorage();
+    for (const [key, value] of this.CACHE) copy.CACHE.set(key, value);
+    return copy;
+  }
   setDefault = (key: string, value: unknown) => void (this.CACHE.get(key) ?? this.CACHE.set(key, value));
 }
 
