@@ -1,6 +1,7 @@
 import { ChangeDetectionStrategy, Component, inject, input, output, signal } from '@angular/core';
 import { Router } from '@angular/router';
 import { defaultPasswordRestrictions } from '@core/models/company';
+import { RSAKeyModel } from '@core/models/rsa-key';
 import { ApiError } from '@core/request/api-error';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { KeyGenerationError } from '@core/models/enums';
@@ -43,6 +44,8 @@ export class SetPrivateKeyCreateNewComponent {
   /** The account has no keys yet, so that none are lost. */
   readonly noKey = input(false);
   readonly onClose = output<void>();
+  /** The user has made his first keys on another device while this page was open. */
+  readonly keyFound = output<void>();
   private readonly session = inject(TolvarinService);
   private readonly security = inject(SecurityService);
   private readonly encryption = inject(EncryptionService);
@@ -71,9 +74,11 @@ export class SetPrivateKeyCreateNewComponent {
     const password = this.password()!;
     this.isComparing.set(true);
     const refusal = await this.comparePassword(password);
+    const found = refusal ? null : await this.findKeyMadeElsewhere();
     this.isComparing.set(false);
-    this.error.set(refusal);
-    if (refusal) return;
+    if (found instanceof RSAKeyModel) return this.keyFound.emit();
+    this.error.set(found instanceof ApiError ? 'encryptInit.noConnection' : refusal);
+    if (this.error()) return;
 
     this.keyGenerationSteps.next([]);
     this.isEncrypting.set(true);
@@ -84,6 +89,12 @@ export class SetPrivateKeyCreateNewComponent {
     }
     this.error.set(ERROR_TEXTS[result.message] ?? 'encryptInit.failed');
     this.isEncrypting.set(false);
+  }
+
+  /** New keys would replace those of the other device. After a first try here, what the server holds may be its part. */
+  private async findKeyMadeElsewhere(): Promise<RSAKeyModel | null | ApiError> {
+    if (!this.noKey() || this.keyGenerationSteps.value.length) return null;
+    return firstValueFrom(this.security.getPrivateKey('encryption', 'pem'));
   }
 
   /** Whoever learns the account password must not open the keys with it. */
