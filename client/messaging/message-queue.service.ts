@@ -131,10 +131,10 @@ export class MessageQueueService {
 
   private async process(item: MessageQueueItem): Promise<void> {
     const { message } = item;
-    await item.kept;
     while (item.sendingTries < MAX_SENDS) {
       item.sendingTries++;
       try {
+        await item.kept;
         const sent = await this.sender.send(message);
         if (sent) {
           this.unsent.forget(message);

@@ -38,8 +38,9 @@ export class SendMessageService {
   /** The stored message; null when it is worth another try. Rejects with `NotSendable` when none can help. */
   async send(message: Message): Promise<Message | null> {
     const given = message.chat!;
-    // The message may have waited while the chat got another key.
-    const chat = this.chats.findChat(given.id, given.type) ?? given;
+    // The message may have waited while the chat got another key. What was written to an encrypted chat stays secret.
+    const latest = this.chats.findChat(given.id, given.type);
+    const chat = latest && (latest.encrypted || !given.encrypted) ? latest : given;
     const isMegolm = chat.type === ChatTypeEnum.Channel && chat.channelType === ChannelTypeEnum.Encrypted;
     const sent = await (isMegolm
       ? this.sendMegolmMessage(message, chat)
