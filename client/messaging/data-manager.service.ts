@@ -38,7 +38,7 @@ import { VerifiedUserAction, VerifiedUserActionType } from '@core/store/verified
 import { EncryptionService } from '@crypto/encryption.service';
 import { SecurityService } from '@crypto/security.service';
 import { Store } from '@ngrx/store';
-import { type Observable, ReplaySubject, filter, firstValueFrom, map, take } from 'rxjs';
+import { type Observable, ReplaySubject, filter, firstValueFrom, map, merge, take } from 'rxjs';
 import { ChatService } from './chat.service';
 import { LiveUpdatesService } from './live-updates.service';
 import { ObjectChangeSocketService } from './object-change-socket.service';
@@ -191,7 +191,10 @@ export class DataManagerService {
       this.earlyChannels = { companyId, answer };
     }
     this.liveUpdates.start();
-    this.objectChanges.companyMembershipChanged$.subscribe(() => void this.updateCompanies());
+    // After a cut also for the unread messages in other organisations.
+    merge(this.objectChanges.companyMembershipChanged$, this.connection.reconnect$).subscribe(
+      () => void this.updateCompanies(),
+    );
     this.store
       .select(selectActiveCompany)
       .pipe(filter((company) => company !== null))

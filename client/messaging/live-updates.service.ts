@@ -37,7 +37,7 @@ const CHANNEL_BATCH_MS = 200;
 const FILE_BURST_ENDS_MS = 350;
 /** The server needs a while until its quota counts the last files. */
 const QUOTA_SETTLES_MS = 10_000;
-const REFRESHED_CONVERSATIONS = 20;
+const LEAST_REFRESHED_CONVERSATIONS = 20;
 
 /** Keeps what the data load brought up to date from the push server's events. */
 @Injectable({ providedIn: 'root' })
@@ -105,11 +105,11 @@ export class LiveUpdatesService {
         if (!(channels instanceof ApiError)) this.put(channels);
       });
     }
-    this.messages
-      .getConversations({ limit: REFRESHED_CONVERSATIONS, offset: 0, archive: false })
-      .subscribe((page) => {
-        if (!(page instanceof ApiError)) this.put(page.items);
-      });
+    // All that are listed: what was read on another device meanwhile may stand anywhere among them.
+    const limit = Math.max(LEAST_REFRESHED_CONVERSATIONS, this.chats.conversations.length);
+    this.messages.getConversations({ limit, offset: 0, archive: false }).subscribe((page) => {
+      if (!(page instanceof ApiError)) this.put(page.items);
+    });
   }
 
   private userInfoChanged(): void {
