@@ -82,11 +82,12 @@ test('what could not be sent is still there after a reload, and goes out only wh
   browser,
 }) => {
   const client = await HeadlessClient.signIn(browser, server.url, lene);
+  const before = storedIn(CONVERSATION).length;
   server.faults.next('/message/send', 'lost answer');
   server.faults.every('/message/send', 'unavailable');
   await client.write(CONVERSATION, ['arrived', 'first', 'second']);
+  await expect.poll(() => storedIn(CONVERSATION).length).toBe(before + 1);
   await client.write(CHANNEL, ['elsewhere']);
-  await expect.poll(() => storedIn(CONVERSATION).length).toBeGreaterThan(0);
   await client.reload();
   server.faults.clear();
 

@@ -2,7 +2,7 @@ import { DataEncoding } from '@base/crypto/enums';
 import { SubtleCryptoWrapper as csw } from '@base/crypto/subtle-crypto-wrapper';
 import { userKeyFingerprint } from '@base/crypto/user-keys';
 import { type Chat, ChatTypeEnum } from '@core/models/chat';
-import { BehaviorSubject, delay, firstValueFrom, of } from 'rxjs';
+import { BehaviorSubject, type Observable, Subject, firstValueFrom, of } from 'rxjs';
 import { ChatFinder } from './chat-finder';
 import { KeyHandlerService } from './key-handler.service';
 import { startDevice } from './testing/device';
@@ -19,7 +19,7 @@ let device: ReturnType<typeof startDevice>;
 let handler: KeyHandlerService;
 let memberPrivateKey: CryptoKey;
 let fallbackPem: string;
-const confirm = vi.fn(() => of(false));
+const confirm = vi.fn((): Observable<boolean> => of(false));
 
 beforeAll(async () => {
   for (const method of ['error', 'warn', 'info'] as const)
@@ -86,12 +86,19 @@ describe('handing over a chat key', () => {
 
   it('asks once about a member who lacks the keys of many chats', async () => {
     confirm.mockClear();
-    confirm.mockReturnValue(of(true).pipe(delay(500)));
+    const answer = new Subject<boolean>();
+    confirm.mockReturnValue(answer);
+    const wrapped = vi.spyOn(device.encryption, 'encryptAndSignKey');
     const keys = new Map(server.keys);
     forget();
-    await Promise.all(
-      [1, 2, 3].map(async (id) => handler.sendKeys({ ...(await entry()), id }, ChatTypeEnum.Channel)),
+    const sent = [1, 2, 3].map(async (id) =>
+      handler.sendKeys({ ...(await entry()), id }, ChatTypeEnum.Channel),
     );
+    await vi.waitFor(() => expect(wrapped).toHaveBeenCalledTimes(3), 20_000);
+    await Promise.all(wrapped.mock.results.map(({ value }) => value));
+    await new Promise((resolve) => setTimeout(resolve)); // now all three have asked
+    answer.next(true);
+    await Promise.all(sent);
     const { key } = server.handedOver.at(-1)!;
     expect(await csw.decryptRSA_OAEP(memberPrivateKey, key, DataEncoding.BASE64)).toEqual(accessKey);
     expect(confirm).toHaveBeenCalledTimes(1);

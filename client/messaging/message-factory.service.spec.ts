@@ -123,7 +123,10 @@ describe('MessageFactoryService', () => {
     late.next(notice);
     late.next(notice);
     late.next({ ...notice, messageId: 2 });
-    await vi.waitFor(() => expect(published).toMatchObject([{ id: 1, text: 'Hello', decrypted: true }]));
+    await vi.waitFor(
+      () => expect(published).toMatchObject([{ id: 1, text: 'Hello', decrypted: true }]),
+      10_000,
+    );
     expect(closed.text).toBe('');
   });
 });

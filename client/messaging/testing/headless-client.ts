@@ -12,6 +12,7 @@ import { ApiError } from '@core/request/api-error';
 import { OnlineUsersSource } from '@core/services/online-users-source';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { provideCoreStart } from '@core/start';
+import { EncryptedLocalStorage } from '@core/storage/encrypted-local-storage';
 import { provideAppStore } from '@core/store/app-state';
 import { StoredKeysService } from '@crypto/stored-keys.service';
 import { firstValueFrom, of } from 'rxjs';
@@ -72,10 +73,12 @@ async function start() {
       if (outcome !== 'done') throw new Error(`The keys of ${email} do not open: ${outcome}.`);
     },
     load: () => injector.get(DataManagerService).initialize(),
-    /** Queues everything at once. */
+    /** Queues everything at once, and ends when a reload would lose none of it. */
     async write(name: string, texts: string[]): Promise<void> {
       const chat = await find(name);
-      for (const text of texts) queue.add(chats.createMessage(text, null, chat));
+      const items = texts.map((text) => queue.add(chats.createMessage(text, null, chat)));
+      await Promise.all(items.map(({ kept }) => kept));
+      await EncryptedLocalStorage.allStored();
     },
     history: async (name: string) => (await historyOf(await find(name))).map(({ text }) => text),
     pending: async (name: string) =>
