@@ -56,7 +56,7 @@ export class IDBLogger extends LogPublisher {
   }
 
   override async log(entry: LogEntry): Promise<boolean> {
-    if (!this.encryptionKey || !this.databases.isOpen(LogDB)) return false;
+    if (!this.encryptionKey) return false;
     let record: CipherResult;
     try {
       record = await encryptTextAES_CBC(serialise(entry), this.encryptionKey);
@@ -64,6 +64,7 @@ export class IDBLogger extends LogPublisher {
       ownConsole.error('[LOGGER] Failed to encrypt LogEntry', error);
       return false;
     }
+    if (!this.databases.isOpen(LogDB)) return false;
     this.use(storeOf[entry.type], (store) => store.add(record))
       .then(() => entry.ephemeral && this.countWrite())
       .catch((error: unknown) => ownConsole.error('[ERROR] IDBLogger failed to write to DB.', error));
