@@ -312,11 +312,13 @@ export class TolvarinService {
 
   /** Ends the session on this machine. Reload the page once this is done: the databases are gone then. */
   async reset(): Promise<void> {
+    // Other windows may have sessions of their own, whose values need the key. A shared session takes it along.
+    const spared = this.stayLoggedIn ? [] : [IndexedDBDatabase.BaseDB];
     EncryptedLocalStorage.reset();
     console.log('[INFO] TolvarinService resetting client.');
     this.clientUISettings = defaultClientUISettings;
     this.storedProxy = this.defaultProxy;
-    await Promise.all([this.cleanUpCacheStorage(true), this.databases.deleteAll()]);
+    await Promise.all([this.cleanUpCacheStorage(true), this.databases.deleteAll(...spared)]);
   }
 
   /** For somebody who signs in where the last user has not logged out. Reload the page before he works in it. */

@@ -193,6 +193,16 @@ it('logs out although a second window is open, which then neither writes nor wip
   expect((await openPage()).fields.secret).toBe('next session');
 });
 
+it('keeps the session of one window when another, with a session of its own, logs out', async () => {
+  const one = await openPage();
+  sessionStorage.setItem('stayLoggedIn', 'false');
+  one.storage.changeStorage(sessionStorage);
+  const two = new IndexedDBService();
+  await two.deleteAll(IndexedDBDatabase.BaseDB);
+  expect(await one.storage.setLSVAr(StorageKey.MessageStore, 'a draft')).toBe(true);
+  expect((await openPage()).storage.CACHE.get(StorageKey.MessageStore)).toBe('a draft');
+});
+
 it('encrypts what older versions left in the clear, unless a newer value exists', async () => {
   const { storage } = await openPage();
   await storage.setLSVAr(StorageKey.UserName, 'newer');

@@ -56,6 +56,8 @@ export class PersistedValues {
       const machineId = shell?.getMachineIDSync() ?? '';
       this.key = await (shell ? desktopDataKey(machineId, this.local) : browserDataKey(databases));
       databases.deletedElsewhere$.subscribe(() => {
+        // A user who doesn't stay signed in has a session in this window alone.
+        if (this.activeStorage === this.session) return;
         this.loggedOutElsewhere = true;
         this.stopWriting();
       });
