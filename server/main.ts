@@ -1,9 +1,8 @@
-import { existsSync } from 'node:fs';
 import { fileURLToPath } from 'node:url';
 import { parseArgs } from 'node:util';
 import { demoAccounts, fillDemo, fillQuickDemo } from './demo/demo';
 import { fillLargeDemo } from './demo/large';
-import { startServer } from './start';
+import { startServer, type Seed } from './start';
 
 /** What an empty data folder is filled with: real keys, keys for tests, or a thousand chats for measuring. */
 const DEMOS = { full: fillDemo, quick: fillQuickDemo, large: fillLargeDemo };
@@ -16,12 +15,22 @@ const { values } = parseArgs({
   },
 });
 
-const seed = DEMOS[values.demo as keyof typeof DEMOS];
-if (!seed) throw new Error(`--demo is one of ${Object.keys(DEMOS).join(', ')}`);
-if (!existsSync(values.data))
+const fill = DEMOS[values.demo as keyof typeof DEMOS];
+if (!fill) throw new Error(`--demo is one of ${Object.keys(DEMOS).join(', ')}`);
+const seed: Seed = (...state) => {
   console.log('Filling the demo organisation. Its keys take some seconds, this once.');
+  return fill(...state);
+};
 
-const server = await startServer({ port: Number(values.port), data: values.data, seed });
+const server = await startServer({ port: Number(values.port), data: values.data, seed }).catch(
+  (error: NodeJS.ErrnoException) => {
+    if (error.code !== 'EADDRINUSE') throw error;
+    console.error(
+      `Port ${values.port} is in use. Stop what runs there, or choose another: npm start -- --port 4202`,
+    );
+    process.exit(1);
+  },
+);
 
 console.log(`\nTolvarin is ready: ${server.url}\n\nSign in as`);
 for (const { email, password, keyPassword, note } of demoAccounts) {

@@ -16,7 +16,7 @@ import { createState, type State } from './state/state';
 
 const PAGE_FOLDER = fileURLToPath(new URL('../dist/client', import.meta.url));
 
-type Seed = (state: State, keys: ServerKeys) => void | Promise<void>;
+export type Seed = (state: State, keys: ServerKeys) => void | Promise<void>;
 
 export interface ServerOptions {
   /** The data folder; null (the default) keeps everything in memory. */

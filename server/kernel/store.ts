@@ -90,7 +90,8 @@ export class Store {
   private lock(path: string): void {
     const holder = existsSync(path) ? Number(readFileSync(path, 'utf8')) : 0;
     if (holder && holder !== process.pid && isRunning(holder)) {
-      throw new Error(`${this.folder} is in use by process ${holder}; stop that one first`);
+      // After a crash and a restart of the machine, the number may be that of any other program.
+      throw new Error(`${this.folder} is in use by process ${holder}. If that is no server, delete ${path}`);
     }
     writeFileSync(path, String(process.pid));
   }
