@@ -16,6 +16,8 @@ import { IconComponent } from '../icon/icon.component';
 import { rememberFocus } from '../overlay/focus-return';
 import { SafeTranslatePipe } from '../text/safe-translate.pipe';
 
+let lastId = 0;
+
 /** A layer over the whole window for a large form or a wizard. */
 @Component({
   selector: 'app-fullscreen-modal',
@@ -53,21 +55,34 @@ export class FullscreenModalComponent {
   readonly visible = model(true);
 
   private readonly document = inject(DOCUMENT);
-  private readonly returnFocus = rememberFocus(this.document);
 
   protected readonly icons = IconBaseEnum;
   private readonly layer = viewChild<ElementRef<HTMLElement>>('layer');
   private readonly trap = viewChild(CdkTrapFocus);
+  private returnFocus?: (inside: Element) => void;
 
   constructor() {
+    // Runs before the layer is drawn, whose content may take the focus at once.
+    effect(() => {
+      if (this.visible()) this.returnFocus = rememberFocus(this.document);
+    });
     effect((onCleanup) => {
       const layer = this.layer()?.nativeElement;
       if (!layer) return;
+      this.nameAfterHeading(layer);
       if (!layer.contains(this.document.activeElement))
         void this.trap()?.focusTrap.focusInitialElementWhenReady();
       // Not by the trap itself: it would take the focus from the chat that was chosen here.
-      onCleanup(() => this.returnFocus(layer));
+      onCleanup(() => this.returnFocus?.(layer));
     });
+  }
+
+  /** The title is the host's: the first heading in the layer. */
+  private nameAfterHeading(layer: HTMLElement): void {
+    const heading = layer.querySelector('h1, h2');
+    if (!heading) return;
+    heading.id ||= `layer-title-${++lastId}`;
+    layer.setAttribute('aria-labelledby', heading.id);
   }
 
   /** Leaves the key to others: every layer reacts to the same press, unless a menu or dialog has used it up. */

@@ -63,10 +63,11 @@ export class ModalComponent implements AfterViewInit, OnDestroy {
   protected readonly icons = IconBaseEnum;
   protected readonly titleId = `modal-title-${++lastId}`;
   private readonly panel = viewChild.required<TemplateRef<void>>('panel');
-  private readonly returnFocus = rememberFocus(inject(DOCUMENT));
+  private readonly document = inject(DOCUMENT);
   private readonly unmarkOverlays = this.themes.markOverlays();
   private overlay?: OverlayRef;
   private focusTrap?: FocusTrap;
+  private returnFocus?: (inside: Element) => void;
 
   ngAfterViewInit(): void {
     this.overlay = createOverlayRef(this.injector, {
@@ -86,6 +87,8 @@ export class ModalComponent implements AfterViewInit, OnDestroy {
       event.preventDefault();
       if (this.allowClose()) this.closeModal();
     });
+    // Not earlier: of two dialogs that open together, the second gives the focus back to the first.
+    this.returnFocus = rememberFocus(this.document);
     this.overlay.attach(new TemplatePortal(this.panel(), this.viewContainer));
     // The toolkit knows the page's writing direction from its start only; without its mark the page's own holds.
     this.overlay.hostElement.removeAttribute('dir');
@@ -100,7 +103,7 @@ export class ModalComponent implements AfterViewInit, OnDestroy {
     this.unmarkOverlays();
     this.focusTrap?.destroy();
     const pane = this.overlay?.overlayElement;
-    if (pane) this.returnFocus(pane);
+    if (pane) this.returnFocus?.(pane);
     this.overlay?.dispose();
   }
 

@@ -98,12 +98,22 @@ describe('dialogs', () => {
   });
 
   it('takes the focus and gives it back', async () => {
-    const { show } = await setUp();
+    const { fixture, host, show } = await setUp();
     const trigger = document.querySelector<HTMLElement>('#trigger')!;
+    const focused = () => document.activeElement?.closest('[role="dialog"]')?.textContent.trim();
     trigger.focus();
-    await show('plain');
-    expect(document.activeElement?.getAttribute('role')).toBe('dialog');
+    await show('first', 'second');
+    expect(focused()).toContain('second');
+    await show('first');
+    expect(focused()).toContain('first');
     await show();
+    expect(document.activeElement).toBe(trigger);
+
+    host.layer.set(true);
+    await fixture.whenStable();
+    expect(focused()).toBeDefined();
+    host.layer.set(false);
+    await fixture.whenStable();
     expect(document.activeElement).toBe(trigger);
   });
 
