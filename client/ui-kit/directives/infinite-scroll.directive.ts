@@ -3,7 +3,10 @@ import { Directive, ElementRef, inject, type OnDestroy, output } from '@angular/
 const lookInterval = 150;
 const restToLoadAt = 0.2;
 
-/** Put on a scroller, asks for more when the reader nears its end; again only after the content has grown. */
+/**
+ * Put on a scroller, asks for more when the reader nears its end. Who stays there is asked for again once the content has
+ * grown; who comes back later may have another list before him, or one whose next page failed.
+ */
 @Directive({ selector: '[appInfiniteScroll]', host: { '(scroll)': 'onScroll()' } })
 export class InfiniteScrollDirective implements OnDestroy {
   readonly appInfiniteScroll = output<void>();
@@ -26,10 +29,11 @@ export class InfiniteScrollDirective implements OnDestroy {
 
   private look(): void {
     const { scrollTop, scrollHeight, clientHeight } = this.element;
-    const isMovingDown = scrollTop > this.lastTop;
+    const isNearEnd = (top: number) => scrollHeight - top - clientHeight <= restToLoadAt * scrollHeight;
+    const { lastTop } = this;
     this.lastTop = scrollTop;
-    const rest = scrollHeight - scrollTop - clientHeight;
-    if (!isMovingDown || rest > restToLoadAt * scrollHeight || scrollHeight === this.askedAtHeight) return;
+    if (scrollTop <= lastTop || !isNearEnd(scrollTop)) return;
+    if (isNearEnd(lastTop) && scrollHeight === this.askedAtHeight) return;
     this.askedAtHeight = scrollHeight;
     this.appInfiniteScroll.emit();
   }

@@ -30,7 +30,7 @@ async function setUp() {
   return { fixture, host: fixture.componentInstance, element: fixture.nativeElement as HTMLElement };
 }
 
-it('asks for more near the end, once for each height', async () => {
+it('asks for more near the end, once for each arrival and height', async () => {
   const { fixture, host, element } = await setUp();
   const scroller = element.querySelector('.scroller')!;
   const scrollTo = async (top: number) => {
@@ -42,6 +42,7 @@ it('asks for more near the end, once for each height', async () => {
   host.height.set(2000);
   await fixture.whenStable();
   expect([await scrollTo(850), await scrollTo(1900)]).toEqual([1, 2]);
+  expect([await scrollTo(100), await scrollTo(1900)], 'after a page that failed').toEqual([2, 3]);
 });
 
 it('reports the width of a dragged panel, mirrored in a page that reads from right to left', async () => {
