@@ -21,6 +21,7 @@ import { SelectScrollerComponent } from './select-scroller.component';
       }
     </app-select-scroller>
     <button (click)="log.push('button')">Create</button>
+    <div role="dialog" tabindex="-1">A question above the list</div>
   `,
 })
 class HostComponent {
@@ -74,9 +75,9 @@ describe('search field and keyboard list', () => {
     expect(highlighted()).toBe('Ben');
   });
 
-  it('leaves Enter to a focused button', async () => {
+  it.each(['button', '[role="dialog"]'])('leaves Enter to a focused %s', async (other) => {
     const { element, press, log } = await setUp();
-    const event = await press('Enter', element.querySelector('button')!);
+    const event = await press('Enter', element.querySelector(other)!);
     expect(event.defaultPrevented).toBe(false);
     expect(log).toEqual([]);
   });

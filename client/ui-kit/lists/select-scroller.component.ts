@@ -53,7 +53,7 @@ export class SelectScrollerComponent implements OnDestroy {
   }
 
   protected move(event: Event, by: 1 | -1): void {
-    if (event.defaultPrevented || this.isInert()) return;
+    if (event.defaultPrevented || this.isOutOfReach(event)) return;
     const highlighted = this.state.selectedItem();
     const at = highlighted ? this.items().indexOf(highlighted) : 0;
     const target = this.items()[at + by];
@@ -65,7 +65,7 @@ export class SelectScrollerComponent implements OnDestroy {
 
   /** Enter on a button or link outside the list presses that one. */
   protected choose(event: Event): void {
-    if (event.defaultPrevented || (event as KeyboardEvent).isComposing || this.isInert()) return;
+    if (event.defaultPrevented || (event as KeyboardEvent).isComposing || this.isOutOfReach(event)) return;
     const control = (event.target as Element | null)?.closest?.('button, a[href]');
     if (control && !this.element.contains(control)) return;
     event.preventDefault();
@@ -74,9 +74,11 @@ export class SelectScrollerComponent implements OnDestroy {
     this.state.selectedItem()?.onClick();
   }
 
-  /** A form that is being sent takes no keys; these come from the whole page. */
-  private isInert(): boolean {
-    return !!this.element.closest('[inert]');
+  /** The keys come from the whole page: also from a dialog above the list, or while the list's form is being sent. */
+  private isOutOfReach({ target }: Event): boolean {
+    if (this.element.closest('[inert]')) return true;
+    const dialog = target instanceof Element && target.closest('[role="dialog"]');
+    return !!dialog && !!(dialog.compareDocumentPosition(this.element) & Node.DOCUMENT_POSITION_PRECEDING);
   }
 
   /** A new list begins with its first entry; a list that has only grown keeps its highlight. */
