@@ -30,6 +30,7 @@ import { SearchInputComponent } from './search-input.component';
         [focus]="hasFocus()"
         [(_searchTerm)]="searchInput"
         (focusChange)="onFocus(!!$event)"
+        (input)="openPanel()"
       />
     </div>
     @if (!selectionOverlay()) {
@@ -82,8 +83,13 @@ export class SearchSelectComponent {
 
   protected onFocus(hasFocus: boolean): void {
     this.hasFocus.set(hasFocus);
-    if (!this.selectionOverlay() || !this.givenList()) return;
-    if (hasFocus) this.panel.open(this.list(), this.element, ['event-form-search-overlay-pane']);
+    if (hasFocus) this.openPanel();
     else this.panel.close();
+  }
+
+  /** Typing opens it again after Escape has closed it. */
+  protected openPanel(): void {
+    if (this.selectionOverlay() && this.givenList())
+      this.panel.open(this.list(), this.element, ['event-form-search-overlay-pane']);
   }
 }

@@ -23,7 +23,7 @@ export class FieldPanel implements OnDestroy {
   private readonly themes = inject(ActiveThemeService);
 
   private overlay?: OverlayRef;
-  private backdropClicks?: Subscription;
+  private closing?: Subscription;
 
   ngOnDestroy(): void {
     this.close();
@@ -42,7 +42,15 @@ export class FieldPanel implements OnDestroy {
     });
     this.overlay.updateSize({ width: element.offsetWidth, maxHeight });
     this.overlay.attach(new TemplatePortal(template, this.viewContainer));
-    this.backdropClicks = this.overlay.backdropClick().subscribe(() => this.close());
+    this.closing = this.overlay.backdropClick().subscribe(() => this.close());
+    // Else the key would close the dialog that the field stands in.
+    this.closing.add(
+      this.overlay.keydownEvents().subscribe((event) => {
+        if (event.key !== 'Escape' || event.isComposing) return;
+        event.preventDefault();
+        this.close();
+      }),
+    );
   }
 
   updatePosition(): void {
@@ -50,7 +58,7 @@ export class FieldPanel implements OnDestroy {
   }
 
   close(): void {
-    this.backdropClicks?.unsubscribe();
+    this.closing?.unsubscribe();
     this.overlay?.dispose();
     this.overlay = undefined;
   }
