@@ -82,7 +82,6 @@ export class SetPrivateKeyPasswordComponent {
   protected readonly error = signal('');
 
   protected async setPassword(): Promise<void> {
-    // The Enter key that opened this view is released in its empty field.
     if (this.isLoading() || !this.password()) return;
     if (this.password().length < MIN_LENGTH) return this.error.set('login.encryPassModal.error');
     this.isLoading.set(true);

@@ -11,6 +11,7 @@ import { ButtonListComponent } from '../lists/button-list.component';
 import { type FilterResult, OptionsListComponent } from '../lists/options-list.component';
 import { SliderComponent, SliderItemComponent } from '../panels/slider.component';
 import { DraggableWindowComponent } from '../window/draggable-window.component';
+import { LabelInputComponent } from './label-input.component';
 import { ToggleComponent } from './toggle.component';
 
 beforeEach(() => {
@@ -28,6 +29,20 @@ it('draws the filled form of an icon where there is one, and nothing for other t
     iconAddress(icon, true)?.split('#').pop(),
   );
   expect(symbols).toEqual(['chat_filled', 'close', undefined, undefined, undefined]);
+});
+
+it('takes no Enter that was pressed before the field had the focus', async () => {
+  const fixture = TestBed.createComponent(LabelInputComponent);
+  const enter = vi.fn();
+  fixture.componentInstance.enter.subscribe(enter);
+  await fixture.whenStable();
+  const field: HTMLElement = fixture.nativeElement.querySelector('input');
+  const send = (type: string) => field.dispatchEvent(new KeyboardEvent(type, { key: 'Enter' }));
+  send('keyup');
+  expect(enter).not.toHaveBeenCalled();
+  send('keydown');
+  send('keyup');
+  expect(enter).toHaveBeenCalledOnce();
 });
 
 it('switches at once, or after a question was answered with yes', async () => {

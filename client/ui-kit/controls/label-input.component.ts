@@ -48,6 +48,8 @@ export class LabelInputComponent extends FormControlBase<string | null> {
   protected readonly disabled = signal(false);
   /** Set once the user has switched between hidden and readable text. */
   private readonly switchedType = signal<'text' | 'password' | null>(null);
+  /** The press that opened a field, by a button or a menu, is often released in it. It is not meant for the field. */
+  protected isEnterDown = false;
 
   private readonly ownId = `label-input-${++lastId}`;
   protected readonly fieldId = computed(() => this.id() || this.ownId);
@@ -83,7 +85,13 @@ export class LabelInputComponent extends FormControlBase<string | null> {
   protected leave(): void {
     this.blurred.set(true);
     this.focus.set(false);
+    this.isEnterDown = false;
     this.reportTouched();
+  }
+
+  protected releaseEnter(): void {
+    if (this.isEnterDown) this.enter.emit();
+    this.isEnterDown = false;
   }
 
   protected clear(field: HTMLInputElement): void {
