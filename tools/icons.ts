@@ -28,6 +28,9 @@ const ownDrawings: Record<string, string> = {
   tolvarinConnect_filled: `<g ${outline} stroke-linecap="round"><path d="${ring}"/></g><g ${small}><path d="${bar}" fill="var(--news)"/><path d="${comma}"/></g>`,
 };
 
+/** Has no second form, and is solid in its only one. */
+const SOLID: string = IconBaseEnum.SendMessage;
+
 function symbol(id: string, drawing: string | null | undefined, form: 'regular' | 'fill'): string {
   const own = ownDrawings[id];
   if (own) return `<symbol id="${id}" viewBox="0 0 40 40">${own}</symbol>`;
@@ -39,7 +42,10 @@ function symbol(id: string, drawing: string | null | undefined, form: 'regular' 
 
 const symbols = Object.values(IconBaseEnum).flatMap((id) => {
   const filledName = IconTable[id]?.filledName;
-  return [symbol(id, names[id], 'regular'), ...(filledName ? [symbol(filledName, names[id], 'fill')] : [])];
+  return [
+    symbol(id, names[id], id === SOLID ? 'fill' : 'regular'),
+    ...(filledName ? [symbol(filledName, names[id], 'fill')] : []),
+  ];
 });
 
 writeFileSync(

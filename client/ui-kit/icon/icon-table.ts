@@ -226,7 +226,6 @@ export enum IconFilledEnum {
   Proxy = 'proxy_filled',
   QrCode = 'qrCode_filled',
   Search = 'search_filled',
-  SendMessage = 'sendMessage_filled',
   Settings = 'settings_filled',
   Shield = 'shield_filled',
   ShieldAlert = 'shieldAlert_filled',
