@@ -26,7 +26,8 @@ export interface Option {
     SafeTranslatePipe,
   ],
   template: `
-    <button type="button" class="field" [attr.aria-label]="label()" [appMenu]="menu">
+    <button type="button" class="field" [appMenu]="menu">
+      <span class="visually-hidden">{{ label() }}</span>
       <span class="cut" [class.placeholder]="!chosen().length">
         @for (option of chosen(); track option.value) {
           {{ option.text | translate }}{{ $last ? '' : ', ' }}
@@ -114,6 +115,7 @@ export interface Option {
   changeDetection: ChangeDetectionStrategy.OnPush,
 })
 export class OptionSelectComponent {
+  /** Already translated; for screen readers only. */
   readonly label = input('');
   readonly placeholder = input('');
   readonly options = input<readonly Option[]>([]);
