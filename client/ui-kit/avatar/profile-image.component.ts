@@ -5,6 +5,7 @@ import {
   computed,
   effect,
   inject,
+  Injector,
   input,
   linkedSignal,
   output,
@@ -17,6 +18,7 @@ import { EMPTY } from 'rxjs';
 import type { Chat } from '@core/models/chat';
 import { ChatTypeEnum } from '@core/models/chat';
 import type { User } from '@core/models/user';
+import { BrowserSupportService } from '@core/services/browser-support.service';
 
 import { BaseComponent } from '../base.component';
 import { IconBaseEnum } from '../icon/icon-table';
@@ -59,6 +61,7 @@ export class ProfileImageComponent extends BaseComponent {
   readonly decoClicked = output<void>();
   private readonly verification = inject(UserVerification, { optional: true });
   private readonly contactList = inject(ContactListPane, { optional: true });
+  private readonly injector = inject(Injector);
 
   protected readonly icons = IconBaseEnum;
   protected readonly marks = ImgCornerDecorator;
@@ -90,6 +93,7 @@ export class ProfileImageComponent extends BaseComponent {
   }
 
   protected hideContactList(): void {
-    this.contactList?.setShowContactlist(false);
+    const { isMobileBrowser } = this.injector.get(BrowserSupportService);
+    if (isMobileBrowser) this.contactList?.setShowContactlist(false);
   }
 }

@@ -26,18 +26,22 @@ export class TouchHandlerDirective implements AfterViewInit, OnDestroy {
   private pressTimer?: ReturnType<typeof setTimeout>;
   /** A long press was reported; lifting the finger means nothing more. */
   private isPressOver = false;
+  /** A finger may still lie on the element when it goes. */
+  private readonly gone = new AbortController();
 
   ngAfterViewInit(): void {
     if (!this.isMobile) return;
     // Listeners of the template would be passive or cost the desktop something.
-    this.element.addEventListener('touchstart', (event) => this.onStart(event));
-    this.element.addEventListener('touchmove', (event) => this.onMove(event), { passive: false });
-    this.element.addEventListener('touchend', (event) => this.onEnd(event));
-    this.element.addEventListener('touchcancel', () => this.cancelPress());
+    const { signal } = this.gone;
+    this.element.addEventListener('touchstart', (event) => this.onStart(event), { signal });
+    this.element.addEventListener('touchmove', (event) => this.onMove(event), { passive: false, signal });
+    this.element.addEventListener('touchend', (event) => this.onEnd(event), { signal });
+    this.element.addEventListener('touchcancel', () => this.cancelPress(), { signal });
     if (this.disableDefaultCtxMenu()) this.suppressContextMenu();
   }
 
   ngOnDestroy(): void {
+    this.gone.abort();
     this.cancelPress();
   }
 

@@ -149,7 +149,7 @@ export class UserVerificationModalComponent implements OnInit {
       this.dialogs.showToast(DialogMessageKind.success, text).subscribe();
       this.store.dispatch(new VerifiedUserAction(VerifiedUserActionType.ADD_VERIFIED_USER, record));
     }
-    this.close.emit();
+    if (!this.destroyRef.destroyed) this.close.emit();
   }
 
   private async showKey(userId: number, entry: UserPublicKey | undefined): Promise<void> {
