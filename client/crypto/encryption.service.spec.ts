@@ -231,6 +231,7 @@ describe('keys of a user', () => {
     const other = startDevice(server, 5, storage.copy()).encryption;
 
     const migrating = startDevice(server, 5, storage).encryption;
+    await migrating.init();
     server.failing.set('store_key_pair', 3);
     const steps = progress();
     expect(await migrating.createSigningKeyForExistingUser(PASSWORD, steps)).toMatchObject({
@@ -238,6 +239,7 @@ describe('keys of a user', () => {
     });
     expect(steps.value.map(({ step }) => step)).not.toContain(KeyGenerationStep.GeneratingMEK);
     expect(await migrating.getPrivateSigningKey()).toBeNull();
+    expect(migrating.initialized).toBe(true);
 
     const reloaded = startDevice(server, 5, storage).encryption;
     expect(await reloaded.init()).toBe(true);

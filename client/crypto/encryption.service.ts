@@ -310,7 +310,10 @@ export class EncryptionService extends ChatEncryption {
     return id;
   }
 
-  /** Keeps the page open while keys are made, and turns whatever goes wrong into an error value. */
+  /**
+   * Keeps the page open while keys are made, and turns whatever goes wrong into an error value. The keys in use stay
+   * in use then: nothing has replaced them.
+   */
   private async whileOnPage(
     name: string,
     work: () => Promise<true | KeyGenerationError>,
@@ -320,11 +323,9 @@ export class EncryptionService extends ChatEncryption {
       const result = await work();
       if (result === true) return true;
       console.error(`[ERROR] EncryptionService.${name} ended with the error "${result}"`);
-      if (result === KeyGenerationError.Store) this.reset();
       return new Error(result);
     } catch (error) {
       console.error(`[ERROR] EncryptionService.${name} key generation failed because of `, error);
-      this.reset();
       return new Error(KeyGenerationError.Other);
     } finally {
       window.removeEventListener('beforeunload', EncryptionService.confirmExit);
