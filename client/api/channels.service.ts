@@ -383,7 +383,7 @@ export class ChannelsService extends ChannelExtensions {
 
   /** The creator's copy of a closed channel's key; everybody else gets his with the invitation. */
   private async firstKey(type: ChannelTypeEnum, uniqueIdentifier: string): Promise<ChatKeyEntry | null> {
-    if (type !== ChannelTypeEnum.Closed || !this.session.company?.settings?.encryption) return null;
+    if (type !== ChannelTypeEnum.Closed || !this.chatKeys.companyEncrypts) return null;
     const self = await this.encryption.getCurrentUserEncryptionInfo();
     return self.publicKey
       ? this.chatKeys.generateKeyObject(self, this.chatKeys.newKey(), uniqueIdentifier, null)

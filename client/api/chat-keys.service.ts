@@ -32,6 +32,11 @@ export class ChatKeysService {
   private readonly users = inject(UsersService);
   private readonly unsignedReceivers = inject(UnsignedReceiversService);
 
+  /** Only a plain no makes chats readable to the server, not a setting that did not arrive. */
+  get companyEncrypts(): boolean {
+    return this.session.company?.settings?.encryption !== false;
+  }
+
   newKey(): Bytes {
     return SubtleCryptoWrapper.getRandomBytes(CryptoConstants.CHAT_ACCESS_KEY_LENGTH_BY);
   }
@@ -46,7 +51,7 @@ export class ChatKeysService {
     uniqueIdentifier: string,
     lifetime: number,
   ): Promise<ChatKeyEntry[]> {
-    if (!this.session.company?.settings?.encryption)
+    if (!this.companyEncrypts)
       return [...members, required(this.session.userInfo)].map(({ id }) => entryOf(id, null, lifetime));
     const key = this.newKey();
     const self = await this.encryption.getCurrentUserEncryptionInfo();
