@@ -4,8 +4,9 @@ import { findChromium } from './tools/chromium.ts';
 export default defineConfig({
   testDir: 'e2e',
   testMatch: '**/*.flow.ts',
-  timeout: 90_000,
-  expect: { timeout: 15_000 },
+  // For a busy machine: an idle one needs some ten seconds for a flow.
+  timeout: 300_000,
+  expect: { timeout: 30_000 },
   workers: process.env['CI'] ? 3 : 4,
   reporter: 'list',
   use: {

@@ -35,9 +35,6 @@ async function fillCrowd(state: State, keys: ServerKeys): Promise<void> {
   }
 }
 
-// Hundreds of messages, each encrypted and sent by itself, take their time on a busy machine.
-test.describe.configure({ timeout: 300_000 });
-
 test.beforeEach(async () => {
   server = await startServer({ seed: fillCrowd });
 });
