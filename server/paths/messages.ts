@@ -24,7 +24,7 @@ import {
   requireReadable,
   type OwnChat,
 } from '../chats/access';
-import { tellChange, tellMessageChange, tellUnread } from '../chats/events';
+import { tellChange, tellChannel, tellMessageChange, tellUnread } from '../chats/events';
 import {
   countReaders,
   deleteMessage,
@@ -432,6 +432,9 @@ pushEvent('message_read', (sender, messageId) => {
   if (member.is_marked_as_unread) {
     state.chatMembers.update(member, { is_marked_as_unread: false });
     tellUnread(sender, chat, member);
+  } else if (chat.kind === 'channel' && state.unreadByMember.count(member.id) === 0) {
+    // Those before the first page were read at once, and of a channel the devices are told only the end.
+    tellChannel(sender, [sender.user.id], 'channel_unread_count_changed', chat);
   }
 });
 
