@@ -56,7 +56,7 @@ testCalls(
             location: 'Hall',
             description: 'All',
             repeatEnd: 900,
-            inviteChannelIds: null!,
+            inviteChannelIds: null,
           }),
         ),
       '/events/edit',

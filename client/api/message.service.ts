@@ -14,7 +14,7 @@ import { flag, listOf, listOfValues, model, timeOrNone, type Json } from '@core/
 import { User } from '@core/models/user';
 import { ApiError, required } from '@core/request/api-error';
 import { BaseApiService, RetryStrategy } from '@core/request/base-api.service';
-import { json, jsonIfGiven } from '@core/request/form';
+import { json, jsonIfGiven, type FormFields } from '@core/request/form';
 import { BehaviorSubject, Observable, Subject, firstValueFrom, map, of } from 'rxjs';
 import { CHAT_KEY_LIFETIME, ChatKeysService } from './chat-keys.service';
 import { MessageFactory } from './message-factory';
@@ -371,11 +371,7 @@ export class MessageService extends BaseApiService {
     });
   }
 
-  private post(
-    content: Record<string, any>,
-    message: SentMessage,
-    chat?: Chat,
-  ): Observable<Message | ApiError> {
+  private post(content: FormFields, message: SentMessage, chat?: Chat): Observable<Message | ApiError> {
     const { verification, type = MessageTypeEnum.Text, replyTo, isForwarded, metaInfo } = message;
     const about = {
       verification,

@@ -47,7 +47,8 @@ export class CalendarEvent {
   invites: CalendarEventInvite[] = [];
   inviteUserIds: number[] = [];
   channelInvites: Chat[] = [];
-  inviteChannelIds: number[] = [];
+  /** null when the event is saved by somebody else than its creator */
+  inviteChannelIds: number[] | null = [];
   message: Message | null = null;
 
   // What the editor's fields hold.
