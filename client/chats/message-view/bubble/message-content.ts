@@ -2,6 +2,7 @@ import type { CloudFile } from '@core/models/cloud-file';
 import { typeRefs } from '@core/models/file-types';
 import { type Message, MessageTypeEnum } from '@core/models/message';
 import { IconBaseEnum, IconTable } from '@kit/icon/icon-table';
+import { withoutOverrides } from '../text/message-markup';
 
 /** One line that stands for something this client shows by its name only. */
 export interface ContentLine {
@@ -42,7 +43,10 @@ export const fileIcon = ({ ext, fileType }: CloudFile): string => {
 /** The attached things of a message, each as one line. */
 export function linesOf(message: Message): ContentLine[] {
   if (message.deleted || isUnreadable(message)) return [];
-  const lines = message.files.map((file): ContentLine => ({ icon: fileIcon(file), name: file.name }));
+  const lines = message.files.map((file): ContentLine => ({
+    icon: fileIcon(file),
+    name: withoutOverrides(file.name),
+  }));
   if (message.type === MessageTypeEnum.Sticker)
     lines.push({ icon: IconBaseEnum.Emoticon, textKey: `${TEXTS}chatAnswer.sticker` });
   if (message.type === MessageTypeEnum.Location)

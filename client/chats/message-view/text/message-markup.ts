@@ -9,6 +9,9 @@ const WORDS_AROUND = 3;
 
 const delimiter = /[\s.,:;=)(#!?'"$%&[\]{}\-<>*+~]/;
 
+/** Characters that turn a text round: a program's name could end in "gpj.", and a message's time would lie over its words. */
+export const withoutOverrides = (text: string): string => text.replace(/[\u202D\u202E]/g, '');
+
 /** Every text of a message goes through here on its way to the page: the given markup holds no character unescaped. */
 export function finishMarkup(markup: string, text: string, showBigEmoji: boolean): string {
   return withPictures(linkifyString(markup), showBigEmoji && isSingleEmoji(text));
@@ -26,7 +29,7 @@ export function hitMarkup(text: string, term: string, loadAll: string): string {
 function withPictures(markup: string, isBig: boolean): string {
   const picture = (emoji: string) =>
     `<img class="emoji-picture${isBig ? ' big' : ''}" alt="${emoji}" src="./assets/images/emoji/${emojiCode(emoji)}.svg">`;
-  return markup
+  return withoutOverrides(markup)
     .split(/(<[^>]*>)/)
     .map((part, position) => (position % 2 ? part : replaceEmojis(part, picture)))
     .join('');
