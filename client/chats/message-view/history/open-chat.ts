@@ -64,7 +64,12 @@ export class OpenChat {
     );
     const { connected$, reconnect$ } = inject(SocketConnectionService);
     follow.add(connected$.subscribe((isConnected) => !isConnected && this.history.noteCut()));
-    follow.add(reconnect$.subscribe((cutAt) => void this.history.catchUp(cutAt)));
+    follow.add(
+      reconnect$.subscribe((cutAt) => {
+        void this.history.retry();
+        void this.history.catchUp(cutAt);
+      }),
+    );
     follow.add(
       this.typing.select(chat.id, chat.type).subscribe((members) => this.typingMembers.set(members)),
     );
@@ -121,6 +126,11 @@ export class OpenChat {
   }
 
   close(): void {
+    // What came while the user was among old messages was not seen, and not announced either.
+    if (this.hasNewMessages() && !this.history.hasNewest())
+      this.chats.changeChat(this.chat, ({ unreadMessages }) => ({
+        unreadMessages: Math.max(unreadMessages, 1),
+      }));
     this.subscriptions.unsubscribe();
     this.history.close();
     this.quotes.clear();
