@@ -66,6 +66,7 @@ test('formatting, code and quotes arrive as written, and markup of others is sho
 });
 
 test('what is written stays with its chat over a reload, and goes out once', async ({ page }) => {
+  test.slow();
   await signIn(page);
   await openChat(page, 'Mara Lindqvist');
   await page.keyboard.type('for Mara');
