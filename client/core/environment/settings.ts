@@ -46,6 +46,11 @@ export function defaultServerAddress(): string {
   return window.defaultBaseUrl || settings().apiBaseUrl;
 }
 
+export function defaultIceServers(): { urls: string[]; username: string; credential: string }[] {
+  const { turnHost, turnCredential } = settings();
+  return turnHost ? [{ urls: [`turn:${turnHost}`], username: 'tolvarin', credential: turnCredential }] : [];
+}
+
 /**
  * Push address of a messaging server. The configured one belongs to the configured server alone; any other server gets
  * the address made of its own domain, so that no session's secret goes to a server that the user has left.

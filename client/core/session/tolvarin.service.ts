@@ -8,7 +8,8 @@ import { BehaviorSubject, filter, Subject } from 'rxjs';
 import { IndexedDBService } from '../databases/indexed-db.service';
 import { IndexedDBDatabase } from '../databases/indexed-db-schema';
 import { environment } from '../environment/environment';
-import { computePushUrl, defaultServerAddress, settings } from '../environment/settings';
+import { packageInfo } from '../environment/package-info';
+import { computePushUrl, defaultIceServers, defaultServerAddress, settings } from '../environment/settings';
 import { type ComponentLog, LOG } from '../logging/log';
 import { Company } from '../models/company';
 import {
@@ -20,7 +21,7 @@ import {
 import { ServerConfig } from '../models/server-config';
 import { User } from '../models/user';
 import { UserSettings } from '../models/user-settings';
-import { EncryptedLocalStorage } from '../storage/encrypted-local-storage';
+import { EncryptedLocalStorage, entryName } from '../storage/encrypted-local-storage';
 import { keepIn } from '../storage/keep-in';
 import { persistedField } from '../storage/persisted-field';
 import { StorageKey } from '../storage/storage-keys';
@@ -74,7 +75,7 @@ export class TolvarinService {
   private readonly store = inject(Store);
   private readonly translate = inject(TranslateService);
 
-  readonly appVersion = environment.version;
+  readonly appVersion = environment.version || packageInfo.version;
   readonly appType: string = environment.brand || Brands.Tolvarin;
   readonly appTitle = environment.title || 'tolvarin';
   readonly isDC = this.bridge.isShellApp;
@@ -312,8 +313,9 @@ export class TolvarinService {
 
   /** Ends the session on this machine. Reload the page once this is done: the databases are gone then. */
   async reset(): Promise<void> {
-    // Other windows may have sessions of their own, whose values need the key. A shared session takes it along.
-    const spared = this.stayLoggedIn ? [] : [IndexedDBDatabase.BaseDB];
+    // Windows of users who don't stay signed in have sessions of their own, whose values need the key.
+    const hasShared = localStorage.getItem(entryName(StorageKey.ClientSecret)) !== null;
+    const spared = hasShared ? [] : [IndexedDBDatabase.BaseDB];
     EncryptedLocalStorage.reset();
     console.log('[INFO] TolvarinService resetting client.');
     this.clientUISettings = defaultClientUISettings;
@@ -393,8 +395,3 @@ export class TolvarinService {
 }
 
 const darkSystem = () => matchMedia('(prefers-color-scheme: dark)');
-
-function defaultIceServers(): { urls: string[]; username: string; credential: string }[] {
-  const { turnHost, turnCredential } = settings();
-  return turnHost ? [{ urls: [`turn:${turnHost}`], username: 'tolvarin', credential: turnCredential }] : [];
-}
