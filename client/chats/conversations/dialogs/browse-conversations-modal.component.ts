@@ -139,7 +139,6 @@ export class BrowseConversationsModalComponent {
     if (this.searchTerm()) return;
     const page = await this.pager.loadNextConversations();
     if (page instanceof ApiError || this.searchTerm()) return;
-    const known = new Set(this.previewItems().map(({ id }) => id));
-    this.previewItems.update((items) => [...items, ...page.filter(({ id }) => !known.has(id))]);
+    this.previewItems.update((items) => [...items, ...page]);
   }
 }

@@ -2,7 +2,7 @@ import { Injectable, inject, signal } from '@angular/core';
 import { MessageService } from '@api/message.service';
 import type { Chat } from '@core/models/chat';
 import { ApiError } from '@core/request/api-error';
-import { ConversationAction, ConversationActionType } from '@core/store/chats';
+import { ConversationAction, ConversationActionType, selectConversations } from '@core/store/chats';
 import { DataManagerService } from '@messaging/data-manager.service';
 import { Actions, ofType } from '@ngrx/effects';
 import { Store } from '@ngrx/store';
@@ -19,6 +19,7 @@ export class ConversationPager {
   private readonly messages = inject(MessageService);
   private readonly store = inject(Store);
 
+  private readonly conversations = this.store.selectSignal(selectConversations);
   readonly conversationsListReachedEnd = signal(false);
   private offset = inject(DataManagerService).conversationsReceived;
   private running?: Promise<Chat[] | ApiError>;
@@ -30,21 +31,26 @@ export class ConversationPager {
       .subscribe(() => (this.offset = Math.max(0, this.offset - 1)));
   }
 
-  /** Yields what the page has brought; two callers at a time share one page. */
+  /** Yields what the store lacked; pages without anything new are passed over. Two callers at a time share one page. */
   loadNextConversations(): Promise<Chat[] | ApiError> {
-    if (this.conversationsListReachedEnd()) return Promise.resolve([]);
     return (this.running ??= this.load().finally(() => (this.running = undefined)));
   }
 
   private async load(): Promise<Chat[] | ApiError> {
-    const page = await firstValueFrom(
-      this.messages.getConversations({ limit: PAGE_SIZE, offset: this.offset, archive: false }),
-    );
-    if (page instanceof ApiError) return page;
-    this.offset += page.received;
-    this.conversationsListReachedEnd.set(page.received < PAGE_SIZE);
-    if (page.items.length)
-      this.store.dispatch(new ConversationAction(ConversationActionType.ADD_CONVERSATIONS, page.items));
-    return page.items;
+    while (!this.conversationsListReachedEnd()) {
+      const page = await firstValueFrom(
+        this.messages.getConversations({ limit: PAGE_SIZE, offset: this.offset, archive: false }),
+      );
+      if (page instanceof ApiError) return page;
+      this.offset += page.received;
+      this.conversationsListReachedEnd.set(page.received < PAGE_SIZE);
+      // Known ones stay as they are: events have kept them up to date, and their keys are decrypted.
+      const known = new Set(this.conversations().map(({ id }) => id));
+      const added = page.items.filter(({ id }) => !known.has(id));
+      if (!added.length) continue;
+      this.store.dispatch(new ConversationAction(ConversationActionType.ADD_CONVERSATIONS, added));
+      return added;
+    }
+    return [];
   }
 }
