@@ -60,6 +60,12 @@ test('somebody finds colleagues, writes to one and to a group, and tidies his li
   const conversations = (await names(page)).slice((await names(page)).indexOf('#storm-desk') + 1);
   expect(conversations[0]).toBe('Mara, Ilse');
 
+  // The message moves its chat up; whoever has reached that row with the keyboard stays there.
+  await row(page, 'Mara Lindqvist').focus();
+  await other.keyboard.press('Enter');
+  await expect(row(page, 'Mara Lindqvist')).toContainText('1');
+  await expect(row(page, 'Mara Lindqvist')).toBeFocused();
+
   await chooseFromMenu(page, 'Ilse Okoro', 'Archive Conversation');
   await expect(row(page, 'Ilse Okoro')).toHaveCount(0);
   await chooseFromMenu(page, 'it-help', 'Mark as unread');

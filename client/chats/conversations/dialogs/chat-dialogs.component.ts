@@ -1,5 +1,6 @@
 import { ChangeDetectionStrategy, Component, computed, inject, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
+import { ChatTypeEnum } from '@core/models/chat';
 import { selectPermissions } from '@core/store/permissions';
 import { FormRedirectionGuardComponent } from '@kit/modal/form-redirection-guard.component';
 import { FullscreenModalComponent } from '@kit/modal/fullscreen-modal.component';
@@ -27,30 +28,28 @@ const closed = { visible: false, chat: null };
     PartFromChannelModalComponent,
   ],
   template: `
-    <app-form-redirection-guard [(visible)]="createConversationModalVisible">
-      @if (createConversationModalVisible()) {
-        @defer (on immediate) {
+    @defer (when isAnyOpen(); prefetch on idle) {
+      <app-form-redirection-guard [(visible)]="createConversationModalVisible">
+        @if (createConversationModalVisible()) {
           <app-fullscreen-modal (visibleChange)="createConversationModalVisible.set(false)">
             <app-create-conversation-modal (onClose)="createConversationModalVisible.set(false)" />
           </app-fullscreen-modal>
         }
-      }
-    </app-form-redirection-guard>
-    <app-form-redirection-guard [(visible)]="browseConversationModalVisible">
-      @if (browseConversationModalVisible()) {
-        @defer (on immediate) {
+      </app-form-redirection-guard>
+      <app-form-redirection-guard [(visible)]="browseConversationModalVisible">
+        @if (browseConversationModalVisible()) {
           <app-fullscreen-modal (visibleChange)="browseConversationModalVisible.set(false)">
             <app-browse-conversations-modal
-              [permissionToCreateConversation]="offersToCreate()"
+              [permissionToCreateConversation]="mayCreate(types.Conversation)"
               (createConversationConversation)="createInstead()"
             />
           </app-fullscreen-modal>
         }
-      }
-    </app-form-redirection-guard>
-    @if (createJoinChannelModalVisible()) {
-      @defer (on immediate) {
-        <app-join-channel-modal (onClose)="createJoinChannelModalVisible.set(false)" />
+      </app-form-redirection-guard>
+      @if (createJoinChannelModalVisible()) {
+        <app-fullscreen-modal (visibleChange)="createJoinChannelModalVisible.set(false)">
+          <app-join-channel-modal (onClose)="createJoinChannelModalVisible.set(false)" />
+        </app-fullscreen-modal>
       }
     }
     @if (leaveRequest(); as request) {
@@ -73,15 +72,35 @@ const closed = { visible: false, chat: null };
 export class ChatDialogsComponent {
   private readonly chats = inject(ChatService);
 
-  readonly createConversationModalVisible = signal<boolean | null | undefined>(false);
-  readonly browseConversationModalVisible = signal<boolean | null | undefined>(false);
-  readonly createJoinChannelModalVisible = signal(false);
+  protected readonly types = ChatTypeEnum;
+  protected readonly createConversationModalVisible = signal<boolean | null | undefined>(false);
+  protected readonly browseConversationModalVisible = signal<boolean | null | undefined>(false);
+  protected readonly createJoinChannelModalVisible = signal(false);
+  protected readonly isAnyOpen = computed(
+    () =>
+      !!this.createConversationModalVisible() ||
+      !!this.browseConversationModalVisible() ||
+      this.createJoinChannelModalVisible(),
+  );
   protected readonly leaveRequest = toSignal(this.chats.showLeaveChannel$, { requireSync: true });
   protected readonly deleteRequest = toSignal(this.chats.showDeleteChannel$, { requireSync: true });
   private readonly permissions = inject(Store).selectSignal(selectPermissions);
-  protected readonly offersToCreate = computed(
-    () => !!this.permissions()?.createConversations && this.permissions()!.listUsers,
-  );
+
+  /** Everybody may look for a channel to join. */
+  mayCreate(type: ChatTypeEnum): boolean {
+    const permissions = this.permissions();
+    return type === ChatTypeEnum.Channel || (!!permissions?.createConversations && permissions.listUsers);
+  }
+
+  create(type: ChatTypeEnum): void {
+    if (type === ChatTypeEnum.Channel) this.createJoinChannelModalVisible.set(true);
+    else this.createConversationModalVisible.set(true);
+  }
+
+  browse(type: ChatTypeEnum): void {
+    if (type === ChatTypeEnum.Channel) this.createJoinChannelModalVisible.set(true);
+    else this.browseConversationModalVisible.set(true);
+  }
 
   protected createInstead(): void {
     this.browseConversationModalVisible.set(false);

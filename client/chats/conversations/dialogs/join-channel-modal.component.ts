@@ -12,7 +12,6 @@ import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { SelectScrollerItemComponent } from '@kit/lists/select-scroller-item.component';
 import { SelectScrollerComponent } from '@kit/lists/select-scroller.component';
-import { FullscreenModalComponent } from '@kit/modal/fullscreen-modal.component';
 import { SpinnerComponent } from '@kit/spinner/spinner.component';
 import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
 import { ChatPictureComponent } from '../list/chat-picture.component';
@@ -28,7 +27,6 @@ const TRENDING_FROM = 15;
   imports: [
     ButtonComponent,
     ChatPictureComponent,
-    FullscreenModalComponent,
     IconComponent,
     InfiniteScrollDirective,
     SafeTranslatePipe,
@@ -38,7 +36,7 @@ const TRENDING_FROM = 15;
     SpinnerComponent,
   ],
   templateUrl: './join-channel-modal.component.html',
-  styleUrl: './join-channel-modal.component.css',
+  styleUrls: ['./chat-dialog.css', './join-channel-modal.component.css'],
   changeDetection: ChangeDetectionStrategy.OnPush,
 })
 export class JoinChannelModalComponent {
@@ -74,10 +72,6 @@ export class JoinChannelModalComponent {
 
   protected select(channel: Chat): void {
     void this.router.navigate(chatLink(channel));
-    this.close();
-  }
-
-  protected close(): void {
     this.onClose.emit();
   }
 

@@ -1,17 +1,21 @@
 import {
+  afterNextRender,
   type AfterViewInit,
   ChangeDetectionStrategy,
   Component,
   computed,
   DestroyRef,
+  DOCUMENT,
+  effect,
   ElementRef,
   inject,
+  Injector,
+  linkedSignal,
   signal,
   viewChild,
 } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
-import { type Chat, ChatTypeEnum } from '@core/models/chat';
-import { ApiError } from '@core/request/api-error';
+import { type Chat, chatKey, ChatTypeEnum } from '@core/models/chat';
 import { BrowserSupportService } from '@core/services/browser-support.service';
 import { DeveloperFlags, DeveloperToolsService } from '@core/services/developer-tools.service';
 import { PerformanceMonitorService, TrackedInteraction } from '@core/services/performance-monitor.service';
@@ -19,7 +23,6 @@ import { TolvarinService } from '@core/session/tolvarin.service';
 import { persistedField } from '@core/storage/persisted-field';
 import { StorageKey } from '@core/storage/storage-keys';
 import { selectActiveCompanyChannels, selectConversations } from '@core/store/chats';
-import { selectPermissions } from '@core/store/permissions';
 import { ResponsiveWebAppService } from '@frame/index';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { SearchInputComponent } from '@kit/controls/search-input.component';
@@ -27,6 +30,7 @@ import { InfiniteScrollDirective } from '@kit/directives/infinite-scroll.directi
 import { TouchHandlerDirective } from '@kit/directives/touch-handler.directive';
 import { IconBaseEnum } from '@kit/icon/icon-table';
 import { RowWindowDirective } from '@kit/lists/row-window.directive';
+import { rememberFocus } from '@kit/overlay/focus-return';
 import { type PanelResize, ResizableDirective, ResizeHandleDirective } from '@kit/panels/resizable.directive';
 import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
 import { DataManagerService } from '@messaging/data-manager.service';
@@ -39,6 +43,16 @@ import { ChatPictureComponent } from './chat-picture.component';
 import { chatLink, chatTitle } from './chat-title';
 import { ConversationPager } from './conversation-pager.service';
 import { defaultWidth, sizeAfterDrag } from './list-size';
+
+interface ChatSection {
+  type: ChatTypeEnum;
+  chats: readonly Chat[];
+  isMarkedAsUnread: (chat: Chat) => boolean;
+  /** Texts: above the rows, instead of them, and on the button that adds one. */
+  title: string;
+  none: string;
+  create: string;
+}
 
 /** The user's channels in the active organisation, and his conversations. */
 @Component({
@@ -59,7 +73,12 @@ import { defaultWidth, sizeAfterDrag } from './list-size';
   templateUrl: './chat-list.component.html',
   styleUrl: './chat-list.component.css',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  host: { '[class.hide-chat-list]': 'isHidden()', '[class.phone-list]': 'isMobile' },
+  host: {
+    '[class.hide-chat-list]': 'isHidden()',
+    '[class.phone-list]': 'isMobile',
+    '(document:pointerup)': 'isPressed.set(false)',
+    '(document:pointercancel)': 'isPressed.set(false)',
+  },
 })
 export class ChatListComponent implements AfterViewInit {
   private readonly store = inject(Store);
@@ -88,34 +107,46 @@ export class ChatListComponent implements AfterViewInit {
   protected readonly isLoading = computed(() => !this.isInitialized() && !this.data.initialized);
 
   protected readonly searchTerm = signal('');
-  private readonly permissions = this.store.selectSignal(selectPermissions);
-  protected readonly mayCreateConversation = computed(
-    () => !!this.permissions()?.createConversations && this.permissions()!.listUsers,
-  );
   private readonly allChannels = this.store.selectSignal(selectActiveCompanyChannels);
   private readonly allConversations = this.store.selectSignal(selectConversations);
-  protected readonly channels = computed(() => {
-    const joined = this.allChannels().filter(({ membership }) => membership.isMember);
-    return inChatOrder(chatsNamed(joined, this.searchTerm()));
+  private readonly latestSections = computed((): ChatSection[] => [
+    {
+      type: ChatTypeEnum.Channel,
+      chats: this.listed(this.allChannels().filter(({ membership }) => membership.isMember)),
+      isMarkedAsUnread: ({ membership }) => membership.isMarkedAsUnread,
+      title: 'dashboard.chats.chatList.subscriptedChannels',
+      none: 'dashboard.chats.chatList.noChannels',
+      create: 'dashboard.chats.chatList.createChannelModal.overview.title',
+    },
+    {
+      type: ChatTypeEnum.Conversation,
+      chats: this.listed(this.allConversations()),
+      isMarkedAsUnread: (chat) => chat.isMarkedAsUnread,
+      title: 'dashboard.chats.chatList.privateChat',
+      none: 'dashboard.chats.chatList.noConversations',
+      create: 'dashboard.chats.chatList.createConversationModal.title',
+    },
+  ]);
+  protected readonly isPressed = signal(false);
+  /** Stands still while a row is pressed: had a new message moved it away, the click would open nothing. */
+  protected readonly sections = linkedSignal<{ latest: ChatSection[]; isPressed: boolean }, ChatSection[]>({
+    source: () => ({ latest: this.latestSections(), isPressed: this.isPressed() }),
+    computation: ({ latest, isPressed }, former) => (isPressed && former ? former.value : latest),
   });
-  protected readonly conversations = computed(() =>
-    inChatOrder(chatsNamed(this.allConversations(), this.searchTerm())),
-  );
   private readonly typingMembers = toSignal(inject(TypingMembersService).typingMembers$, {
     requireSync: true,
   });
-  private readonly conversationsWithTyping = computed(() => {
-    const inConversations = this.typingMembers().filter(
-      ({ chatType }) => chatType === ChatTypeEnum.Conversation,
-    );
-    return new Set(inConversations.map(({ chatId }) => chatId));
-  });
+  private readonly chatsWithTyping = computed(
+    () =>
+      new Set(this.typingMembers().map(({ chatType, chatId }) => chatKey({ type: chatType, id: chatId }))),
+  );
 
   private readonly scroller = viewChild.required<ElementRef<HTMLElement>>('scroller');
-  private readonly sizes = new ResizeObserver(() => void this.fill());
+  private readonly sizes = new ResizeObserver(() => this.fill());
 
   constructor() {
     inject(DestroyRef).onDestroy(() => this.sizes.disconnect());
+    this.keepFocusInMovingRows();
   }
 
   ngAfterViewInit(): void {
@@ -149,17 +180,29 @@ export class ChatListComponent implements AfterViewInit {
     if (this.isMobile) this.panes.setShowNavigationbar(true);
   }
 
-  protected isUserTyping({ id }: Chat): boolean {
-    return this.conversationsWithTyping().has(id);
+  protected isUserTyping(chat: Chat): boolean {
+    return this.chatsWithTyping().has(chatKey(chat));
+  }
+
+  private listed(chats: readonly Chat[]): Chat[] {
+    return inChatOrder(chatsNamed(chats, this.searchTerm()));
   }
 
   /** A list shorter than its window cannot be scrolled, so nobody could ask for the rest of it. */
-  private async fill(): Promise<void> {
+  private fill(): void {
     const { scrollHeight, clientHeight } = this.scroller().nativeElement;
     const isShort = clientHeight > 0 && scrollHeight <= clientHeight;
-    if (!isShort || this.searchTerm() || this.pager.conversationsListReachedEnd()) return;
-    const page = await this.pager.loadNextConversations();
-    // A page that brought nothing new changes no size.
-    if (!(page instanceof ApiError) && !page.length) await this.fill();
+    if (isShort && !this.searchTerm()) void this.pager.loadNextConversations();
+  }
+
+  /** The browser takes the focus from an element that changes its place, as the row of a chat does with each message. */
+  private keepFocusInMovingRows(): void {
+    const document = inject(DOCUMENT);
+    const injector = inject(Injector);
+    effect(() => {
+      this.sections();
+      const returnFocus = rememberFocus(document);
+      afterNextRender(() => returnFocus(this.scroller().nativeElement), { injector });
+    });
   }
 }
