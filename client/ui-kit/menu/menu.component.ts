@@ -27,7 +27,7 @@ const entries = '[role^="menuitem"]:not([aria-disabled="true"])';
   template: `
     <ng-template #panel>
       <div
-        class="menu"
+        class="menu panel"
         role="menu"
         tabindex="-1"
         [class.theme--dark]="themes.isDark"
@@ -37,7 +37,7 @@ const entries = '[role^="menuitem"]:not([aria-disabled="true"])';
       </div>
     </ng-template>
   `,
-  styleUrl: './menu.component.css',
+  styleUrls: ['../overlay/connected-panel.css', './menu.component.css'],
   changeDetection: ChangeDetectionStrategy.OnPush,
   providers: [MenuService],
 })

@@ -20,10 +20,10 @@ import { PopoverService } from './popover.service';
   selector: 'app-popover',
   template: `
     <ng-template #panel>
-      <div class="popover" role="dialog" tabindex="-1"><ng-content /></div>
+      <div class="panel" role="dialog" tabindex="-1"><ng-content /></div>
     </ng-template>
   `,
-  styleUrl: './popover.component.css',
+  styleUrl: '../overlay/connected-panel.css',
   changeDetection: ChangeDetectionStrategy.OnPush,
   providers: [PopoverService],
 })
@@ -56,7 +56,7 @@ export class PopoverComponent implements OnDestroy {
       classes,
     );
     if (!this.autoClose()) return;
-    const content = overlay.overlayElement.querySelector<HTMLElement>('.popover')!;
+    const content = overlay.overlayElement.querySelector<HTMLElement>('.panel')!;
     this.focusTrap?.destroy();
     this.focusTrap = this.focusTraps.create(content);
     content.focus({ preventScroll: true });
