@@ -234,6 +234,9 @@ describe('message pages', () => {
     const bench = new ApiBench(chatFakes()).answer('/message/content', { messages: [] });
     const service = bench.inject(MessageService);
     expect(await bench.result(service.getMessages(channel))).toEqual({ items: [], received: 0 });
+    vi.spyOn(console, 'error').mockReturnValue();
+    bench.answer('/message/content', { messages: [null] });
+    expect(await bench.result(service.getMessages(channel))).toBeInstanceOf(ApiError);
     expect(await bench.cut('/message/content').result(service.getMessages(channel))).toBeInstanceOf(ApiError);
   });
 

@@ -1,5 +1,5 @@
 import { ApiError } from '@core/request/api-error';
-import { Observable, ObservableInput, OperatorFunction, catchError, concatMap, defer, from, of } from 'rxjs';
+import { Observable, ObservableInput, OperatorFunction, catchError, concatMap, defer, of } from 'rxjs';
 
 const failed = (error: unknown): Observable<ApiError> => {
   console.error('[API] a step between two requests failed', error);
@@ -14,4 +14,6 @@ export const inSteps = <T>(steps: () => Promise<T | ApiError>): Observable<T | A
 export const whenOk = <T, R>(
   next: (value: T) => ObservableInput<R>,
 ): OperatorFunction<T | ApiError, R | ApiError> =>
-  concatMap((value) => (value instanceof ApiError ? of(value) : from(next(value)).pipe(catchError(failed))));
+  concatMap((value) =>
+    value instanceof ApiError ? of(value) : defer(() => next(value)).pipe(catchError(failed)),
+  );
