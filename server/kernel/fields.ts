@@ -36,7 +36,15 @@ function parseJson(text: string): unknown {
 
 const isInteger = (text: string) => /^-?\d{1,15}$/.test(text);
 
-export const text = field<string>('a text', (value) => value);
+const limitedText = (most: number) =>
+  field<string>(`a text of at most ${most} characters`, (value) => (value.length <= most ? value : WRONG));
+
+/** As long as a message may be: the 30,000 characters of the composer take up to six times the room, encrypted. */
+export const text = limitedText(200_000);
+/** What stands in lists, such as the name of a channel. */
+export const shortText = limitedText(255);
+/** A picture in Base64; its size is checked where it is kept. */
+export const picture = field<string>('a picture', (value) => value);
 export const integer = field<number>('a whole number', (value) => (isInteger(value) ? Number(value) : WRONG));
 export const decimal = field<number>('a number', (value) =>
   /^-?\d+(\.\d+)?(e-?\d+)?$/.test(value) ? Number(value) : WRONG,

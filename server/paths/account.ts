@@ -1,6 +1,6 @@
 import { compare } from 'bcryptjs';
 import { leaveCompany } from '../chats/membership';
-import { boolean, integer, jsonIntegers, oneOf, text } from '../kernel/fields';
+import { boolean, integer, jsonIntegers, oneOf, picture, shortText, text } from '../kernel/fields';
 import { path, type Call } from '../kernel/path';
 import { askForProof } from '../people/address-proof';
 import { refuse } from '../kernel/refusal';
@@ -13,7 +13,7 @@ import { endSession } from './auth';
 
 path('/account/settings', {}, ({ user }) => ({ settings: user.settings }));
 
-path('/account/change_status', { status: text }, (call, { status: name }) => {
+path('/account/change_status', { status: shortText }, (call, { status: name }) => {
   const suggested = companiesOf(call).flatMap(({ statuses }) => statuses);
   const status = suggested.find((candidate) => candidate.name === name) ?? {
     id: 0,
@@ -87,7 +87,7 @@ path('/account/set_user_sorting', { user_sorting: nameOrder }, changeSettings);
 
 path(
   '/account/set_search_filter',
-  { company_id: integer, name: text, filter: jsonIntegers },
+  { company_id: integer, name: shortText, filter: jsonIntegers },
   (call, form) => {
     const { search_filter } = call.user.settings;
     const company = { ...search_filter[form.company_id], [form.name]: form.filter };
@@ -95,7 +95,7 @@ path(
   },
 );
 
-path('/account/store_profile_image', { imgBase64: text }, (call, { imgBase64 }) => {
+path('/account/store_profile_image', { imgBase64: picture }, (call, { imgBase64 }) => {
   const former = call.user.image;
   updateUser(call, { image: storePicture(call.state, imgBase64) });
   deletePicture(call.state, former);

@@ -8,7 +8,9 @@ import {
   nullable,
   oneOf,
   optional,
+  picture,
   seconds,
+  shortText,
   text,
   texts,
 } from '../kernel/fields';
@@ -26,7 +28,7 @@ import { admit, dismiss, putMember } from '../chats/membership';
 import { messagesOf } from '../chats/messages';
 import { channelView } from '../chats/views';
 import { matchesSearch, page, sortByKeys } from '../listing';
-import { storePicture } from '../people/pictures';
+import { deletePicture, storePicture } from '../people/pictures';
 import { memberIdsOf, memberOf, membersOf, placeOfChat, type ChannelRecord } from '../state/chats';
 import { checkChatKey } from '../state/keys';
 import { addNotification } from '../state/notifications';
@@ -128,8 +130,8 @@ const requireCompany = ({ state, user }: Call, companyId: number) =>
 path(
   '/channels/create',
   {
-    unique_identifier: text,
-    channel_name: text,
+    unique_identifier: shortText,
+    channel_name: shortText,
     company: integer,
     password: optional(text),
     password_repeat: optional(text),
@@ -240,7 +242,7 @@ path(
   {
     channel_id: integer,
     company_id: optional(integer),
-    channel_name: optional(text),
+    channel_name: optional(shortText),
     description: optional(text),
     writable: optional(oneOf('all', 'selected')),
     visible: optional(boolean),
@@ -285,7 +287,7 @@ function edit(call: Call, channel: Readonly<ChannelRecord>, changes: Partial<Cha
 
 path(
   '/channels/rename',
-  { channel_id: integer, channel_name: text },
+  { channel_id: integer, channel_name: shortText },
   (call, { channel_id, channel_name }) => {
     const { chat } = requireManager(call, channel_id);
     return edit(call, chat, { name: requireFreeName(call, chat.company_id, channel_name, chat) });
@@ -309,9 +311,13 @@ path(
   (call, form) => edit(call, requireManager(call, form.channel_id).chat, { writable: form.writable }),
 );
 
-path('/channels/setImage', { channel_id: integer, imgBase64: text }, (call, { channel_id, imgBase64 }) =>
-  edit(call, requireManager(call, channel_id).chat, { image: storePicture(call.state, imgBase64) }),
-);
+path('/channels/setImage', { channel_id: integer, imgBase64: picture }, (call, { channel_id, imgBase64 }) => {
+  const { chat } = requireManager(call, channel_id);
+  const former = chat.image;
+  const answer = edit(call, chat, { image: storePicture(call.state, imgBase64) });
+  deletePicture(call.state, former);
+  return answer;
+});
 
 path('/channels/delete', { channel_id: integer }, (call, { channel_id }) => {
   const { state } = call;
@@ -329,6 +335,7 @@ path('/channels/delete', { channel_id: integer }, (call, { channel_id }) => {
     state.chatMembers.delete(member.id);
   }
   for (const { id } of state.invitesByChannel.get(chat.id)) state.invites.delete(id);
+  deletePicture(state, chat.image);
   state.channels.delete(chat.id);
   tellChannel(call, members, 'channel_deleted', chat);
   return { success: true };

@@ -7,6 +7,7 @@ import {
   oneOf,
   optional,
   seconds,
+  shortText,
   text,
 } from '../kernel/fields';
 import { path, type Call } from '../kernel/path';
@@ -92,7 +93,7 @@ path('/search/conversations', { searchtag: text }, (call, { searchtag }) => ({
 
 path(
   '/message/createEncryptedConversation',
-  { members: jsonRecords, unique_identifier: text },
+  { members: jsonRecords, unique_identifier: shortText },
   (call, { members, unique_identifier }) => {
     const { state, push, user } = call;
     const known = conversationsOf(call).find(({ chat }) => chat.unique_identifier === unique_identifier);

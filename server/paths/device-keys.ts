@@ -6,6 +6,7 @@ import {
   jsonTexts,
   oneOf,
   optional,
+  shortText,
   text,
 } from '../kernel/fields';
 import { path, type Call } from '../kernel/path';
@@ -19,7 +20,7 @@ const PAGE = 100;
 path(
   '/security/upload_keys',
   {
-    mx_device_id: text,
+    mx_device_id: shortText,
     type: oneOf('device', 'onetime', 'fallback'),
     keys: jsonRecord,
     fingerprint_key_signature: optional(text),

@@ -6,6 +6,7 @@ import {
   nullable,
   oneOf,
   optional,
+  shortText,
   text,
   texts,
 } from '../kernel/fields';
@@ -115,7 +116,7 @@ path(
 
 path(
   '/folder/create',
-  { folder_name: text, parent_id: integer, type_id: integer, type: spaceType },
+  { folder_name: shortText, parent_id: integer, type_id: integer, type: spaceType },
   (call, { folder_name, parent_id, type_id, type }) => {
     const space = requireSpace(call, type, type_id);
     if (parent_id && requireFolder(call, parent_id).space !== space) {
@@ -154,7 +155,7 @@ function peopleOf({ state }: Call, space: Space): number[] {
   return chat ? readersOf(state, chat) : [];
 }
 
-path('/folder/rename', { folder_id: integer, name: text }, (call, { folder_id, name }) => {
+path('/folder/rename', { folder_id: integer, name: shortText }, (call, { folder_id, name }) => {
   const folder = requireFolder(call, folder_id);
   if (folder.name !== name.trim()) {
     call.state.folders.update(folder, { name: requireFreeName(call, folder.space, folder.parent_id, name) });

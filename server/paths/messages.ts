@@ -50,8 +50,6 @@ import { currentMemberships, unixNow } from '../state/people';
 import { userView } from '../people/views';
 
 const MAX_INFOS = 100;
-/** A text beyond this is no message; the composer stops long before. */
-const MAX_TEXT = 100_000;
 const LIVE_SECONDS = 3600;
 const chatType = oneOf('channel', 'conversation');
 
@@ -185,7 +183,6 @@ function requireWriting({ chat, member }: OwnChat): void {
 }
 
 function requireContent({ text, messagePayload, file_ids, location }: NewMessage): void {
-  if (text && text.length > MAX_TEXT) refuse('data_too_large', 'The message is too long');
   if (!text && !messagePayload && !file_ids?.length && !location) {
     refuse('missing_values', 'The message is empty');
   }
