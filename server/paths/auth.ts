@@ -1,4 +1,4 @@
-import { boolean, optional, text } from '../kernel/fields';
+import { boolean, optional, shortText, text } from '../kernel/fields';
 import { openPath, path } from '../kernel/path';
 import type { Push } from '../kernel/push';
 import { Refusal, refuse } from '../kernel/refusal';
@@ -48,8 +48,8 @@ openPath(
   {
     email: text,
     password: optional(text),
-    device_id: text,
-    app_name: text,
+    device_id: shortText,
+    app_name: shortText,
     encrypted: optional(boolean),
     callable: optional(boolean),
     key_transfer_support: optional(boolean),
@@ -77,7 +77,7 @@ openPath(
 
 path(
   '/auth/check',
-  { app_name: text, encrypted: boolean, callable: boolean, key_transfer_support: boolean },
+  { app_name: shortText, encrypted: boolean, callable: boolean, key_transfer_support: boolean },
   ({ state, device }, { app_name, encrypted, callable, key_transfer_support }) => {
     state.devices.update(device, { app_name, encryption: encrypted, callable, key_transfer_support });
     return { success: true };
@@ -113,6 +113,10 @@ async function letIn(state: State, form: SignInForm): Promise<Readonly<UserRecor
     if (form.password === undefined) return refuse('operation_failed', 'This server has no single sign-on');
     if (form.device_id.length < 16) refuse('invalid_parameters', 'The device id is too short');
     const user = await checkPassword(state, form.email, form.password);
+    // Colleagues learn each other's device ids: signing in with a foreign one would end its session.
+    const holder = state.devicesById.first(form.device_id);
+    if (holder && holder.user_id !== user.id)
+      refuse('invalid_parameters', 'This is the device of somebody else');
     checkAccess(state, user, form.app_name);
     checkSecondFactor(state, user, form.token, form.recoveryCode);
     return user;
