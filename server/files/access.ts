@@ -11,11 +11,15 @@ export function mayOpenSpace({ state, user }: Caller, space: Space): boolean {
   return type === 'personal' ? id === user.id : mayRead(state, space as ChatPlace, user.id);
 }
 
-/** A file can be read where it lies, and in every chat into which somebody has sent it. */
+/**
+ * A file can be read where it lies, and in every chat into which somebody has sent it. Its owner always
+ * reaches it: it takes up his storage, even when the chat is gone.
+ */
 export function mayReadFile(call: Caller, fileId: number): boolean {
   const file = call.state.files.get(fileId);
   if (!file) return false;
   return (
+    file.owner_id === call.user.id ||
     mayOpenSpace(call, file.space) ||
     call.state.messages.find(
       ({ chat, file_ids }) => file_ids.includes(fileId) && mayRead(call.state, chat, call.user.id),
