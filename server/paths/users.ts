@@ -10,6 +10,7 @@ import {
 } from '../kernel/fields';
 import { path, type Call } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
+import { requirePermission } from '../chats/access';
 import { randomToken } from '../state/create';
 import {
   areColleagues,
@@ -95,7 +96,7 @@ path(
 );
 
 path('/users/grouped', { company: integer, type: text }, (call, { company }) => {
-  requireMembership(call, company);
+  requirePermission(call, company, 'list_users');
   const members = membersOfCompany(call.state, company);
   const groups = call.state.groups.filter(({ company_id }) => company_id === company);
   return {
@@ -212,7 +213,7 @@ path(
   { group_id: integer, limit: integer, offset: integer, search: text, sorting: jsonTexts },
   (call, { group_id, limit, offset, search, sorting }) => {
     const group = call.state.groups.get(group_id) ?? refuse('invalid_value', 'There is no such group');
-    requireMembership(call, group.company_id);
+    requirePermission(call, group.company_id, 'list_users');
     const people = membersOfCompany(call.state, group.company_id).filter(
       ({ user, membership }) => membership.group_ids.includes(group_id) && matchesUser(user, search),
     );
