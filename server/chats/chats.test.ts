@@ -137,10 +137,16 @@ describe('chats', () => {
       ['notification'],
       [],
     ]);
+    const beside = await listen(ada);
+    await send(ada, 'from one of two windows');
+    assert.deepEqual(await beside.news(), ['message_sync']);
+    beside.socket.close();
+    for (const listener of [here, there, atBen]) await listener.news();
+
     // The answer was lost, the client tries again.
     assert.equal((await send(ada, 'hello', { verification: 'v1' })).payload.message.id, payload.message.id);
     assert.deepEqual(await atBen.news(), []);
-    assert.equal((await read(ben)).payload.messages.length, 1);
+    assert.equal((await read(ben)).payload.messages.length, 2);
 
     atBen.socket.emit('started-typing', ben.deviceId, ben.clientKey, 'conversation', conversation);
     await atBen.news();

@@ -76,7 +76,11 @@ export function sendMessage(call: Call, chat: Readonly<ChatRecord>, message: New
     if (id === user.id || !push.isOnline(id)) continue;
     push.notify([id], 'notification', { message: messageView(viewerOf(call, id), stored) });
   }
-  push.notifyOtherDevices(call, 'message_sync', messageView(call, stored));
+  const view = messageView(call, stored);
+  push.notifyOtherDevices(call, 'message_sync', view);
+  // The window that wrote it knows it again by its verification, the other ones of the device miss it.
+  const { device_id } = call.device;
+  if (push.windowsOf(device_id) > 1) push.notifyDevice(device_id, 'message_sync', view);
   return stored;
 }
 

@@ -88,7 +88,12 @@ export class Push {
   }
 
   isConnected(deviceId: string): boolean {
-    return this.members().some(({ data }) => data.identity?.deviceId === deviceId);
+    return this.windowsOf(deviceId) > 0;
+  }
+
+  /** Windows of a browser that share one session count as one device. */
+  windowsOf(deviceId: string): number {
+    return this.members().filter(({ data }) => data.identity?.deviceId === deviceId).length;
   }
 
   /** Forgets who a device is once its session has ended: it gets nothing more until it signs in again. */
