@@ -123,9 +123,18 @@ it('makes a double click of two clicks within half a second, and hears clicks el
 it('reports an element once when it comes into view', async () => {
   const { host, fixture } = await setUp(false);
   const scroller = (fixture.nativeElement as HTMLElement).querySelector('#scroller')!;
+  // An observer that is younger than the directive's hears of the same drawing after it.
+  const drawn = () =>
+    new Promise<void>((resolve) => {
+      const observer = new IntersectionObserver(() => {
+        observer.disconnect();
+        resolve();
+      });
+      observer.observe(scroller.querySelector('p')!);
+    });
   const reports = async (top: number) => {
     scroller.scrollTop = top;
-    await new Promise((resolve) => setTimeout(resolve, 100));
+    await drawn();
     return host.take();
   };
   expect([await reports(0), await reports(500), await reports(0), await reports(500)]).toEqual([

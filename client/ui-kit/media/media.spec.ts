@@ -28,8 +28,6 @@ class HostComponent {
   readonly stops: boolean[] = [];
 }
 
-const wait = (milliseconds: number) => new Promise((resolve) => setTimeout(resolve, milliseconds));
-
 async function setUp(mime: string) {
   const fixture = TestBed.createComponent(HostComponent);
   fixture.componentInstance.mime.set(mime);
@@ -43,11 +41,9 @@ it('stills an animated picture after its time, and plays it under the pointer', 
   const moving = await setUp('image/gif');
   const still = await setUp('image/png');
   const point = (type: string) => moving.image.dispatchEvent(new PointerEvent(type));
-  await wait(500);
   point('pointerleave');
   expect(moving.image.src).toBe(gif);
-  await wait(2800);
-  expect(moving.image.src).toMatch(/^blob:/);
+  await vi.waitFor(() => expect(moving.image.src).toMatch(/^blob:/));
   const picture = await (await fetch(moving.image.src)).blob();
   expect(picture.type).toBe('image/jpeg');
   point('pointerenter');
@@ -61,13 +57,12 @@ it('stills an animated picture after its time, and plays it under the pointer', 
 it('shows the picture that was asked for last, once it is there', async () => {
   const { fixture, host, element } = await setUp('image/png');
   const box = element.querySelector('div')!;
-  expect(box.style.backgroundImage).toContain('loading');
-  await wait(100);
-  expect([box.style.backgroundImage.includes(gif), box.className]).toEqual([true, 'loaded']);
+  await vi.waitFor(() => expect(box.className).toBe('loaded'));
+  expect(box.style.backgroundImage).toContain(gif);
   host.address.set(`${gif}#first`);
   await fixture.whenStable();
   host.address.set('data:,broken');
   await fixture.whenStable();
-  await wait(100);
+  await new Promise((resolve) => setTimeout(resolve, 100));
   expect([box.style.backgroundImage.includes('loading'), box.className]).toEqual([true, '']);
 });

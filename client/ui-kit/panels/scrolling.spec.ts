@@ -33,11 +33,13 @@ async function setUp() {
 it('asks for more near the end, once for each arrival and height', async () => {
   const { fixture, host, element } = await setUp();
   const scroller = element.querySelector('.scroller')!;
-  const scrollTo = async (top: number) => {
-    scroller.scrollTop = top;
-    await new Promise((resolve) => setTimeout(resolve, 250));
-    return host.asked;
-  };
+  // The directive looks 150 ms after it heard of the scrolling; of two such waits, the one begun later ends later.
+  const scrollTo = (top: number) =>
+    new Promise<number>((resolve) => {
+      const look = () => setTimeout(() => resolve(host.asked), 150);
+      scroller.addEventListener('scroll', look, { once: true });
+      scroller.scrollTop = top;
+    });
   expect([await scrollTo(600), await scrollTo(720), await scrollTo(900)]).toEqual([0, 1, 1]);
   host.height.set(2000);
   await fixture.whenStable();
