@@ -93,6 +93,7 @@ export class ListItemValueComponent {}
     @if (contextMenu(); as menu) {
       <app-icon
         class="more"
+        [attr.inert]="disabled() ? '' : null"
         [icon]="icons.MoreHorizontal"
         [hasButtonBehaviour]="true"
         [ariaLable]="'label.more' | translate"
@@ -108,6 +109,10 @@ export class ListItemValueComponent {}
     '[class.multiline-value]': 'multilineValue()',
     '[class.disabled]': 'disabled()',
     '[class.selected]': 'selected()',
+    '[attr.role]': "hasAction() ? 'link' : null",
+    '[attr.aria-disabled]': 'disabled() || null',
+    '[attr.tabindex]': 'hasAction() && !disabled() ? 0 : null',
+    '(keydown.enter)': 'press($event)',
   },
 })
 export class ListItemComponent {
@@ -122,4 +127,11 @@ export class ListItemComponent {
   readonly contextMenu = input<MenuComponent | null>();
 
   protected readonly icons = IconBaseEnum;
+
+  /** Owners listen for clicks only. The button inside a row presses itself. */
+  protected press(event: Event): void {
+    if (!this.hasAction() || event.target !== event.currentTarget) return;
+    event.preventDefault();
+    (event.currentTarget as HTMLElement).click();
+  }
 }

@@ -10,6 +10,8 @@ import {
 
 import { SelectScrollerService } from './select-scroller.service';
 
+let lastId = 0;
+
 /** An entry of a keyboard list. */
 @Component({
   selector: 'app-select-scroller-item',
@@ -46,6 +48,7 @@ export class SelectScrollerItemComponent implements OnInit {
   }
 
   ngOnInit(): void {
+    this.element.id ||= `list-entry-${++lastId}`;
     if (this.initialHighlighted()) this.list.selectedItem.set(this);
   }
 

@@ -2,6 +2,7 @@ import {
   ChangeDetectionStrategy,
   Component,
   contentChildren,
+  DOCUMENT,
   effect,
   ElementRef,
   inject,
@@ -35,6 +36,7 @@ const scrollingLasts = 100;
 export class SelectScrollerComponent implements OnDestroy {
   readonly disableEnterEvent = input(false);
   private readonly state = inject(SelectScrollerService);
+  private readonly document = inject(DOCUMENT);
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
 
   private readonly items = contentChildren(SelectScrollerItemComponent);
@@ -45,6 +47,14 @@ export class SelectScrollerComponent implements OnDestroy {
     effect(() => {
       const items = this.items();
       untracked(() => this.onItems(items));
+    });
+    // Screen readers follow the focus. It stays in the search field, which therefore names the highlighted entry.
+    effect((onCleanup) => {
+      const highlighted = this.state.selectedItem();
+      const field = this.document.activeElement;
+      if (!highlighted || !(field instanceof HTMLInputElement)) return;
+      field.setAttribute('aria-activedescendant', highlighted.element.id);
+      onCleanup(() => field.removeAttribute('aria-activedescendant'));
     });
   }
 
