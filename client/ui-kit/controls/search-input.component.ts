@@ -42,6 +42,7 @@ import { FormControlBase, provideFormControl } from './form-control';
       (input)="edit(field.value)"
       (focus)="onFocus()"
       (blur)="onBlur()"
+      (keydown.enter)="searchFirst($event)"
       (keyup.enter)="onEnter($event)"
       (keydown.tab)="onTab($event, changeTab$)"
       (keydown.shift.tab)="onTab($event, backTab$)"
@@ -119,14 +120,20 @@ export class SearchInputComponent extends FormControlBase<string> implements OnI
     clearTimeout(this.timer);
     this._searchTerm.set(text);
     this.reportChange(text);
-    this.timer = setTimeout(() => {
-      this.searchTermChange.emit(text);
-      if (this.searchAutomatically()) this.onSearch.emit(text);
-    }, this.pause);
+    this.timer = setTimeout(() => this.report(), this.pause);
+  }
+
+  /** Enter would choose from the list below, which still shows what was found before these letters. */
+  protected searchFirst(event: Event): void {
+    if (this.timer === undefined || (event as KeyboardEvent).isComposing) return;
+    event.preventDefault();
+    clearTimeout(this.timer);
+    this.report();
   }
 
   protected clear(): void {
     clearTimeout(this.timer);
+    this.timer = undefined;
     this._searchTerm.set('');
     this.searchTermChange.emit('');
     this.onCancelSearch.emit();
@@ -161,6 +168,13 @@ export class SearchInputComponent extends FormControlBase<string> implements OnI
     this.isCollapsed.emit(false);
     // The field can take the focus once it is no longer hidden.
     setTimeout(() => this.field().nativeElement.focus());
+  }
+
+  private report(): void {
+    this.timer = undefined;
+    const text = this._searchTerm() ?? '';
+    this.searchTermChange.emit(text);
+    if (this.searchAutomatically()) this.onSearch.emit(text);
   }
 
   private fold(): void {

@@ -56,6 +56,17 @@ describe('search field and keyboard list', () => {
     await vi.waitFor(() => expect(log).toEqual(['now m', 'now ma', 'now mar', 'later mar', 'search mar']));
   });
 
+  it('searches first when Enter follows the last letter at once', async () => {
+    const { element, press, log } = await setUp();
+    const field = element.querySelector('input')!;
+    field.value = 'be';
+    field.dispatchEvent(new Event('input'));
+    await press('Enter', field);
+    expect(log).toEqual(['now be', 'later be', 'search be']);
+    await press('Enter', field);
+    expect(log.at(-1)).toBe('Ada');
+  });
+
   it('lets Tab leave the field unless its owner wants to decide', async () => {
     const { element, press } = await setUp();
     expect((await press('Tab', element.querySelector('input')!)).defaultPrevented).toBe(false);

@@ -96,7 +96,7 @@ export class SelectScrollerComponent implements OnDestroy {
     const hasGrown =
       this.former.length > 0 && this.former.every((item, position) => items[position] === item);
     this.former = items;
-    if (hasGrown || !items.length) return;
+    if (hasGrown) return;
     this.state.selectedItem.set(items[0]);
     this.markScrolling();
   }
