@@ -134,6 +134,8 @@ export class UserPickerComponent implements OnInit {
   private lastSearchTerm = '';
   private userSettings?: UserSettings;
   private sorting: readonly SortingEnum[] = [];
+  /** The contact groups that people are limited to. */
+  private filterIds: readonly number[] = [];
   private groupRequest?: Subscription;
   private settingsUpdates?: Subscription;
 
@@ -174,7 +176,8 @@ export class UserPickerComponent implements OnInit {
 
   ngOnInit(): void {
     if (this.singleUserPicker()) this.showChips.set(false);
-    if (this.autoFocusSearchField()) setTimeout(() => this.hasFocus.set(true), 100);
+    // At once: later, somebody may be typing elsewhere.
+    this.hasFocus.set(this.autoFocusSearchField());
     this.settingsUpdates = this.session.userSettings$.subscribe((settings) => this.takeSettings(settings));
     const given = this.companyId();
     this.followsCompany = !given;
@@ -247,12 +250,9 @@ export class UserPickerComponent implements OnInit {
   onFilterModalConfirm(groups: UserGroup[]): void {
     this.showUserGroupFilterModal.set(false);
     this.groups.limitTo(groups);
+    this.filterIds = groups.map(({ id }) => id);
     const settings = this.session.userSettings;
-    settings.setSearchFilter(
-      this.companyId()!,
-      this.searchFilter(),
-      groups.map(({ id }) => id),
-    );
+    settings.setSearchFilter(this.companyId()!, this.searchFilter(), [...this.filterIds]);
     this.session.settings = this.userSettings = settings;
     this.listing.restart();
   }
@@ -288,31 +288,31 @@ export class UserPickerComponent implements OnInit {
   private loadGroups(companyId: number): void {
     this.groupRequest?.unsubscribe();
     const isManaged = !this.showUsers() || this.isCompanySettings();
+    // The saved filter holds from the first page on, before its groups are loaded.
+    const saved = isManaged ? [] : (this.userSettings?.getSearchFilter(companyId, this.searchFilter()) ?? []);
+    this.filterIds = saved;
     this.groupRequest = (
       isManaged ? this.lists.managedGroups(companyId) : this.lists.groups(companyId)
     ).subscribe((groups) => {
-      if (!(groups instanceof ApiError)) this.groups.take(groups, isManaged ? [] : this.savedFilter());
+      if (groups instanceof ApiError) return;
+      this.groups.take(groups, saved);
+      this.filterIds = this.groups.selectedFilterGroups().map(({ id }) => id);
+      // Nobody is in a group that was deleted.
+      if (this.filterIds.length < saved.length) this.listing.restart();
     });
-  }
-
-  private savedFilter(): number[] {
-    return this.userSettings?.getSearchFilter(this.companyId() ?? null, this.searchFilter()) ?? [];
   }
 
   private requestPage(offset: number): Observable<User[] | ApiError> | null {
     const endpoint = this.userPickerEndpoints();
     const companyId = this.companyId();
     if (!this.showUsers() || !endpoint || !companyId || !this.mayList(endpoint)) return null;
-    const filter = this.groups.selectedFilterGroups().map(({ id }) => id);
-    // The saved filter holds from the first page on, before its groups are loaded.
-    const groupIds = filter.length || this.isCompanySettings() ? filter : this.savedFilter();
     return this.lists.users(endpoint, {
       companyId: this.overallContacts() ? null : companyId,
       channelId: this.chatId(),
       offset,
       search: this.searchTerm().trim(),
       sorting: this.sorting,
-      groupIds: groupIds.length ? groupIds : undefined,
+      groupIds: this.filterIds.length ? this.filterIds : undefined,
       includeOwnUser: this.includeOwnUser(),
       chosen: this.selectedUsers(),
     });

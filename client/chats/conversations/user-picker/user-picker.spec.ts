@@ -1,5 +1,5 @@
 import { TestBed } from '@angular/core/testing';
-import { UserPickerEndpoints } from '@core/models/enums';
+import { SearchFilter, UserPickerEndpoints } from '@core/models/enums';
 import { Permissions } from '@core/models/permissions';
 import { User } from '@core/models/user';
 import { UserSettings } from '@core/models/user-settings';
@@ -19,7 +19,11 @@ const people = (from: number, count: number) =>
     Object.assign(new User(), { id: from + n, firstName: `Ann${from + n}`, lastName: 'Lee' }),
   );
 
-async function setUp(inputs: Record<string, unknown> = {}, permissions: string[] = []) {
+async function setUp(
+  inputs: Record<string, unknown> = {},
+  permissions: string[] = [],
+  savedFilter: number[] = [],
+) {
   const requests: { request: UserPageRequest; answer: Subject<User[] | ApiError> }[] = [];
   const users = (_: unknown, request: UserPageRequest) => {
     const answer = new Subject<User[] | ApiError>();
@@ -27,6 +31,7 @@ async function setUp(inputs: Record<string, unknown> = {}, permissions: string[]
     return answer;
   };
   const userSettings = new UserSettings();
+  userSettings.setSearchFilter(7, SearchFilter.ContactList, savedFilter);
   TestBed.configureTestingModule({
     providers: [
       provideAppStore(),
@@ -94,6 +99,11 @@ describe('user picker', () => {
     expect(element.querySelector('app-info-banner')).not.toBeNull();
     await type('a');
     expect(requests[0].request.search).toBe('a');
+  });
+
+  it('limits nobody to a contact group that no longer exists', async () => {
+    const { requests } = await setUp({}, [], [99]);
+    expect(requests.at(-1)!.request.groupIds).toBeUndefined();
   });
 
   it('says that a list could not be loaded, and loads it at the next try', async () => {
