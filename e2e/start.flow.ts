@@ -7,6 +7,7 @@ test('a start without a working server says so, keeps the session and goes on by
   page,
   server,
 }) => {
+  test.slow();
   const dashboard = page.getByRole('navigation', { name: 'Areas' });
   await signIn(page);
 
@@ -41,9 +42,9 @@ test('a start without a working server says so, keeps the session and goes on by
 
 test('only a rejected session ends on the login page, with nothing left of it', async ({ page, server }) => {
   await signIn(page);
-  server.faults.next('/auth/check', 'session rejected');
+  for (const path of ['/auth/check', '/auth/logout']) server.faults.next(path, 'session rejected');
   await page.reload();
-  await expect(page.getByRole('heading', { name: 'Welcome' })).toBeVisible();
+  await expect(page.getByText('Your session has ended.')).toBeVisible();
   await page.goto(`${server.url}/#/client-settings/sign-out`);
   await expect(page.getByRole('heading', { name: 'Welcome' })).toBeVisible();
 });

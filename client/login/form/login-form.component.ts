@@ -22,7 +22,7 @@ import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
 import { firstValueFrom } from 'rxjs';
 import { ServerSettings } from '../start/server-settings';
 import { StepComponent } from '../start/step.component';
-import { loginErrorOf } from './login-errors';
+import { loginErrorOf, takeFirstError } from './login-errors';
 
 export enum LoginUIs {
   Start,
@@ -67,7 +67,7 @@ export class LoginFormComponent {
   protected readonly password = signal('');
   protected readonly stayLoggedIn = signal(false);
   /** The end of a text key, see `login-errors.ts`. */
-  protected readonly error = signal('');
+  protected readonly error = signal(takeFirstError());
   protected readonly emailError = signal(false);
   protected readonly isChecking = signal(false);
   protected readonly isLoggingIn = signal(false);

@@ -1,11 +1,14 @@
+import { Location } from '@angular/common';
 import { ChangeDetectionStrategy, Component, inject } from '@angular/core';
 import { Router } from '@angular/router';
 import { AuthService } from '@api/auth.service';
+import { ApiError } from '@core/request/api-error';
 import { ShellBridgeService } from '@core/session/shell-bridge.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { EncryptionService } from '@crypto/encryption.service';
 import { SpinnerComponent } from '@kit/spinner/spinner.component';
 import { firstValueFrom } from 'rxjs';
+import { rememberEndedSession } from '../form/login-errors';
 
 /** Opening this page ends the session, here and on the server, and starts the client afresh. */
 @Component({
@@ -27,6 +30,7 @@ export class LogoutComponent {
   private readonly encryption = inject(EncryptionService);
   private readonly shell = inject(ShellBridgeService);
   private readonly router = inject(Router);
+  private readonly location = inject(Location);
 
   constructor() {
     void this.logOut();
@@ -38,11 +42,13 @@ export class LogoutComponent {
     if (!clientSecret) return void this.router.navigateByUrl('/start/login');
 
     // Whether the server hears of it or not, nothing of the session stays on this machine.
-    await firstValueFrom(this.auth.logout(deviceId, clientSecret));
+    const answer = await firstValueFrom(this.auth.logout(deviceId, clientSecret));
     this.shell.shellBridge?.signalLogout();
     await this.session.reset();
     this.encryption.reset();
-    await this.router.navigateByUrl('/start/login');
+    if (answer instanceof ApiError && answer.sessionEnded) rememberEndedSession();
+    // The login page comes with the reload: what somebody typed into an earlier one would be lost.
+    this.location.replaceState('/start/login');
     location.reload();
   }
 }
