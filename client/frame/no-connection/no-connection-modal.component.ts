@@ -1,6 +1,7 @@
 import { NgTemplateOutlet } from '@angular/common';
 import { ChangeDetectionStrategy, Component, inject, input, output } from '@angular/core';
 import { TolvarinService } from '@core/session/tolvarin.service';
+import { EncryptedLocalStorage } from '@core/storage/encrypted-local-storage';
 import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import {
@@ -12,8 +13,8 @@ import { ModalComponent } from '@kit/modal/modal.component';
 import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
 import { ServerAddressFormComponent } from '../server-address/server-address-form.component';
 
-/** The new address is written to the storage within this time. */
-const STORAGE_MS = 300;
+/** Time to see that the new server answers. */
+const LAST_LOOK_MS = 300;
 
 /** Says that no messaging server answers, and lets the user try again or choose another one. */
 @Component({
@@ -70,8 +71,9 @@ export class NoConnectionModalComponent {
   protected readonly looks = ButtonEnum;
   protected readonly isAddressFixed = inject(TolvarinService).baseUrlFromRegistry;
 
-  protected onServerChanged(): void {
-    setTimeout(() => this.reload(), STORAGE_MS);
+  protected async onServerChanged(): Promise<void> {
+    await EncryptedLocalStorage.allStored();
+    setTimeout(() => this.reload(), LAST_LOOK_MS);
   }
 
   protected reload(): void {
