@@ -58,7 +58,6 @@ test('a newcomer makes keys, comes back, logs out and opens the keys on another 
   server,
   browser,
 }) => {
-  test.slow();
   await expect(heading(page, 'Welcome')).toBeVisible();
   const untouched = await readStorage(page);
 
@@ -126,7 +125,6 @@ test('a server that fails while keys are set up costs no keys and no second typi
   page,
   server,
 }) => {
-  test.slow();
   await logIn(page, newcomer);
   server.faults.every('/security/store_key_pair', 'gone');
   await makeKeys(page);

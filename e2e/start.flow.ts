@@ -7,7 +7,6 @@ test('a start without a working server says so, keeps the session and goes on by
   page,
   server,
 }) => {
-  test.slow();
   const dashboard = page.getByRole('navigation', { name: 'Areas' });
   await signIn(page);
 
@@ -53,7 +52,6 @@ test('a session outlives a reload, and the window only for those who stay signed
   browser,
   server,
 }) => {
-  test.slow();
   for (const stays of [false, true]) {
     const context = await browser.newContext();
     const page = await context.newPage();
