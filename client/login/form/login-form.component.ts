@@ -80,7 +80,6 @@ export class LoginFormComponent {
     this.session.baseUrlChanged$.pipe(takeUntilDestroyed()).subscribe((address) => {
       this.serverAddress.set(address);
       this.goBack();
-      this.error.set('');
     });
   }
 
