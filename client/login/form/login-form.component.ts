@@ -79,6 +79,8 @@ export class LoginFormComponent {
   constructor() {
     this.session.baseUrlChanged$.pipe(takeUntilDestroyed()).subscribe((address) => {
       this.serverAddress.set(address);
+      this.isChecking.set(false);
+      this.isLoggingIn.set(false);
       this.goBack();
     });
   }
@@ -106,8 +108,9 @@ export class LoginFormComponent {
     this.isChecking.set(true);
     const { baseUrl } = this.session;
     const error = await this.askForMethods(email);
+    if (baseUrl !== this.session.baseUrl) return;
     this.isChecking.set(false);
-    if (email !== this.username() || baseUrl !== this.session.baseUrl) return;
+    if (email !== this.username()) return;
     this.error.set(error);
     if (error) return;
     this.session.userName = email;
@@ -124,7 +127,10 @@ export class LoginFormComponent {
       CryptoConstants.DEVICE_ID_LENGTH,
       CryptoConstants.ALPHANUMERIC_CHARS,
     );
+    const { baseUrl } = this.session;
     const answer = await firstValueFrom(this.auth.authLogin(this.username(), this.password()));
+    // A session of the server that was left must not be shown to the next one.
+    if (baseUrl !== this.session.baseUrl) return;
     try {
       this.error.set(answer instanceof ApiError ? 'noConnection' : await this.enter(answer));
     } catch (error) {
