@@ -81,7 +81,7 @@ export function admit(
 }
 
 /** The managers need no longer be reminded once nobody else is waiting. */
-export function settleRequest(state: State, channel: Readonly<ChannelRecord>): void {
+function settleRequest(state: State, channel: Readonly<ChannelRecord>): void {
   const place = placeOfChat(channel);
   if (requestsOf(state, place).length > 1) return;
   for (const id of memberIdsOf(state, place)) removeNotification(state, id, 'membership_request', channel.id);

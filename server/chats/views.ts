@@ -115,7 +115,7 @@ function commonView(
   };
 }
 
-export const wrappedKeyView = (copy: Readonly<WrappedKey> | undefined) => ({
+const wrappedKeyView = (copy: Readonly<WrappedKey> | undefined) => ({
   key: copy?.key ?? null,
   key_signature: copy?.key_signature ?? null,
   signature_expiry: copy?.signature_expiry ?? null,

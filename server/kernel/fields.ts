@@ -54,11 +54,6 @@ export const boolean = field<boolean>('"true" or "false"', (value) =>
 );
 /** A point in time, in whole unix seconds. */
 export const seconds = integer;
-/** Whole numbers joined by commas; an empty text is an empty list. */
-export const integers = field<number[]>('whole numbers joined by commas', (value) => {
-  const items = value ? value.split(',') : [];
-  return items.every(isInteger) ? items.map(Number) : WRONG;
-});
 /** Texts joined by commas; an empty text is an empty list. */
 export const texts = field<string[]>('texts joined by commas', (value) => (value ? value.split(',') : []));
 

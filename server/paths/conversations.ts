@@ -44,7 +44,7 @@ interface Own {
   member: Readonly<ChatMemberRecord>;
 }
 
-export const conversationsOf = ({ state, user }: Pick<Call, 'state' | 'user'>): Own[] =>
+const conversationsOf = ({ state, user }: Pick<Call, 'state' | 'user'>): Own[] =>
   state.chatMembersByUser.get(user.id).flatMap((member) => {
     const [type, id] = member.chat.split('/');
     const chat = type === 'conversation' ? state.conversations.get(Number(id)) : undefined;

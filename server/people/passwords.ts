@@ -22,7 +22,7 @@ export async function hashNewPassword(
   return hash(password, 10);
 }
 
-export function isAllowedPassword(password: string, rules: PasswordRules): boolean {
+function isAllowedPassword(password: string, rules: PasswordRules): boolean {
   if (password.length < (rules.pw_min_length || 8)) return false;
   return (
     (!rules.pw_uppercase_lowercase || (/[a-z]/.test(password) && /[A-Z]/.test(password))) &&

@@ -137,7 +137,7 @@ export const settingsView = (company: Readonly<CompanyRecord>) => ({
   status: company.statuses,
 });
 
-export const rolesOf = (state: State, ids: readonly number[]): Readonly<RoleRecord>[] =>
+const rolesOf = (state: State, ids: readonly number[]): Readonly<RoleRecord>[] =>
   ids.flatMap((id) => state.roles.get(id) ?? []);
 
 export function deviceView({ push }: Viewer, device: Readonly<DeviceRecord>) {

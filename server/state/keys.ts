@@ -142,7 +142,7 @@ export function checkChatKey(
 }
 
 /** What the signature of one copy of a chat key covers. */
-export function chatKeyText(
+function chatKeyText(
   key: string,
   uniqueIdentifier: string,
   expiry: number | null,
@@ -152,7 +152,7 @@ export function chatKeyText(
   return [key, uniqueIdentifier, ...(expiry === null ? [] : [expiry]), ...members].join('$');
 }
 
-export const readJwk = (text: string): KeyObject =>
+const readJwk = (text: string): KeyObject =>
   createPublicKey({ key: JSON.parse(text) as JsonWebKey, format: 'jwk' });
 
 const isSignedBy = (key: KeyObject, text: string, signature: string): boolean =>
