@@ -45,7 +45,7 @@ test('a session lists what there is, and pages through people and messages witho
 }) => {
   const client = await HeadlessClient.signIn(browser, server.url, lene);
   const lists = await client.call<Record<string, string[]>>('lists');
-  const mara = server.state.users.find(({ first_name }) => first_name === 'Mara')!;
+  const ilse = server.state.users.find(({ first_name }) => first_name === 'Ilse')!;
   expect(lists).toMatchObject({
     companies: expect.arrayContaining(['Norrvik Grid']),
     channels: expect.arrayContaining(['everybody']),
@@ -57,7 +57,7 @@ test('a session lists what there is, and pages through people and messages witho
   expect(new Set(ids).size).toBe(MEMBERS);
   expect(ids).toHaveLength(MEMBERS);
 
-  const chat = await client.call<string>('converse', mara.id);
+  const chat = await client.call<string>('converse', ilse.id);
   const texts = Array.from({ length: MESSAGES }, (_, at) => `line ${at + 1}`);
   await client.write(chat, texts);
   // The server adds a note of its own that the chat is encrypted.

@@ -113,6 +113,13 @@ describe('chats', () => {
     (await client.call('/message/conversation', { conversation_id: conversation })).payload.conversation
       .unread;
 
+  it('leads two people who begin to talk anew to their conversation', async () => {
+    const members = JSON.stringify([ada, ben].map(({ user }) => ({ id: user.id, key: null })));
+    const again = { members, unique_identifier: 'talk again' };
+    const { payload } = await ben.call('/message/createEncryptedConversation', again);
+    assert.equal(payload.conversation.id, conversation);
+  });
+
   it('keeps a channel and a conversation of the same number apart', async () => {
     assert.equal(channel, conversation);
     const { payload } = await ada.call('/message/send', {

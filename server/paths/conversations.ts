@@ -110,6 +110,12 @@ path(
     if (!memberIds.every((id) => areColleagues(state, user.id, id) && state.users.get(id)?.active)) {
       refuse('access_to_user_not_allowed', 'You may not write to one of these people');
     }
+    const former = memberIds.length === 2 ? findTalk(call, memberIds) : undefined;
+    if (former) {
+      state.chatMembers.update(former.member, { archived: false });
+      tellChatChange(call, [user.id], 'unarchived', former.chat);
+      return { conversation: conversationView(call, former.chat) };
+    }
     const copies = entries.map((entry) => ({
       id: entry.id,
       copy: checkChatKey(state, user.id, entry, unique_identifier, memberIds),
@@ -130,6 +136,13 @@ path(
     return { conversation: conversationView(call, conversation) };
   },
 );
+
+/** Two people share one conversation, whichever of them begins it anew. */
+const findTalk = (call: Call, people: readonly number[]): Own | undefined =>
+  conversationsOf(call).find(({ member }) => {
+    const members = memberIdsOf(call.state, member.chat);
+    return members.length === people.length && members.every((id) => people.includes(id));
+  });
 
 const mayCreate = ({ state, user }: Call): boolean =>
   currentMemberships(state, user.id).some(({ company_id }) =>
