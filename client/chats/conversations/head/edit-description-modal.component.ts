@@ -1,11 +1,14 @@
 import {
+  afterNextRender,
   ChangeDetectionStrategy,
   Component,
+  type ElementRef,
   inject,
   input,
   type OnInit,
   output,
   signal,
+  viewChild,
 } from '@angular/core';
 import { FormsModule } from '@angular/forms';
 import { ChannelsService } from '@api/channels.service';
@@ -48,6 +51,7 @@ const refusals = ['channel_is_group_based', 'invalid_value', 'missing_values', '
       <app-modal-head>{{ 'dashboard.chats.chatHead.editDescription.title' | translate }}</app-modal-head>
       <app-modal-content>
         <textarea
+          #field
           rows="3"
           dir="auto"
           [attr.aria-label]="'dashboard.chats.chatHead.editDescription.title' | translate"
@@ -96,6 +100,11 @@ export class EditDescriptionModalComponent implements OnInit {
   protected readonly look = ButtonEnum.ContainedButton;
   protected readonly chatDescription = signal('');
   protected readonly isSaving = signal(false);
+  private readonly field = viewChild.required<ElementRef<HTMLElement>>('field');
+
+  constructor() {
+    afterNextRender(() => this.field().nativeElement.focus());
+  }
 
   ngOnInit(): void {
     this.chatDescription.set(this.chat().description);
