@@ -20,6 +20,9 @@ export enum TextDirection {
   Left = 'ltr',
 }
 
+/** Without a connection the editor cannot be fetched, and nobody could write once it is back. */
+const RETRY_MS = 2000;
+
 /** A field for text with a few formats. Its editor is fetched when the first one shows. */
 @Component({
   selector: 'app-text-editor',
@@ -54,8 +57,11 @@ export class TextEditorComponent {
     let isGone = false;
     inject(DestroyRef).onDestroy(() => (isGone = true));
     afterNextRender(async () => {
-      const { createEditor } = await import('./quill');
-      if (!isGone) this.start(createEditor);
+      while (!isGone && !this.editor) {
+        const module = await import('./quill').catch(() => null);
+        if (!module) await new Promise((resolve) => setTimeout(resolve, RETRY_MS));
+        else if (!isGone) this.start(module.createEditor);
+      }
     });
     effect(() => {
       const [placeholder, direction, isLoading] = [this.placeholder(), this.direction(), this.isLoading()];

@@ -5,7 +5,7 @@ import { Message } from '@core/models/message';
 import { FileChangeAction } from '@core/models/storage-quota';
 import { MessageChangedSocketService } from '@messaging/message-changed-socket.service';
 import { ObjectChangeSocketService } from '@messaging/object-change-socket.service';
-import { type Observable, filter, map, merge, mergeMap } from 'rxjs';
+import { type Observable, filter, map, merge, concatMap } from 'rxjs';
 import { type MessageChange, deletion, fileDeletion, newVersion, setting } from './message-changes';
 
 /** Tells every list of messages, whatever screen shows it, what happens to them elsewhere. */
@@ -35,7 +35,8 @@ export class MessageChangesService {
       messages.messageFlagChange.pipe(map(({ id, flagged }) => setting(id, { flagged }))),
       messages.messageLikeChange.pipe(
         filter(({ message }) => holds(message.id)),
-        mergeMap(({ message }) => this.readLikes(message)),
+        // One after the other: an earlier count that comes late would stay.
+        concatMap(({ message }) => this.readLikes(message)),
       ),
       this.objectChanges.fileChanged$.pipe(
         filter(({ action }) => action === FileChangeAction.Deleted),

@@ -252,11 +252,11 @@ export class ChatScrollerComponent {
 
   private tellPosition(): void {
     const { scrollTop, clientHeight, scrollHeight } = this.scroller().nativeElement;
-    this.showScrollBottomButton.set(-scrollTop > BUTTON_ZONE);
     if (this.isAtEnd()) {
       if (this.loadedNewestMessage()) this.hasNewMessages.set(false);
       else this.scrolledBottom.emit();
     }
+    this.showScrollBottomButton.set(-scrollTop > BUTTON_ZONE || this.hasNewMessages());
     const toTop = scrollHeight + scrollTop - clientHeight;
     if (toTop < clientHeight && !this.loadedOldestMessage()) this.scrolledTop.emit();
     this.hoverDate.set(this.findHoverDate(toTop > 0));
