@@ -24,7 +24,9 @@ async function loadHighlighter(languages: readonly string[]): Promise<void> {
 export async function renderDocument({ styled }: MarkdownRenderers, text: string): Promise<string> {
   const environment = {};
   const tokens = styled.parse(text, environment);
-  await loadHighlighter(tokens.flatMap(({ type, info }) => (type === 'fence' && languageOf(info)) || []));
+  const languages = tokens.flatMap(({ type, info }) => (type === 'fence' && languageOf(info)) || []);
+  // Without a connection the code stays without colours.
+  await loadHighlighter(languages).catch(() => undefined);
   return styled.renderer.render(tokens, styled.options, environment).trim();
 }
 

@@ -10,7 +10,12 @@ import {
   signal,
 } from '@angular/core';
 import type { MessageMetaInfo } from '@core/models/message';
+import { EMPTY, defer, repeat, timer } from 'rxjs';
 import { MessageMarkupService } from './message-markup.service';
+
+/** How often, and how long after, a text is asked for again that a late worker gave back as it was. */
+const TRIES = 4;
+const PAUSE_MS = 3000;
 
 /**
  * Shows the text of a message in its element. Whatever others wrote is shown, never run: it is escaped before any
@@ -42,10 +47,11 @@ export class ChatMessageTextDirective {
   constructor() {
     showWithoutPicture(inject<ElementRef<HTMLElement>>(ElementRef).nativeElement);
     effect((onCleanup) => {
-      const messages = [this.message()];
-      if (this.markup.isReady(messages[0], this.presentation())) return;
-      const parsing = this.markup
-        .prepare(messages, this.presentation())
+      const [message, presentation] = [this.message(), this.presentation()];
+      const isReady = () => this.markup.isReady(message, presentation);
+      if (isReady()) return;
+      const parsing = defer(() => this.markup.prepare([message], presentation))
+        .pipe(repeat({ count: TRIES, delay: () => (isReady() ? EMPTY : timer(PAUSE_MS)) }))
         .subscribe(() => this.parsings.update((count) => count + 1));
       onCleanup(() => parsing.unsubscribe());
     });

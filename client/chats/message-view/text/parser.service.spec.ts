@@ -63,6 +63,8 @@ describe('ParserService', () => {
     workers[0].start();
     const results = parse(service, 'slow', 'bad', 'c', 'd');
     vi.advanceTimersByTime(2900);
+    workers[0].start(); // a sign of life
+    vi.advanceTimersByTime(2900);
     workers[0].answer(0, 'SLOW');
     vi.advanceTimersByTime(2900);
     expect(workers).toHaveLength(1);

@@ -141,6 +141,7 @@ export class ParserService {
   }
 
   private onReply(reply: MarkdownReply | undefined): void {
+    // Said at the start, and again while it waits for something and does not hang.
     if (reply?.type === ParserMessageType.InitWorker) {
       this.workerStatus = ParserWorkerStatusEnum.Running;
       return this.timeFirst();
