@@ -108,6 +108,11 @@ describe('dialogs', () => {
     expect(focused()).toContain('first');
     await show();
     expect(document.activeElement).toBe(trigger);
+    await show('first');
+    await show('first', 'second');
+    await show('second'); // the question stays when its dialog goes
+    await show();
+    expect(document.activeElement).toBe(trigger);
 
     host.layer.set(true);
     await fixture.whenStable();
