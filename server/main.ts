@@ -10,6 +10,7 @@ const DEMOS = { full: fillDemo, quick: fillQuickDemo, large: fillLargeDemo };
 const { values } = parseArgs({
   options: {
     port: { type: 'string', default: process.env['PORT'] ?? '4201' },
+    host: { type: 'string' },
     demo: { type: 'string', default: 'full' },
     data: { type: 'string', default: fileURLToPath(new URL('../data', import.meta.url)) },
   },
@@ -22,15 +23,18 @@ const seed: Seed = (...state) => {
   return fill(...state);
 };
 
-const server = await startServer({ port: Number(values.port), data: values.data, seed }).catch(
-  (error: NodeJS.ErrnoException) => {
-    if (error.code !== 'EADDRINUSE') throw error;
-    console.error(
-      `Port ${values.port} is in use. Stop what runs there, or choose another: npm start -- --port 4202`,
-    );
-    process.exit(1);
-  },
-);
+const server = await startServer({
+  port: Number(values.port),
+  host: values.host,
+  data: values.data,
+  seed,
+}).catch((error: NodeJS.ErrnoException) => {
+  if (error.code !== 'EADDRINUSE') throw error;
+  console.error(
+    `Port ${values.port} is in use. Stop what runs there, or choose another: npm start -- --port 4202`,
+  );
+  process.exit(1);
+});
 
 console.log(`\nTolvarin is ready: ${server.url}\n\nSign in as`);
 for (const { email, password, keyPassword, note } of demoAccounts) {

@@ -23,6 +23,8 @@ export interface ServerOptions {
   data?: string | null;
   /** 0 (the default) takes any free port. */
   port?: number;
+  /** Who can reach it: by default this machine alone, since everybody knows the passwords of the demo accounts. */
+  host?: string;
   /** What fills an empty state. By default the demo organisation, in memory with ready-made keys to be quick. */
   seed?: Seed;
   /** Where refused forms, unknown paths and failures are told; the console by default. */
@@ -40,7 +42,7 @@ export interface RunningServer {
 
 /** Starts the page, the API and the push connection at one address. */
 export async function startServer(options: ServerOptions = {}): Promise<RunningServer> {
-  const { data = null, port = 0, log = console.warn } = options;
+  const { data = null, port = 0, host = '127.0.0.1', log = console.warn } = options;
   const { store, state, keys } =
     data === null && !options.seed ? await copyQuickDemo() : await openState(data, options.seed);
 
@@ -77,7 +79,7 @@ export async function startServer(options: ServerOptions = {}): Promise<RunningS
     else await answerCall(api, path, request, response);
   }
 
-  await new Promise<void>((resolve, reject) => http.once('error', reject).listen(port, resolve));
+  await new Promise<void>((resolve, reject) => http.once('error', reject).listen(port, host, resolve));
   return {
     url: push.address,
     state,
