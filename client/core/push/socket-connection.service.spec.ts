@@ -128,13 +128,16 @@ it('introduces the session after the login, and again when the server forgot it'
   expect(told).toEqual([true, true, '07:59:50']);
 });
 
-it('stays unconnected while the server does not accept the identity', () => {
+it('stays unconnected until the server accepts the identity', () => {
   const [socket] = sockets;
   socket.accepts = false;
   socket.connect();
   vi.advanceTimersByTime(60_000);
   expect(service.connected).toBe(false);
   expect(told).toEqual([]);
+  socket.accepts = true;
+  vi.advanceTimersByTime(20_000);
+  expect(told).toEqual([true, '07:59:50']);
 });
 
 it('keeps its listeners when the address changes', () => {

@@ -193,13 +193,16 @@ export class SocketConnectionService {
     });
 
     const ask = (check: number): void => {
-      if (check >= identityChecks.length) return;
+      // A server that could not look the session up, as after its restart, needs to be told again.
+      if (check >= identityChecks.length) return this.identify();
       setTimeout(() => {
         if (!isCurrent()) return;
         socket.timeout(acknowledgementTime).emit('heartbeat', (error: unknown, known: unknown) => {
           if (!isCurrent()) return;
-          if (!error && known) this.markUp();
-          else ask(check + 1);
+          if (!error && known) return this.markUp();
+          // The client has loaded its chats by now; what comes from then on is missing.
+          if (check > 0) this.missingSince ??= this.lastConnectionDate;
+          ask(check + 1);
         });
       }, identityChecks[check]);
     };
