@@ -97,7 +97,8 @@ export class LoginFormComponent {
 
   /** Who goes on typing after his address means the password, which must not end up, readable, behind it. */
   protected holdTyping(event: Event): void {
-    if (this.isChecking()) event.preventDefault();
+    // The field outlives the answer until the next step is drawn.
+    if (this.isChecking() || this.loginStep() !== LoginUIs.Start) event.preventDefault();
   }
 
   /** Asks the server whether this address may log in here; a late answer for another address does not count. */
