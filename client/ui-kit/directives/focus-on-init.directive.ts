@@ -12,7 +12,10 @@ export class FocusOnInitDirective {
       // At once, as whoever types on would lose his first letters.
       field?.focus({ preventScroll: !isField });
       // Its form has yet to write the text. A key pressed after the selection would replace what the user typed.
-      const selecting = setTimeout(() => field?.select(), 100);
+      const selecting = setTimeout(() => {
+        // Selecting takes the focus, too.
+        if (document.activeElement === field) field?.select();
+      }, 100);
       for (const event of ['input', 'pointerdown'])
         field?.addEventListener(event, () => clearTimeout(selecting), { once: true });
     });

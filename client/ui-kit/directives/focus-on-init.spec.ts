@@ -6,19 +6,24 @@ import { FocusOnInitDirective } from './focus-on-init.directive';
 @Component({
   changeDetection: ChangeDetectionStrategy.OnPush,
   imports: [FocusOnInitDirective],
-  template: `<input appFocusOnInit value="old" />`,
+  template: `<input appFocusOnInit value="old" /><button>Next</button>`,
 })
 class HostComponent {}
 
-it('puts the cursor into its field at once, but never selects what somebody has begun to type', async () => {
-  for (const isTyping of [false, true]) {
+it('puts the cursor into its field at once, and selects the text only of somebody who waits there', async () => {
+  const selectedAfter = async (act: (field: HTMLInputElement, next: HTMLButtonElement) => void) => {
     const fixture = TestBed.createComponent(HostComponent);
     await fixture.whenStable();
-    const field = fixture.nativeElement.querySelector('input') as HTMLInputElement;
+    const [field, next] = fixture.nativeElement.children as [HTMLInputElement, HTMLButtonElement];
     expect(document.activeElement).toBe(field);
-    if (isTyping) field.dispatchEvent(new InputEvent('input', { bubbles: true }));
+    act(field, next);
+    const { activeElement } = document;
     await new Promise((resolve) => setTimeout(resolve, 150));
-    expect(field.selectionEnd! - field.selectionStart!).toBe(isTyping ? 0 : 'old'.length);
+    expect(document.activeElement).toBe(activeElement);
     fixture.destroy();
-  }
+    return field.value.slice(field.selectionStart!, field.selectionEnd!);
+  };
+  expect(await selectedAfter(() => undefined)).toBe('old');
+  expect(await selectedAfter((field) => field.dispatchEvent(new InputEvent('input')))).toBe('');
+  expect(await selectedAfter((_, next) => next.focus())).toBe('');
 });

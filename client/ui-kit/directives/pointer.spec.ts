@@ -137,10 +137,8 @@ it('reports an element once when it comes into view', async () => {
     await drawn();
     return host.take();
   };
-  expect([await reports(0), await reports(500), await reports(0), await reports(500)]).toEqual([
-    [],
-    ['visible'],
-    [],
-    [],
-  ]);
+  expect(await reports(0)).toEqual([]);
+  scroller.scrollTop = 500;
+  await vi.waitFor(() => expect(host.take()).toEqual(['visible']));
+  expect([await reports(0), await reports(500)]).toEqual([[], []]);
 });
