@@ -94,3 +94,31 @@ test('what is written stays with its chat over a reload, and goes out once', asy
   await expect(bubbles(page, 'for the room')).toHaveCount(1);
   await expect(field(page)).toHaveText('');
 });
+
+test('whoever clicks a chat and types at once finds each letter there', async ({ page }) => {
+  await signIn(page);
+  // The keys are there before the page can do anything about the click.
+  const clickAndType = (name: string, text: string) =>
+    page
+      .getByRole('link', { name })
+      .first()
+      .evaluate((link: HTMLElement, typed) => {
+        link.click();
+        document.execCommand('insertText', false, typed);
+      }, text);
+  await openChat(page, 'Mara Lindqvist');
+  await page.keyboard.type('for Mara');
+  await clickAndType('control-room', 'for the');
+  await page.keyboard.type(' room');
+  await expect(field(page)).toHaveText('for the room');
+  await clickAndType('control-room', ', too');
+  await expect(field(page)).toHaveText('for the room, too');
+  await expect(field(page)).toBeFocused();
+
+  // The first of the two never gets a composer.
+  await clickAndType('it-help', 'for help');
+  await clickAndType('Mara Lindqvist', ' only');
+  await expect(field(page)).toHaveText('for Mara only');
+  await openChat(page, 'it-help');
+  await expect(field(page)).toHaveText('for help');
+});

@@ -34,6 +34,7 @@ import { ChatAnswerPreviewComponent } from '../message-view/bubble/chat-answer-p
 import { QuotedMessagesService } from '../message-view/bubble/quoted-messages.service';
 import { ParserService } from '../message-view/text/parser.service';
 import { DraftsService } from './drafts.service';
+import { EarlyTypingService } from './early-typing.service';
 import { TextFormat, readDocument } from './editor-document';
 import { transformToMarkdown } from './markdown-text';
 import { TextDirection, TextEditorComponent } from './text-editor.component';
@@ -75,6 +76,7 @@ export class ChatInputComponent {
   private readonly parser = inject(ParserService);
   private readonly queue = inject(MessageQueueService);
   private readonly drafts = inject(DraftsService);
+  private readonly earlyTyping = inject(EarlyTypingService);
   private readonly quotes = inject(QuotedMessagesService);
   private readonly performance = inject(PerformanceMonitorService);
 
@@ -103,7 +105,12 @@ export class ChatInputComponent {
     inject(DestroyRef).onDestroy(() => (this.isGone = true));
     effect(() => {
       const chat = this.chat();
-      untracked(() => this.open(chat));
+      const isReady = !this.textEditor().isLoading() && !this.earlyTyping.isComposing();
+      const isAwaited = isReady && !!chat?.is(this.earlyTyping.chat());
+      untracked(() => {
+        this.open(chat);
+        if (isAwaited) this.textEditor().type(this.earlyTyping.take());
+      });
     });
     effect(() => {
       if (this.answerOnMessage()) untracked(() => this.focus());
@@ -217,9 +224,10 @@ export class ChatInputComponent {
     this.focusOnDesktop();
   }
 
-  /** On a phone, opening a chat must not bring up the keyboard. */
+  /** On a phone, opening a chat must not bring up the keyboard. What is typed for another chat must not end here. */
   private focusOnDesktop(): void {
-    if (!document.documentElement.classList.contains('phone')) this.textEditor().focusEnd();
+    const isPhone = document.documentElement.classList.contains('phone');
+    if (!isPhone && !this.earlyTyping.chat()) this.textEditor().focusEnd();
   }
 
   private startDirection(): void {

@@ -12,6 +12,7 @@ import {
   signal,
   viewChild,
 } from '@angular/core';
+import type { TypedPart } from './early-typing.service';
 import { type EditorDocument, type TextFormat, readDocument } from './editor-document';
 import type { Quill } from './quill';
 
@@ -100,6 +101,15 @@ export class TextEditorComponent {
   /** Ready to go on writing. */
   focusEnd(): void {
     this.editor?.setSelection(this.editor.getLength());
+  }
+
+  /** Goes on at the end of the text as if these keys were pressed now. */
+  type(parts: readonly TypedPart[]): void {
+    for (const part of parts) {
+      const text = typeof part === 'string' ? part : this.onEnter()(part.withShift) ? '' : '\n';
+      if (text) this.editor?.insertText(this.editor.getLength() - 1, text, 'user');
+    }
+    this.focusEnd();
   }
 
   hasFocus(): boolean {

@@ -32,6 +32,7 @@ import {
 import { ModalComponent } from '@kit/modal/modal.component';
 import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
 import { ChatInputComponent } from '../composer/chat-input.component';
+import { EarlyTypingService } from '../composer/early-typing.service';
 import { MessageQueueService } from '@messaging/message-queue.service';
 import type { JumpTarget } from './history/message-history';
 import { OpenChat } from './history/open-chat';
@@ -120,6 +121,10 @@ export class ChatComponent {
         else if (target) void this.jumpTo(target);
         opened = identity;
       });
+    });
+    const earlyTyping = inject(EarlyTypingService);
+    effect(() => {
+      if (!this.canWrite() && this.chat().is(earlyTyping.chat())) untracked(() => earlyTyping.cancel());
     });
     if (inject(DeveloperToolsService).isFlagEnabled(DeveloperFlags.AnswerMsgInPrivate))
       this.messages.replyInPrivateMessage$

@@ -36,6 +36,7 @@ import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
 import { DataManagerService } from '@messaging/data-manager.service';
 import { TypingMembersService } from '@messaging/typing-members.service';
 import { Store } from '@ngrx/store';
+import { EarlyTypingService } from '../../composer/early-typing.service';
 import { ChatDialogsComponent } from '../dialogs/chat-dialogs.component';
 import { ChatListItemComponent } from './chat-list-item.component';
 import { chatsNamed, inChatOrder } from './chat-order';
@@ -86,6 +87,7 @@ export class ChatListComponent implements AfterViewInit {
   private readonly performance = inject(PerformanceMonitorService);
   private readonly pager = inject(ConversationPager);
   private readonly data = inject(DataManagerService);
+  private readonly earlyTyping = inject(EarlyTypingService);
   protected readonly isMobile = inject(BrowserSupportService).isMobileBrowser;
 
   protected readonly icons = IconBaseEnum;
@@ -174,6 +176,14 @@ export class ChatListComponent implements AfterViewInit {
   handleChatListDisplay(chatId?: number): void {
     if (chatId !== undefined) this.performance.startTrackingInteraction(TrackedInteraction.OpenChat, chatId);
     if (this.isMobile) this.panes.setShowChatlist(false);
+  }
+
+  /** The user may write at once, though not on a phone, whose keyboard stays closed. */
+  protected onChosen(chat: Chat, event: Event): void {
+    this.handleChatListDisplay(chat.id);
+    // Else the click opens a tab of its own.
+    const opensHere = event.defaultPrevented;
+    if (opensHere && !this.isMobile) this.earlyTyping.start(chat);
   }
 
   handleRightSwipe(): void {

@@ -1,0 +1,82 @@
+import { DOCUMENT, Injectable, inject, signal } from '@angular/core';
+import type { ChatReference } from '@messaging/chat.service';
+import { DraftsService } from './drafts.service';
+import { joinContents } from './editor-document';
+
+/** A stretch of text, or Enter. */
+export type TypedPart = string | { withShift: boolean };
+
+/**
+ * A chat opens a moment after the click on it, and on a busy machine whole words are typed in that moment. They go into
+ * a field that nobody sees, so that accents and other scripts work too, until the chat's composer takes them over.
+ */
+@Injectable({ providedIn: 'root' })
+export class EarlyTypingService {
+  private readonly document = inject(DOCUMENT);
+  private readonly drafts = inject(DraftsService);
+
+  /** The chat that was chosen and has no composer yet. */
+  readonly chat = signal<ChatReference | null>(null);
+  /** An accent or a word is still being put together; to move it now would spoil it. */
+  readonly isComposing = signal(false);
+  private field?: HTMLTextAreaElement;
+  private parts: TypedPart[] = [];
+  private formerFocus: Element | null = null;
+
+  /** Call it in the click itself: the next key may be waiting already. */
+  start(chat: ChatReference): void {
+    this.keepAsDraft();
+    this.formerFocus = this.document.activeElement;
+    const field = this.document.createElement('textarea');
+    field.className = 'visually-hidden';
+    field.addEventListener('keydown', (event) => this.onKeydown(event));
+    field.addEventListener('compositionstart', () => this.isComposing.set(true));
+    field.addEventListener('compositionend', () => this.isComposing.set(false));
+    field.addEventListener('blur', () => {
+      // A window that goes to the background keeps its focus.
+      if (field === this.field && field !== this.document.activeElement) this.keepAsDraft();
+    });
+    this.document.body.append(field);
+    field.focus({ preventScroll: true });
+    this.field = field;
+    this.chat.set(chat);
+  }
+
+  /** Hands over what was typed; whoever takes it also takes the focus. */
+  take(): readonly TypedPart[] {
+    const { field, parts } = this;
+    if (!field) return [];
+    this.field = undefined;
+    this.parts = [];
+    this.chat.set(null);
+    this.isComposing.set(false);
+    field.remove();
+    return field.value ? [...parts, field.value] : parts;
+  }
+
+  /** There is nothing to write in this chat. */
+  cancel(): void {
+    const isFocused = this.field === this.document.activeElement;
+    this.take();
+    if (isFocused && this.formerFocus instanceof HTMLElement) this.formerFocus.focus({ preventScroll: true });
+  }
+
+  /** The user went elsewhere before the chat was there. */
+  private keepAsDraft(): void {
+    const chat = this.chat();
+    const text = this.take()
+      .map((part) => (typeof part === 'string' ? part : '\n'))
+      .join('');
+    if (!chat || !text) return;
+    const typed = JSON.stringify({ ops: [{ insert: `${text}\n` }] });
+    this.drafts.storeMessage(chat, joinContents([this.drafts.getStoredMessage(chat), typed]));
+  }
+
+  private onKeydown(event: KeyboardEvent): void {
+    if (event.key !== 'Enter' || event.isComposing) return;
+    event.preventDefault();
+    const field = this.field!;
+    this.parts.push(field.value, { withShift: event.shiftKey });
+    field.value = '';
+  }
+}
