@@ -7,7 +7,7 @@ import {
 import { provideTranslateService } from '@ngx-translate/core';
 import { GlobalErrorMessageComponent } from './global-error-message.component';
 
-const { Cancel, Ok, Other, Retry, Toggle } = ErrorMessageReaction;
+const { Cancel, Continue, Decline, Ok, Other, Retry, Toggle } = ErrorMessageReaction;
 
 afterEach(() => vi.useRealTimers());
 
@@ -75,4 +75,22 @@ it('keeps a dialog until one of its buttons is pressed, whatever came before it'
   wait(200);
   expect(answers).toEqual([`first: ${Ok}`, Retry]);
   expect(dialog()).toBeNull();
+});
+
+it.each([
+  { offered: [Ok], answer: [Ok] },
+  { offered: [Cancel, Retry], answer: [Retry] },
+  { offered: [Cancel, Continue], answer: [] },
+  { offered: [Decline, Ok], answer: [] },
+])('lets Enter choose $answer of $offered', ({ offered, answer }) => {
+  const { service, wait, dialog, answers } = setUp();
+  service
+    .showMessage(DialogMessageKind.error, 'Title', 'Text', new Map(offered.map((name) => [name, name])))
+    .subscribe((reaction) => answers.push(reaction));
+  wait(200);
+  expect(document.activeElement).toBe(dialog());
+  dialog()!.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, repeat: true }));
+  expect(answers).toEqual([]);
+  dialog()!.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }));
+  expect(answers).toEqual(answer);
 });

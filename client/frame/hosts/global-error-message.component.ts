@@ -79,6 +79,13 @@ export class GlobalErrorMessageComponent {
     this.service.react(reaction);
   }
 
+  /** Confirms what leaves no choice, or tries again. Other questions wait for their button: the key may have been meant for a text. */
+  protected onEnter(): void {
+    const reactions = this.footer().map(({ reaction }) => reaction);
+    if (reactions.length === 1) this.react(reactions[0]);
+    else if (reactions.includes(Retry)) this.react(Retry);
+  }
+
   protected toggle(): void {
     this.toggleValue.update((value) => !value);
     this.service.setToggleValue(this.toggleValue());

@@ -55,6 +55,8 @@ export class ModalComponent implements AfterViewInit, OnDestroy {
   readonly postitionTop = input(true);
   readonly overlayConfigHeight = input<string>();
   readonly close = output<void>();
+  /** Enter, while the dialog as a whole has the focus. */
+  readonly enter = output<void>();
   private readonly injector = inject(Injector);
   private readonly viewContainer = inject(ViewContainerRef);
   private readonly focusTraps = inject(FocusTrapFactory);
@@ -109,6 +111,13 @@ export class ModalComponent implements AfterViewInit, OnDestroy {
 
   closeModal(): void {
     this.close.emit();
+  }
+
+  protected onEnter(event: Event): void {
+    // A key that is still held was pressed for what lies below.
+    if (event.target !== event.currentTarget || (event as KeyboardEvent).repeat) return;
+    event.preventDefault();
+    this.enter.emit();
   }
 
   private createPlacement() {
