@@ -1,4 +1,5 @@
-const controls = 'button, a[href], input, [tabindex]:not([tabindex="-1"])';
+/** What Tab reaches. */
+export const controls = 'button, a[href], input, textarea, [tabindex]:not([tabindex="-1"])';
 
 /**
  * The element with which the keyboard presses a trigger: the trigger itself, else a control inside it.

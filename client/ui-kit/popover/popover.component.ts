@@ -12,6 +12,7 @@ import {
   ViewContainerRef,
 } from '@angular/core';
 
+import { controls } from '../overlay/keyboard-control';
 import { ActiveThemeService } from '../theme/active-theme.service';
 import { PopoverService } from './popover.service';
 
@@ -20,7 +21,15 @@ import { PopoverService } from './popover.service';
   selector: 'app-popover',
   template: `
     <ng-template #panel>
-      <div class="panel" role="dialog" tabindex="-1"><ng-content /></div>
+      <div
+        class="panel"
+        role="dialog"
+        tabindex="-1"
+        (keydown.tab)="onTab($event)"
+        (keydown.shift.tab)="onTab($event)"
+      >
+        <ng-content />
+      </div>
     </ng-template>
   `,
   styleUrl: '../overlay/connected-panel.css',
@@ -65,6 +74,13 @@ export class PopoverComponent implements OnDestroy {
   close(): void {
     this.focusTrap?.destroy();
     this.service.close();
+  }
+
+  /** A text alone holds nobody: like a menu, it closes instead of staying open behind the focus. */
+  protected onTab(event: Event): void {
+    if ((event.currentTarget as HTMLElement).querySelector(controls)) return;
+    event.preventDefault();
+    this.close();
   }
 
   private currentClasses(): string[] {
