@@ -35,6 +35,8 @@ export class ServerAddressFormComponent {
   private readonly submissions$ = new Subject<string>();
 
   constructor() {
+    // Another address may be sent while the first one still waits for an answer.
+    this.serverUrl.valueChanges.pipe(takeUntilDestroyed()).subscribe(() => this.isChecking.set(false));
     this.submissions$
       .pipe(
         // A late answer about an earlier address must not bring back that server.

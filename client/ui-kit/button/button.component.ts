@@ -23,7 +23,7 @@ import { buttonClasses, type ButtonEnum, ButtonSizeEnum, type ButtonTypeEnum } f
       [attr.aria-busy]="loading() || null"
       [appTooltip]="hoverText() | translate"
       [tooltipSide]="balloonPosition()"
-      (click)="onClick()"
+      (click)="onClick($event)"
     >
       <span class="label"><ng-content /> {{ text() | translate }} </span>
       @if (loading()) {
@@ -60,7 +60,9 @@ export class ButtonComponent {
       .trim(),
   );
 
-  protected onClick(): void {
+  protected onClick(event: Event): void {
+    // Busy, not disabled: the focus stays. A form must not be sent a second time either.
+    if (this.loading()) return event.preventDefault();
     this.clicked.emit(true);
     const link = this.routerLinkText();
     if (link) void this.router.navigate([link], { relativeTo: this.route });

@@ -1,4 +1,4 @@
-import { ChangeDetectionStrategy, Component } from '@angular/core';
+import { ChangeDetectionStrategy, Component, signal } from '@angular/core';
 import { TestBed } from '@angular/core/testing';
 import { FormControl, ReactiveFormsModule } from '@angular/forms';
 import { provideRouter } from '@angular/router';
@@ -6,6 +6,7 @@ import { provideTranslateService } from '@ngx-translate/core';
 
 import { BrowserSupportService } from '@core/services/browser-support.service';
 
+import { ButtonComponent } from '../button/button.component';
 import { iconAddress } from '../icon/icon.component';
 import { ButtonListComponent } from '../lists/button-list.component';
 import { type FilterResult, OptionsListComponent } from '../lists/options-list.component';
@@ -43,6 +44,31 @@ it('takes no Enter that was pressed before the field had the focus', async () =>
   send('keydown');
   send('keyup');
   expect(enter).toHaveBeenCalledOnce();
+});
+
+it('sends a form once while its button shows that it works', async () => {
+  @Component({
+    changeDetection: ChangeDetectionStrategy.OnPush,
+    imports: [ButtonComponent],
+    template: `
+      <form (submit)="log.push('submit'); $event.preventDefault()">
+        <app-button type="submit" [loading]="isBusy()" (clicked)="log.push('clicked')" />
+      </form>
+    `,
+  })
+  class HostComponent {
+    readonly isBusy = signal(false);
+    readonly log: string[] = [];
+  }
+  const fixture = TestBed.createComponent(HostComponent);
+  document.body.append(fixture.nativeElement);
+  await fixture.whenStable();
+  const button: HTMLElement = fixture.nativeElement.querySelector('button');
+  button.click();
+  fixture.componentInstance.isBusy.set(true);
+  await fixture.whenStable();
+  button.click();
+  expect(fixture.componentInstance.log).toEqual(['clicked', 'submit']);
 });
 
 it('switches at once, or after a question was answered with yes', async () => {
