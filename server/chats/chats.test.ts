@@ -162,8 +162,11 @@ describe('chats', () => {
     assert.deepEqual(await atCleo.news(), []);
     await Promise.all([here, there].map((listener) => listener.news()));
 
+    const besideBen = await listen(ben);
     atBen.socket.emit('message_read', payload.message.id);
     assert.deepEqual(await atBen.news(), []);
+    assert.deepEqual(await besideBen.news(), ['message read']);
+    besideBen.socket.close();
     assert.deepEqual(await here.news(), ['message_changed']);
     assert.deepEqual(await atCleo.news(), []);
     const seen = await ada.call('/message/list_message_seen_users', {

@@ -10,6 +10,8 @@ export interface Sender {
   push: Push;
   user: Readonly<UserRecord>;
   device: Readonly<DeviceRecord>;
+  /** The connection of the window that sent the event: windows that share a session are one device. */
+  socketId: string;
 }
 type EventHandler = (sender: Sender, ...args: unknown[]) => void;
 
@@ -76,6 +78,11 @@ export class Push {
     ...args: unknown[]
   ): void {
     this.send(event, args, ({ userId, deviceId }) => userId === user.id && deviceId !== device.device_id);
+  }
+
+  /** Sends an event to every window of the user but the one that caused it. */
+  notifyOtherWindows({ user, socketId }: Sender, event: string, ...args: unknown[]): void {
+    this.send(event, args, ({ userId }, id) => userId === user.id && id !== socketId);
   }
 
   /** Sends an event to one device. False when it is not connected. */
@@ -152,7 +159,7 @@ export class Push {
     const { identity } = socket.data;
     const user = identity && this.state.users.get(identity.userId);
     const device = identity && this.state.devicesById.first(identity.deviceId);
-    return user && device ? { state: this.state, push: this, user, device } : undefined;
+    return user && device ? { state: this.state, push: this, user, device, socketId: socket.id } : undefined;
   }
 
   /** Takes on a new identity, or none, and tells the house who came or left by it. */
@@ -173,8 +180,12 @@ export class Push {
     });
   }
 
-  private send(event: string, args: unknown[], wanted: (identity: Identity) => boolean): number {
-    const receivers = this.members().filter(({ data }) => data.identity && wanted(data.identity));
+  private send(
+    event: string,
+    args: unknown[],
+    wanted: (identity: Identity, socketId: string) => boolean,
+  ): number {
+    const receivers = this.members().filter(({ data, id }) => data.identity && wanted(data.identity, id));
     if (!receivers.length) return 0;
     const deliver = () => receivers.forEach((socket) => socket.emit(event, ...args));
     // Nobody may hear of a change that the server would have forgotten if it died now. Without room on the

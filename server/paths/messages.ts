@@ -414,8 +414,8 @@ pushEvent('message_read', (sender, messageId) => {
   const own = message && findOwnChat(sender, message.chat);
   if (!own || !markRead(sender, own.member, [message]).length) return;
   const { chat, member } = own;
-  // The other devices count this down by one; this one has done so already.
-  sender.push.notifyOtherDevices(sender, 'object_change', {
+  // The other windows and devices count this down by one; this window has done so already.
+  sender.push.notifyOtherWindows(sender, 'object_change', {
     event: 'read',
     type: 'message',
     time: unixNow(),
