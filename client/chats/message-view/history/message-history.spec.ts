@@ -73,6 +73,16 @@ describe('MessageHistory', () => {
     expect(history.firstUnread()?.id).toBe(1);
   });
 
+  it('begins at the oldest unread message, also when another arrives before the first page', async () => {
+    const history = new MessageHistory(new Server(100, 5).fetch, () => history.markRead());
+    const opening = history.open(5);
+    history.add(message(101, { unread: true }));
+    expect(history.messages()).toEqual([]);
+    await opening;
+    expect(history.firstUnread()?.id).toBe(96);
+    expect(ids(history)).toEqual(upTo(71, 101));
+  });
+
   it('pages back to the first message without gap or double, whatever arrives meanwhile', async () => {
     const server = new Server(100);
     const history = new MessageHistory(server.fetch);

@@ -41,7 +41,7 @@ export class MessageHistory {
 
   /** Rises with every new stretch; pages for an earlier one are dropped. */
   private stretch = 0;
-  /** The next page is the first that the user sees. */
+  /** The next page is the first that the user sees, and begins where he stopped reading. */
   private marksUnread = false;
   private failed?: () => Promise<boolean>;
   /** What arrived while a page was on its way: it belongs behind that page if that is the last one. */
@@ -88,7 +88,9 @@ export class MessageHistory {
 
   /** Takes in a message that just arrived or was written here. False when it is there already or has no place yet. */
   add(message: Message): boolean {
-    if (this.hasNewest()) return this.merge([message]).length > 0;
+    // Shown before the first page, a new message would take the place of the oldest unread one.
+    const isEarly = this.marksUnread && !!message.id;
+    if (this.hasNewest() && !isEarly) return this.merge([message]).length > 0;
     if (this.isLoading()) this.arrivals.push(message);
     return false;
   }
@@ -195,7 +197,7 @@ export class MessageHistory {
       if (page instanceof ApiError) return false;
       if (stretch !== this.stretch) return true;
       if (page.received < limit) this.hasOldest.set(true);
-      const added = this.merge(page.items);
+      const added = this.merge([...page.items, ...this.behindLastPage()]);
       this.marksUnread = false;
       if (added.length || this.hasOldest()) return true;
     }
@@ -241,7 +243,8 @@ export class MessageHistory {
       if (!(page instanceof ApiError)) missed.push(...page.items.toReversed());
       if (!(page instanceof ApiError) && page.received === CATCH_UP_PAGE) continue;
       this.review(missed);
-      this.merge(missed);
+      if (this.marksUnread) this.arrivals.push(...missed);
+      else this.merge(missed);
       return !(page instanceof ApiError);
     }
   }
