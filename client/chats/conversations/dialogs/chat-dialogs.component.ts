@@ -1,57 +1,44 @@
-import { ChangeDetectionStrategy, Component, computed, inject, signal } from '@angular/core';
+import {
+  ChangeDetectionStrategy,
+  Component,
+  DestroyRef,
+  ViewContainerRef,
+  afterNextRender,
+  computed,
+  inject,
+  inputBinding,
+  viewChild,
+} from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
+import { whenIdle } from '@base/when-idle';
+import {
+  ErrorMessageReaction,
+  GlobalDialogMessageService,
+  GlobalErrorKey,
+} from '@core/dialogs/global-dialog-message.service';
 import { ChatTypeEnum } from '@core/models/chat';
 import { selectPermissions } from '@core/store/permissions';
-import { FormRedirectionGuardComponent } from '@kit/modal/form-redirection-guard.component';
-import { FullscreenModalComponent } from '@kit/modal/fullscreen-modal.component';
 import { ChatService } from '@messaging/chat.service';
 import { Store } from '@ngrx/store';
-import { BrowseConversationsModalComponent } from './browse-conversations-modal.component';
-import { CreateConversationModalComponent } from './create-conversation-modal.component';
-import { JoinChannelModalComponent } from './join-channel-modal.component';
+import { firstValueFrom } from 'rxjs';
+import type { FindChatDialogsComponent } from './find-chat-dialogs.component';
 import { PartFromChannelModalComponent } from './part-from-channel-modal.component';
+
+const { Cancel, Retry } = ErrorMessageReaction;
 
 const closed = { visible: false, chat: null };
 
+const loadFindDialogs = () => import('./find-chat-dialogs.component').then((m) => m.FindChatDialogsComponent);
+
 /**
- * The dialogs of the chats page. The chat list opens the first three; the others are asked for through `ChatService`,
- * each with a chat of its own.
+ * The dialogs of the chats page. The chat list opens those that lead to a chat; the others are asked for through
+ * `ChatService`, each with a chat of its own.
  */
 @Component({
   selector: 'app-chat-dialogs',
-  imports: [
-    BrowseConversationsModalComponent,
-    CreateConversationModalComponent,
-    FormRedirectionGuardComponent,
-    FullscreenModalComponent,
-    JoinChannelModalComponent,
-    PartFromChannelModalComponent,
-  ],
+  imports: [PartFromChannelModalComponent],
   template: `
-    @defer (when isAnyOpen(); prefetch on idle) {
-      <app-form-redirection-guard [(visible)]="createConversationModalVisible">
-        @if (createConversationModalVisible()) {
-          <app-fullscreen-modal (visibleChange)="createConversationModalVisible.set(false)">
-            <app-create-conversation-modal (onClose)="createConversationModalVisible.set(false)" />
-          </app-fullscreen-modal>
-        }
-      </app-form-redirection-guard>
-      <app-form-redirection-guard [(visible)]="browseConversationModalVisible">
-        @if (browseConversationModalVisible()) {
-          <app-fullscreen-modal (visibleChange)="browseConversationModalVisible.set(false)">
-            <app-browse-conversations-modal
-              [permissionToCreateConversation]="mayCreate(types.Conversation)"
-              (createConversationConversation)="createInstead()"
-            />
-          </app-fullscreen-modal>
-        }
-      </app-form-redirection-guard>
-      @if (createJoinChannelModalVisible()) {
-        <app-fullscreen-modal (visibleChange)="createJoinChannelModalVisible.set(false)">
-          <app-join-channel-modal (onClose)="createJoinChannelModalVisible.set(false)" />
-        </app-fullscreen-modal>
-      }
-    }
+    <ng-container #finders />
     @if (leaveRequest(); as request) {
       @if (request.visible && request.chat) {
         <app-part-from-channel-modal way="leave" [chat]="request.chat" (closed)="closeLeaveChannelModal()" />
@@ -71,40 +58,37 @@ const closed = { visible: false, chat: null };
 })
 export class ChatDialogsComponent {
   private readonly chats = inject(ChatService);
+  private readonly messages = inject(GlobalDialogMessageService);
 
-  protected readonly types = ChatTypeEnum;
-  protected readonly createConversationModalVisible = signal<boolean | null | undefined>(false);
-  protected readonly browseConversationModalVisible = signal<boolean | null | undefined>(false);
-  protected readonly createJoinChannelModalVisible = signal(false);
-  protected readonly isAnyOpen = computed(
-    () =>
-      !!this.createConversationModalVisible() ||
-      !!this.browseConversationModalVisible() ||
-      this.createJoinChannelModalVisible(),
-  );
   protected readonly leaveRequest = toSignal(this.chats.showLeaveChannel$, { requireSync: true });
   protected readonly deleteRequest = toSignal(this.chats.showDeleteChannel$, { requireSync: true });
   private readonly permissions = inject(Store).selectSignal(selectPermissions);
+  private readonly mayCreateConversation = computed(() => {
+    const permissions = this.permissions();
+    return !!permissions?.createConversations && permissions.listUsers;
+  });
+  private readonly container = viewChild.required('finders', { read: ViewContainerRef });
+  private finders?: FindChatDialogsComponent;
+  /** What the last click wants, while the code for it is on its way. */
+  private awaited?: (finders: FindChatDialogsComponent) => void;
+  private isGone = false;
+
+  constructor() {
+    afterNextRender(() => whenIdle(() => void loadFindDialogs().catch(() => undefined)));
+    inject(DestroyRef).onDestroy(() => (this.isGone = true));
+  }
 
   /** Everybody may look for a channel to join. */
   mayCreate(type: ChatTypeEnum): boolean {
-    const permissions = this.permissions();
-    return type === ChatTypeEnum.Channel || (!!permissions?.createConversations && permissions.listUsers);
+    return type === ChatTypeEnum.Channel || this.mayCreateConversation();
   }
 
   create(type: ChatTypeEnum): void {
-    if (type === ChatTypeEnum.Channel) this.createJoinChannelModalVisible.set(true);
-    else this.createConversationModalVisible.set(true);
+    void this.open((finders) => finders.create(type));
   }
 
   browse(type: ChatTypeEnum): void {
-    if (type === ChatTypeEnum.Channel) this.createJoinChannelModalVisible.set(true);
-    else this.browseConversationModalVisible.set(true);
-  }
-
-  protected createInstead(): void {
-    this.browseConversationModalVisible.set(false);
-    this.createConversationModalVisible.set(true);
+    void this.open((finders) => finders.browse(type));
   }
 
   protected closeLeaveChannelModal(): void {
@@ -113,5 +97,27 @@ export class ChatDialogsComponent {
 
   protected closeDeleteChannelModal(): void {
     this.chats.showDeleteChannel$.next(closed);
+  }
+
+  private async open(show: (finders: FindChatDialogsComponent) => void): Promise<void> {
+    if (this.finders) return show(this.finders);
+    const isLoading = !!this.awaited;
+    this.awaited = show;
+    if (isLoading) return;
+    const component = await loadFindDialogs().catch((error: unknown) => {
+      console.error('[ERROR] ChatDialogsComponent.open the dialog could not be fetched', error);
+    });
+    const wanted = this.awaited;
+    this.awaited = undefined;
+    if (this.isGone) return;
+    if (!component) return this.tellFailure(wanted);
+    const bindings = [inputBinding('mayCreateConversation', this.mayCreateConversation)];
+    this.finders = this.container().createComponent(component, { bindings }).instance;
+    wanted(this.finders);
+  }
+
+  private async tellFailure(wanted: (finders: FindChatDialogsComponent) => void): Promise<void> {
+    const question = this.messages.showErrorWithCustomReactions(GlobalErrorKey.TimeoutError, [Cancel, Retry]);
+    if ((await firstValueFrom(question)) === Retry) await this.open(wanted);
   }
 }

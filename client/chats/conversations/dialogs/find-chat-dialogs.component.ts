@@ -1,0 +1,66 @@
+import { ChangeDetectionStrategy, Component, input, signal } from '@angular/core';
+import { ChatTypeEnum } from '@core/models/chat';
+import { FormRedirectionGuardComponent } from '@kit/modal/form-redirection-guard.component';
+import { FullscreenModalComponent } from '@kit/modal/fullscreen-modal.component';
+import { BrowseConversationsModalComponent } from './browse-conversations-modal.component';
+import { CreateConversationModalComponent } from './create-conversation-modal.component';
+import { JoinChannelModalComponent } from './join-channel-modal.component';
+
+/** The dialogs that lead to a chat: to an own conversation, to a new one, or to a channel. */
+@Component({
+  selector: 'app-find-chat-dialogs',
+  imports: [
+    BrowseConversationsModalComponent,
+    CreateConversationModalComponent,
+    FormRedirectionGuardComponent,
+    FullscreenModalComponent,
+    JoinChannelModalComponent,
+  ],
+  template: `
+    <app-form-redirection-guard [(visible)]="createConversationModalVisible">
+      @if (createConversationModalVisible()) {
+        <app-fullscreen-modal (visibleChange)="createConversationModalVisible.set(false)">
+          <app-create-conversation-modal (onClose)="createConversationModalVisible.set(false)" />
+        </app-fullscreen-modal>
+      }
+    </app-form-redirection-guard>
+    <app-form-redirection-guard [(visible)]="browseConversationModalVisible">
+      @if (browseConversationModalVisible()) {
+        <app-fullscreen-modal (visibleChange)="browseConversationModalVisible.set(false)">
+          <app-browse-conversations-modal
+            [permissionToCreateConversation]="mayCreateConversation()"
+            (createConversationConversation)="createInstead()"
+          />
+        </app-fullscreen-modal>
+      }
+    </app-form-redirection-guard>
+    @if (createJoinChannelModalVisible()) {
+      <app-fullscreen-modal (visibleChange)="createJoinChannelModalVisible.set(false)">
+        <app-join-channel-modal (onClose)="createJoinChannelModalVisible.set(false)" />
+      </app-fullscreen-modal>
+    }
+  `,
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class FindChatDialogsComponent {
+  readonly mayCreateConversation = input(false);
+
+  protected readonly createConversationModalVisible = signal<boolean | null | undefined>(false);
+  protected readonly browseConversationModalVisible = signal<boolean | null | undefined>(false);
+  protected readonly createJoinChannelModalVisible = signal(false);
+
+  create(type: ChatTypeEnum): void {
+    if (type === ChatTypeEnum.Channel) this.createJoinChannelModalVisible.set(true);
+    else this.createConversationModalVisible.set(true);
+  }
+
+  browse(type: ChatTypeEnum): void {
+    if (type === ChatTypeEnum.Channel) this.createJoinChannelModalVisible.set(true);
+    else this.browseConversationModalVisible.set(true);
+  }
+
+  protected createInstead(): void {
+    this.browseConversationModalVisible.set(false);
+    this.createConversationModalVisible.set(true);
+  }
+}
