@@ -87,7 +87,8 @@ function readGroupRoles(roles: string | null): string | null | ApiError {
   if (!roles) return null;
   try {
     const value: unknown = JSON.parse(roles);
-    return value === null ? null : json([value].flat());
+    if (value === null) return null;
+    return typeof value === 'object' ? json([value].flat()) : String(value);
   } catch {
     return new ApiError();
   }

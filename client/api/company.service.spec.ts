@@ -238,6 +238,7 @@ describe('CompanyService', () => {
     ['', undefined],
     ['null', undefined],
     ['[{"role":2}, {"role":3}]', '[{"role":2},{"role":3}]'],
+    ['"Storm"', 'Storm'],
     ['{"role":', 'not sent at all'],
   ])('takes the group roles %s', async (groupRoles, sent) => {
     const bench = new ApiBench();
