@@ -8,6 +8,7 @@ import {
   CryptoProperties,
   WritableEnum,
 } from '@core/models/chat';
+import { encryptsChats } from '@core/models/company';
 import { SortingEnum } from '@core/models/enums';
 import { flag, integerOr, listOf, listOfValues, model, type Json } from '@core/models/reading';
 import { User } from '@core/models/user';
@@ -383,7 +384,7 @@ export class ChannelsService extends ChannelExtensions {
 
   /** The creator's copy of a closed channel's key; everybody else gets his with the invitation. */
   private async firstKey(type: ChannelTypeEnum, uniqueIdentifier: string): Promise<ChatKeyEntry | null> {
-    if (type !== ChannelTypeEnum.Closed || !this.chatKeys.companyEncrypts) return null;
+    if (type !== ChannelTypeEnum.Closed || !encryptsChats(this.session.company)) return null;
     const self = await this.encryption.getCurrentUserEncryptionInfo();
     return self.publicKey
       ? this.chatKeys.generateKeyObject(self, this.chatKeys.newKey(), uniqueIdentifier, null)

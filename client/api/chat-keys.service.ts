@@ -1,6 +1,7 @@
 import { Injectable, inject } from '@angular/core';
 import { CryptoConstants, type Bytes } from '@base/crypto/constants';
 import { SubtleCryptoWrapper } from '@base/crypto/subtle-crypto-wrapper';
+import { encryptsChats } from '@core/models/company';
 import type { User } from '@core/models/user';
 import { ApiError, required } from '@core/request/api-error';
 import { ServerErrorCode } from '@core/request/server-error-code';
@@ -32,11 +33,6 @@ export class ChatKeysService {
   private readonly users = inject(UsersService);
   private readonly unsignedReceivers = inject(UnsignedReceiversService);
 
-  /** Only a plain no makes chats readable to the server, not a setting that did not arrive. */
-  get companyEncrypts(): boolean {
-    return this.session.company?.settings?.encryption !== false;
-  }
-
   newKey(): Bytes {
     return SubtleCryptoWrapper.getRandomBytes(CryptoConstants.CHAT_ACCESS_KEY_LENGTH_BY);
   }
@@ -51,7 +47,7 @@ export class ChatKeysService {
     uniqueIdentifier: string,
     lifetime: number,
   ): Promise<ChatKeyEntry[]> {
-    if (!this.companyEncrypts)
+    if (!encryptsChats(this.session.company))
       return [...members, required(this.session.userInfo)].map(({ id }) => entryOf(id, null, lifetime));
     const key = this.newKey();
     const self = await this.encryption.getCurrentUserEncryptionInfo();

@@ -215,3 +215,7 @@ export class Company {
     return this.marketplaceTools.includes(tool);
   }
 }
+
+/** Only a plain no makes chats readable to the server, not a setting that did not arrive. */
+export const encryptsChats = (company: Company | null | undefined): boolean =>
+  company?.settings?.encryption !== false;

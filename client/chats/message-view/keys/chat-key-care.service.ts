@@ -2,6 +2,7 @@ import { Injectable, inject } from '@angular/core';
 import { ChannelsService } from '@api/channels.service';
 import { MessageService } from '@api/message.service';
 import { Chat, ChatTypeEnum, EncryptionType } from '@core/models/chat';
+import { encryptsChats } from '@core/models/company';
 import { ApiError } from '@core/request/api-error';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { KeySignatureStatusEnum as Status } from '@crypto/encryption-records';
@@ -38,7 +39,8 @@ export class ChatKeyCareService {
 
   /** A key that was signed for a while only is signed again by this user. False when its signature does not hold. */
   async checkForSignatureUpdate(chat: Chat): Promise<boolean> {
-    if (!usesChatKey(chat) || !this.companyEncrypts() || chat.keyExpiryTimestamp === null) return true;
+    if (!usesChatKey(chat) || !encryptsChats(this.session.company) || chat.keyExpiryTimestamp === null)
+      return true;
     const { accessKeySignature, failureReason } = await this.encryption.checkAccessKeySignatureForChat(chat);
     if (accessKeySignature === Status.NoSignatureAttached) {
       console.info(
@@ -129,7 +131,7 @@ export class ChatKeyCareService {
 
   /** Encrypts a chat from before the organisation's encryption, where the server offers it. */
   async upgrade(chat: Chat): Promise<'done' | 'refused' | 'left'> {
-    if (chat.encrypted || !this.companyEncrypts()) return 'left';
+    if (chat.encrypted || !encryptsChats(this.session.company)) return 'left';
     const result = await (chat.type === ChatTypeEnum.Channel
       ? this.upgradeChannel(chat)
       : this.upgradeConversation(chat));
@@ -152,10 +154,6 @@ export class ChatKeyCareService {
     return firstValueFrom(
       this.channels.upgradeChannelEncryption(Object.assign(new Chat(), chat, { members })),
     );
-  }
-
-  private companyEncrypts(): boolean {
-    return !!this.session.company?.settings?.encryption;
   }
 }
 
