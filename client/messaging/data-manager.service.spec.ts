@@ -50,10 +50,7 @@ describe('DataManagerService', () => {
     chats.changeChat(conversation(1), () => ({ unreadMessages: 5 }));
     const read = { event: 'read', type: 'message', time: 1, object: { id: 7, conversation_id: 1 } };
     bench.raise('object_change', read);
-    await vi.waitFor(
-      () => expect(chats.findChat(1, ChatTypeEnum.Conversation)?.unreadMessages).toBe(4),
-      10_000,
-    );
+    await vi.waitFor(() => expect(chats.findChat(1, ChatTypeEnum.Conversation)?.unreadMessages).toBe(4));
   });
 
   it('asks once when first requests fail, and goes on with a retry', async () => {

@@ -123,10 +123,7 @@ describe('MessageFactoryService', () => {
     late.next(notice);
     late.next(notice);
     late.next({ ...notice, messageId: 2 });
-    await vi.waitFor(
-      () => expect(published).toMatchObject([{ id: 1, text: 'Hello', decrypted: true }]),
-      10_000,
-    );
+    await vi.waitFor(() => expect(published).toMatchObject([{ id: 1, text: 'Hello', decrypted: true }]));
     expect(closed.text).toBe('');
   });
 });

@@ -56,7 +56,7 @@ function open() {
   const push = bench.inject(PushService);
   const notices = () => shell.showNotification.mock.calls;
   const raised = async (count: number) => {
-    await vi.waitFor(() => expect(notices()).toHaveLength(count), 10_000);
+    await vi.waitFor(() => expect(notices()).toHaveLength(count));
     return notices()[count - 1][3] as string;
   };
   return { bench, navigate, shell, push, store: bench.inject<Store>(Store), replied, news, notices, raised };

@@ -150,7 +150,7 @@ it('goes on with the upload that failed, and ends when the user cancels it', asy
   const file = Object.assign(new CloudFile(), { nativeFileObject: new File(['x'], 'x.txt') });
   const message = write('', channel(7), { files: [file] });
   const begun = async (send: Promise<unknown>) => {
-    await vi.waitFor(() => expect(upload.$uploadFinished.observed).toBe(true), 10_000);
+    await vi.waitFor(() => expect(upload.$uploadFinished.observed).toBe(true));
     return { send };
   };
 

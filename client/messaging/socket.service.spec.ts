@@ -20,7 +20,7 @@ describe('SocketService', () => {
 
   const arrive = async (record: object, count = heard.length + 1) => {
     bench.raise('notification', { message: record });
-    await vi.waitFor(() => expect(heard).toHaveLength(count), 10_000);
+    await vi.waitFor(() => expect(heard).toHaveLength(count));
     await new Promise((resolve) => setTimeout(resolve, 60)); // the store changes in batches
   };
   const unread = (type = ChatTypeEnum.Conversation) => chats.findChat(5, type)?.unreadMessages;
@@ -125,10 +125,7 @@ describe('SocketService', () => {
     chats.addChannel(channel(5));
     bench.raise('chat_marked_as_read_changed', { chatId: 5, chatType: 'channel', isMarkedAsUnread: true });
     const marks = ({ isMarkedAsUnread, membership }: Chat) => [isMarkedAsUnread, membership.isMarkedAsUnread];
-    await vi.waitFor(
-      () => expect(marks(chats.findChat(5, ChatTypeEnum.Channel)!)).toEqual([false, true]),
-      10_000,
-    );
+    await vi.waitFor(() => expect(marks(chats.findChat(5, ChatTypeEnum.Channel)!)).toEqual([false, true]));
     expect(marks(chats.findChat(5, ChatTypeEnum.Conversation)!)).toEqual([false, false]);
   });
 });

@@ -52,7 +52,7 @@ describe('ChatInputComponent', () => {
       await fixture.whenStable();
     };
     await open(channel);
-    await vi.waitFor(() => expect(composer.textEditor().isLoading()).toBe(false), 10_000);
+    await vi.waitFor(() => expect(composer.textEditor().isLoading()).toBe(false));
     const write = (text: string) => {
       composer.editorContent = documentOf(text);
       composer.textEditor().edited.emit(composer.editorContent);

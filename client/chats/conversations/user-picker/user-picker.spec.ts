@@ -61,7 +61,7 @@ async function setUp(
     field.value = text;
     field.dispatchEvent(new Event('input'));
     const count = requests.length;
-    await vi.waitFor(() => expect(requests.length).toBeGreaterThan(count), { timeout: 2000 });
+    await vi.waitFor(() => expect(requests.length).toBeGreaterThan(count));
   };
   return { fixture, picker: fixture.componentInstance, element, requests, rows, answer, type };
 }
