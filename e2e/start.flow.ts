@@ -1,7 +1,14 @@
+import type { Page } from '@playwright/test';
 import { demoAccounts } from '../server/demo/demo';
 import { startServer } from '../server/start';
 import { expect, test } from './fixtures';
 import { signIn } from './sign-in';
+
+async function logOut(page: Page): Promise<void> {
+  await page.getByRole('link', { name: 'Settings' }).click();
+  await page.getByRole('button', { name: 'Log out' }).click();
+  await page.getByRole('dialog').getByRole('button', { name: 'Log out' }).click();
+}
 
 test('a start without a working server says so, keeps the session and goes on by itself', async ({
   page,
@@ -79,13 +86,24 @@ test('signs out from the settings, and in again, in every window of the session'
   const other = await page.context().newPage();
   await other.goto(server.url);
   await other.getByRole('navigation', { name: 'Areas' }).waitFor();
-  await page.getByRole('link', { name: 'Settings' }).click();
-  await page.getByRole('button', { name: 'Log out' }).click();
-  await page.getByRole('dialog').getByRole('button', { name: 'Log out' }).click();
+  await logOut(page);
   for (const each of [page, other])
     await expect(each.getByRole('heading', { name: 'Welcome' })).toBeVisible();
   await signIn(page, { ...demoAccounts[0], stays: true });
   await expect(other.getByRole('button', { name: 'Use encryption password' })).toBeVisible();
+});
+
+test('a login page keeps its session also when another window has logged out beside it', async ({
+  page,
+  server,
+}) => {
+  const other = await page.context().newPage();
+  await other.goto(server.url);
+  await signIn(other);
+  await Promise.all([page.waitForEvent('load'), logOut(other)]);
+  await signIn(page, { ...demoAccounts[0], stays: true });
+  await page.reload();
+  await expect(page.getByRole('navigation', { name: 'Areas' })).toBeVisible();
 });
 
 test.describe(() => {

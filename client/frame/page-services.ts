@@ -24,7 +24,8 @@ function followOtherWindows(injector: Injector): void {
   window.addEventListener('storage', ({ key, newValue }) => {
     if (key === secret && newValue && !session.clientSecret) location.reload();
   });
+  // A login page starts anew as well: the session that begins in it could not be stored.
   injector.get(IndexedDBService).deletedElsewhere$.subscribe(() => {
-    if (session.stayLoggedIn && session.clientSecret) location.reload();
+    if (session.stayLoggedIn || !session.clientSecret) location.reload();
   });
 }

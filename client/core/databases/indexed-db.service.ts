@@ -23,7 +23,7 @@ export function idbRequestToPromise<T>(request: IDBRequest<T>): Promise<T> {
 /** The local object databases. Every call waits until all of them have been opened. */
 @Injectable({ providedIn: 'root' })
 export class IndexedDBService implements OnDestroy {
-  /** Another window deletes the databases: a logout there, or another user's login, ends this window's session, too. */
+  /** Another window deletes the databases: at a logout, or when another user logs in there. */
   readonly deletedElsewhere$ = new Subject<void>();
 
   private readonly databases = new Map<IndexedDBDatabase, IDBDatabase>();
