@@ -55,5 +55,5 @@ it('leads from the contacts to the chats when the right to see them ends, and fr
   await open('/contacts');
   loseRights();
   TestBed.tick();
-  await expect.poll(() => router.url).toBe('/chats');
+  await vi.waitFor(() => expect(router.url).toBe('/chats'));
 });
