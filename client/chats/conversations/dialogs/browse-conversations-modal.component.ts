@@ -46,6 +46,7 @@ const TYPING_PAUSE_MS = 300;
       }
     </header>
     <app-search-input
+      cdkFocusInitial
       [placeholder]="'dashboard.chats.chatList.browseConversationsModal.placeholder' | translate"
       [focus]="true"
       (searchTermChange)="searchChanged($event)"
