@@ -9,6 +9,9 @@ export class FocusOnInitDirective {
     afterNextRender(() => {
       const isField = this.element instanceof HTMLInputElement;
       const field = isField ? this.element : this.element.querySelector('input');
+      // The step before may end while a dialog is open above it, in which somebody types.
+      const dialog = document.activeElement?.closest('[aria-modal="true"]');
+      if (dialog && !dialog.contains(this.element)) return;
       // At once, as whoever types on would lose his first letters.
       field?.focus({ preventScroll: !isField });
       // Its form has yet to write the text. A key pressed after the selection would replace what the user typed.
