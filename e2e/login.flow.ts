@@ -174,16 +174,23 @@ test('says when no server answers, or one that cannot be trusted, and leads back
   await expect(page.getByText(`No usable answer from ${server.url}`)).toBeVisible();
   server.faults.clear();
 
+  await page.route('**/auth/method', () => undefined); // accepts the connection and stays silent
+  await press(page, 'Continue');
+  await expect(page.getByText(`${server.url} has not answered yet.`)).toBeVisible();
+
   const stranger = await startServer({ seed: () => undefined });
   await press(page, 'Change server address');
   await page.getByLabel('Server address').fill(stranger.url);
   await press(page, 'Connect');
+  await expect(page.getByText('The server answers. Its address is saved.')).toBeVisible();
   await press(page, 'Close dialog');
+  await page.unroute('**/auth/method');
   await enterAddress(page, withKeys.email);
   await expect(page.getByText(`${stranger.url} answers, but cannot prove`)).toBeVisible();
 
   await press(page, 'Change server address');
   await press(page, 'Use default server');
+  await expect(page.getByText('The server answers. Its address is saved.')).toBeVisible();
   await press(page, 'Close dialog');
   await enterAddress(page, withKeys.email);
   await expect(page.getByLabel('Password', { exact: true })).toBeVisible();

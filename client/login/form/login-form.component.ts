@@ -1,6 +1,6 @@
 import { NgTemplateOutlet } from '@angular/common';
 import { ChangeDetectionStrategy, Component, computed, inject, Injector, signal } from '@angular/core';
-import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import { takeUntilDestroyed, toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { FormsModule } from '@angular/forms';
 import { AuthService, type LoginResult } from '@api/auth.service';
 import { RegisterService } from '@api/register.service';
@@ -19,7 +19,7 @@ import { FocusOnInitDirective } from '@kit/directives/focus-on-init.directive';
 import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
-import { firstValueFrom } from 'rxjs';
+import { debounce, firstValueFrom, timer } from 'rxjs';
 import { ServerSettings } from '../start/server-settings';
 import { StepComponent } from '../start/step.component';
 import { loginErrorOf, takeFirstError } from './login-errors';
@@ -31,6 +31,8 @@ export enum LoginUIs {
 
 /** After these the user may have to change the server's address. */
 const SERVER_ERRORS = ['noConnection', 'untrustedServer'];
+/** A server that accepts the connection and stays silent is given up much later. */
+const PATIENCE_MS = 5000;
 
 /** Leads from an e-mail address to a session. */
 @Component({
@@ -71,7 +73,10 @@ export class LoginFormComponent {
   protected readonly emailError = signal(false);
   protected readonly isChecking = signal(false);
   protected readonly isLoggingIn = signal(false);
-  protected readonly isServerError = computed(() => SERVER_ERRORS.includes(this.error()));
+  protected readonly isLate = toSignal(
+    toObservable(this.isChecking).pipe(debounce((isChecking) => timer(isChecking ? PATIENCE_MS : 0))),
+  );
+  protected readonly isServerTrouble = computed(() => this.isLate() || SERVER_ERRORS.includes(this.error()));
   protected readonly serverAddress = signal(this.session.baseUrl);
   /** The address of an account whose owner has not confirmed it yet. */
   private notValidatedMail = '';
