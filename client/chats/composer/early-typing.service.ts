@@ -23,8 +23,13 @@ export class EarlyTypingService {
   private parts: TypedPart[] = [];
   private formerFocus: Element | null = null;
 
-  /** Call it in the click itself: the next key may be waiting already. */
-  start(chat: ChatReference): void {
+  /**
+   * Call it in the click itself: the next key may be waiting already. Not on a phone, whose keyboard stays closed, and
+   * not when the click opened a tab of its own.
+   */
+  start(chat: ChatReference, click: Event): void {
+    const isPhone = this.document.documentElement.classList.contains('phone');
+    if (isPhone || !click.defaultPrevented) return;
     this.keepAsDraft();
     this.formerFocus = this.document.activeElement;
     const field = this.document.createElement('textarea');

@@ -13,6 +13,7 @@ import { SpinnerComponent } from '@kit/spinner/spinner.component';
 import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
 import { Store } from '@ngrx/store';
 import { Subject, of, switchMap, timer } from 'rxjs';
+import { EarlyTypingService } from '../../composer/early-typing.service';
 import { ChatListItemComponent } from '../list/chat-list-item.component';
 import { inChatOrder } from '../list/chat-order';
 import { ChatPictureComponent } from '../list/chat-picture.component';
@@ -78,6 +79,7 @@ const TYPING_PAUSE_MS = 300;
                 [isFavorite]="chat.isFavorite"
                 [unreadMessages]="chat.unreadMessages"
                 [routerLink]="linkOf(chat)"
+                (click)="onChosen(chat, $event)"
               >
                 <app-chat-picture listItemImage [chat]="chat" />
               </app-chat-list-item>
@@ -95,8 +97,10 @@ const TYPING_PAUSE_MS = 300;
 export class BrowseConversationsModalComponent {
   readonly permissionToCreateConversation = input(false);
   readonly createConversationConversation = output<void>();
+  readonly onClose = output<void>();
   private readonly search = inject(SearchService);
   private readonly pager = inject(ConversationPager);
+  private readonly earlyTyping = inject(EarlyTypingService);
 
   protected readonly rowHeight = 48;
   protected readonly looks = ButtonEnum;
@@ -127,6 +131,12 @@ export class BrowseConversationsModalComponent {
         this.hasFailed.set(found instanceof ApiError);
         this.previewItems.set(found instanceof ApiError ? [] : found);
       });
+  }
+
+  /** The chat that lies open behind the dialog needs no navigation, which else would close it. */
+  protected onChosen(chat: Chat, click: Event): void {
+    this.earlyTyping.start(chat, click);
+    if (click.defaultPrevented) this.onClose.emit();
   }
 
   protected searchChanged(term: string): void {

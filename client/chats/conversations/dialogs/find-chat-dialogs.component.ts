@@ -30,6 +30,7 @@ import { JoinChannelModalComponent } from './join-channel-modal.component';
           <app-browse-conversations-modal
             [permissionToCreateConversation]="mayCreateConversation()"
             (createConversationConversation)="createInstead()"
+            (onClose)="browseConversationModalVisible.set(false)"
           />
         </app-fullscreen-modal>
       }

@@ -178,12 +178,9 @@ export class ChatListComponent implements AfterViewInit {
     if (this.isMobile) this.panes.setShowChatlist(false);
   }
 
-  /** The user may write at once, though not on a phone, whose keyboard stays closed. */
-  protected onChosen(chat: Chat, event: Event): void {
+  protected onChosen(chat: Chat, click: Event): void {
     this.handleChatListDisplay(chat.id);
-    // Else the click opens a tab of its own.
-    const opensHere = event.defaultPrevented;
-    if (opensHere && !this.isMobile) this.earlyTyping.start(chat);
+    this.earlyTyping.start(chat, click);
   }
 
   handleRightSwipe(): void {
