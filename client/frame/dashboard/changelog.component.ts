@@ -25,7 +25,7 @@ import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
                   feature.description
                 }}</a>
               } @else {
-                {{ feature.description }}
+                <bdi>{{ feature.description }}</bdi>
               }
             </li>
           }
