@@ -80,10 +80,13 @@ export class GlobalErrorMessageComponent {
   }
 
   /** Confirms what leaves no choice, or tries again. Other questions wait for their button: the key may have been meant for a text. */
-  protected onEnter(): void {
+  protected onEnter(event: Event): void {
     const reactions = this.footer().map(({ reaction }) => reaction);
-    if (reactions.length === 1) this.react(reactions[0]);
-    else if (reactions.includes(Retry)) this.react(Retry);
+    const answer = reactions.length === 1 ? reactions[0] : reactions.find((reaction) => reaction === Retry);
+    if (!answer) return;
+    // Else the same press would also reach the element that gets the focus back.
+    event.preventDefault();
+    this.react(answer);
   }
 
   protected toggle(): void {

@@ -55,8 +55,8 @@ export class ModalComponent implements AfterViewInit, OnDestroy {
   readonly postitionTop = input(true);
   readonly overlayConfigHeight = input<string>();
   readonly close = output<void>();
-  /** Enter, while the dialog as a whole has the focus. */
-  readonly enter = output<void>();
+  /** Enter, while the dialog as a whole has the focus. A host that uses it prevents its default: a list may want it, too. */
+  readonly enter = output<Event>();
   private readonly injector = inject(Injector);
   private readonly viewContainer = inject(ViewContainerRef);
   private readonly focusTraps = inject(FocusTrapFactory);
@@ -115,9 +115,7 @@ export class ModalComponent implements AfterViewInit, OnDestroy {
 
   protected onEnter(event: Event): void {
     // A key that is still held was pressed for what lies below.
-    if (event.target !== event.currentTarget || (event as KeyboardEvent).repeat) return;
-    event.preventDefault();
-    this.enter.emit();
+    if (event.target === event.currentTarget && !(event as KeyboardEvent).repeat) this.enter.emit(event);
   }
 
   private createPlacement() {
