@@ -109,7 +109,7 @@ export class ChatInputComponent {
       const isAwaited = isReady && !!chat?.is(this.earlyTyping.chat());
       untracked(() => {
         this.open(chat);
-        if (isAwaited) this.textEditor().type(this.earlyTyping.take());
+        if (isAwaited) this.continueEarlyTyping();
       });
     });
     effect(() => {
@@ -224,10 +224,16 @@ export class ChatInputComponent {
     this.focusOnDesktop();
   }
 
+  private continueEarlyTyping(): void {
+    const hadFocus = this.earlyTyping.hasFocus();
+    this.textEditor().type(this.earlyTyping.take());
+    if (hadFocus) this.textEditor().focusEnd();
+  }
+
   /** On a phone, opening a chat must not bring up the keyboard. What is typed for another chat must not end here. */
   private focusOnDesktop(): void {
     const isPhone = document.documentElement.classList.contains('phone');
-    if (!isPhone && !this.earlyTyping.chat()) this.textEditor().focusEnd();
+    if (!isPhone && !this.earlyTyping.hasFocus()) this.textEditor().focusEnd();
   }
 
   private startDirection(): void {

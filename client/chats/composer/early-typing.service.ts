@@ -37,17 +37,18 @@ export class EarlyTypingService {
     field.addEventListener('keydown', (event) => this.onKeydown(event));
     field.addEventListener('compositionstart', () => this.isComposing.set(true));
     field.addEventListener('compositionend', () => this.isComposing.set(false));
-    field.addEventListener('blur', () => {
-      // A window that goes to the background keeps its focus.
-      if (field === this.field && field !== this.document.activeElement) this.keepAsDraft();
-    });
     this.document.body.append(field);
     field.focus({ preventScroll: true });
     this.field = field;
     this.chat.set(chat);
   }
 
-  /** Hands over what was typed; whoever takes it also takes the focus. */
+  /** False also when the user has gone to another field meanwhile. */
+  hasFocus(): boolean {
+    return !!this.field && this.field === this.document.activeElement;
+  }
+
+  /** Hands over what was typed. */
   take(): readonly TypedPart[] {
     const { field, parts } = this;
     if (!field) return [];
@@ -61,12 +62,12 @@ export class EarlyTypingService {
 
   /** There is nothing to write in this chat. */
   cancel(): void {
-    const isFocused = this.field === this.document.activeElement;
+    const hadFocus = this.hasFocus();
     this.take();
-    if (isFocused && this.formerFocus instanceof HTMLElement) this.formerFocus.focus({ preventScroll: true });
+    if (hadFocus && this.formerFocus instanceof HTMLElement) this.formerFocus.focus({ preventScroll: true });
   }
 
-  /** The user went elsewhere before the chat was there. */
+  /** The user went on to another chat before this one was there. */
   private keepAsDraft(): void {
     const chat = this.chat();
     const text = this.take()

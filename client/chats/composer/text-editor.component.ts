@@ -109,7 +109,6 @@ export class TextEditorComponent {
       const text = typeof part === 'string' ? part : this.onEnter()(part.withShift) ? '' : '\n';
       if (text) this.editor?.insertText(this.editor.getLength() - 1, text, 'user');
     }
-    this.focusEnd();
   }
 
   hasFocus(): boolean {
