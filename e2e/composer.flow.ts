@@ -115,7 +115,7 @@ test('whoever clicks a chat and types at once finds each letter there', async ({
   await expect(field(page)).toHaveText('for the room, too');
   await expect(field(page)).toBeFocused();
 
-  // The first of the two never gets a composer.
+  // The first of the two is usually left before its composer is there.
   await clickAndType('it-help', 'for help');
   await clickAndType('Mara Lindqvist', ' only');
   await expect(field(page)).toHaveText('for Mara only');
