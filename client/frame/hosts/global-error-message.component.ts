@@ -79,7 +79,7 @@ export class GlobalErrorMessageComponent {
     this.service.react(reaction);
   }
 
-  /** Confirms what leaves no choice, or tries again. Other questions wait for their button: the key may have been meant for a text. */
+  /** Confirms what leaves no choice, or tries again. Other questions wait for their button: the key may be meant for a text. */
   protected onEnter(event: Event): void {
     const reactions = this.footer().map(({ reaction }) => reaction);
     const answer = reactions.length === 1 ? reactions[0] : reactions.find((reaction) => reaction === Retry);

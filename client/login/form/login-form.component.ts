@@ -1,5 +1,14 @@
 import { NgTemplateOutlet } from '@angular/common';
-import { ChangeDetectionStrategy, Component, computed, inject, Injector, signal } from '@angular/core';
+import {
+  afterRenderEffect,
+  ChangeDetectionStrategy,
+  Component,
+  computed,
+  ElementRef,
+  inject,
+  Injector,
+  signal,
+} from '@angular/core';
 import { takeUntilDestroyed, toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { FormsModule } from '@angular/forms';
 import { AuthService, type LoginResult } from '@api/auth.service';
@@ -58,6 +67,7 @@ export class LoginFormComponent {
   private readonly register = inject(RegisterService);
   private readonly connection = inject(ConnectionService);
   private readonly injector = inject(Injector);
+  private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   protected readonly serverSettings = inject(ServerSettings);
 
   protected readonly LoginUIs = LoginUIs;
@@ -87,6 +97,11 @@ export class LoginFormComponent {
       this.isChecking.set(false);
       this.isLoggingIn.set(false);
       this.goBack();
+    });
+    // The link that opened the settings may have gone meanwhile, and the focus with it.
+    afterRenderEffect(() => {
+      if (this.serverSettings.isOpen() || document.activeElement !== document.body) return;
+      this.element.querySelector<HTMLElement>('input:not([hidden])')?.focus();
     });
   }
 
