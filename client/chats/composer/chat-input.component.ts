@@ -18,6 +18,7 @@ import { Brands } from '@base/brands';
 import { type Chat, ChatTypeEnum } from '@core/models/chat';
 import type { CloudFile } from '@core/models/cloud-file';
 import type { Message } from '@core/models/message';
+import { BrowserSupportService } from '@core/services/browser-support.service';
 import { DeveloperFlags, DeveloperToolsService } from '@core/services/developer-tools.service';
 import { PerformanceMonitorService, TrackedInteraction } from '@core/services/performance-monitor.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
@@ -79,6 +80,7 @@ export class ChatInputComponent {
   private readonly earlyTyping = inject(EarlyTypingService);
   private readonly quotes = inject(QuotedMessagesService);
   private readonly performance = inject(PerformanceMonitorService);
+  private readonly isMobile = inject(BrowserSupportService).isMobileBrowser;
 
   readonly textEditor = viewChild.required(TextEditorComponent);
   @persistedField(StorageKey.InlineEditor) accessor inlineEditor = true;
@@ -232,8 +234,7 @@ export class ChatInputComponent {
 
   /** On a phone, opening a chat must not bring up the keyboard. What is typed for another chat must not end here. */
   private focusOnDesktop(): void {
-    const isPhone = document.documentElement.classList.contains('phone');
-    if (!isPhone && !this.earlyTyping.hasFocus()) this.textEditor().focusEnd();
+    if (!this.isMobile && !this.earlyTyping.hasFocus()) this.textEditor().focusEnd();
   }
 
   private startDirection(): void {

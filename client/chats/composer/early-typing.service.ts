@@ -1,4 +1,5 @@
 import { DOCUMENT, Injectable, inject, signal } from '@angular/core';
+import { BrowserSupportService } from '@core/services/browser-support.service';
 import type { ChatReference } from '@messaging/chat.service';
 import { DraftsService } from './drafts.service';
 import { joinContents } from './editor-document';
@@ -14,6 +15,7 @@ export type TypedPart = string | { withShift: boolean };
 export class EarlyTypingService {
   private readonly document = inject(DOCUMENT);
   private readonly drafts = inject(DraftsService);
+  private readonly isMobile = inject(BrowserSupportService).isMobileBrowser;
 
   /** The chat that was chosen and has no composer yet. */
   readonly chat = signal<ChatReference | null>(null);
@@ -28,8 +30,7 @@ export class EarlyTypingService {
    * not when the click opened a tab of its own.
    */
   start(chat: ChatReference, click: Event): void {
-    const isPhone = this.document.documentElement.classList.contains('phone');
-    if (isPhone || !click.defaultPrevented) return;
+    if (this.isMobile || !click.defaultPrevented) return;
     this.keepAsDraft();
     this.formerFocus = this.document.activeElement;
     const field = this.document.createElement('textarea');

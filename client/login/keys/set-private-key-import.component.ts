@@ -66,9 +66,8 @@ export class SetPrivateKeyImportComponent {
       () => 'invalidFile' as const,
     );
     if (outcome === 'done') await this.router.navigateByUrl('/chats');
+    else if (outcome === 'noKey') this.keyGone.emit();
+    else this.error.set(ERROR_TEXTS[outcome] ?? INVALID);
     this.isLoading.set(false);
-    if (outcome === 'done') return;
-    if (outcome === 'noKey') return this.keyGone.emit();
-    this.error.set(ERROR_TEXTS[outcome] ?? INVALID);
   }
 }

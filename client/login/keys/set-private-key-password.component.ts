@@ -88,10 +88,9 @@ export class SetPrivateKeyPasswordComponent {
     const outcome = await this.storedKeys.unlock(this.password());
     // The first chats take a moment to load.
     if (outcome === 'done') await this.router.navigateByUrl('/chats');
+    else if (outcome === 'noKey') this.keyGone.emit();
+    else this.error.set(outcome === 'noAnswer' ? 'encryptInit.noConnection' : 'login.encryPassModal.error');
     this.isLoading.set(false);
-    if (outcome === 'done') return;
-    if (outcome === 'noKey') return this.keyGone.emit();
-    this.error.set(outcome === 'noAnswer' ? 'encryptInit.noConnection' : 'login.encryPassModal.error');
   }
 
   protected logout(): void {
