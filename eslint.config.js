@@ -3,16 +3,16 @@ import angular from 'angular-eslint';
 import prettier from 'eslint-config-prettier';
 import tseslint from 'typescript-eslint';
 import noTruthTest from './tools/lint/no-truth-test-on-results.js';
-import rooms from './tools/lint/rooms.js';
+import layers from './tools/lint/layers.js';
 
-const house = { rules: { rooms, 'no-truth-test-on-results': noTruthTest } };
+const project = { rules: { layers, 'no-truth-test-on-results': noTruthTest } };
 
 export default tseslint.config(
   { ignores: ['dist/', '.angular/', 'data/', 'node_modules/', 'assets/'] },
   {
     files: ['**/*.ts'],
     extends: [js.configs.recommended, ...tseslint.configs.recommended, prettier],
-    plugins: { house },
+    plugins: { project },
     languageOptions: {
       parserOptions: {
         project: ['./tsconfig.spec.json', './tsconfig.workers.json', './tsconfig.node.json'],
@@ -20,8 +20,8 @@ export default tseslint.config(
       },
     },
     rules: {
-      'house/rooms': 'error',
-      'house/no-truth-test-on-results': 'error',
+      'project/layers': 'error',
+      'project/no-truth-test-on-results': 'error',
       '@typescript-eslint/no-floating-promises': [
         'error',
         {
@@ -33,6 +33,7 @@ export default tseslint.config(
       '@typescript-eslint/no-misused-promises': ['error', { checksVoidReturn: false }],
       '@typescript-eslint/no-explicit-any': 'off',
       '@typescript-eslint/no-unused-vars': ['error', { argsIgnorePattern: '^_', varsIgnorePattern: '^_' }],
+      '@typescript-eslint/no-empty-object-type': ['error', { allowInterfaces: 'with-single-extends' }],
       'no-undef': 'off',
     },
   },

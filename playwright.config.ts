@@ -3,11 +3,11 @@ import { findChromium } from './tools/chromium.ts';
 
 export default defineConfig({
   testDir: 'e2e',
-  testMatch: '**/*.flow.ts',
-  // For a busy machine: an idle one needs some ten seconds for a flow.
+  testMatch: '**/*.e2e.ts',
+  // For a busy machine: an idle one needs some ten seconds for a test.
   timeout: 300_000,
   expect: { timeout: 30_000 },
-  workers: process.env['CI'] ? 3 : 4,
+  workers: Number(process.env['E2E_WORKERS'] ?? 4),
   reporter: 'list',
   use: {
     viewport: { width: 1280, height: 800 },

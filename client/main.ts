@@ -26,7 +26,7 @@ function lazyOnlineUsers(): OnlineUsersSource {
   const injector = inject(Injector);
   return {
     listOnlineUsers: (userIds) =>
-      from(import('@api/users.service')).pipe(
+      from(import('@api/users/users.service')).pipe(
         switchMap(({ UsersService }) => injector.get(UsersService).listOnlineUsers(userIds)),
       ),
   };

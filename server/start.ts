@@ -1,19 +1,18 @@
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import { fileURLToPath } from 'node:url';
 import { fillDemo, fillQuickDemo } from './demo/demo';
-import { answerDownload } from './files/download';
-import { answerProof, PROOF_PATH } from './people/address-proof';
+import * as allDomains from './domains';
+import { createState, findRoute } from './kernel/domain';
 import { Faults } from './kernel/faults';
 import { answerCall, respond, type Api } from './kernel/http';
 import { Push } from './kernel/push';
 import { ServerKeys } from './kernel/server-keys';
+import type { State } from './kernel/state';
 import { Store } from './kernel/store';
 import { Page } from './page';
-import './paths';
-import { answerPicture } from './people/pictures';
 import { announceDevice, announcePresence } from './people/presence';
-import { createState, type State } from './state/state';
 
+const domains = Object.values(allDomains);
 const PAGE_FOLDER = fileURLToPath(new URL('../dist/client', import.meta.url));
 
 export type Seed = (state: State, keys: ServerKeys) => void | Promise<void>;
@@ -69,13 +68,12 @@ export async function startServer(options: ServerOptions = {}): Promise<RunningS
     // The client may have been opened at another address and use this server.
     response.setHeader('Access-Control-Allow-Origin', '*');
     response.setHeader('X-Content-Type-Options', 'nosniff');
+    const route = findRoute(domains, request.method ?? '', path);
     if (request.method === 'OPTIONS') {
       response.setHeader('Access-Control-Allow-Headers', '*');
       response.writeHead(204).end();
-    } else if (path.startsWith('/pictures/')) answerPicture(state, path, response);
-    else if (path.startsWith(PROOF_PATH)) await answerProof(api, path, response);
+    } else if (route) await route.answer(api, { path, request, response });
     else if (request.method !== 'POST') await page.answer(path, request, response);
-    else if (path === '/file/download') await answerDownload(state, request, response);
     else await answerCall(api, path, request, response);
   }
 
@@ -98,7 +96,7 @@ export async function startServer(options: ServerOptions = {}): Promise<RunningS
 
 async function openState(data: string | null, seed: Seed = fillDemo) {
   const store = new Store(data);
-  const state = createState(store);
+  const state = createState(domains, store);
   await store.load();
   const keys = await ServerKeys.open(data);
   if (store.isEmpty) {
@@ -115,7 +113,7 @@ async function copyQuickDemo() {
   quickDemo ??= openState(null, fillQuickDemo).then(({ store, keys }) => ({ text: store.dump(), keys }));
   const { text, keys } = await quickDemo;
   const store = new Store(null);
-  const state = createState(store);
+  const state = createState(domains, store);
   store.restore(text);
   return { store, state, keys };
 }

@@ -1,7 +1,7 @@
 import { hashSync } from 'bcryptjs';
 import type { RunningServer } from './start';
-import { createCompany, createRole, createUser, join, randomToken } from './state/create';
-import type { State } from './state/state';
+import { createCompany, createRole, createUser, join, randomToken } from './people/create';
+import type { State } from './kernel/state';
 
 export const silent = (): void => undefined;
 

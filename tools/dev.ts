@@ -3,8 +3,20 @@
  * which the browser reloads on every change. The client learns the server's address from its settings file.
  */
 import { spawn } from 'node:child_process';
+import { watch } from 'node:fs';
+import { textFiles, writeLanguageFiles } from './texts/sources';
 
 const run = (...command: string[]) => spawn('npx', command, { stdio: 'inherit' });
+
+writeLanguageFiles();
+for (const file of textFiles())
+  watch(file, () => {
+    try {
+      writeLanguageFiles();
+    } catch (error) {
+      console.error(String(error));
+    }
+  }).unref();
 
 const children = [
   run('tsx', 'watch', '--clear-screen=false', 'server/main.ts'),

@@ -7,7 +7,7 @@ import { createRequire } from 'node:module';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
-// eslint-disable-next-line house/rooms -- the sprite holds what the kit's table names
+// eslint-disable-next-line project/layers -- the sprite holds what the kit's table names
 import { IconBaseEnum, IconTable } from '../client/ui-kit/icon/icon-table.ts';
 
 const here = dirname(fileURLToPath(import.meta.url));

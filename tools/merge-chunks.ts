@@ -24,7 +24,7 @@ const STAGES = {
   ],
   'signed-in': [
     'client/frame/dashboard/dashboard-routes.ts',
-    'client/messaging/data-manager.service.ts',
+    'client/messaging/data-load/data-manager.service.ts',
     'client/messaging/messaging-services.ts',
     'client/core/services/online-status.service.ts',
     'client/chats/index.ts',

@@ -1,52 +1,123 @@
-/** All checks of the project, or the ones named: npm test, npm test -- unit e2e */
-import { spawnSync } from 'node:child_process';
-import { readdirSync, readFileSync } from 'node:fs';
+/**
+ * The checks of the project.
+ *
+ *   npm test                              everything
+ *   npm test -- lint types                some kinds of check: lint, types, node, unit, e2e
+ *   npm test -- files                     one feature: client/files, server/files and e2e/files
+ *   npm test -- unit client/chats/composer    kinds, and folders or files by their paths
+ */
+import { spawn } from 'node:child_process';
+import { existsSync, readFileSync } from 'node:fs';
 import { findChromium } from './chromium.ts';
+import { filesIn, writeLanguageFiles } from './texts/sources.ts';
 
-/** Node 20 does not expand patterns of test files itself. */
-const filesIn = (folder: string, ending: string): string[] =>
-  readdirSync(folder, { recursive: true, encoding: 'utf8' })
-    .filter((file) => file.endsWith(ending))
-    .map((file) => `${folder}/${file}`);
+const KINDS = ['lint', 'types', 'node', 'unit', 'e2e'];
+const ROOTS = ['client', 'workers', 'server', 'tools', 'e2e'];
 
-/** What the pages showed when a flow failed, for those who see nothing but this output. */
-function showPages(): void {
-  for (const file of filesIn('test-results', 'error-context.md'))
-    console.error(file, readFileSync(file, 'utf8').match(/```yaml.*?```/s)?.[0]);
+/** The test build lists a bundle for every spec file. */
+const BUNDLE_TABLE_ROW = /^.*(?:spec|chunk)-\S+\.js\b.*\|.*\n/gm;
+
+const words = process.argv.slice(2);
+const kinds = words.some((word) => KINDS.includes(word))
+  ? words.filter((word) => KINDS.includes(word))
+  : KINDS;
+const paths = words.filter((word) => !KINDS.includes(word)).flatMap(pathsOf);
+const isEverything = !paths.length;
+const files = ROOTS.flatMap(filesIn).filter(
+  (file) => isEverything || paths.some((path) => file === path || file.startsWith(`${path}/`)),
+);
+const filesEnding = (ending: string) => files.filter((file) => file.endsWith(ending));
+
+function pathsOf(word: string): string[] {
+  const path = word.replace(/\/$/, '');
+  const found = [path, ...ROOTS.map((root) => `${root}/${path}`)].filter((one) => existsSync(one));
+  if (!found.length) fail(`"${word}" is neither a folder nor one of ${KINDS.join(', ')}.`);
+  return found;
 }
 
-const steps: Record<string, readonly (readonly string[])[]> = {
-  lint: [['npm', 'run', '-s', 'lint']],
-  types: [['npm', 'run', '-s', 'types']],
-  server: [['npx', 'tsx', '--test', ...filesIn('server', '.test.ts'), ...filesIn('tools', '.test.ts')]],
-  unit: [['npx', 'ng', 'test']],
-  e2e: [
-    ['npm', 'run', '-s', 'build'],
-    ['npx', 'playwright', 'test'],
-  ],
-};
-
-const asked = process.argv.slice(2);
-const unknown = asked.filter((name) => !(name in steps));
-if (unknown.length)
-  throw new Error(`No such check: ${unknown.join(', ')}. There are ${Object.keys(steps).join(', ')}.`);
-
-let env: NodeJS.ProcessEnv;
-try {
-  env = { ...process.env, CHROME_BIN: findChromium() };
-} catch (error) {
-  console.error((error as Error).message);
+function fail(message: string): never {
+  console.error(`\n${message}`);
   process.exit(1);
 }
 
-for (const name of asked.length ? asked : Object.keys(steps))
-  for (const [command, ...args] of steps[name]) {
-    console.log(`\n— ${name}: ${[command, ...args].join(' ')}`);
-    const { status } = spawnSync(command, args, { stdio: 'inherit', env });
-    if (status !== 0) {
-      if (args[0] === 'playwright') showPages();
-      console.error(`\n${name} failed.`);
-      process.exit(status ?? 1);
-    }
-  }
+/** Commands that run side by side print their output when they end, so that it does not mix. */
+function run(
+  name: string,
+  command: string[],
+  output: 'live' | 'at the end' = 'at the end',
+): Promise<boolean> {
+  const started = Date.now();
+  const child = spawn('npx', command, { stdio: output === 'live' ? 'inherit' : 'pipe' });
+  const printed: Buffer[] = [];
+  for (const stream of [child.stdout, child.stderr])
+    stream?.on('data', (chunk: Buffer) => printed.push(chunk));
+  return new Promise((resolve) =>
+    child.once('close', (status) => {
+      process.stdout.write(Buffer.concat(printed).toString().replace(BUNDLE_TABLE_ROW, ''));
+      console.log(
+        `— ${name} ${status === 0 ? 'passed' : 'FAILED'} in ${Math.round((Date.now() - started) / 1000)} s`,
+      );
+      resolve(status === 0);
+    }),
+  );
+}
+
+const CACHE = 'node_modules/.cache';
+const targets = isEverything ? ['.'] : paths;
+
+const checks: Record<string, () => Promise<boolean>[]> = {
+  lint: () => [
+    run('ESLint', [
+      'eslint',
+      '--cache',
+      `--cache-location=${CACHE}/eslint/`,
+      '--max-warnings=0',
+      '--no-error-on-unmatched-pattern',
+      '--no-warn-ignored',
+      ...targets,
+    ]),
+    run('Prettier', ['prettier', '--check', '--cache', '--ignore-unknown', '--log-level=warn', ...targets]),
+    run('texts', ['tsx', 'tools/texts/check.ts']),
+  ],
+  types: () => [
+    run('types of the client', ['ngc', '-p', 'tsconfig.spec.json', '--noEmit']),
+    run('types of the workers', ['tsc', '-p', 'tsconfig.workers.json', '--noEmit']),
+    run('types of server and tools', ['tsc', '-p', 'tsconfig.node.json']),
+  ],
+  node() {
+    const tests = filesEnding('.test.ts');
+    return tests.length ? [run('Node tests', ['tsx', '--test', '--test-reporter=spec', ...tests])] : [];
+  },
+  unit() {
+    const specs = filesEnding('.spec.ts');
+    const only = isEverything ? [] : specs.map((spec) => `--include=../${spec}`.replace('../client/', ''));
+    return specs.length ? [run('unit tests', ['ng', 'test', ...only])] : [];
+  },
+  e2e: () => (filesEnding('.e2e.ts').length ? [runEndToEnd()] : []),
+};
+
+async function runEndToEnd(): Promise<boolean> {
+  if (!(await run('build', ['tsx', 'tools/build.ts']))) return false;
+  const passed = await run('end-to-end tests', ['playwright', 'test', ...filesEnding('.e2e.ts')], 'live');
+  // What the pages showed when a test failed, for those who see nothing but this output.
+  if (!passed && existsSync('test-results'))
+    for (const file of filesIn('test-results').filter((one) => one.endsWith('error-context.md')))
+      console.error(file, readFileSync(file, 'utf8').match(/```yaml.*?```/s)?.[0]);
+  return passed;
+}
+
+try {
+  writeLanguageFiles();
+  if (kinds.includes('unit') || kinds.includes('e2e')) process.env['CHROME_BIN'] = findChromium();
+} catch (error) {
+  fail((error as Error).message);
+}
+
+// The browser tests get the machine to themselves.
+for (const stage of [['lint', 'types', 'node'], ['unit'], ['e2e']]) {
+  const results = await Promise.all(
+    stage.filter((kind) => kinds.includes(kind)).flatMap((kind) => checks[kind]()),
+  );
+  if (results.includes(false)) fail('Some checks failed.');
+}
 console.log('\nAll checks passed.');

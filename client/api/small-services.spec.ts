@@ -1,14 +1,14 @@
 import { loadSettings } from '@core/environment/settings';
-import { MessageTextStyle } from '@core/models/message';
-import { ApiNotificationsService } from './api-notifications.service';
-import { BroadcastsService } from './broadcasts.service';
-import { ContractsService } from './contracts.service';
-import { GeoLocationService } from './geo-location.service';
-import { LinkService } from './link.service';
-import { TagsService } from './tags.service';
-import { TermsService } from './terms.service';
-import { ApiBench, testCalls } from './testing/api-bench';
-import { TranslateServiceApi } from './translate-api.service';
+import { MessageTextStyle } from '@core/models/chats/message';
+import { ApiNotificationsService } from './account/api-notifications.service';
+import { BroadcastsService } from './broadcasts/broadcasts.service';
+import { ContractsService } from './company/contracts.service';
+import { GeoLocationService } from './account/geo-location.service';
+import { LinkService } from './messages/link.service';
+import { TagsService } from './messages/tags.service';
+import { TermsService } from './auth/terms.service';
+import { ApiHarness, testCalls } from './testing/api-harness';
+import { TranslateServiceApi } from './messages/translate-api.service';
 
 testCalls(BroadcastsService, {
   list: [(s) => s.list(), '/broadcast/list', {}],
@@ -127,13 +127,13 @@ describe('contracts and terms', () => {
   });
 
   it('keeps the latest signature of a contract', async () => {
-    const bench = new ApiBench().answer('/contracts/status', {
+    const harness = new ApiHarness().answer('/contracts/status', {
       contracts: [
         { id: '1', last_signed: 0, signatures: [] },
         { id: '2', last_signed: 1_700_000_000, signatures: [{ id: 1 }, { id: 2, first_name: 'Ada' }] },
       ],
     });
-    const contracts = await bench.result(bench.inject(ContractsService).status(3));
+    const contracts = await harness.result(harness.inject(ContractsService).status(3));
     expect(contracts).toMatchObject([
       { id: 1, lastSigned: null, signature: undefined },
       { id: 2, lastSigned: new Date(1_700_000_000_000), signature: { id: 2, firstName: 'Ada' } },

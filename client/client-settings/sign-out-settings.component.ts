@@ -2,7 +2,7 @@ import { ChangeDetectionStrategy, Component, computed, inject, signal } from '@a
 import { toSignal } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
 import { BrowserSupportService } from '@core/services/browser-support.service';
-import { ResponsiveWebAppService } from '@frame/index';
+import { ResponsiveWebAppService } from '@kit/layout/responsive-web-app.service';
 import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import { TouchHandlerDirective } from '@kit/directives/touch-handler.directive';
@@ -15,7 +15,7 @@ import {
 } from '@kit/modal/modal-slots.component';
 import { ModalComponent } from '@kit/modal/modal.component';
 import { CardComponent } from '@kit/panels/card.component';
-import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
+import { TranslatePipe } from '@ngx-translate/core';
 
 @Component({
   selector: 'app-sign-out-settings',
@@ -27,7 +27,7 @@ import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
     ModalContentComponent,
     ModalFooterComponent,
     ModalHeadComponent,
-    SafeTranslatePipe,
+    TranslatePipe,
     TouchHandlerDirective,
   ],
   template: `

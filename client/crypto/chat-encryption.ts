@@ -7,8 +7,8 @@ import { AesCbcFileEncryptor, AesCtrFileEncryptor, type FileEncryptor } from '@b
 import { SubtleCryptoWrapper } from '@base/crypto/subtle-crypto-wrapper';
 import { signUserKey, userKeyFingerprint, verifyUserKey } from '@base/crypto/user-keys';
 import { PromiseCache } from '@base/promise-cache';
-import { type Chat, ChatTypeEnum } from '@core/models/chat';
-import { type CloudFile, FileEncryptionMethod } from '@core/models/cloud-file';
+import { type Chat, ChatTypeEnum } from '@core/models/chats/chat';
+import { type CloudFile, FileEncryptionMethod } from '@core/models/files/cloud-file';
 import { ApiError } from '@core/request/api-error';
 import { selectVerifiedUsers } from '@core/store/verified-users';
 import { Store } from '@ngrx/store';

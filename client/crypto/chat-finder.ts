@@ -1,4 +1,4 @@
-import type { Chat, ChatTypeEnum } from '@core/models/chat';
+import type { Chat, ChatTypeEnum } from '@core/models/chats/chat';
 import type { ApiError } from '@core/request/api-error';
 
 /** What handing over chat keys needs of the messaging core, which provides it. */

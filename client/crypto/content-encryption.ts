@@ -3,7 +3,7 @@ import { decryptChatText, encryptChatText } from '@base/crypto/chat-keys';
 import { type Bytes, type ByteSource, CryptoConstants } from '@base/crypto/constants';
 import { DataEncoding } from '@base/crypto/enums';
 import { SubtleCryptoWrapper } from '@base/crypto/subtle-crypto-wrapper';
-import { type GeoLocation, type Message, MessageTypeEnum } from '@core/models/message';
+import { type GeoLocation, type Message, MessageTypeEnum } from '@core/models/chats/message';
 import type { MessageContent } from './encryption-records';
 
 /** Texts, locations and file keys under a chat's access key. Nothing here asks a server or the device's storage. */

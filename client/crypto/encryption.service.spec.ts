@@ -1,9 +1,9 @@
 import { DataEncoding } from '@base/crypto/enums';
 import { SubtleCryptoWrapper as csw } from '@base/crypto/subtle-crypto-wrapper';
 import { userKeyFingerprint } from '@base/crypto/user-keys';
-import { Chat, ChatTypeEnum } from '@core/models/chat';
-import { MessageTypeEnum } from '@core/models/message';
-import { User } from '@core/models/user';
+import { Chat, ChatTypeEnum } from '@core/models/chats/chat';
+import { MessageTypeEnum } from '@core/models/chats/message';
+import { User } from '@core/models/people/user';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { BehaviorSubject } from 'rxjs';
 import { type KeyGenerationProgress, KeyGenerationStep } from './encryption-records';

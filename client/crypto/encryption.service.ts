@@ -11,8 +11,8 @@ import {
   type UserKeySet,
 } from '@base/crypto/user-keys';
 import { type ComponentLog, LOG } from '@core/logging/log';
-import { KeyGenerationError } from '@core/models/enums';
-import { RSAKeyModel } from '@core/models/rsa-key';
+import { KeyGenerationError } from './key-progress';
+import { RSAKeyModel } from '@core/models/keys/rsa-key';
 import { SocketConnectionService } from '@core/push/socket-connection.service';
 import { ApiError } from '@core/request/api-error';
 import { DeveloperFlags, DeveloperToolsService } from '@core/services/developer-tools.service';

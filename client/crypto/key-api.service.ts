@@ -2,7 +2,7 @@ import { Injectable } from '@angular/core';
 import type { PassphraseEncryptedJWK, PubKeyEncryptedJWK } from '@base/crypto/protected-keys';
 import { type MasterKeyEntry, privateKeyField } from '@base/crypto/user-keys';
 import { type Json, integer, listOfValues, text } from '@core/models/reading';
-import { type KeyFormat, RSAKeyModel, type RSAKeyType } from '@core/models/rsa-key';
+import { type KeyFormat, RSAKeyModel, type RSAKeyType } from '@core/models/keys/rsa-key';
 import { ApiError, required } from '@core/request/api-error';
 import { BaseApiService, json } from '@core/request/base-api.service';
 import { type Observable, of } from 'rxjs';

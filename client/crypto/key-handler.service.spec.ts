@@ -1,7 +1,8 @@
+import { sleep } from '@base/sleep';
 import { DataEncoding } from '@base/crypto/enums';
 import { SubtleCryptoWrapper as csw } from '@base/crypto/subtle-crypto-wrapper';
 import { userKeyFingerprint } from '@base/crypto/user-keys';
-import { type Chat, ChatTypeEnum } from '@core/models/chat';
+import { type Chat, ChatTypeEnum } from '@core/models/chats/chat';
 import { BehaviorSubject, type Observable, Subject, firstValueFrom, of } from 'rxjs';
 import { ChatFinder } from './chat-finder';
 import { KeyHandlerService } from './key-handler.service';
@@ -96,7 +97,7 @@ describe('handing over a chat key', () => {
     );
     await vi.waitFor(() => expect(wrapped).toHaveBeenCalledTimes(3), 20_000);
     await Promise.all(wrapped.mock.results.map(({ value }) => value));
-    await new Promise((resolve) => setTimeout(resolve)); // now all three have asked
+    await sleep(); // now all three have asked
     answer.next(true);
     await Promise.all(sent);
     const { key } = server.handedOver.at(-1)!;

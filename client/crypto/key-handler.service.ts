@@ -1,7 +1,7 @@
 import { Injectable, inject } from '@angular/core';
 import type { Bytes } from '@base/crypto/constants';
 import { ab2HexString } from '@base/crypto/encodings';
-import { type Chat, ChatTypeEnum } from '@core/models/chat';
+import { type Chat, ChatTypeEnum } from '@core/models/chats/chat';
 import { ApiError } from '@core/request/api-error';
 import { type Observable, firstValueFrom, map } from 'rxjs';
 import { ChatFinder } from './chat-finder';

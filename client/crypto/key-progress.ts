@@ -1,6 +1,15 @@
 import type { BehaviorSubject } from 'rxjs';
 import { type KeyGenerationProgress, KeyGenerationStep as Step } from './encryption-records';
 
+/** The message text of the error that the making of keys ends with. */
+export enum KeyGenerationError {
+  /** the server's lock for key generation was not obtained */
+  Lock = 'lock',
+  Generation = 'generation',
+  Store = 'store',
+  Other = 'other',
+}
+
 export type ProgressStream = BehaviorSubject<KeyGenerationProgress[]>;
 
 const NEW_KEYS = [

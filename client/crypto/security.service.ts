@@ -1,6 +1,6 @@
 import { Injectable, inject } from '@angular/core';
 import type { ByteSource } from '@base/crypto/constants';
-import { ChatTypeEnum } from '@core/models/chat';
+import { ChatTypeEnum } from '@core/models/chats/chat';
 import { type Json, integer, listOfValues, text, time } from '@core/models/reading';
 import { DialogMessageKind, ErrorMessageReaction } from '@core/dialogs/dialog-message';
 import { ApiError } from '@core/request/api-error';

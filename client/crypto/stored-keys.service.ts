@@ -11,7 +11,7 @@ import {
   RSA_OAEP_privateKeyFromEncryptedJWK,
   RSA_OAEP_privateKeyFromEncryptedPem,
 } from '@base/crypto/protected-keys';
-import type { RSAKeyModel } from '@core/models/rsa-key';
+import type { RSAKeyModel } from '@core/models/keys/rsa-key';
 import { ApiError } from '@core/request/api-error';
 import { EncryptionService } from './encryption.service';
 import { SecurityService } from './security.service';

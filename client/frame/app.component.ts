@@ -14,14 +14,14 @@ import { ApiError } from '@core/request/api-error';
 import { detectMobile } from '@core/services/browser-detection';
 import { ShellBridgeService } from '@core/session/shell-bridge.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
-import { ServerConfigService } from '@messaging/server-config.service';
+import { ServerConfigService } from '@messaging/data-load/server-config.service';
 import { firstValueFrom, map } from 'rxjs';
 import { FeedbackComponent } from './hosts/feedback.component';
 import { GlobalErrorMessageComponent } from './hosts/global-error-message.component';
 import { SplashScreenComponent } from './hosts/splash-screen.component';
 import { NoConnectionModalComponent } from './no-connection/no-connection-modal.component';
 import { ServerTroubleService } from './no-connection/server-trouble.service';
-import { ConnectionService } from './server-address/connection.service';
+import { ConnectionService } from '@widgets/server-address/connection.service';
 import { applyShellPolicy, applyStoredProxy } from './shell-policy';
 import { applyTheme } from './start/start-theme';
 

@@ -1,5 +1,5 @@
-import { Company } from '@core/models/company';
-import { Permissions } from '@core/models/permissions';
+import { Company } from '@core/models/company/company';
+import { Permissions } from '@core/models/company/permissions';
 import { offeredAreas } from './areas';
 
 const everyTool = ['calendar', 'survey', 'broadcasts', 'collaboard'];

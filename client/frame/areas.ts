@@ -1,6 +1,6 @@
-import type { Company } from '@core/models/company';
-import { CompanyFeaturesEnum, MarketplaceToolsEnum } from '@core/models/enums';
-import type { Permissions } from '@core/models/permissions';
+import type { Company } from '@core/models/company/company';
+import { CompanyFeaturesEnum, MarketplaceToolsEnum } from '@core/models/company/company-features';
+import type { Permissions } from '@core/models/company/permissions';
 import { IconBaseEnum } from '@kit/icon/icon-table';
 
 /** Who is looking: his rights and organisation; none until they are loaded. */

@@ -1,6 +1,6 @@
 import { inject, Injectable, Injector } from '@angular/core';
 import { type CanActivateFn, type CanMatchFn, Router } from '@angular/router';
-import { AuthService } from '@api/auth.service';
+import { AuthService } from '@api/auth/auth.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { loadMessaging } from '@messaging/provide-messaging';
 import { firstValueFrom } from 'rxjs';
@@ -35,7 +35,7 @@ class DashboardStart {
     // Only an answer that rejects the session ends it; without one the page waits and tells the user.
     const isValid = firstValueFrom(this.trouble.untilAnswered(this.auth.authCheck(true)));
     const [{ DataManagerService }] = await Promise.all([
-      import('@messaging/data-manager.service'),
+      import('@messaging/data-load/data-manager.service'),
       loadMessaging(),
     ]);
     const data = this.injector.get(DataManagerService);

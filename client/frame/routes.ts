@@ -1,6 +1,6 @@
 import { inject } from '@angular/core';
 import type { Routes } from '@angular/router';
-import { SplashScreenService } from '@messaging/splash-screen.service';
+import { SplashScreenService } from '@messaging/data-load/splash-screen.service';
 import { authGuard, sessionGuard } from './auth.guard';
 
 /** The gallery of the kit; production builds leave it out. */

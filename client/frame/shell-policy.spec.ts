@@ -1,4 +1,4 @@
-import type { RegistryValues, ShellBridge } from '@core/session/shell-bridge';
+import type { RegistryValues, ShellBridge } from '@base/shell-bridge';
 import type { TolvarinService } from '@core/session/tolvarin.service';
 import { applyShellPolicy } from './shell-policy';
 

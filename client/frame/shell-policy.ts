@@ -1,4 +1,4 @@
-import type { ShellBridge } from '@core/session/shell-bridge';
+import type { ShellBridge } from '@base/shell-bridge';
 import type { TolvarinService } from '@core/session/tolvarin.service';
 
 /** What the organisation's administrators fix for the desktop program. Must run before the first server call. */

@@ -1,5 +1,5 @@
 import { type EnvironmentProviders, inject, makeEnvironmentProviders } from '@angular/core';
-import { MessageFactory } from '@api/message-factory';
+import { MessageFactory } from '@api/messages/message-factory';
 import { ChatFinder } from '@crypto/chat-finder';
 
 let services: typeof import('./messaging-services') | undefined;

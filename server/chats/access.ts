@@ -11,9 +11,9 @@ import {
   type ChatRecord,
   type ChatType,
   type ConversationRecord,
-} from '../state/chats';
-import { hasPermission, membershipOf } from '../state/people';
-import type { State } from '../state/state';
+} from './tables';
+import { hasPermission, membershipOf } from '../people/tables';
+import type { State } from '../kernel/state';
 
 // Who may do what in a chat. Each "require…" refuses or returns what it found. A chat that somebody
 // may not see is refused like one that does not exist, so that numbers tell nothing.

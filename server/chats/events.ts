@@ -1,6 +1,6 @@
 import type { Call } from '../kernel/path';
-import type { ChannelRecord, ChatMemberRecord, ChatRecord, MessageRecord } from '../state/chats';
-import { unixNow } from '../state/people';
+import type { ChannelRecord, ChatMemberRecord, ChatRecord, MessageRecord } from './tables';
+import { unixNow } from '../people/tables';
 import { readersOf } from './access';
 import { chatView, messageView, viewerOf, type Viewer } from './views';
 

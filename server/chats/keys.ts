@@ -1,7 +1,7 @@
 import { refuse } from '../kernel/refusal';
-import type { ChatRecord } from '../state/chats';
-import { keyPairId, type SentKey, type WrappedKey } from '../state/keys';
-import type { State } from '../state/state';
+import type { ChatRecord } from './tables';
+import { keyPairId, type SentKey, type WrappedKey } from '../keys/tables';
+import type { State } from '../kernel/state';
 
 /** One member's copy of a chat key in a form: `{id, key, signature, expiry, userVerified}`. */
 export interface KeyEntry extends SentKey {

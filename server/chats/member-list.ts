@@ -1,14 +1,8 @@
 import type { Call } from '../kernel/path';
-import { matchesSearch, page } from '../listing';
+import { matchesSearch, page } from '../kernel/listing';
 import { personOf, sortPeople, type Person } from '../people/sort-people';
 import { userView } from '../people/views';
-import {
-  membersOf,
-  placeOfChat,
-  requestsOf,
-  type ChannelRecord,
-  type ChatMemberRecord,
-} from '../state/chats';
+import { membersOf, placeOfChat, requestsOf, type ChannelRecord, type ChatMemberRecord } from './tables';
 import { channelMemberView } from './views';
 
 /** Somebody in a list of a channel's people, and what the list shows of him. */

@@ -9,11 +9,11 @@ import {
   type ChannelRecord,
   type ChatMemberRecord,
   type ChatRecord,
-} from '../state/chats';
-import type { WrappedKey } from '../state/keys';
-import { addNotification, removeNotification } from '../state/notifications';
-import { unixNow, type MembershipRecord } from '../state/people';
-import type { State } from '../state/state';
+} from './tables';
+import type { WrappedKey } from '../keys/tables';
+import { addNotification, removeNotification } from '../notifications/tables';
+import { unixNow, type MembershipRecord } from '../people/tables';
+import type { State } from '../kernel/state';
 import { readersOf } from './access';
 import { tellChannel } from './events';
 import { addChatEvent } from './messages';

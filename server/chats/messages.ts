@@ -10,10 +10,10 @@ import {
   type ChatPlace,
   type ChatRecord,
   type MessageRecord,
-} from '../state/chats';
-import { randomToken } from '../state/create';
-import { unixNow } from '../state/people';
-import type { State } from '../state/state';
+} from './tables';
+import { randomToken } from '../people/create';
+import { unixNow } from '../people/tables';
+import type { State } from '../kernel/state';
 import { readersOf, type OwnChat } from './access';
 import { tellChange, tellMessageChange, tellMessagesChanged, tellUnread } from './events';
 import { messageView, viewerOf } from './views';

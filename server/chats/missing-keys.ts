@@ -1,8 +1,8 @@
 import { readersOf } from './access';
 import { hasChatKey } from './keys';
-import { chatAt, memberOf, type ChatMemberRecord } from '../state/chats';
-import { publicKeysOf } from '../state/keys';
-import type { State } from '../state/state';
+import { chatAt, memberOf, type ChatMemberRecord } from './tables';
+import { publicKeysOf } from '../keys/tables';
+import type { State } from '../kernel/state';
 
 /** The user's places in chats of which he holds a copy of the key. */
 export const keyCopiesOf = (state: State, userId: number): Readonly<ChatMemberRecord>[] =>

@@ -12,11 +12,11 @@ import {
   type ConversationRecord,
   type InviteRecord,
   type MessageRecord,
-} from '../state/chats';
+} from './tables';
 import { fileView } from '../files/views';
 import { hasChatKey } from './keys';
-import type { WrappedKey } from '../state/keys';
-import type { State } from '../state/state';
+import type { WrappedKey } from '../keys/tables';
+import type { State } from '../kernel/state';
 import { pictureUrl, userView } from '../people/views';
 
 /** Who asks decides what a record says: his own key, his unread messages, his likes. */

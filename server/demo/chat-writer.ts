@@ -5,10 +5,10 @@ import { encryptChatText, sealChatKey } from '../../client/base/crypto/chat-keys
 import { importAES_Key } from '../../client/base/crypto/aes';
 import { putMember } from '../chats/membership';
 import { addMessage } from '../chats/messages';
-import { memberId, memberIdsOf, placeOfChat, type ChatMemberRecord, type ChatRecord } from '../state/chats';
-import { randomToken } from '../state/create';
-import { unixNow } from '../state/people';
-import type { State } from '../state/state';
+import { memberId, memberIdsOf, placeOfChat, type ChatMemberRecord, type ChatRecord } from '../chats/tables';
+import { randomToken } from '../people/create';
+import { unixNow } from '../people/tables';
+import type { State } from '../kernel/state';
 import { addFile } from './files';
 import { writeHandovers } from './handovers';
 import { readHistory, type HistoryLine } from './history';
@@ -132,6 +132,10 @@ export class ChatWriter {
     const messageIds = new Map<HistoryLine, number>();
     for (const { written, line } of rows) messageIds.set(line, await this.write(written, line, messageIds));
     for (const written of this.written) this.markRead(written);
+  }
+
+  accessKeyOf(chat: Readonly<ChatRecord>): Uint8Array | undefined {
+    return this.written.find((written) => placeOfChat(written.chat) === placeOfChat(chat))?.accessKey;
   }
 
   private async addConversation(names: string[], settings: ChatSettings, history: string): Promise<void> {

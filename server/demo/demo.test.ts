@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { createDecipheriv, createPrivateKey, privateDecrypt } from 'node:crypto';
 import { after, before, it } from 'node:test';
 import { startServer, type RunningServer } from '../start';
-import { checkChatKey, keyPairId } from '../state/keys';
+import { checkChatKey, keyPairId } from '../keys/tables';
 import { Client } from '../testing';
 import { demoAccounts, fillQuickDemo } from './demo';
 

@@ -1,8 +1,10 @@
 import { hashSync } from 'bcryptjs';
+import type { ChatRecord } from '../chats/tables';
+import * as domains from '../domains';
 import type { ServerKeys } from '../kernel/server-keys';
-import { createCompany, createRole, createUser, join } from '../state/create';
-import { unixNow } from '../state/people';
-import type { State } from '../state/state';
+import { createCompany, createRole, createUser, join } from '../people/create';
+import { unixNow } from '../people/tables';
+import type { State } from '../kernel/state';
 import { ChatWriter } from './chat-writer';
 import { drawFace } from './faces';
 import { freshKeys } from './key-maker';
@@ -26,6 +28,16 @@ export interface DemoAccount {
   /** Opens the account's private keys; absent where the keys are still to be made. */
   keyPassword?: string;
   note?: string;
+}
+
+/** What a domain builds its sample data on. People go by the short names of `people.ts`, such as "lene". */
+export interface Demo {
+  state: State;
+  userIds: ReadonlyMap<string, number>;
+  /** Of those people who have keys. */
+  keys: ReadonlyMap<string, OpenKeys>;
+  /** The access key of an encrypted chat. */
+  accessKeyOf(chat: Readonly<ChatRecord>): Uint8Array | undefined;
 }
 
 const PASSWORD = 'Sunny-Harbour-7';
@@ -78,6 +90,8 @@ export async function fillWith(
   await writer.addConversations();
   await writer.writeMessages();
   await verifyContacts(state, keys);
+  const demo: Demo = { state, userIds: ids, keys, accessKeyOf: (chat) => writer.accessKeyOf(chat) };
+  for (const domain of Object.values(domains)) await domain.demo?.(demo);
   return keys;
 }
 

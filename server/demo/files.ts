@@ -1,7 +1,7 @@
 import { createCipheriv, createHash, randomBytes } from 'node:crypto';
 import { readFileSync } from 'node:fs';
-import { placeOfChat, type ChatRecord } from '../state/chats';
-import type { State } from '../state/state';
+import { placeOfChat, type ChatRecord } from '../chats/tables';
+import type { State } from '../kernel/state';
 
 interface DemoFile {
   name: string;

@@ -5,9 +5,9 @@ import {
 } from '../../client/base/crypto/key-formats';
 import { privateKeyField, type UserKeySet } from '../../client/base/crypto/user-keys';
 import type { ServerKeys } from '../kernel/server-keys';
-import { fingerprintOf, keyPairId, signedKeyText } from '../state/keys';
-import { unixNow } from '../state/people';
-import type { State } from '../state/state';
+import { fingerprintOf, keyPairId, signedKeyText } from '../keys/tables';
+import { unixNow } from '../people/tables';
+import type { State } from '../kernel/state';
 
 /** Opens the private keys of every demo account that has some. */
 export const KEY_PASSWORD = 'Quiet-Lighthouse-42';

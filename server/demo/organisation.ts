@@ -1,4 +1,4 @@
-import type { ChannelRecord } from '../state/chats';
+import type { ChannelRecord } from '../chats/tables';
 
 /** Names of people, or a contact group whose members belong. */
 type Members = string[] | { group: string } | 'everybody';

@@ -1,7 +1,7 @@
 import type { Call } from '../kernel/path';
 import { mayRead } from '../chats/access';
-import type { ChatPlace } from '../state/chats';
-import { partsOf, type Space } from '../state/files';
+import type { ChatPlace } from '../chats/tables';
+import { partsOf, type Space } from './tables';
 
 type Caller = Pick<Call, 'state' | 'user'>;
 

@@ -1,7 +1,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { Readable } from 'node:stream';
-import { findSession, unixNow } from '../state/people';
-import type { State } from '../state/state';
+import { findSession, unixNow } from '../people/tables';
+import type { State } from '../kernel/state';
 import { mayReadFile } from './access';
 
 const MAX_FORM_BYTES = 64 * 1024;

@@ -1,5 +1,5 @@
-import type { Space } from '../state/files';
-import type { State } from '../state/state';
+import type { Space } from './tables';
+import type { State } from '../kernel/state';
 
 /** A folder and everything below it, by id; 0 is the top of the space. */
 export function insideFolder(state: State, space: Space, folderId: number): Set<number> {

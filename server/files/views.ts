@@ -1,6 +1,6 @@
 import type { Viewer } from '../chats/views';
-import { memberId, placeOf } from '../state/chats';
-import { partsOf, type FileRecord, type FolderRecord } from '../state/files';
+import { memberId, placeOf } from '../chats/tables';
+import { partsOf, type FileRecord, type FolderRecord } from './tables';
 import { userView } from '../people/views';
 
 const KILOBYTE = 1024;

@@ -1,6 +1,6 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { setTimeout as wait } from 'node:timers/promises';
-import { currentMemberships, findSession, unixNow } from '../state/people';
+import { currentMemberships, findSession, unixNow } from '../people/tables';
 import { failure, seal, success, type Envelope } from './envelope';
 import type { Fault, Faults } from './faults';
 import { readFields, type Values, type Fields } from './fields';

@@ -1,5 +1,5 @@
-import type { DeviceRecord, UserRecord } from '../state/people';
-import type { State } from '../state/state';
+import type { DeviceRecord, UserRecord } from '../people/tables';
+import type { State } from './state';
 import type { Fields, Values } from './fields';
 import type { Push } from './push';
 import type { ServerKeys } from './server-keys';

@@ -1,9 +1,9 @@
 import type { Server as HttpServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { Server, type DefaultEventsMap, type Socket } from 'socket.io';
-import { findSession } from '../state/people';
-import type { DeviceRecord, UserRecord } from '../state/people';
-import type { State } from '../state/state';
+import { findSession } from '../people/tables';
+import type { DeviceRecord, UserRecord } from '../people/tables';
+import type { State } from './state';
 
 export interface Sender {
   state: State;

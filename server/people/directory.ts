@@ -1,6 +1,6 @@
-import { matchesSearch, sortByKeys } from '../listing';
-import { unixNow, type GroupRecord, type MembershipRecord, type UserRecord } from '../state/people';
-import type { State } from '../state/state';
+import { matchesSearch, sortByKeys } from '../kernel/listing';
+import { unixNow, type GroupRecord, type MembershipRecord, type UserRecord } from './tables';
+import type { State } from '../kernel/state';
 import { personOf, type Person } from './sort-people';
 
 /** Somebody in an organisation. */

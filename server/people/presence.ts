@@ -1,6 +1,6 @@
 import type { Push } from '../kernel/push';
-import { currentMemberships, unixNow } from '../state/people';
-import type { State } from '../state/state';
+import { currentMemberships, unixNow } from './tables';
+import type { State } from '../kernel/state';
 
 /** Everybody who shares an organisation with the user, without himself. */
 export function colleaguesOf(state: State, userId: number): Set<number> {

@@ -1,5 +1,5 @@
-import { sortByKeys } from '../listing';
-import type { UserRecord } from '../state/people';
+import { sortByKeys } from '../kernel/listing';
+import type { UserRecord } from './tables';
 
 /** What every list of people is sorted by. */
 export interface Person {

@@ -1,6 +1,6 @@
 import type { Push } from '../kernel/push';
-import { memberId, placeOf } from '../state/chats';
-import { publicKeysOf } from '../state/keys';
+import { memberId, placeOf } from '../chats/tables';
+import { publicKeysOf } from '../keys/tables';
 import {
   currentMemberships,
   permissionsOf,
@@ -9,8 +9,8 @@ import {
   type MembershipRecord,
   type RoleRecord,
   type UserRecord,
-} from '../state/people';
-import type { State } from '../state/state';
+} from './tables';
+import type { State } from '../kernel/state';
 import type { Member } from './directory';
 
 // What clients read of a record. Each function answers the member names that the client expects.

@@ -1,5 +1,5 @@
 import type { Locator, Page } from 'playwright';
-import type { ChatPlace } from '../../server/state/chats';
+import type { ChatPlace } from '../../server/chats/tables';
 import type { Stage } from './stage';
 
 const FULL_PAGE = 30;

@@ -8,8 +8,8 @@ import { addMessage } from '../../server/chats/messages';
 import { demoAccounts } from '../../server/demo/demo';
 import { readyKeys } from '../../server/demo/test-keys';
 import type { RunningServer } from '../../server/start';
-import { chatAt, memberId, membersOf, type ChatPlace } from '../../server/state/chats';
-import { randomToken } from '../../server/state/create';
+import { chatAt, memberId, membersOf, type ChatPlace } from '../../server/chats/tables';
+import { randomToken } from '../../server/people/create';
 import { Client } from '../../server/testing';
 import { median } from './figures';
 

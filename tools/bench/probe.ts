@@ -11,7 +11,6 @@ export interface Probe {
 }
 
 declare global {
-  // eslint-disable-next-line no-var -- only a variable becomes a member of the page's global object
   var probe: Probe;
 }
 

@@ -1,10 +1,10 @@
 import type { Provider } from '@angular/core';
-import { ChannelTypeEnum, Chat, ChatTypeEnum } from '@core/models/chat';
-import { Message } from '@core/models/message';
-import { User } from '@core/models/user';
+import { ChannelTypeEnum, Chat, ChatTypeEnum } from '@core/models/chats/chat';
+import { Message } from '@core/models/chats/message';
+import { User } from '@core/models/people/user';
 import { EncryptionService } from '@crypto/encryption.service';
 import { NEVER, of } from 'rxjs';
-import { MessageFactory } from '../message-factory';
+import { MessageFactory } from '../messages/message-factory';
 
 export const chat = (type: ChatTypeEnum, values: Partial<Chat> = {}): Chat =>
   Object.assign(new Chat(), { id: 7, type }, values);

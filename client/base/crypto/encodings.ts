@@ -1,3 +1,4 @@
+import { sleep } from '../sleep';
 import type { Bytes, ByteSource, Encoded } from './constants';
 import { DataEncoding } from './enums';
 
@@ -93,7 +94,7 @@ export async function ab2base64Async(source: ByteSource): Promise<string> {
   const bytes = asBytes(source);
   let text = '';
   for (let at = 0; at < bytes.length; at += ASYNC_PIECE) {
-    if (at > 0) await new Promise((resolve) => setTimeout(resolve));
+    if (at > 0) await sleep();
     text += ab2base64(bytes.subarray(at, at + ASYNC_PIECE));
   }
   return text;

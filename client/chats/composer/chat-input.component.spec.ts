@@ -1,13 +1,14 @@
 import { TestBed } from '@angular/core/testing';
-import { Chat, ChatTypeEnum } from '@core/models/chat';
-import type { Message } from '@core/models/message';
+import { sleep } from '@base/sleep';
+import { Chat, ChatTypeEnum } from '@core/models/chats/chat';
+import type { Message } from '@core/models/chats/message';
 import { DeveloperToolsService } from '@core/services/developer-tools.service';
 import { PerformanceMonitorService } from '@core/services/performance-monitor.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
-import { ChatService } from '@messaging/chat.service';
-import { MessageQueueService } from '@messaging/message-queue.service';
-import { makeOutgoingMessage } from '@messaging/outgoing-message';
-import { SocketService } from '@messaging/socket.service';
+import { ChatService } from '@messaging/chats/chat.service';
+import { MessageQueueService } from '@messaging/sending/message-queue.service';
+import { makeOutgoingMessage } from '@messaging/sending/outgoing-message';
+import { SocketService } from '@messaging/events/socket.service';
 import { provideTranslateService } from '@ngx-translate/core';
 import { ParserService } from '../message-view/text/parser.service';
 import { ChatInputComponent } from './chat-input.component';
@@ -64,7 +65,7 @@ describe('ChatInputComponent', () => {
     };
     return { fixture, composer, checks, queue, socket, sent, open, write, send, stored };
   };
-  const settled = () => new Promise((resolve) => setTimeout(resolve));
+  const settled = () => sleep();
 
   it('sends each text once and in order, to the chat it was written in', async () => {
     const { checks, composer, sent, open, write, send, stored } = await setUp();

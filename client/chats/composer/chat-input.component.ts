@@ -13,11 +13,11 @@ import {
   viewChild,
 } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
-import { MessageService } from '@api/message.service';
+import { MessageService } from '@api/messages/message.service';
 import { Brands } from '@base/brands';
-import { type Chat, ChatTypeEnum } from '@core/models/chat';
-import type { CloudFile } from '@core/models/cloud-file';
-import type { Message } from '@core/models/message';
+import { type Chat, ChatTypeEnum } from '@core/models/chats/chat';
+import type { CloudFile } from '@core/models/files/cloud-file';
+import type { Message } from '@core/models/chats/message';
 import { BrowserSupportService } from '@core/services/browser-support.service';
 import { DeveloperFlags, DeveloperToolsService } from '@core/services/developer-tools.service';
 import { PerformanceMonitorService, TrackedInteraction } from '@core/services/performance-monitor.service';
@@ -27,9 +27,9 @@ import { StorageKey } from '@core/storage/storage-keys';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
-import { ChatService } from '@messaging/chat.service';
-import { MessageQueueService } from '@messaging/message-queue.service';
-import { SocketService } from '@messaging/socket.service';
+import { ChatService } from '@messaging/chats/chat.service';
+import { MessageQueueService } from '@messaging/sending/message-queue.service';
+import { SocketService } from '@messaging/events/socket.service';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ChatAnswerPreviewComponent } from '../message-view/bubble/chat-answer-preview.component';
 import { QuotedMessagesService } from '../message-view/bubble/quoted-messages.service';

@@ -1,5 +1,5 @@
 import { Injectable } from '@angular/core';
-import { type Chat, ChatTypeEnum, chatKey } from '@core/models/chat';
+import { type Chat, ChatTypeEnum, chatKey } from '@core/models/chats/chat';
 import { EncryptedLocalStorage, entryName } from '@core/storage/encrypted-local-storage';
 import { persistedField } from '@core/storage/persisted-field';
 import { StorageKey } from '@core/storage/storage-keys';

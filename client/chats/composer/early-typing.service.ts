@@ -1,6 +1,6 @@
 import { DOCUMENT, Injectable, inject, signal } from '@angular/core';
 import { BrowserSupportService } from '@core/services/browser-support.service';
-import type { ChatReference } from '@messaging/chat.service';
+import type { ChatReference } from '@messaging/chats/chat.service';
 import { DraftsService } from './drafts.service';
 import { joinContents } from './editor-document';
 

@@ -12,6 +12,7 @@ import {
   signal,
   viewChild,
 } from '@angular/core';
+import { sleep } from '@base/sleep';
 import type { TypedPart } from './early-typing.service';
 import { type EditorDocument, type TextFormat, readDocument } from './editor-document';
 import type { Quill } from './quill';
@@ -60,7 +61,7 @@ export class TextEditorComponent {
     afterNextRender(async () => {
       while (!isGone && !this.editor) {
         const module = await import('./quill').catch(() => null);
-        if (!module) await new Promise((resolve) => setTimeout(resolve, RETRY_MS));
+        if (!module) await sleep(RETRY_MS);
         else if (!isGone) this.start(module.createEditor);
       }
     });

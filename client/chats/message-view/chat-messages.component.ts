@@ -10,9 +10,9 @@ import {
 } from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { ActivatedRoute, Router } from '@angular/router';
-import { ChannelsService } from '@api/channels.service';
-import { MessageService } from '@api/message.service';
-import { Chat, ChatMembership, ChatTypeEnum } from '@core/models/chat';
+import { ChannelsService } from '@api/channels/channels.service';
+import { MessageService } from '@api/messages/message.service';
+import { Chat, ChatMembership, ChatTypeEnum } from '@core/models/chats/chat';
 import { ApiError } from '@core/request/api-error';
 import {
   ChannelAction,
@@ -29,11 +29,11 @@ import {
   ModalHeadComponent,
 } from '@kit/modal/modal-slots.component';
 import { ModalComponent } from '@kit/modal/modal.component';
-import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
-import { ChannelMembershipChange } from '@messaging/channel-changes';
-import { ChannelSocketService } from '@messaging/channel-socket.service';
-import { type ChatReference, ChatService } from '@messaging/chat.service';
+import { ChannelMembershipChange } from '@messaging/events/channel-changes';
+import { ChannelSocketService } from '@messaging/events/channel-socket.service';
+import { type ChatReference, ChatService } from '@messaging/chats/chat.service';
 import { Store } from '@ngrx/store';
+import { TranslatePipe } from '@ngx-translate/core';
 import { type Observable, type Subscription, filter, firstValueFrom, map } from 'rxjs';
 import { ChatHeadComponent } from '../conversations/head/chat-head.component';
 import { ChatComponent } from './chat.component';
@@ -52,7 +52,7 @@ const types: readonly string[] = Object.values(ChatTypeEnum);
     ModalContentComponent,
     ModalFooterComponent,
     ModalHeadComponent,
-    SafeTranslatePipe,
+    TranslatePipe,
   ],
   templateUrl: './chat-messages.component.html',
   styleUrl: './chat-messages.component.css',

@@ -14,9 +14,9 @@ import {
 } from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
-import { MessageService } from '@api/message.service';
-import { ChannelTypeEnum, type Chat, ChatTypeEnum, chatKey } from '@core/models/chat';
-import type { Message } from '@core/models/message';
+import { MessageService } from '@api/messages/message.service';
+import { ChannelTypeEnum, type Chat, ChatTypeEnum, chatKey } from '@core/models/chats/chat';
+import type { Message } from '@core/models/chats/message';
 import { DeveloperFlags, DeveloperToolsService } from '@core/services/developer-tools.service';
 import { WindowFocusService } from '@core/services/window-focus.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
@@ -30,10 +30,10 @@ import {
   ModalHeadComponent,
 } from '@kit/modal/modal-slots.component';
 import { ModalComponent } from '@kit/modal/modal.component';
-import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
+import { TranslatePipe } from '@ngx-translate/core';
 import { ChatInputComponent } from '../composer/chat-input.component';
 import { EarlyTypingService } from '../composer/early-typing.service';
-import { MessageQueueService } from '@messaging/message-queue.service';
+import { MessageQueueService } from '@messaging/sending/message-queue.service';
 import type { JumpTarget } from './history/message-history';
 import { OpenChat } from './history/open-chat';
 import { ChatKeysComponent } from './keys/chat-keys.component';
@@ -57,7 +57,7 @@ import { PrivateReplyService } from './private-reply.service';
     ModalContentComponent,
     ModalFooterComponent,
     ModalHeadComponent,
-    SafeTranslatePipe,
+    TranslatePipe,
   ],
   templateUrl: './chat.component.html',
   styleUrl: './chat.component.css',

@@ -1,8 +1,8 @@
 import { ChangeDetectionStrategy, Component, computed, inject, input, linkedSignal } from '@angular/core';
 import { FormsModule } from '@angular/forms';
 import { Router } from '@angular/router';
-import { ChannelsService } from '@api/channels.service';
-import { ChannelTypeEnum, type Chat, chatKey } from '@core/models/chat';
+import { ChannelsService } from '@api/channels/channels.service';
+import { ChannelTypeEnum, type Chat, chatKey } from '@core/models/chats/chat';
 import { ApiError } from '@core/request/api-error';
 import { type Feedback, FeedbackService } from '@core/services/feedback.service';
 import { ButtonEnum } from '@kit/button/button-styles';
@@ -10,9 +10,8 @@ import { ButtonComponent } from '@kit/button/button.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { ModalContentComponent, ModalHeadComponent } from '@kit/modal/modal-slots.component';
 import { ModalComponent } from '@kit/modal/modal.component';
-import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
-import { ChatService } from '@messaging/chat.service';
-import { TranslateService } from '@ngx-translate/core';
+import { ChatService } from '@messaging/chats/chat.service';
+import { TranslatePipe, TranslateService } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
 
 /** What somebody sees at the place of the composer who does not belong to the channel, and his way in. */
@@ -25,7 +24,7 @@ import { firstValueFrom } from 'rxjs';
     ModalComponent,
     ModalContentComponent,
     ModalHeadComponent,
-    SafeTranslatePipe,
+    TranslatePipe,
   ],
   templateUrl: './membership-notice.component.html',
   styleUrl: './membership-notice.component.css',

@@ -1,11 +1,11 @@
 import { Injectable, inject } from '@angular/core';
-import { MessageService } from '@api/message.service';
-import { UsersService } from '@api/users.service';
-import type { Chat } from '@core/models/chat';
-import { User } from '@core/models/user';
+import { MessageService } from '@api/messages/message.service';
+import { UsersService } from '@api/users/users.service';
+import type { Chat } from '@core/models/chats/chat';
+import { User } from '@core/models/people/user';
 import { ApiError } from '@core/request/api-error';
 import { ConversationAction, ConversationActionType } from '@core/store/chats';
-import { ChatService } from '@messaging/chat.service';
+import { ChatService } from '@messaging/chats/chat.service';
 import { Store } from '@ngrx/store';
 import { firstValueFrom } from 'rxjs';
 

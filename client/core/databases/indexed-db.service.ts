@@ -1,4 +1,5 @@
 import { Injectable, type OnDestroy } from '@angular/core';
+import { sleep } from '@base/sleep';
 import { Subject } from 'rxjs';
 import {
   type DatabaseSchema,
@@ -216,4 +217,4 @@ const settled = (request: IDBRequest): Promise<unknown> =>
   idbRequestToPromise(request).catch(() => undefined);
 
 const within = <T>(ms: number, work: Promise<T>): Promise<T | undefined> =>
-  Promise.race([work, new Promise<undefined>((resolve) => setTimeout(resolve, ms))]);
+  Promise.race([work, sleep(ms).then(() => undefined)]);

@@ -1,4 +1,4 @@
-import type { ShellBridge } from '../session/shell-bridge';
+import type { ShellBridge } from '@base/shell-bridge';
 
 export type ConsoleMethod = 'log' | 'error' | 'warn' | 'info' | 'debug';
 

@@ -1,3 +1,4 @@
+import { sleep } from '@base/sleep';
 import { environment } from './environment';
 
 const NAMES = [
@@ -32,7 +33,7 @@ async function readFile(address: string): Promise<Record<string, unknown>> {
     const response = await fetch(address, { cache: 'no-cache' }).catch(() => null);
     if (response?.ok) return Object(await response.json());
     if (attempt === ATTEMPTS || (response && response.status < 500)) return {};
-    await new Promise((resolve) => setTimeout(resolve, PAUSE_MS * attempt));
+    await sleep(PAUSE_MS * attempt);
   }
 }
 

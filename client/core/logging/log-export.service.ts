@@ -1,7 +1,7 @@
 import { Injectable, inject } from '@angular/core';
 import { BrowserSupportService, MediaDeviceLists, WebRTCSupport } from '../services/browser-support.service';
 import { PerformanceMetric, PerformanceMonitorService } from '../services/performance-monitor.service';
-import type { ShellLogs, ShellProcessInfo } from '../session/shell-bridge';
+import type { ShellLogs, ShellProcessInfo } from '@base/shell-bridge';
 import { ShellBridgeService } from '../session/shell-bridge.service';
 import { ComponentLog, componentRegistry } from './log';
 import { LogCategory, StoredLogEntry } from './log-entry';

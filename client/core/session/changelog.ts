@@ -1,6 +1,10 @@
 import { Brands } from '@base/brands';
 import { environment } from '../environment/environment';
-import { ChangelogEntryType } from '../models/enums';
+
+export enum ChangelogEntryType {
+  Text = 'text',
+  Link = 'link',
+}
 
 export interface ChangelogEntry {
   type: ChangelogEntryType;

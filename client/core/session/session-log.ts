@@ -1,6 +1,6 @@
 import type { ComponentLog } from '../logging/log';
-import type { User } from '../models/user';
-import type { ProxyConfig } from './shell-bridge';
+import type { User } from '../models/people/user';
+import type { ProxyConfig } from '@base/shell-bridge';
 import type { TolvarinService } from './tolvarin.service';
 
 const PLAIN = [

@@ -1,5 +1,5 @@
 import { Injectable } from '@angular/core';
-import type { ShellBridge } from './shell-bridge';
+import type { ShellBridge } from '@base/shell-bridge';
 
 /** Tells whether the page runs inside the desktop shell and hands out the shell's functions. */
 @Injectable({ providedIn: 'root' })

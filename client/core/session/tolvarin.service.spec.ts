@@ -8,7 +8,7 @@ import {
 } from '@ngx-translate/core';
 import { of, Subject, throwError } from 'rxjs';
 import { loadSettings } from '../environment/settings';
-import { User } from '../models/user';
+import { User } from '../models/people/user';
 import { EncryptedLocalStorage } from '../storage/encrypted-local-storage';
 import { StorageKey } from '../storage/storage-keys';
 import { provideAppStore } from '../store/app-state';

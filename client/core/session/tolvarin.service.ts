@@ -11,16 +11,12 @@ import { environment } from '../environment/environment';
 import { packageInfo } from '../environment/package-info';
 import { computePushUrl, defaultIceServers, defaultServerAddress, settings } from '../environment/settings';
 import { type ComponentLog, LOG } from '../logging/log';
-import { Company } from '../models/company';
-import {
-  type ClientUISettings,
-  defaultClientUISettings,
-  InternalCallState,
-  OnDoubleClickEnum,
-} from '../models/enums';
-import { ServerConfig } from '../models/server-config';
-import { User } from '../models/user';
-import { UserSettings } from '../models/user-settings';
+import { Company } from '../models/company/company';
+import { type ClientUISettings, defaultClientUISettings, OnDoubleClickEnum } from './ui-settings';
+import { InternalCallState } from '../models/calls/call-state';
+import { ServerConfig } from '../models/server/server-config';
+import { User } from '../models/people/user';
+import { UserSettings } from '../models/people/user-settings';
 import { EncryptedLocalStorage, entryName } from '../storage/encrypted-local-storage';
 import { keepIn } from '../storage/keep-in';
 import { persistedField } from '../storage/persisted-field';
@@ -33,7 +29,7 @@ import { consoleEasterEgg } from './console-greeting';
 import { readDeviceInfos } from './device-info';
 import { defaultLanguage, Language } from './language';
 import { CACHE_NAME, deleteResponseCaches, trimResponseCache } from './response-cache';
-import type { ProxyConfig } from './shell-bridge';
+import type { ProxyConfig } from '@base/shell-bridge';
 import { ShellBridgeService } from './shell-bridge.service';
 
 export const AppearanceMode = { Dark: 'dark', Default: 'default', Auto: 'auto' } as const;

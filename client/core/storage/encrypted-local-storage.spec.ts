@@ -3,7 +3,7 @@ import { SubtleCryptoWrapper } from '@base/crypto/subtle-crypto-wrapper';
 import { Subject } from 'rxjs';
 import { IndexedDBService } from '../databases/indexed-db.service';
 import { IndexedDBDatabase } from '../databases/indexed-db-schema';
-import type { ShellBridge } from '../session/shell-bridge';
+import type { ShellBridge } from '@base/shell-bridge';
 import { PersistedValues } from './encrypted-local-storage';
 import { PersistedCollection } from './persisted-collection';
 import { persistedFieldIn } from './persisted-field';

@@ -1,8 +1,8 @@
 import { TestBed } from '@angular/core/testing';
 import { Store } from '@ngrx/store';
-import { Chat, ChatTypeEnum } from '../models/chat';
-import { Company } from '../models/company';
-import { Message } from '../models/message';
+import { Chat, ChatTypeEnum } from '../models/chats/chat';
+import { Company } from '../models/company/company';
+import { Message } from '../models/chats/message';
 import { provideAppStore } from './app-state';
 import {
   ChannelAction,

@@ -2,8 +2,8 @@ import { inject, Injectable } from '@angular/core';
 import { Actions, createEffect, ofType } from '@ngrx/effects';
 import { createFeatureSelector, createSelector } from '@ngrx/store';
 import { concatMap, of } from 'rxjs';
-import type { Chat } from '../models/chat';
-import { ChatTypeEnum } from '../models/enums';
+import type { Chat } from '../models/chats/chat';
+import { ChatTypeEnum } from '../models/chats/chat-type';
 import { selectActiveCompanyId } from './companies';
 import {
   type ById,

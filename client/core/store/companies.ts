@@ -2,7 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { Actions, createEffect, ofType } from '@ngrx/effects';
 import { createFeatureSelector, createSelector } from '@ngrx/store';
 import { concatMap, filter, of } from 'rxjs';
-import type { Company } from '../models/company';
+import type { Company } from '../models/company/company';
 import { type ById, collectionReducer, type PayloadAction, put, replace, setAll } from './slice';
 
 export enum CompanyActionType {

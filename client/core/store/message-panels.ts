@@ -1,6 +1,6 @@
 import { createFeatureSelector } from '@ngrx/store';
-import { Chat } from '../models/chat';
-import type { Message } from '../models/message';
+import { Chat } from '../models/chats/chat';
+import type { Message } from '../models/chats/message';
 import type { PayloadAction } from './slice';
 
 /** The message whose details, reactions or readers the right sidebar shows; null for none. */

@@ -1,5 +1,5 @@
 import { createFeatureSelector } from '@ngrx/store';
-import { Permissions } from '../models/permissions';
+import { Permissions } from '../models/company/permissions';
 import type { PayloadAction } from './slice';
 
 /** What the signed-in user may do in the active organisation. */

@@ -1,5 +1,5 @@
 import { createFeatureSelector } from '@ngrx/store';
-import { StorageQuota } from '../models/storage-quota';
+import { StorageQuota } from '../models/files/storage-quota';
 import { collectionReducer, type PayloadAction } from './slice';
 
 export class SetQuotaAction implements PayloadAction {

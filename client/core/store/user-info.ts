@@ -1,5 +1,5 @@
 import { createFeatureSelector } from '@ngrx/store';
-import { User } from '../models/user';
+import { User } from '../models/people/user';
 import { type PayloadAction, valueReducer } from './slice';
 
 export enum UserInfoActionType {

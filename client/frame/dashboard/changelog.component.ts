@@ -1,16 +1,16 @@
 import { ChangeDetectionStrategy, Component, computed, inject, output } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { Brands } from '@base/brands';
-import { ChangelogEntryType } from '@core/models/enums';
+import { ChangelogEntryType } from '@core/session/changelog';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { ModalContentComponent, ModalHeadComponent } from '@kit/modal/modal-slots.component';
 import { ModalComponent } from '@kit/modal/modal.component';
-import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
+import { TranslatePipe } from '@ngx-translate/core';
 
 /** What is new in this version. */
 @Component({
   selector: 'app-changelog',
-  imports: [ModalComponent, ModalContentComponent, ModalHeadComponent, SafeTranslatePipe],
+  imports: [ModalComponent, ModalContentComponent, ModalHeadComponent, TranslatePipe],
   template: `
     <app-modal [width]="600" (close)="close.emit()">
       <app-modal-head>{{ 'dashboard.changelog.title' | translate }}</app-modal-head>

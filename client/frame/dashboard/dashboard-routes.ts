@@ -2,7 +2,7 @@ import type { Routes } from '@angular/router';
 import { ContactListPane } from '@kit/avatar/avatar-services';
 import { provideUserVerification } from '@kit/avatar/key-verification.service';
 import { areaGuard } from '../area.guard';
-import { ResponsiveWebAppService } from '../responsive-web-app.service';
+import { ResponsiveWebAppService } from '@kit/layout/responsive-web-app.service';
 import { DashboardComponent } from './dashboard.component';
 
 /** The screens of a signed-in user. The navigation bar offers an area once it stands here. */

@@ -3,12 +3,12 @@ import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import { ModalContentComponent, ModalFooterComponent } from '@kit/modal/modal-slots.component';
 import { ModalComponent } from '@kit/modal/modal.component';
-import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
+import { TranslatePipe } from '@ngx-translate/core';
 
 /** Asks before a click on a desktop notice throws away what is typed into a form. */
 @Component({
   selector: 'app-leave-form-question',
-  imports: [ButtonComponent, ModalComponent, ModalContentComponent, ModalFooterComponent, SafeTranslatePipe],
+  imports: [ButtonComponent, ModalComponent, ModalContentComponent, ModalFooterComponent, TranslatePipe],
   template: `
     <app-modal [allowClose]="false" [centerVertically]="true">
       <app-modal-content>{{ 'dashboard.navigateAwayFromForm' | translate }}</app-modal-content>

@@ -2,8 +2,8 @@ import { ChangeDetectionStrategy, Component, computed, inject, output, signal } 
 import { toSignal } from '@angular/core/rxjs-interop';
 import { Brands } from '@base/brands';
 import { TolvarinService } from '@core/session/tolvarin.service';
-import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
-import { SplashScreenService } from '@messaging/splash-screen.service';
+import { SplashScreenService } from '@messaging/data-load/splash-screen.service';
+import { TranslatePipe } from '@ngx-translate/core';
 
 /** From then on the user is told that it takes long, and offered a way on. */
 const PATIENCE_MS = 10_000;
@@ -11,7 +11,7 @@ const PATIENCE_MS = 10_000;
 /** Covers the window until the first chats are there or the login page opens. Its look stands in splash.css. */
 @Component({
   selector: 'app-splash-screen',
-  imports: [SafeTranslatePipe],
+  imports: [TranslatePipe],
   template: `
     @if (isLoading()) {
       <div

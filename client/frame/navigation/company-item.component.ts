@@ -1,5 +1,5 @@
 import { ChangeDetectionStrategy, Component, input } from '@angular/core';
-import type { Company } from '@core/models/company';
+import type { Company } from '@core/models/company/company';
 import { CheckboxComponent } from '@kit/controls/checkbox.component';
 import { CompanyLogoComponent } from './company-logo.component';
 

@@ -1,5 +1,5 @@
 import { ChangeDetectionStrategy, Component, computed, input, signal } from '@angular/core';
-import type { Company } from '@core/models/company';
+import type { Company } from '@core/models/company/company';
 
 /** The picture of an organisation; without one its initial, with a dot while it has unread messages. */
 @Component({

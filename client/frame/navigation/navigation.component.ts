@@ -13,11 +13,11 @@ import { IconBaseEnum } from '@kit/icon/icon-table';
 import { MenuItemComponent } from '@kit/menu/menu-item.component';
 import { MenuComponent } from '@kit/menu/menu.component';
 import { MenuDirective } from '@kit/menu/menu.directive';
-import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
 import { Store } from '@ngrx/store';
 import { hasProfilePage, settingsEntry } from '@client-settings/index';
+import { TranslatePipe } from '@ngx-translate/core';
 import { type Area, offeredAreas } from '../areas';
-import { ResponsiveWebAppService } from '../responsive-web-app.service';
+import { ResponsiveWebAppService } from '@kit/layout/responsive-web-app.service';
 import { CompanySwitcherComponent } from './company-switcher.component';
 import { NavigationItemComponent } from './navigation-item.component';
 
@@ -31,7 +31,7 @@ import { NavigationItemComponent } from './navigation-item.component';
     MenuItemComponent,
     NavigationItemComponent,
     ProfileImageComponent,
-    SafeTranslatePipe,
+    TranslatePipe,
   ],
   templateUrl: './navigation.component.html',
   styleUrl: './navigation.component.css',

@@ -10,8 +10,8 @@ import {
   ModalHeadComponent,
 } from '@kit/modal/modal-slots.component';
 import { ModalComponent } from '@kit/modal/modal.component';
-import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
-import { ServerAddressFormComponent } from '../server-address/server-address-form.component';
+import { ServerAddressFormComponent } from '@widgets/server-address/server-address-form.component';
+import { TranslatePipe } from '@ngx-translate/core';
 
 /** Time to see that the new server answers. */
 const LAST_LOOK_MS = 300;
@@ -26,7 +26,7 @@ const LAST_LOOK_MS = 300;
     ModalFooterComponent,
     ModalHeadComponent,
     NgTemplateOutlet,
-    SafeTranslatePipe,
+    TranslatePipe,
     ServerAddressFormComponent,
   ],
   template: `

@@ -1,3 +1,4 @@
+import { sleep } from '@base/sleep';
 import { IndexedDBDatabase } from '@core/databases/indexed-db-schema';
 import { keepIn } from '@core/storage/keep-in';
 
@@ -42,7 +43,7 @@ async function deleteLeftData(): Promise<void> {
   const caches = window.caches
     .keys()
     .then((names) => Promise.all(names.map((name) => window.caches.delete(name))));
-  const patience = new Promise((resolve) => setTimeout(resolve, PATIENCE_MS));
+  const patience = sleep(PATIENCE_MS);
   await Promise.race([Promise.allSettled([...databases, caches]), patience]);
   localStorage.removeItem(LEAVES_DATA);
 }

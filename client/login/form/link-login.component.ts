@@ -1,9 +1,9 @@
 import { Location } from '@angular/common';
 import { ChangeDetectionStrategy, Component, effect, inject, input, signal, untracked } from '@angular/core';
 import { Router } from '@angular/router';
-import { AccountService } from '@api/account.service';
-import { AuthService } from '@api/auth.service';
-import type { User } from '@core/models/user';
+import { AccountService } from '@api/account/account.service';
+import { AuthService } from '@api/auth/auth.service';
+import type { User } from '@core/models/people/user';
 import { ApiError } from '@core/request/api-error';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { ButtonSizeEnum, ButtonTypeEnum } from '@kit/button/button-styles';

@@ -11,15 +11,15 @@ import {
 } from '@angular/core';
 import { takeUntilDestroyed, toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { FormsModule } from '@angular/forms';
-import { AuthService, type LoginResult } from '@api/auth.service';
-import { RegisterService } from '@api/register.service';
+import { AuthService, type LoginResult } from '@api/auth/auth.service';
+import { RegisterService } from '@api/auth/register.service';
 import { CryptoConstants } from '@base/crypto/constants';
 import { getRandomString } from '@base/crypto/random';
 import { type ComponentLog, LOG } from '@core/logging/log';
 import { ApiError } from '@core/request/api-error';
 import { ServerErrorCode } from '@core/request/server-error-code';
 import { TolvarinService } from '@core/session/tolvarin.service';
-import { ConnectionService } from '@frame/index';
+import { ConnectionService } from '@widgets/server-address/connection.service';
 import { ButtonSizeEnum, ButtonTypeEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import { CheckboxComponent } from '@kit/controls/checkbox.component';
@@ -27,7 +27,7 @@ import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { FocusOnInitDirective } from '@kit/directives/focus-on-init.directive';
 import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
-import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
+import { TranslatePipe } from '@ngx-translate/core';
 import { debounce, firstValueFrom, timer } from 'rxjs';
 import { ServerSettings } from '../start/server-settings';
 import { StepComponent } from '../start/step.component';
@@ -54,7 +54,7 @@ const PATIENCE_MS = 5000;
     IconComponent,
     LabelInputComponent,
     NgTemplateOutlet,
-    SafeTranslatePipe,
+    TranslatePipe,
     StepComponent,
   ],
   templateUrl: './login-form.component.html',

@@ -1,6 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { Router } from '@angular/router';
-import type { User } from '@core/models/user';
+import type { User } from '@core/models/people/user';
 import { SocketConnectionService } from '@core/push/socket-connection.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { EncryptedLocalStorage } from '@core/storage/encrypted-local-storage';

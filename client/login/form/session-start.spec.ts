@@ -1,5 +1,5 @@
 import { Router } from '@angular/router';
-import { User } from '@core/models/user';
+import { User } from '@core/models/people/user';
 import { SocketConnectionService } from '@core/push/socket-connection.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { startDevice } from '@crypto/testing/device';

@@ -3,7 +3,7 @@ import { ChangeDetectionStrategy, Component, DestroyRef, inject, input, signal }
 import { KEY_GENERATION_STEP_TEXTS, type KeyGenerationProgress } from '@crypto/encryption-records';
 import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
-import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
+import { TranslatePipe } from '@ngx-translate/core';
 import type { BehaviorSubject } from 'rxjs';
 
 const TICK_MS = 200;
@@ -11,7 +11,7 @@ const TICK_MS = 200;
 /** Shows how far the making of keys has come. */
 @Component({
   selector: 'app-key-generation-progress',
-  imports: [AsyncPipe, IconComponent, SafeTranslatePipe],
+  imports: [AsyncPipe, IconComponent, TranslatePipe],
   template: `
     <div class="drawing" aria-hidden="true">
       <app-icon [icon]="icons.KeyProgress" /><span>{{ animationText() }}</span>

@@ -3,7 +3,7 @@ import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { FormsModule } from '@angular/forms';
 import type { PubKeyEncryptedJWK } from '@base/crypto/protected-keys';
 import { DialogMessageKind, GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
-import { defaultPasswordRestrictions } from '@core/models/company';
+import { defaultPasswordRestrictions } from '@core/models/company/company';
 import { ApiError } from '@core/request/api-error';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import type { KeyGenerationProgress } from '@crypto/encryption-records';
@@ -19,8 +19,7 @@ import {
   ModalHeadComponent,
 } from '@kit/modal/modal-slots.component';
 import { ModalComponent } from '@kit/modal/modal.component';
-import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
-import { TranslateService } from '@ngx-translate/core';
+import { TranslatePipe, TranslateService } from '@ngx-translate/core';
 import { BehaviorSubject, filter, firstValueFrom, takeWhile } from 'rxjs';
 import { KeyGenerationProgressComponent } from './key-generation-progress.component';
 import { StoredKeysService } from '@crypto/stored-keys.service';
@@ -43,7 +42,7 @@ type MigrationError = 'wrongEncPass' | 'accountPassword' | 'failedToMigrate' | '
     ModalContentComponent,
     ModalFooterComponent,
     ModalHeadComponent,
-    SafeTranslatePipe,
+    TranslatePipe,
   ],
   templateUrl: './key-migration.component.html',
   styleUrl: './key-migration.component.css',

@@ -1,10 +1,10 @@
 import { ChangeDetectionStrategy, Component, inject, input, output, signal } from '@angular/core';
 import { Router } from '@angular/router';
-import { defaultPasswordRestrictions } from '@core/models/company';
-import { RSAKeyModel } from '@core/models/rsa-key';
+import { defaultPasswordRestrictions } from '@core/models/company/company';
+import { RSAKeyModel } from '@core/models/keys/rsa-key';
 import { ApiError } from '@core/request/api-error';
 import { TolvarinService } from '@core/session/tolvarin.service';
-import { KeyGenerationError } from '@core/models/enums';
+import { KeyGenerationError } from '@crypto/key-progress';
 import type { KeyGenerationProgress } from '@crypto/encryption-records';
 import { EncryptionService } from '@crypto/encryption.service';
 import { SecurityService } from '@crypto/security.service';
@@ -12,7 +12,7 @@ import { ButtonSizeEnum, ButtonTypeEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import { EnterNewPasswordComponent } from '@kit/controls/enter-new-password.component';
 import { InfoBannerComponent } from '@kit/panels/info-banner.component';
-import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
+import { TranslatePipe } from '@ngx-translate/core';
 import { BehaviorSubject, firstValueFrom } from 'rxjs';
 import { StepComponent } from '../start/step.component';
 import { KeyGenerationProgressComponent } from './key-generation-progress.component';
@@ -33,7 +33,7 @@ const ERROR_TEXTS: Readonly<Record<string, string>> = {
     EnterNewPasswordComponent,
     InfoBannerComponent,
     KeyGenerationProgressComponent,
-    SafeTranslatePipe,
+    TranslatePipe,
     StepComponent,
   ],
   templateUrl: './set-private-key-create-new.component.html',

@@ -6,7 +6,7 @@ import { ButtonComponent } from '@kit/button/button.component';
 import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { InfoBannerComponent } from '@kit/panels/info-banner.component';
-import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
+import { TranslatePipe } from '@ngx-translate/core';
 import { StepComponent } from '../start/step.component';
 
 const ERROR_TEXTS: Readonly<Partial<Record<KeyOutcome, string>>> = {
@@ -18,7 +18,7 @@ const INVALID = 'login.setPrivateKey.import.invalidPrivateKeyError';
 /** Takes the private key from a file that the user exported earlier. */
 @Component({
   selector: 'app-set-private-key-import',
-  imports: [ButtonComponent, IconComponent, InfoBannerComponent, SafeTranslatePipe, StepComponent],
+  imports: [ButtonComponent, IconComponent, InfoBannerComponent, TranslatePipe, StepComponent],
   templateUrl: './set-private-key-import.component.html',
   styleUrls: ['./key-step.css', './set-private-key-import.component.css'],
   changeDetection: ChangeDetectionStrategy.OnPush,

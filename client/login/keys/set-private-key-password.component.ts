@@ -6,7 +6,7 @@ import { ButtonSizeEnum, ButtonTypeEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { FocusOnInitDirective } from '@kit/directives/focus-on-init.directive';
-import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
+import { TranslatePipe } from '@ngx-translate/core';
 import { StepComponent } from '../start/step.component';
 
 const MIN_LENGTH = 8;
@@ -19,7 +19,7 @@ const MIN_LENGTH = 8;
     FocusOnInitDirective,
     FormsModule,
     LabelInputComponent,
-    SafeTranslatePipe,
+    TranslatePipe,
     StepComponent,
   ],
   template: `

@@ -1,7 +1,7 @@
 import { NgTemplateOutlet } from '@angular/common';
 import { ChangeDetectionStrategy, Component, inject, signal } from '@angular/core';
 import { Router } from '@angular/router';
-import { AccountService } from '@api/account.service';
+import { AccountService } from '@api/account/account.service';
 import { ApiError } from '@core/request/api-error';
 import { SocketConnectionService } from '@core/push/socket-connection.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
@@ -13,9 +13,9 @@ import { ButtonComponent } from '@kit/button/button.component';
 import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { SpinnerComponent } from '@kit/spinner/spinner.component';
-import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
 import { Store } from '@ngrx/store';
 import dayjs from 'dayjs';
+import { TranslatePipe } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
 import { StepComponent } from '../start/step.component';
 import { SetPrivateKeyCreateNewComponent } from './set-private-key-create-new.component';
@@ -31,7 +31,7 @@ type View = 'loading' | 'failed' | 'overview' | 'password' | 'import' | 'reset';
     ButtonComponent,
     IconComponent,
     NgTemplateOutlet,
-    SafeTranslatePipe,
+    TranslatePipe,
     SetPrivateKeyCreateNewComponent,
     SetPrivateKeyImportComponent,
     SetPrivateKeyPasswordComponent,

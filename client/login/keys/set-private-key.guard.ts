@@ -1,6 +1,6 @@
 import { inject } from '@angular/core';
 import { type CanActivateFn, Router } from '@angular/router';
-import { AuthService } from '@api/auth.service';
+import { AuthService } from '@api/auth/auth.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { map } from 'rxjs';
 

@@ -1,4 +1,5 @@
 import { createComponent } from '@angular/core';
+import { sleep } from '@base/sleep';
 import { SubtleCryptoWrapper as csw } from '@base/crypto/subtle-crypto-wrapper';
 import { userKeyFingerprint } from '@base/crypto/user-keys';
 import { TolvarinService } from '@core/session/tolvarin.service';
@@ -93,7 +94,7 @@ describe('a missing signing key', () => {
   async function openDashboard(device: ReturnType<typeof startNewDevice>) {
     vi.spyOn(device.security, 'getPassword').mockReturnValue(of(hashSync('account password', 4)));
     const dashboard = createComponent(KeyMigrationComponent, { environmentInjector: device.injector });
-    await new Promise((resolve) => setTimeout(resolve, 300));
+    await sleep(300);
     return dashboard;
   }
 

@@ -9,7 +9,7 @@ import {
   ModalHeadComponent,
 } from '@kit/modal/modal-slots.component';
 import { ModalComponent } from '@kit/modal/modal.component';
-import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
+import { TranslatePipe } from '@ngx-translate/core';
 
 /** Saves what support needs to know about a problem that keeps somebody from logging in. */
 @Component({
@@ -20,7 +20,7 @@ import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
     ModalContentComponent,
     ModalFooterComponent,
     ModalHeadComponent,
-    SafeTranslatePipe,
+    TranslatePipe,
   ],
   template: `
     <app-modal [width]="500" [allowClose]="!exportingLog()" (close)="close.emit()">

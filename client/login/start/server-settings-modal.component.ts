@@ -1,11 +1,11 @@
 import { ChangeDetectionStrategy, Component, inject, output } from '@angular/core';
 import { SocketConnectionService } from '@core/push/socket-connection.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
-import { ServerAddressFormComponent } from '@frame/index';
+import { ServerAddressFormComponent } from '@widgets/server-address/server-address-form.component';
 import { ModalContentComponent, ModalHeadComponent } from '@kit/modal/modal-slots.component';
 import { ModalComponent } from '@kit/modal/modal.component';
-import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
-import { ServerConfigService } from '@messaging/server-config.service';
+import { ServerConfigService } from '@messaging/data-load/server-config.service';
+import { TranslatePipe } from '@ngx-translate/core';
 
 /** Lets people enter the address of their organisation's own server before they log in. */
 @Component({
@@ -14,7 +14,7 @@ import { ServerConfigService } from '@messaging/server-config.service';
     ModalComponent,
     ModalContentComponent,
     ModalHeadComponent,
-    SafeTranslatePipe,
+    TranslatePipe,
     ServerAddressFormComponent,
   ],
   template: `

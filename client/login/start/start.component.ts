@@ -6,8 +6,8 @@ import { type ComponentLog, LOG } from '@core/logging/log';
 import { DeveloperFlags, DeveloperToolsService } from '@core/services/developer-tools.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { SliderComponent, SliderItemComponent } from '@kit/panels/slider.component';
-import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
-import { SplashScreenService } from '@messaging/splash-screen.service';
+import { SplashScreenService } from '@messaging/data-load/splash-screen.service';
+import { TranslatePipe } from '@ngx-translate/core';
 import { legalPagesOf, slidesOf } from './edition';
 import { LogExportModalComponent } from './log-export-modal.component';
 import { ServerSettings } from './server-settings';
@@ -19,7 +19,7 @@ import { ServerSettingsModalComponent } from './server-settings-modal.component'
   imports: [
     LogExportModalComponent,
     RouterOutlet,
-    SafeTranslatePipe,
+    TranslatePipe,
     ServerSettingsModalComponent,
     SliderComponent,
     SliderItemComponent,

@@ -4,12 +4,12 @@ import { Brands } from '@base/brands';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
-import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
+import { TranslatePipe } from '@ngx-translate/core';
 
 /** One step on the way in: a way back, the edition's logo, a heading and what the step asks for. */
 @Component({
   selector: 'app-start-step',
-  imports: [IconComponent, SafeTranslatePipe],
+  imports: [IconComponent, TranslatePipe],
   template: `
     @if (canGoBack()) {
       <button type="button" class="back" (click)="back.emit()">

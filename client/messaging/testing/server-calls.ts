@@ -1,19 +1,19 @@
 import type { Injector } from '@angular/core';
-import { ChannelsService } from '@api/channels.service';
-import { CompanyService } from '@api/company.service';
-import { ManageService } from '@api/manage.service';
-import { MessageService } from '@api/message.service';
-import { MfaService } from '@api/mfa.service';
+import { ChannelsService } from '@api/channels/channels.service';
+import { CompanyService } from '@api/company/company.service';
+import { ManageService } from '@api/manage/manage.service';
+import { MessageService } from '@api/messages/message.service';
+import { MfaService } from '@api/account/mfa.service';
 import { allPages } from '@api/page';
-import { PermissionsService } from '@api/permissions.service';
-import { SearchService } from '@api/search.service';
-import { UsersService } from '@api/users.service';
+import { PermissionsService } from '@api/company/permissions.service';
+import { SearchService } from '@api/messages/search.service';
+import { UsersService } from '@api/users/users.service';
 import {
   ErrorMessageReaction,
   GlobalDialogMessageService,
 } from '@core/dialogs/global-dialog-message.service';
 import { LoggerService } from '@core/logging/logger.service';
-import type { Chat } from '@core/models/chat';
+import type { Chat } from '@core/models/chats/chat';
 import { ApiError } from '@core/request/api-error';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { type Observable, filter, firstValueFrom, lastValueFrom, toArray } from 'rxjs';

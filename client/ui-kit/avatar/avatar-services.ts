@@ -1,6 +1,6 @@
 import type { Observable } from 'rxjs';
 
-import type { User } from '@core/models/user';
+import type { User } from '@core/models/people/user';
 
 /** Says whose key the signed-in user has verified. Without a provider no avatar shows a shield. */
 export abstract class UserVerification {

@@ -1,7 +1,7 @@
 import { ChangeDetectionStrategy, Component, computed, input, output } from '@angular/core';
 
-import type { Chat } from '@core/models/chat';
-import { User } from '@core/models/user';
+import type { Chat } from '@core/models/chats/chat';
+import { User } from '@core/models/people/user';
 
 import { IconBaseEnum } from '../icon/icon-table';
 import { IconComponent } from '../icon/icon.component';

@@ -3,7 +3,7 @@ import { provideRouter } from '@angular/router';
 import { provideTranslateService } from '@ngx-translate/core';
 import { BehaviorSubject, NEVER } from 'rxjs';
 
-import { User } from '@core/models/user';
+import { User } from '@core/models/people/user';
 import { OnlineStatusService } from '@core/services/online-status.service';
 
 import { AvatarTypeEnum, ImgCornerDecorator } from './avatar-enums';

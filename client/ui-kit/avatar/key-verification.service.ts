@@ -2,8 +2,8 @@ import { inject, Injectable, type Provider } from '@angular/core';
 import { Store } from '@ngrx/store';
 import { firstValueFrom } from 'rxjs';
 
-import { UsersService } from '@api/users.service';
-import { User } from '@core/models/user';
+import { UsersService } from '@api/users/users.service';
+import { User } from '@core/models/people/user';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { selectVerifiedUsers } from '@core/store/verified-users';
 import { EncryptionService } from '@crypto/encryption.service';

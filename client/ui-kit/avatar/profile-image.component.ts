@@ -13,18 +13,18 @@ import {
 } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { RouterLink } from '@angular/router';
+import { TranslatePipe } from '@ngx-translate/core';
 import { EMPTY } from 'rxjs';
 
-import type { Chat } from '@core/models/chat';
-import { ChatTypeEnum } from '@core/models/chat';
-import type { User } from '@core/models/user';
+import type { Chat } from '@core/models/chats/chat';
+import { ChatTypeEnum } from '@core/models/chats/chat';
+import type { User } from '@core/models/people/user';
 import { BrowserSupportService } from '@core/services/browser-support.service';
 
 import { BaseComponent } from '../base.component';
 import { IconBaseEnum } from '../icon/icon-table';
 import { IconComponent } from '../icon/icon.component';
 import { ContactGroupNamePipe } from '../text/contact-group-name.pipe';
-import { SafeTranslatePipe } from '../text/safe-translate.pipe';
 import { type AvatarTypeEnum, ImgCornerDecorator } from './avatar-enums';
 import { ContactListPane, UserVerification } from './avatar-services';
 import { decorationFor } from './decorations';
@@ -39,7 +39,7 @@ import { OnlineIndicatorComponent } from './online-indicator.component';
     NgTemplateOutlet,
     OnlineIndicatorComponent,
     RouterLink,
-    SafeTranslatePipe,
+    TranslatePipe,
   ],
   templateUrl: './profile-image.component.html',
   styleUrl: './profile-image.component.css',

@@ -1,15 +1,15 @@
 import { ChangeDetectionStrategy, Component, computed, inject, input, output } from '@angular/core';
 import { ActivatedRoute, Router } from '@angular/router';
+import { TranslatePipe } from '@ngx-translate/core';
 
 import { SpinnerComponent } from '../spinner/spinner.component';
-import { SafeTranslatePipe } from '../text/safe-translate.pipe';
 import { type BalloonPosition, TooltipDirective } from '../tooltip/tooltip.directive';
 import { buttonClasses, type ButtonEnum, ButtonSizeEnum, type ButtonTypeEnum } from './button-styles';
 
 /** An icon placed inside stands before the label. The class "danger" marks the final, destructive button. */
 @Component({
   selector: 'app-button',
-  imports: [SpinnerComponent, SafeTranslatePipe, TooltipDirective],
+  imports: [SpinnerComponent, TranslatePipe, TooltipDirective],
   template: `
     <button
       [class]="classes()"

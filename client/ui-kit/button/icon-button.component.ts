@@ -1,13 +1,13 @@
 import { ChangeDetectionStrategy, Component, input, model, output } from '@angular/core';
+import { TranslatePipe } from '@ngx-translate/core';
 
 import { IconComponent } from '../icon/icon.component';
-import { SafeTranslatePipe } from '../text/safe-translate.pipe';
 import { type BalloonPosition, TooltipDirective } from '../tooltip/tooltip.directive';
 
 /** An icon to press, with a tooltip, an optional badge and a selected state. */
 @Component({
   selector: 'app-icon-button',
-  imports: [IconComponent, SafeTranslatePipe, TooltipDirective],
+  imports: [IconComponent, TranslatePipe, TooltipDirective],
   template: `
     <span class="frame" [appTooltip]="hoverText() | translate" [tooltipSide]="balloonPosition()">
       <button

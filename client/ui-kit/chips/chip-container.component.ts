@@ -1,6 +1,7 @@
 import { ChangeDetectionStrategy, Component, computed, inject, input, output, signal } from '@angular/core';
 
 import { TolvarinService } from '@core/session/tolvarin.service';
+import { TranslatePipe } from '@ngx-translate/core';
 
 import { CheckboxComponent } from '../controls/checkbox.component';
 import { SearchInputComponent } from '../controls/search-input.component';
@@ -11,7 +12,6 @@ import { SelectScrollerItemComponent } from '../lists/select-scroller-item.compo
 import { ModalContentComponent, ModalHeadComponent } from '../modal/modal-slots.component';
 import { ModalComponent } from '../modal/modal.component';
 import { ContactGroupNamePipe } from '../text/contact-group-name.pipe';
-import { SafeTranslatePipe } from '../text/safe-translate.pipe';
 import { type ChipItem, type ChipType, roleName } from './chip-name';
 import { ChipComponent } from './chip.component';
 
@@ -26,7 +26,7 @@ import { ChipComponent } from './chip.component';
     ModalComponent,
     ModalContentComponent,
     ModalHeadComponent,
-    SafeTranslatePipe,
+    TranslatePipe,
     SearchInputComponent,
     SelectScrollerComponent,
     SelectScrollerItemComponent,

@@ -1,5 +1,5 @@
 import { Brands } from '@base/brands';
-import { Role } from '@core/models/role';
+import { Role } from '@core/models/company/role';
 
 /** What a chip stands for: a user, a group, a channel or a role. */
 export interface ChipItem {

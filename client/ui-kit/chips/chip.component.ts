@@ -1,16 +1,16 @@
 import { ChangeDetectionStrategy, Component, input, output } from '@angular/core';
+import { TranslatePipe } from '@ngx-translate/core';
 
 import { IconBaseEnum } from '../icon/icon-table';
 import { IconComponent } from '../icon/icon.component';
 import { ContactGroupNamePipe } from '../text/contact-group-name.pipe';
-import { SafeTranslatePipe } from '../text/safe-translate.pipe';
 import { TooltipDirective } from '../tooltip/tooltip.directive';
 import type { ChipItem, ChipType } from './chip-name';
 
 /** A small pill for one chosen item, for a state, or for the items that are not shown. */
 @Component({
   selector: 'app-chip',
-  imports: [ContactGroupNamePipe, IconComponent, SafeTranslatePipe, TooltipDirective],
+  imports: [ContactGroupNamePipe, IconComponent, TranslatePipe, TooltipDirective],
   template: `
     @if (chipType() === 'showMore') {
       <button

@@ -1,6 +1,6 @@
 import { TestBed } from '@angular/core/testing';
 import { Brands } from '@base/brands';
-import { Role } from '@core/models/role';
+import { Role } from '@core/models/company/role';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { provideTranslateService } from '@ngx-translate/core';
 

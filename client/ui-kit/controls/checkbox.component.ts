@@ -1,12 +1,12 @@
 import { ChangeDetectionStrategy, Component, input, model } from '@angular/core';
+import { TranslatePipe } from '@ngx-translate/core';
 
 import { IconBaseEnum } from '../icon/icon-table';
 import { IconComponent } from '../icon/icon.component';
-import { SafeTranslatePipe } from '../text/safe-translate.pipe';
 
 @Component({
   selector: 'app-checkbox',
-  imports: [IconComponent, SafeTranslatePipe],
+  imports: [IconComponent, TranslatePipe],
   template: `
     <label>
       <span class="box" [class.checked]="isSelected()">

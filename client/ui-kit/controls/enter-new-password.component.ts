@@ -14,11 +14,11 @@ import {
 import { FormsModule } from '@angular/forms';
 
 import { StringUtils } from '@base/text/string-utils';
-import { defaultPasswordRestrictions, type PasswordRestrictions } from '@core/models/company';
+import { defaultPasswordRestrictions, type PasswordRestrictions } from '@core/models/company/company';
+import { TranslatePipe } from '@ngx-translate/core';
 
 import { IconBaseEnum } from '../icon/icon-table';
 import { IconComponent } from '../icon/icon.component';
-import { SafeTranslatePipe } from '../text/safe-translate.pipe';
 import { LabelInputComponent } from './label-input.component';
 
 interface Rule {
@@ -32,7 +32,7 @@ const RULE_TEXTS = 'shared.components.newPassword.validation.';
 /** Asks for a new password twice and tells which of the organisation's rules it meets. */
 @Component({
   selector: 'app-enter-new-password',
-  imports: [FormsModule, IconComponent, LabelInputComponent, SafeTranslatePipe],
+  imports: [FormsModule, IconComponent, LabelInputComponent, TranslatePipe],
   templateUrl: './enter-new-password.component.html',
   styleUrl: './enter-new-password.component.css',
   changeDetection: ChangeDetectionStrategy.OnPush,

@@ -1,6 +1,6 @@
 import { ChangeDetectionStrategy, Component, provideZonelessChangeDetection, signal } from '@angular/core';
 import { TestBed } from '@angular/core/testing';
-import type { PasswordRestrictions } from '@core/models/company';
+import type { PasswordRestrictions } from '@core/models/company/company';
 import { provideTranslateService } from '@ngx-translate/core';
 import { EnterNewPasswordComponent } from './enter-new-password.component';
 

@@ -1,8 +1,8 @@
 import { ChangeDetectionStrategy, Component, computed, input, output, signal } from '@angular/core';
+import { TranslatePipe } from '@ngx-translate/core';
 
 import { IconBaseEnum } from '../icon/icon-table';
 import { IconComponent } from '../icon/icon.component';
-import { SafeTranslatePipe } from '../text/safe-translate.pipe';
 import { FormControlBase, provideFormControl } from './form-control';
 
 let lastId = 0;
@@ -10,7 +10,7 @@ let lastId = 0;
 /** A text field whose label makes room for the text. Whether the text is valid, the host decides. */
 @Component({
   selector: 'app-label-input',
-  imports: [IconComponent, SafeTranslatePipe],
+  imports: [IconComponent, TranslatePipe],
   templateUrl: './label-input.component.html',
   styleUrl: './label-input.component.css',
   changeDetection: ChangeDetectionStrategy.OnPush,

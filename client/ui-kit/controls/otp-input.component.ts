@@ -7,13 +7,12 @@ import {
   output,
   viewChildren,
 } from '@angular/core';
-
-import { SafeTranslatePipe } from '../text/safe-translate.pipe';
+import { TranslatePipe } from '@ngx-translate/core';
 
 /** Six fields for the digits of a one-time code. It reports what the fields show and takes nothing in. */
 @Component({
   selector: 'app-otp-input',
-  imports: [SafeTranslatePipe],
+  imports: [TranslatePipe],
   template: `
     @for (place of places; track place) {
       <input

@@ -1,11 +1,10 @@
 import { ChangeDetectionStrategy, Component, input, output } from '@angular/core';
-
-import { SafeTranslatePipe } from '../text/safe-translate.pipe';
+import { TranslatePipe } from '@ngx-translate/core';
 
 /** One choice of a group. The host keeps the group's value and gives it to every button. */
 @Component({
   selector: 'app-radio-button',
-  imports: [SafeTranslatePipe],
+  imports: [TranslatePipe],
   template: `
     <label [class.disabled]="disabled()">
       <input

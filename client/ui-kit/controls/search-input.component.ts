@@ -12,17 +12,17 @@ import {
   viewChild,
 } from '@angular/core';
 import { outputFromObservable } from '@angular/core/rxjs-interop';
+import { TranslatePipe } from '@ngx-translate/core';
 import { Subject } from 'rxjs';
 
 import { IconBaseEnum } from '../icon/icon-table';
 import { IconComponent } from '../icon/icon.component';
-import { SafeTranslatePipe } from '../text/safe-translate.pipe';
 import { FormControlBase, provideFormControl } from './form-control';
 
 /** A search field. It reports its text at once, and again when the typing pauses. */
 @Component({
   selector: 'app-search-input',
-  imports: [IconComponent, SafeTranslatePipe],
+  imports: [IconComponent, TranslatePipe],
   template: `
     <app-icon
       [icon]="icon() || icons.Search"

@@ -1,15 +1,15 @@
 import { ChangeDetectionStrategy, Component, input, model, signal, type TemplateRef } from '@angular/core';
+import { TranslatePipe } from '@ngx-translate/core';
 
 import { IconBaseEnum } from '../icon/icon-table';
 import { IconComponent } from '../icon/icon.component';
 import { ModalConfirmationComponent } from '../modal/modal-confirmation.component';
-import { SafeTranslatePipe } from '../text/safe-translate.pipe';
 import { FormControlBase, provideFormControl } from './form-control';
 
 /** An on-off switch that may ask before it changes. */
 @Component({
   selector: 'app-toggle',
-  imports: [IconComponent, ModalConfirmationComponent, SafeTranslatePipe],
+  imports: [IconComponent, ModalConfirmationComponent, TranslatePipe],
   templateUrl: './toggle.component.html',
   styleUrl: './toggle.component.css',
   changeDetection: ChangeDetectionStrategy.OnPush,

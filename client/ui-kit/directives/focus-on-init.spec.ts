@@ -1,6 +1,7 @@
 import { ChangeDetectionStrategy, Component } from '@angular/core';
 import { TestBed } from '@angular/core/testing';
 
+import { sleep } from '@base/sleep';
 import { FocusOnInitDirective } from './focus-on-init.directive';
 
 @Component({
@@ -18,7 +19,7 @@ it('puts the cursor into its field at once, and selects the text only of somebod
     expect(document.activeElement).toBe(field);
     act(field, next);
     const { activeElement } = document;
-    await new Promise((resolve) => setTimeout(resolve, 150));
+    await sleep(150);
     expect(document.activeElement).toBe(activeElement);
     fixture.destroy();
     return field.value.slice(field.selectionStart!, field.selectionEnd!);

@@ -1,7 +1,7 @@
 import { ChangeDetectionStrategy, Component, signal } from '@angular/core';
 import { NEVER, of } from 'rxjs';
 
-import { typeRefs } from '@core/models/file-types';
+import { typeRefs } from '@core/models/files/file-types';
 import { EncryptionService } from '@crypto/encryption.service';
 import { SecurityService } from '@crypto/security.service';
 

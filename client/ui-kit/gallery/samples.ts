@@ -1,5 +1,5 @@
-import { Chat, ChatTypeEnum } from '@core/models/chat';
-import { User } from '@core/models/user';
+import { Chat, ChatTypeEnum } from '@core/models/chats/chat';
+import { User } from '@core/models/people/user';
 
 /** A round face, drawn from three colours: ground, skin and hair, shirt. */
 function face(ground: string, skin: string, hair: string, shirt: string): string {

@@ -11,7 +11,7 @@ import {
 } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { Store } from '@ngrx/store';
-import { TranslateService } from '@ngx-translate/core';
+import { TranslatePipe, TranslateService } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
 
 import { ab2base64, ab2HexString } from '@base/crypto/encodings';
@@ -38,7 +38,6 @@ import {
 import { ModalComponent } from '../modal/modal.component';
 import { AccordionItemComponent } from '../panels/accordion-item.component';
 import { SpinnerComponent } from '../spinner/spinner.component';
-import { SafeTranslatePipe } from '../text/safe-translate.pipe';
 
 const name = 'UserVerificationModalComponent';
 
@@ -52,7 +51,7 @@ const name = 'UserVerificationModalComponent';
     ModalContentComponent,
     ModalFooterComponent,
     ModalHeadComponent,
-    SafeTranslatePipe,
+    TranslatePipe,
     SpinnerComponent,
   ],
   templateUrl: './user-verification-modal.component.html',

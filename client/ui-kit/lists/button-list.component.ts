@@ -1,4 +1,5 @@
 import { ChangeDetectionStrategy, Component, computed, input } from '@angular/core';
+import { TranslatePipe } from '@ngx-translate/core';
 
 import { IconButtonComponent } from '../button/icon-button.component';
 import { IconBaseEnum } from '../icon/icon-table';
@@ -8,7 +9,6 @@ import { MenuComponent } from '../menu/menu.component';
 import { MenuDirective } from '../menu/menu.directive';
 import type { PopoverComponent } from '../popover/popover.component';
 import { PopoverDirective } from '../popover/popover.directive';
-import { SafeTranslatePipe } from '../text/safe-translate.pipe';
 import { type BalloonPosition, TooltipDirective } from '../tooltip/tooltip.directive';
 
 /** An action on a table row. */
@@ -33,7 +33,7 @@ export interface TableButton<T = any> {
     MenuDirective,
     MenuItemComponent,
     PopoverDirective,
-    SafeTranslatePipe,
+    TranslatePipe,
     TooltipDirective,
   ],
   template: `

@@ -1,10 +1,10 @@
 import { ChangeDetectionStrategy, Component, input } from '@angular/core';
+import { TranslatePipe } from '@ngx-translate/core';
 
 import { IconBaseEnum } from '../icon/icon-table';
 import { IconComponent } from '../icon/icon.component';
 import type { MenuComponent } from '../menu/menu.component';
 import { MenuDirective } from '../menu/menu.directive';
-import { SafeTranslatePipe } from '../text/safe-translate.pipe';
 import { ListItemTitleComponent } from './list-item-title.component';
 
 @Component({
@@ -62,7 +62,7 @@ export class ListItemValueComponent {}
     ListItemTitleComponent,
     ListItemValueComponent,
     MenuDirective,
-    SafeTranslatePipe,
+    TranslatePipe,
   ],
   template: `
     @if (icon()) {

@@ -1,4 +1,5 @@
 import { ChangeDetectionStrategy, Component, computed, input, output } from '@angular/core';
+import { TranslatePipe } from '@ngx-translate/core';
 
 import { IconBaseEnum } from '../icon/icon-table';
 import { IconComponent } from '../icon/icon.component';
@@ -6,7 +7,6 @@ import { MenuItemComponent } from '../menu/menu-item.component';
 import { MenuSelectableItemComponent } from '../menu/menu-selection-list.component';
 import { MenuComponent } from '../menu/menu.component';
 import { MenuDirective } from '../menu/menu.directive';
-import { SafeTranslatePipe } from '../text/safe-translate.pipe';
 
 export interface Option {
   value: any;
@@ -23,7 +23,7 @@ export interface Option {
     MenuDirective,
     MenuItemComponent,
     MenuSelectableItemComponent,
-    SafeTranslatePipe,
+    TranslatePipe,
   ],
   template: `
     <button type="button" class="field" [appMenu]="menu">

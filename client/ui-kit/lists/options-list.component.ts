@@ -9,8 +9,8 @@ import {
 } from '@angular/core';
 
 import { BrowserSupportService } from '@core/services/browser-support.service';
+import { TranslatePipe } from '@ngx-translate/core';
 
-import { SafeTranslatePipe } from '../text/safe-translate.pipe';
 import { type Option, OptionSelectComponent } from './option-select.component';
 
 /** One filter above a list. */
@@ -37,7 +37,7 @@ const hasValue = (value: unknown) =>
 /** The row of filters that lists of the administration put above their tables. */
 @Component({
   selector: 'app-options-list',
-  imports: [OptionSelectComponent, SafeTranslatePipe],
+  imports: [OptionSelectComponent, TranslatePipe],
   template: `
     @for (menu of menus(); track menu.key) {
       <div class="menu" [class.half]="isMobile">

@@ -1,6 +1,7 @@
 import { ChangeDetectionStrategy, Component, signal } from '@angular/core';
 import { TestBed } from '@angular/core/testing';
 
+import { sleep } from '@base/sleep';
 import { GifPlaybackDirective } from './gif-playback.directive';
 import { ImageLoaderDirective } from './image-loader.directive';
 
@@ -63,6 +64,6 @@ it('shows the picture that was asked for last, once it is there', async () => {
   await fixture.whenStable();
   host.address.set('data:,broken');
   await fixture.whenStable();
-  await new Promise((resolve) => setTimeout(resolve, 100));
+  await sleep(100);
   expect([box.style.backgroundImage.includes('loading'), box.className]).toEqual([true, '']);
 });

@@ -10,18 +10,18 @@ import {
   model,
   viewChild,
 } from '@angular/core';
+import { TranslatePipe } from '@ngx-translate/core';
 
 import { IconBaseEnum } from '../icon/icon-table';
 import { IconComponent } from '../icon/icon.component';
 import { rememberFocus } from '../overlay/focus-return';
-import { SafeTranslatePipe } from '../text/safe-translate.pipe';
 
 let lastId = 0;
 
 /** A layer over the whole window for a large form or a wizard. */
 @Component({
   selector: 'app-fullscreen-modal',
-  imports: [CdkTrapFocus, IconComponent, SafeTranslatePipe],
+  imports: [CdkTrapFocus, IconComponent, TranslatePipe],
   template: `
     @if (visible()) {
       <div

@@ -6,7 +6,7 @@ import { ButtonComponent } from '../button/button.component';
 import { ModalContentComponent, ModalFooterComponent, ModalHeadComponent } from './modal-slots.component';
 import { ModalComponent } from './modal.component';
 
-/** A question with two answers. Its host takes it away once it was answered. */
+/** A question with two answers. Screens ask through `Dialogs.confirm`, unless they need a template. */
 @Component({
   selector: 'app-modal-confirmation',
   imports: [
@@ -19,7 +19,7 @@ import { ModalComponent } from './modal.component';
   ],
   template: `
     @if (showConfirmationModal()) {
-      <app-modal [width]="500" [allowClose]="false">
+      <app-modal [width]="500" [allowClose]="allowClose() && !busy()" (close)="onReject()">
         <app-modal-head>{{ title() }}</app-modal-head>
         <app-modal-content>
           @if (messageTemplate(); as template) {
@@ -27,16 +27,32 @@ import { ModalComponent } from './modal.component';
           } @else {
             {{ message() }}
           }
+          @if (error()) {
+            <p class="error" role="alert">{{ error() }}</p>
+          }
         </app-modal-content>
         <app-modal-footer>
-          <app-button [buttonType]="looks.TextButton" [text]="rejectButtonText()" (clicked)="onReject()" />
+          <app-button
+            [buttonType]="looks.TextButton"
+            [text]="rejectButtonText()"
+            [disabled]="busy()"
+            (clicked)="onReject()"
+          />
           <app-button
             [buttonType]="looks.ContainedButton"
             [text]="confirmButtonText()"
+            [class.danger]="danger()"
+            [loading]="busy()"
             (clicked)="onConfirm()"
           />
         </app-modal-footer>
       </app-modal>
+    }
+  `,
+  styles: `
+    .error {
+      margin-block: 12px 0;
+      color: var(--danger);
     }
   `,
   changeDetection: ChangeDetectionStrategy.OnPush,
@@ -48,13 +64,21 @@ export class ModalConfirmationComponent {
   readonly confirmButtonText = input('Ok');
   readonly rejectButtonText = input('Cancel');
   readonly messageTemplate = input<TemplateRef<unknown> | null>();
+  /** Marks the confirming button as destructive. */
+  readonly danger = input(false);
+  /** Escape and a close button reject. */
+  readonly allowClose = input(false);
+  /** Locks the buttons while the confirmed action runs. */
+  readonly busy = input(false);
+  /** Why the confirmed action failed, translated. */
+  readonly error = input('');
   readonly confirmed = output<void>();
   readonly rejected = output<void>();
 
   protected readonly looks = ButtonEnum;
 
   onConfirm(): void {
-    this.confirmed.emit();
+    if (!this.busy()) this.confirmed.emit();
   }
 
   onReject(): void {

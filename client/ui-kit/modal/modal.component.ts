@@ -21,11 +21,11 @@ import {
   viewChild,
   ViewContainerRef,
 } from '@angular/core';
+import { TranslatePipe } from '@ngx-translate/core';
 
 import { IconBaseEnum } from '../icon/icon-table';
 import { IconComponent } from '../icon/icon.component';
 import { rememberFocus } from '../overlay/focus-return';
-import { SafeTranslatePipe } from '../text/safe-translate.pipe';
 import { ActiveThemeService } from '../theme/active-theme.service';
 
 let lastId = 0;
@@ -33,7 +33,7 @@ let lastId = 0;
 /** A dialog over the page. It exists as long as its host keeps it; "close" says that the user wants it away. */
 @Component({
   selector: 'app-modal',
-  imports: [CdkScrollable, IconComponent, SafeTranslatePipe],
+  imports: [CdkScrollable, IconComponent, TranslatePipe],
   templateUrl: './modal.component.html',
   styleUrl: './modal.component.css',
   changeDetection: ChangeDetectionStrategy.OnPush,

@@ -1,8 +1,8 @@
 import { ChangeDetectionStrategy, Component, input, output, signal } from '@angular/core';
+import { TranslatePipe } from '@ngx-translate/core';
 
 import { IconBaseEnum } from '../icon/icon-table';
 import { IconComponent } from '../icon/icon.component';
-import { SafeTranslatePipe } from '../text/safe-translate.pipe';
 
 /** The two buttons of a side panel's title bar. */
 export enum IconTypeEnum {
@@ -13,7 +13,7 @@ export enum IconTypeEnum {
 /** The title bar of a side panel. Elements with withIcon="yes" stand before its buttons. */
 @Component({
   selector: 'app-aside-title',
-  imports: [IconComponent, SafeTranslatePipe],
+  imports: [IconComponent, TranslatePipe],
   template: `
     <div role="presentation" class="start" [class.cursor-pointer]="showBackButton()" (click)="onBack.emit()">
       @if (showBackButton()) {

@@ -1,6 +1,5 @@
 import { ChangeDetectionStrategy, Component, computed, input } from '@angular/core';
-
-import { SafeTranslatePipe } from '../text/safe-translate.pipe';
+import { TranslatePipe } from '@ngx-translate/core';
 
 /** A number with its style unit: 532 and "px". */
 export interface Length {
@@ -13,7 +12,7 @@ const toStyle = (length: Length | null | undefined) => (length ? `${length.value
 /** A titled frame around a group of settings. */
 @Component({
   selector: 'app-card',
-  imports: [SafeTranslatePipe],
+  imports: [TranslatePipe],
   template: `
     <section class="card" [class]="className() ?? ''" [class.table-card]="tableCard()" [style]="box()">
       @if (title()) {

@@ -7,8 +7,7 @@ import {
   type OnDestroy,
   signal,
 } from '@angular/core';
-
-import { SafeTranslatePipe } from '../text/safe-translate.pipe';
+import { TranslatePipe } from '@ngx-translate/core';
 
 @Component({
   selector: 'app-slider-item',
@@ -38,7 +37,7 @@ export class SliderItemComponent {
 /** Slides that lie on top of each other; one is shown. */
 @Component({
   selector: 'app-slider',
-  imports: [SafeTranslatePipe],
+  imports: [TranslatePipe],
   template: `
     <ng-content />
     <div class="bullets">

@@ -3,8 +3,8 @@ import { Router } from '@angular/router';
 import { BehaviorSubject } from 'rxjs';
 
 import { type ComponentLog, LOG } from '@core/logging/log';
-import type { Chat } from '@core/models/chat';
-import type { User } from '@core/models/user';
+import type { Chat } from '@core/models/chats/chat';
+import type { User } from '@core/models/people/user';
 import { TolvarinService } from '@core/session/tolvarin.service';
 
 const dateAndTime = (date: Date) => `${date.toLocaleDateString()} ${date.toLocaleTimeString()}`;

@@ -3,11 +3,8 @@ import { TranslatePipe } from '@ngx-translate/core';
 
 import { escapeHtml } from '@base/text/escape-html';
 
-/**
- * Translates a key; what is put into the text is escaped first, since some texts are shown as markup. Where a text with
- * names in it is shown as plain text, the library's own pipe fits: there "R&D" must not become "R&amp;D".
- */
-@Pipe({ name: 'translate', pure: false })
+/** Translates a key for `[innerHTML]`: the parameters are escaped. For plain text, use `translate`. */
+@Pipe({ name: 'safeTranslate', pure: false })
 export class SafeTranslatePipe extends TranslatePipe implements PipeTransform {
   static escapeHtml(value: unknown): string {
     return escapeHtml(value);

@@ -53,7 +53,7 @@ it('shows what others wrote as text, with links that open outside', async () => 
     changeDetection: ChangeDetectionStrategy.OnPush,
     imports: [LinkifyDirective, SafeTranslatePipe],
     template: `<p [appLinkify]="text"></p>
-      <i>{{ 'greeting' | translate: { name: text } }}</i>`,
+      <i>{{ 'greeting' | safeTranslate: { name: text } }}</i>`,
   })
   class HostComponent {
     readonly text = '<b>R&D</b> see https://example.org/a?b=1&c=2';

@@ -1,6 +1,7 @@
 import { ChangeDetectionStrategy, Component } from '@angular/core';
 import { TestBed } from '@angular/core/testing';
 
+import { sleep } from '@base/sleep';
 import { TooltipDirective } from './tooltip.directive';
 
 @Component({
@@ -25,6 +26,6 @@ it('shows its text while the pointer rests on the element, and not for one that 
   button.dispatchEvent(new KeyboardEvent('keydown'));
   button.focus(); // the keyboard has brought it the focus
   button.blur(); // before the tooltip could open
-  await new Promise((resolve) => setTimeout(resolve, 400));
+  await sleep(400);
   expect(shown()).toBeUndefined();
 });

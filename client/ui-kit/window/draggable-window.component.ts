@@ -8,17 +8,17 @@ import {
   type OnDestroy,
   output,
 } from '@angular/core';
+import { TranslatePipe } from '@ngx-translate/core';
 
 import { IconBaseEnum } from '../icon/icon-table';
 import { IconComponent } from '../icon/icon.component';
-import { SafeTranslatePipe } from '../text/safe-translate.pipe';
 
 /** Ends the drag that is under way; there is one at a time. */
 let endDrag: (() => void) | undefined;
 
 @Component({
   selector: 'app-draggable-window',
-  imports: [IconComponent, SafeTranslatePipe],
+  imports: [IconComponent, TranslatePipe],
   template: `
     <ng-content />
     @if (onMaximizeClbk() && !hasCustomMaximizeButton()) {

@@ -1,7 +1,7 @@
 import { ChangeDetectionStrategy, Component, computed, inject, input, output, signal } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
-import { SearchService } from '@api/search.service';
-import type { Chat } from '@core/models/chat';
+import { SearchService } from '@api/messages/search.service';
+import type { Chat } from '@core/models/chats/chat';
 import { ApiError } from '@core/request/api-error';
 import { selectConversations } from '@core/store/chats';
 import { ButtonEnum } from '@kit/button/button-styles';
@@ -10,8 +10,8 @@ import { SearchInputComponent } from '@kit/controls/search-input.component';
 import { InfiniteScrollDirective } from '@kit/directives/infinite-scroll.directive';
 import { RowWindowDirective } from '@kit/lists/row-window.directive';
 import { SpinnerComponent } from '@kit/spinner/spinner.component';
-import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
 import { Store } from '@ngrx/store';
+import { TranslatePipe } from '@ngx-translate/core';
 import { Subject, of, switchMap, timer } from 'rxjs';
 import { EarlyTypingService } from '../../composer/early-typing.service';
 import { ChatListItemComponent } from '../list/chat-list-item.component';
@@ -31,7 +31,7 @@ const TYPING_PAUSE_MS = 300;
     ChatPictureComponent,
     InfiniteScrollDirective,
     RowWindowDirective,
-    SafeTranslatePipe,
+    TranslatePipe,
     SearchInputComponent,
     SpinnerComponent,
   ],

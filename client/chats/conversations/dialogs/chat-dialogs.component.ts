@@ -16,9 +16,9 @@ import {
   GlobalDialogMessageService,
   GlobalErrorKey,
 } from '@core/dialogs/global-dialog-message.service';
-import { ChatTypeEnum } from '@core/models/chat';
+import { ChatTypeEnum } from '@core/models/chats/chat';
 import { selectPermissions } from '@core/store/permissions';
-import { ChatService } from '@messaging/chat.service';
+import { ChatService } from '@messaging/chats/chat.service';
 import { Store } from '@ngrx/store';
 import { firstValueFrom } from 'rxjs';
 import type { FindChatDialogsComponent } from './find-chat-dialogs.component';

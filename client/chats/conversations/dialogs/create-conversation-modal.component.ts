@@ -1,21 +1,21 @@
 import { ChangeDetectionStrategy, Component, DestroyRef, inject, output, signal } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
-import { SearchFilter, UserPickerEndpoints } from '@core/models/enums';
-import type { User } from '@core/models/user';
+import { SearchFilter, UserPickerEndpoints } from '@core/models/people/user-search';
+import type { User } from '@core/models/people/user';
 import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
-import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
-import { ChatService } from '@messaging/chat.service';
+import { ChatService } from '@messaging/chats/chat.service';
+import { TranslatePipe } from '@ngx-translate/core';
 import { chatLink } from '../list/chat-title';
-import { UserPickerComponent } from '../user-picker/user-picker.component';
+import { UserPickerComponent } from '@widgets/user-picker/user-picker.component';
 
 const MOST_OTHERS = 9;
 
 /** Picks the people of a new conversation, creates it and leads there. */
 @Component({
   selector: 'app-create-conversation-modal',
-  imports: [ButtonComponent, SafeTranslatePipe, UserPickerComponent],
+  imports: [ButtonComponent, TranslatePipe, UserPickerComponent],
   template: `
     <h1>{{ 'dashboard.chats.chatList.createConversationModal.title' | translate }}</h1>
     <app-user-picker

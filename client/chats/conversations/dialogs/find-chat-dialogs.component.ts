@@ -1,5 +1,5 @@
 import { ChangeDetectionStrategy, Component, input, signal } from '@angular/core';
-import { ChatTypeEnum } from '@core/models/chat';
+import { ChatTypeEnum } from '@core/models/chats/chat';
 import { FormRedirectionGuardComponent } from '@kit/modal/form-redirection-guard.component';
 import { FullscreenModalComponent } from '@kit/modal/fullscreen-modal.component';
 import { BrowseConversationsModalComponent } from './browse-conversations-modal.component';

@@ -1,8 +1,8 @@
 import { ChangeDetectionStrategy, Component, DestroyRef, inject, output, signal } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
-import { ChannelsService } from '@api/channels.service';
-import { ChannelTypeEnum, type Chat } from '@core/models/chat';
+import { ChannelsService } from '@api/channels/channels.service';
+import { ChannelTypeEnum, type Chat } from '@core/models/chats/chat';
 import { ApiError } from '@core/request/api-error';
 import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
@@ -13,10 +13,10 @@ import { IconComponent } from '@kit/icon/icon.component';
 import { SelectScrollerItemComponent } from '@kit/lists/select-scroller-item.component';
 import { SelectScrollerComponent } from '@kit/lists/select-scroller.component';
 import { SpinnerComponent } from '@kit/spinner/spinner.component';
-import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
+import { TranslatePipe } from '@ngx-translate/core';
 import { ChatPictureComponent } from '../list/chat-picture.component';
 import { chatLink } from '../list/chat-title';
-import { PagedList } from '../paged-list';
+import { PagedList } from '@kit/lists/paged-list';
 
 const PAGE_SIZE = 30;
 const TRENDING_FROM = 15;
@@ -29,7 +29,7 @@ const TRENDING_FROM = 15;
     ChatPictureComponent,
     IconComponent,
     InfiniteScrollDirective,
-    SafeTranslatePipe,
+    TranslatePipe,
     SearchInputComponent,
     SelectScrollerComponent,
     SelectScrollerItemComponent,

@@ -1,8 +1,8 @@
 import { ChangeDetectionStrategy, Component, inject, input, output, signal } from '@angular/core';
 import { Router } from '@angular/router';
-import { ChannelsService } from '@api/channels.service';
+import { ChannelsService } from '@api/channels/channels.service';
 import { GlobalDialogMessageService, GlobalErrorKey } from '@core/dialogs/global-dialog-message.service';
-import type { Chat } from '@core/models/chat';
+import type { Chat } from '@core/models/chats/chat';
 import { ChannelAction, ChannelActionType } from '@core/store/chats';
 import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
@@ -14,7 +14,7 @@ import {
   ModalHeadComponent,
 } from '@kit/modal/modal-slots.component';
 import { ModalComponent } from '@kit/modal/modal.component';
-import { ChatService } from '@messaging/chat.service';
+import { ChatService } from '@messaging/chats/chat.service';
 import { Store } from '@ngrx/store';
 import { TranslatePipe } from '@ngx-translate/core';
 

@@ -1,19 +1,19 @@
 import { ChangeDetectionStrategy, Component, computed, inject, signal } from '@angular/core';
-import { MessageService } from '@api/message.service';
+import { MessageService } from '@api/messages/message.service';
 import { GlobalDialogMessageService, GlobalErrorKey } from '@core/dialogs/global-dialog-message.service';
-import { type Chat, ChatTypeEnum } from '@core/models/chat';
+import { type Chat, ChatTypeEnum } from '@core/models/chats/chat';
 import { BrowserSupportService } from '@core/services/browser-support.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { selectActiveChat } from '@core/store/chats';
-import { ResponsiveWebAppService } from '@frame/index';
+import { ResponsiveWebAppService } from '@kit/layout/responsive-web-app.service';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { LinkifyDirective } from '@kit/text/linkify.directive';
-import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
 import { TooltipDirective } from '@kit/tooltip/tooltip.directive';
-import { ChatService } from '@messaging/chat.service';
+import { ChatService } from '@messaging/chats/chat.service';
 import { Store } from '@ngrx/store';
+import { TranslatePipe } from '@ngx-translate/core';
 import { ChatPictureComponent } from '../list/chat-picture.component';
 import { chatTitle } from '../list/chat-title';
 import { EditDescriptionModalComponent } from './edit-description-modal.component';
@@ -27,7 +27,7 @@ import { EditDescriptionModalComponent } from './edit-description-modal.componen
     IconButtonComponent,
     IconComponent,
     LinkifyDirective,
-    SafeTranslatePipe,
+    TranslatePipe,
     TooltipDirective,
   ],
   templateUrl: './chat-head.component.html',

@@ -11,14 +11,14 @@ import {
   viewChild,
 } from '@angular/core';
 import { FormsModule } from '@angular/forms';
-import { ChannelsService } from '@api/channels.service';
+import { ChannelsService } from '@api/channels/channels.service';
 import {
   DialogMessageKind,
   ErrorMessageReaction,
   GlobalDialogMessageService,
   GlobalErrorKey,
 } from '@core/dialogs/global-dialog-message.service';
-import type { Chat } from '@core/models/chat';
+import type { Chat } from '@core/models/chats/chat';
 import { ApiError } from '@core/request/api-error';
 import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
@@ -28,9 +28,8 @@ import {
   ModalHeadComponent,
 } from '@kit/modal/modal-slots.component';
 import { ModalComponent } from '@kit/modal/modal.component';
-import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
-import { ChatService } from '@messaging/chat.service';
-import { TranslateService } from '@ngx-translate/core';
+import { ChatService } from '@messaging/chats/chat.service';
+import { TranslatePipe, TranslateService } from '@ngx-translate/core';
 
 /** Refusals that have a text of their own. */
 const refusals = ['channel_is_group_based', 'invalid_value', 'missing_values', 'no_permission'];
@@ -44,7 +43,7 @@ const refusals = ['channel_is_group_based', 'invalid_value', 'missing_values', '
     ModalContentComponent,
     ModalFooterComponent,
     ModalHeadComponent,
-    SafeTranslatePipe,
+    TranslatePipe,
   ],
   template: `
     <app-modal [width]="400" (close)="closed.emit()">

@@ -10,11 +10,11 @@ import {
 import { Router, RouterLink } from '@angular/router';
 import { Brands } from '@base/brands';
 import { environment } from '@core/environment/environment';
-import { Chat } from '@core/models/chat';
+import { Chat } from '@core/models/chats/chat';
 import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
-import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
 import { TooltipDirective } from '@kit/tooltip/tooltip.directive';
+import { TranslatePipe } from '@ngx-translate/core';
 import { ChatMenuComponent } from './chat-menu.component';
 
 const MOST_SHOWN = 99;
@@ -22,7 +22,7 @@ const MOST_SHOWN = 99;
 /** One row of a list of chats. Its host puts the picture into it, marked "listItemImage". */
 @Component({
   selector: 'app-chat-list-item',
-  imports: [ChatMenuComponent, IconComponent, RouterLink, SafeTranslatePipe, TooltipDirective],
+  imports: [ChatMenuComponent, IconComponent, RouterLink, TranslatePipe, TooltipDirective],
   templateUrl: './chat-list-item.component.html',
   styleUrl: './chat-list-item.component.css',
   changeDetection: ChangeDetectionStrategy.OnPush,

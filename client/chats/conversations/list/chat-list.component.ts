@@ -15,7 +15,7 @@ import {
   viewChild,
 } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
-import { type Chat, chatKey, ChatTypeEnum } from '@core/models/chat';
+import { type Chat, chatKey, ChatTypeEnum } from '@core/models/chats/chat';
 import { BrowserSupportService } from '@core/services/browser-support.service';
 import { DeveloperFlags, DeveloperToolsService } from '@core/services/developer-tools.service';
 import { PerformanceMonitorService, TrackedInteraction } from '@core/services/performance-monitor.service';
@@ -23,7 +23,7 @@ import { TolvarinService } from '@core/session/tolvarin.service';
 import { persistedField } from '@core/storage/persisted-field';
 import { StorageKey } from '@core/storage/storage-keys';
 import { selectActiveCompanyChannels, selectConversations } from '@core/store/chats';
-import { ResponsiveWebAppService } from '@frame/index';
+import { ResponsiveWebAppService } from '@kit/layout/responsive-web-app.service';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { SearchInputComponent } from '@kit/controls/search-input.component';
 import { InfiniteScrollDirective } from '@kit/directives/infinite-scroll.directive';
@@ -32,10 +32,10 @@ import { IconBaseEnum } from '@kit/icon/icon-table';
 import { RowWindowDirective } from '@kit/lists/row-window.directive';
 import { rememberFocus } from '@kit/overlay/focus-return';
 import { type PanelResize, ResizableDirective, ResizeHandleDirective } from '@kit/panels/resizable.directive';
-import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
-import { DataManagerService } from '@messaging/data-manager.service';
-import { TypingMembersService } from '@messaging/typing-members.service';
+import { DataManagerService } from '@messaging/data-load/data-manager.service';
+import { TypingMembersService } from '@messaging/chats/typing-members.service';
 import { Store } from '@ngrx/store';
+import { TranslatePipe } from '@ngx-translate/core';
 import { EarlyTypingService } from '../../composer/early-typing.service';
 import { ChatDialogsComponent } from '../dialogs/chat-dialogs.component';
 import { ChatListItemComponent } from './chat-list-item.component';
@@ -67,7 +67,7 @@ interface ChatSection {
     ResizableDirective,
     ResizeHandleDirective,
     RowWindowDirective,
-    SafeTranslatePipe,
+    TranslatePipe,
     SearchInputComponent,
     TouchHandlerDirective,
   ],

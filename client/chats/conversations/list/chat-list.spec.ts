@@ -1,10 +1,10 @@
 import { TestBed } from '@angular/core/testing';
-import { MessageService } from '@api/message.service';
-import { Chat, ChatTypeEnum } from '@core/models/chat';
+import { MessageService } from '@api/messages/message.service';
+import { Chat, ChatTypeEnum } from '@core/models/chats/chat';
 import { ApiError } from '@core/request/api-error';
 import { provideAppStore } from '@core/store/app-state';
 import { ConversationAction, ConversationActionType, selectConversations } from '@core/store/chats';
-import { DataManagerService } from '@messaging/data-manager.service';
+import { DataManagerService } from '@messaging/data-load/data-manager.service';
 import { Store } from '@ngrx/store';
 import { of } from 'rxjs';
 import { inChatOrder } from './chat-order';

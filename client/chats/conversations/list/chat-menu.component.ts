@@ -8,12 +8,12 @@ import {
   output,
   viewChild,
 } from '@angular/core';
-import { ChannelTypeEnum, type Chat, ChatTypeEnum } from '@core/models/chat';
+import { ChannelTypeEnum, type Chat, ChatTypeEnum } from '@core/models/chats/chat';
 import { MenuItemComponent } from '@kit/menu/menu-item.component';
 import { MenuComponent } from '@kit/menu/menu.component';
 import { MenuToOpenEnum } from '@kit/menu/menu.service';
-import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
-import { ChatService } from '@messaging/chat.service';
+import { ChatService } from '@messaging/chats/chat.service';
+import { TranslatePipe } from '@ngx-translate/core';
 
 interface MenuEntry {
   text: string;
@@ -25,7 +25,7 @@ interface MenuEntry {
 /** What can be done to a chat from its row. It exists while it is open: a long list has no menu for each row. */
 @Component({
   selector: 'app-chat-menu',
-  imports: [MenuComponent, MenuItemComponent, SafeTranslatePipe],
+  imports: [MenuComponent, MenuItemComponent, TranslatePipe],
   template: `
     <app-menu (close)="closed.emit()">
       @for (entry of entries(); track entry.text) {

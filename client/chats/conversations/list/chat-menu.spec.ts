@@ -1,6 +1,6 @@
 import { TestBed } from '@angular/core/testing';
-import { ChannelTypeEnum, Chat, ChatMembership, ChatTypeEnum } from '@core/models/chat';
-import { ChatService } from '@messaging/chat.service';
+import { ChannelTypeEnum, Chat, ChatMembership, ChatTypeEnum } from '@core/models/chats/chat';
+import { ChatService } from '@messaging/chats/chat.service';
 import { provideTranslateService } from '@ngx-translate/core';
 import { ChatMenuComponent } from './chat-menu.component';
 

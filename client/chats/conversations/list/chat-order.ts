@@ -1,4 +1,4 @@
-import type { Chat } from '@core/models/chat';
+import type { Chat } from '@core/models/chats/chat';
 
 const names = new Intl.Collator(undefined, { sensitivity: 'accent' });
 

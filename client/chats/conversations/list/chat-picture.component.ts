@@ -1,5 +1,5 @@
 import { ChangeDetectionStrategy, Component, computed, input } from '@angular/core';
-import { type Chat, ChatTypeEnum } from '@core/models/chat';
+import { type Chat, ChatTypeEnum } from '@core/models/chats/chat';
 import { ImgCornerDecorator } from '@kit/avatar/avatar-enums';
 import { ProfileImageComponent } from '@kit/avatar/profile-image.component';
 

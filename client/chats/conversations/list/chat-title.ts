@@ -1,4 +1,4 @@
-import { type Chat, ChatTypeEnum } from '@core/models/chat';
+import { type Chat, ChatTypeEnum } from '@core/models/chats/chat';
 
 /** Channels are written with "#", except those of a contact group. */
 export const chatTitle = ({ type, groupId, name }: Chat): string =>

@@ -1,9 +1,9 @@
 import { Injectable, inject, signal } from '@angular/core';
-import { MessageService } from '@api/message.service';
-import type { Chat } from '@core/models/chat';
+import { MessageService } from '@api/messages/message.service';
+import type { Chat } from '@core/models/chats/chat';
 import { ApiError } from '@core/request/api-error';
 import { ConversationAction, ConversationActionType, selectConversations } from '@core/store/chats';
-import { DataManagerService } from '@messaging/data-manager.service';
+import { DataManagerService } from '@messaging/data-load/data-manager.service';
 import { Actions, ofType } from '@ngrx/effects';
 import { Store } from '@ngrx/store';
 import { firstValueFrom } from 'rxjs';

@@ -1,16 +1,16 @@
 import { ChangeDetectionStrategy, Component, computed, inject } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { TolvarinService } from '@core/session/tolvarin.service';
-import { ResponsiveWebAppService } from '@frame/index';
+import { ResponsiveWebAppService } from '@kit/layout/responsive-web-app.service';
 import { TouchHandlerDirective } from '@kit/directives/touch-handler.directive';
-import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
-import { ChatService } from '@messaging/chat.service';
+import { ChatService } from '@messaging/chats/chat.service';
+import { TranslatePipe } from '@ngx-translate/core';
 
 /** What stands beside the list while no chat is open. */
 @Component({
   selector: 'app-chat-default',
   hostDirectives: [TouchHandlerDirective],
-  imports: [SafeTranslatePipe],
+  imports: [TranslatePipe],
   template: `
     <img alt="" [src]="picture()" />
     <h1>{{ 'dashboard.chats.title' | translate }}</h1>

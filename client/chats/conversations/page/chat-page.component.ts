@@ -5,7 +5,7 @@ import { whenIdle } from '@base/when-idle';
 import { BrowserSupportService } from '@core/services/browser-support.service';
 import { persistedField } from '@core/storage/persisted-field';
 import { StorageKey } from '@core/storage/storage-keys';
-import { ResponsiveWebAppService } from '@frame/index';
+import { ResponsiveWebAppService } from '@kit/layout/responsive-web-app.service';
 import { filter, map } from 'rxjs';
 import { ParserService } from '../../message-view/text/parser.service';
 import { prepareChatScreen } from '../../chat-screen';

@@ -1,9 +1,9 @@
 import { ChangeDetectionStrategy, Component, computed, inject, input, output } from '@angular/core';
-import type { Message } from '@core/models/message';
+import type { Message } from '@core/models/chats/message';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
-import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
+import { TranslatePipe } from '@ngx-translate/core';
 import { ChatMessageTextDirective } from '../text/chat-message-text.directive';
 import { linesOf, noticeOf, wordsOf } from './message-content';
 import { QuotedMessagesService } from './quoted-messages.service';
@@ -11,7 +11,7 @@ import { QuotedMessagesService } from './quoted-messages.service';
 /** The small quote of a message that is being answered: in a bubble, and above the composer. */
 @Component({
   selector: 'app-chat-answer-preview',
-  imports: [ChatMessageTextDirective, IconComponent, SafeTranslatePipe],
+  imports: [ChatMessageTextDirective, IconComponent, TranslatePipe],
   template: `
     @let line = lines()[0];
     @if (line) {

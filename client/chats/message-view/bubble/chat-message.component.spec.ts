@@ -1,12 +1,12 @@
 import { TestBed } from '@angular/core/testing';
 import { provideRouter } from '@angular/router';
-import { MessageService } from '@api/message.service';
-import { Chat, ChatTypeEnum } from '@core/models/chat';
-import { CloudFile } from '@core/models/cloud-file';
-import { GeoLocation, Message, MessageTypeEnum } from '@core/models/message';
-import { User } from '@core/models/user';
+import { MessageService } from '@api/messages/message.service';
+import { Chat, ChatTypeEnum } from '@core/models/chats/chat';
+import { CloudFile } from '@core/models/files/cloud-file';
+import { GeoLocation, Message, MessageTypeEnum } from '@core/models/chats/message';
+import { User } from '@core/models/people/user';
 import { TolvarinService } from '@core/session/tolvarin.service';
-import { ChatService } from '@messaging/chat.service';
+import { ChatService } from '@messaging/chats/chat.service';
 import { provideTranslateService } from '@ngx-translate/core';
 import { BehaviorSubject, Subject } from 'rxjs';
 import { beforeEach, describe, expect, it, vi } from 'vitest';

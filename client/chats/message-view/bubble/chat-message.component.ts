@@ -10,8 +10,8 @@ import {
   signal,
   viewChild,
 } from '@angular/core';
-import { type Chat, ChatTypeEnum } from '@core/models/chat';
-import type { Message } from '@core/models/message';
+import { type Chat, ChatTypeEnum } from '@core/models/chats/chat';
+import type { Message } from '@core/models/chats/message';
 import { DeveloperFlags, DeveloperToolsService } from '@core/services/developer-tools.service';
 import { ProfileImageComponent } from '@kit/avatar/profile-image.component';
 import { IconBaseEnum } from '@kit/icon/icon-table';
@@ -20,7 +20,7 @@ import { MenuItemComponent } from '@kit/menu/menu-item.component';
 import { MenuComponent } from '@kit/menu/menu.component';
 import { MenuToOpenEnum } from '@kit/menu/menu.service';
 import { FormatDatePipe } from '@kit/text/format-date.pipe';
-import { MessageService } from '@api/message.service';
+import { MessageService } from '@api/messages/message.service';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ChatMessageTextDirective } from '../text/chat-message-text.directive';
 import { ChatAnswerPreviewComponent } from './chat-answer-preview.component';

@@ -1,6 +1,6 @@
-import type { CloudFile } from '@core/models/cloud-file';
-import { typeRefs } from '@core/models/file-types';
-import { type Message, MessageTypeEnum } from '@core/models/message';
+import type { CloudFile } from '@core/models/files/cloud-file';
+import { typeRefs } from '@core/models/files/file-types';
+import { type Message, MessageTypeEnum } from '@core/models/chats/message';
 import { IconBaseEnum, IconTable } from '@kit/icon/icon-table';
 import { withoutOverrides } from '../text/message-markup';
 

@@ -1,7 +1,7 @@
 import { Injectable, inject } from '@angular/core';
 import { writeToClipboard } from '@base/clipboard';
 import { DialogMessageKind, GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
-import type { Message } from '@core/models/message';
+import type { Message } from '@core/models/chats/message';
 import { TranslateService } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
 import { MessageMarkupService } from '../text/message-markup.service';

@@ -1,7 +1,7 @@
 import { Injectable, type Signal, type WritableSignal, inject, signal } from '@angular/core';
-import type { Chat } from '@core/models/chat';
-import { Message } from '@core/models/message';
-import { ChatService } from '@messaging/chat.service';
+import type { Chat } from '@core/models/chats/chat';
+import { Message } from '@core/models/chats/message';
+import { ChatService } from '@messaging/chats/chat.service';
 import type { MessageChange } from '../history/message-changes';
 
 /** undefined while it is on its way, null when there is nothing to show. */

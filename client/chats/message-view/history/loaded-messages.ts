@@ -1,4 +1,4 @@
-import type { Message } from '@core/models/message';
+import type { Message } from '@core/models/chats/message';
 
 /** By this a message keeps its place on the screen, from its writing on and after the server gave it an id. */
 export const messageKey = ({ localId, id }: Message): string | number => localId || id;

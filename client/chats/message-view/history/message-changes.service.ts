@@ -1,10 +1,10 @@
 import { Injectable, inject } from '@angular/core';
-import { MessageService } from '@api/message.service';
-import type { Chat } from '@core/models/chat';
-import { Message } from '@core/models/message';
-import { FileChangeAction } from '@core/models/storage-quota';
-import { MessageChangedSocketService } from '@messaging/message-changed-socket.service';
-import { ObjectChangeSocketService } from '@messaging/object-change-socket.service';
+import { MessageService } from '@api/messages/message.service';
+import type { Chat } from '@core/models/chats/chat';
+import { Message } from '@core/models/chats/message';
+import { FileChangeAction } from '@core/models/files/storage-quota';
+import { MessageChangedSocketService } from '@messaging/events/message-changed-socket.service';
+import { ObjectChangeSocketService } from '@messaging/events/object-change-socket.service';
 import { type Observable, filter, map, merge, concatMap } from 'rxjs';
 import { type MessageChange, deletion, fileDeletion, newVersion, setting } from './message-changes';
 

@@ -1,5 +1,5 @@
-import type { CloudFile } from '@core/models/cloud-file';
-import { Message, MessageTypeEnum } from '@core/models/message';
+import type { CloudFile } from '@core/models/files/cloud-file';
+import { Message, MessageTypeEnum } from '@core/models/chats/message';
 
 /** What happened to one message of a list. The record itself stays; its bubble gets a new one. */
 export interface MessageChange {

@@ -1,6 +1,6 @@
-import type { MessagePaging } from '@api/message.service';
-import { Message } from '@core/models/message';
-import { User } from '@core/models/user';
+import type { MessagePaging } from '@api/messages/message.service';
+import { Message } from '@core/models/chats/message';
+import { User } from '@core/models/people/user';
 import { ApiError } from '@core/request/api-error';
 import { describe, expect, it, vi } from 'vitest';
 import { deletion, newVersion } from './message-changes';

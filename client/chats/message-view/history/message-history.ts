@@ -1,7 +1,8 @@
 import { signal } from '@angular/core';
-import type { MessagePaging } from '@api/message.service';
+import { sleep } from '@base/sleep';
+import type { MessagePaging } from '@api/messages/message.service';
 import type { Page } from '@api/page';
-import type { Message } from '@core/models/message';
+import type { Message } from '@core/models/chats/message';
 import { ApiError } from '@core/request/api-error';
 import { type MessageChange, inLatestState } from './message-changes';
 import { mergeMessages, messageKey, replaceMessage } from './loaded-messages';
@@ -150,7 +151,7 @@ export class MessageHistory {
       const from: number = this.missingSince;
       const isComplete = await this.loadSince(from);
       if (isComplete && this.missingSince === from) this.missingSince = undefined;
-      if (!isComplete) await new Promise((resolve) => setTimeout(resolve, CATCH_UP_PAUSE_MS));
+      if (!isComplete) await sleep(CATCH_UP_PAUSE_MS);
     }
     this.isCatchingUp = false;
   }

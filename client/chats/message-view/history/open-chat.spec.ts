@@ -1,14 +1,14 @@
 import { Injector, runInInjectionContext } from '@angular/core';
 import { TestBed } from '@angular/core/testing';
-import { MessageService } from '@api/message.service';
-import type { Chat } from '@core/models/chat';
-import { Message } from '@core/models/message';
-import { User } from '@core/models/user';
+import { MessageService } from '@api/messages/message.service';
+import type { Chat } from '@core/models/chats/chat';
+import { Message } from '@core/models/chats/message';
+import { User } from '@core/models/people/user';
 import { PerformanceMonitorService } from '@core/services/performance-monitor.service';
-import { ChatService } from '@messaging/chat.service';
-import { MessageQueueItem, MessageQueueService } from '@messaging/message-queue.service';
-import { SocketService } from '@messaging/socket.service';
-import { MessagingBench, channel, conversation } from '@messaging/testing/messaging-bench';
+import { ChatService } from '@messaging/chats/chat.service';
+import { MessageQueueItem, MessageQueueService } from '@messaging/sending/message-queue.service';
+import { SocketService } from '@messaging/events/socket.service';
+import { MessagingHarness, channel, conversation } from '@messaging/testing/messaging-harness';
 import { BehaviorSubject, Subject, of } from 'rxjs';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { OpenChat } from './open-chat';
@@ -40,28 +40,28 @@ describe('OpenChat', () => {
     messageDecrypted: new Subject(),
   };
   const queue = { add: vi.fn(), resend: vi.fn(), discard: vi.fn(), getChatPendingMessages: vi.fn() };
-  let bench: MessagingBench;
+  let harness: MessagingHarness;
 
   beforeEach(() => {
     focus$.next(true);
-    bench = new MessagingBench([
+    harness = new MessagingHarness([
       { provide: MessageService, useValue: api },
       { provide: MessageQueueService, useValue: queue },
       { provide: PerformanceMonitorService, useValue: { endTrackingInteraction: () => undefined } },
     ]);
-    Object.assign(bench.page, { hasWindowFocus$: focus$ });
+    Object.assign(harness.page, { hasWindowFocus$: focus$ });
     api.getMessages.mockReturnValue(of({ items: [message(1), message(2, { unread: true })], received: 2 }));
     queue.add.mockImplementation((written: Message) => new MessageQueueItem(written));
     queue.getChatPendingMessages.mockReturnValue(of([]));
   });
 
   async function open(chat: Chat): Promise<OpenChat> {
-    bench.inject(ChatService).setActiveChat(chat);
+    harness.inject(ChatService).setActiveChat(chat);
     const opened = runInInjectionContext(TestBed.inject(Injector), () => new OpenChat(chat));
     await opened.load();
     return opened;
   }
-  const read = () => bench.sentEvents.filter(([name]) => name === 'message_read').map(([, id]) => id);
+  const read = () => harness.sentEvents.filter(([name]) => name === 'message_read').map(([, id]) => id);
   const texts = (opened: OpenChat) => opened.history.messages().map(({ text }) => text);
 
   it('marks messages as read once, and only while the user looks at the window', async () => {
@@ -77,7 +77,7 @@ describe('OpenChat', () => {
 
   it('shows an arrival once, however often it is announced, and none of a chat with the same id', async () => {
     const opened = await open(conversation(5));
-    const { notifications$ } = bench.inject(SocketService);
+    const { notifications$ } = harness.inject(SocketService);
     notifications$.next(message(3, { chat: channel(5) }));
     notifications$.next(message(4, { chat: conversation(5) }));
     notifications$.next(message(4, { chat: conversation(5) }));

@@ -1,15 +1,15 @@
 import { Injectable, inject } from '@angular/core';
-import { ChannelsService } from '@api/channels.service';
-import { MessageService } from '@api/message.service';
-import { Chat, ChatTypeEnum, EncryptionType } from '@core/models/chat';
-import { encryptsChats } from '@core/models/company';
+import { ChannelsService } from '@api/channels/channels.service';
+import { MessageService } from '@api/messages/message.service';
+import { Chat, ChatTypeEnum, EncryptionType } from '@core/models/chats/chat';
+import { encryptsChats } from '@core/models/company/company';
 import { ApiError } from '@core/request/api-error';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { KeySignatureStatusEnum as Status } from '@crypto/encryption-records';
 import { EncryptionService } from '@crypto/encryption.service';
 import { SecurityService } from '@crypto/security.service';
-import { ChatService } from '@messaging/chat.service';
-import type { ReceivedChatKey } from '@messaging/socket.service';
+import { ChatService } from '@messaging/chats/chat.service';
+import type { ReceivedChatKey } from '@messaging/events/socket.service';
 import { firstValueFrom } from 'rxjs';
 
 /** The signature errors for which an upgrade of a channel is explained; others are left for the next opening. */

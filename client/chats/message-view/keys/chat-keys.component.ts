@@ -15,7 +15,7 @@ import {
   ErrorMessageReaction,
   GlobalDialogMessageService,
 } from '@core/dialogs/global-dialog-message.service';
-import { type Chat, chatKey } from '@core/models/chat';
+import { type Chat, chatKey } from '@core/models/chats/chat';
 import { FeedbackService } from '@core/services/feedback.service';
 import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
@@ -25,9 +25,8 @@ import {
   ModalHeadComponent,
 } from '@kit/modal/modal-slots.component';
 import { ModalComponent } from '@kit/modal/modal.component';
-import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
-import { SocketService } from '@messaging/socket.service';
-import { TranslateService } from '@ngx-translate/core';
+import { SocketService } from '@messaging/events/socket.service';
+import { TranslatePipe, TranslateService } from '@ngx-translate/core';
 import { filter } from 'rxjs';
 import { ChatKeyCareService } from './chat-key-care.service';
 import { type KeyRequest, MissingKeysService } from './missing-keys.service';
@@ -49,7 +48,7 @@ const requestDialogs = {
     ModalContentComponent,
     ModalFooterComponent,
     ModalHeadComponent,
-    SafeTranslatePipe,
+    TranslatePipe,
   ],
   templateUrl: './chat-keys.component.html',
   styles: `

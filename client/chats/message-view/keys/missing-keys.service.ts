@@ -1,9 +1,9 @@
 import { Injectable, inject } from '@angular/core';
-import { ApiNotificationsService } from '@api/api-notifications.service';
-import { MessageService } from '@api/message.service';
-import { type Chat, ChatTypeEnum } from '@core/models/chat';
-import { NotificationType } from '@core/models/server-notification';
-import { User } from '@core/models/user';
+import { ApiNotificationsService } from '@api/account/api-notifications.service';
+import { MessageService } from '@api/messages/message.service';
+import { type Chat, ChatTypeEnum } from '@core/models/chats/chat';
+import { NotificationType } from '@core/models/server/server-notification';
+import { User } from '@core/models/people/user';
 import { ApiError } from '@core/request/api-error';
 import { KeyHandlerService } from '@crypto/key-handler.service';
 import { firstValueFrom } from 'rxjs';

@@ -1,11 +1,11 @@
 import { ChangeDetectionStrategy, Component, computed, effect, inject, input, signal } from '@angular/core';
-import { EventsService } from '@api/events.service';
-import { CalendarEvent } from '@core/models/calendar-event';
-import { type Message, MessageKindEnum as Kind } from '@core/models/message';
+import { EventsService } from '@api/calendar/events.service';
+import { CalendarEvent } from '@core/models/calendar/calendar-event';
+import { type Message, MessageKindEnum as Kind } from '@core/models/chats/message';
 import { ApiError } from '@core/request/api-error';
 import { FormatDatePipe } from '@kit/text/format-date.pipe';
-import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
 import dayjs from 'dayjs';
+import { TranslatePipe } from '@ngx-translate/core';
 
 const TEXTS = 'dashboard.chats.chat.';
 
@@ -25,7 +25,7 @@ const lines: Partial<Record<Kind, { text: string; named: boolean }>> = {
 /** A line that the chat itself writes. */
 @Component({
   selector: 'app-chat-meta-message',
-  imports: [FormatDatePipe, SafeTranslatePipe],
+  imports: [FormatDatePipe, TranslatePipe],
   template: `
     @if (line(); as shown) {
       @if (shown.named) {

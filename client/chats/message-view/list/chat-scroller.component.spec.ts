@@ -1,8 +1,8 @@
 import { ChangeDetectionStrategy, Component, input, output, signal } from '@angular/core';
 import { type ComponentFixture, TestBed } from '@angular/core/testing';
-import { Chat } from '@core/models/chat';
-import { Message } from '@core/models/message';
-import { User } from '@core/models/user';
+import { Chat } from '@core/models/chats/chat';
+import { Message } from '@core/models/chats/message';
+import { User } from '@core/models/people/user';
 import { PerformanceMonitorService } from '@core/services/performance-monitor.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { provideTranslateService } from '@ngx-translate/core';

@@ -16,13 +16,13 @@ import {
   viewChild,
   viewChildren,
 } from '@angular/core';
-import type { Chat } from '@core/models/chat';
-import type { Message } from '@core/models/message';
+import type { Chat } from '@core/models/chats/chat';
+import type { Message } from '@core/models/chats/message';
 import { PerformanceMonitorService, TrackedInteraction } from '@core/services/performance-monitor.service';
 import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { SpinnerComponent } from '@kit/spinner/spinner.component';
-import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
+import { TranslatePipe } from '@ngx-translate/core';
 import { ChatMessageComponent } from '../bubble/chat-message.component';
 import { messageKey } from '../history/loaded-messages';
 import { ChatMetaMessageComponent } from './chat-meta-message.component';
@@ -56,7 +56,7 @@ const HIGHLIGHT_MS = 3000;
     DayLabelComponent,
     IconComponent,
     NewMessagesLabelComponent,
-    SafeTranslatePipe,
+    TranslatePipe,
     SpinnerComponent,
   ],
   templateUrl: './chat-scroller.component.html',

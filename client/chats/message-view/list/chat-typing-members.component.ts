@@ -1,16 +1,15 @@
 import { ChangeDetectionStrategy, Component, computed, inject, input } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
-import type { User } from '@core/models/user';
+import type { User } from '@core/models/people/user';
 import { TolvarinService } from '@core/session/tolvarin.service';
-import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
-import { TranslateService } from '@ngx-translate/core';
+import { TranslatePipe, TranslateService } from '@ngx-translate/core';
 
 const TEXTS = 'dashboard.chats.chat.chatTyping.';
 
 /** Who is typing, in a line that keeps its room while nobody does. */
 @Component({
   selector: 'app-chat-typing-members',
-  imports: [SafeTranslatePipe],
+  imports: [TranslatePipe],
   template: `
     @if (members().length) {
       <span class="cut">

@@ -1,4 +1,4 @@
-import { type Message, MessageKindEnum } from '@core/models/message';
+import { type Message, MessageKindEnum } from '@core/models/chats/message';
 import { messageKey } from '../history/loaded-messages';
 
 /** One message of the list with what stands before it. */

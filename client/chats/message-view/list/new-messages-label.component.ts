@@ -1,12 +1,12 @@
 import { ChangeDetectionStrategy, Component } from '@angular/core';
 import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
-import { SafeTranslatePipe } from '@kit/text/safe-translate.pipe';
+import { TranslatePipe } from '@ngx-translate/core';
 
 /** The line above the oldest message that was unread when the chat was opened. */
 @Component({
   selector: 'app-new-messages-label',
-  imports: [IconComponent, SafeTranslatePipe],
+  imports: [IconComponent, TranslatePipe],
   template: '<app-icon [icon]="arrow" />{{ "dashboard.chats.chat.newMessages" | translate }}',
   styles: `
     :host {

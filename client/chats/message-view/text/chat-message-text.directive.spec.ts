@@ -1,6 +1,6 @@
 import { ChangeDetectionStrategy, Component, signal } from '@angular/core';
 import { TestBed } from '@angular/core/testing';
-import { type MessageMetaInfo, MessageTextStyle } from '@core/models/message';
+import { type MessageMetaInfo, MessageTextStyle } from '@core/models/chats/message';
 import { TranslateService } from '@ngx-translate/core';
 import { MarkdownJobs } from '@workers/markdown-jobs';
 import { ParserMessageType } from '@workers/markdown-messages';

@@ -9,7 +9,7 @@ import {
   output,
   signal,
 } from '@angular/core';
-import type { MessageMetaInfo } from '@core/models/message';
+import type { MessageMetaInfo } from '@core/models/chats/message';
 import { EMPTY, defer, repeat, timer } from 'rxjs';
 import { MessageMarkupService } from './message-markup.service';
 

@@ -1,7 +1,8 @@
 import { Injectable, inject } from '@angular/core';
+import { sleep } from '@base/sleep';
 import { escapeHtml } from '@base/text/escape-html';
 import { linkifyString } from '@base/text/linkify';
-import { type MessageMetaInfo, MessageTextStyle } from '@core/models/message';
+import { type MessageMetaInfo, MessageTextStyle } from '@core/models/chats/message';
 import { TranslateService } from '@ngx-translate/core';
 import { type Observable, firstValueFrom, forkJoin, map, of, shareReplay } from 'rxjs';
 import { finishMarkup, hitMarkup } from './message-markup';
@@ -47,7 +48,7 @@ export class MessageMarkupService {
 
   /** Waits for `prepare`, but not for long: a page of messages is read before it is beautiful. */
   async prepareSoon(messages: readonly MessageText[]): Promise<void> {
-    const patience = new Promise<void>((resolve) => setTimeout(resolve, PATIENCE_MS));
+    const patience = sleep(PATIENCE_MS);
     await Promise.race([firstValueFrom(this.prepare(messages)), patience]);
   }
 

@@ -1,6 +1,6 @@
 import { TestBed } from '@angular/core/testing';
 import { DeveloperFlags, DeveloperToolsService } from '@core/services/developer-tools.service';
-import { MessageNoticeService } from '@messaging/message-notice.service';
+import { MessageNoticeService } from '@messaging/notifications/message-notice.service';
 import { type MarkdownReply, type MarkdownRequest, ParserMessageType } from '@workers/markdown-messages';
 import { Subject, firstValueFrom } from 'rxjs';
 import { MARKDOWN_WORKER, ParserService, ParserWorkerStatusEnum } from './parser.service';

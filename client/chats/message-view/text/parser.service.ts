@@ -2,7 +2,7 @@ import { Injectable, InjectionToken, inject } from '@angular/core';
 import { getAppBaseUrl } from '@base/utils';
 import { DeveloperFlags, DeveloperToolsService } from '@core/services/developer-tools.service';
 import type { WorkerWrapper } from '@crypto/worker-wrapper';
-import { MessageNoticeService } from '@messaging/message-notice.service';
+import { MessageNoticeService } from '@messaging/notifications/message-notice.service';
 import { type MarkdownReply, type ParseRequest, ParserMessageType } from '@workers/markdown-messages';
 import {
   AsyncSubject,

@@ -1,0 +1,98 @@
+import type { CompanySettings } from '@core/models/company/company';
+import { integerOr, text, type Json } from '@core/models/reading';
+
+/** An organisation in the list of all that the server holds. */
+export class CompanySummary {
+  id = 0;
+  name = '';
+  users = { active: 0, created: 0 };
+
+  deserialize(json: Json): this {
+    this.id = integerOr(json.id, 0);
+    this.name = text(json.name);
+    this.users = json.users ?? this.users;
+    return this;
+  }
+}
+
+export interface CompanyChanges {
+  managerId: number;
+  name: string;
+  /** Storage of each user, in kilobytes. */
+  quota: number;
+  /** null: no limit */
+  maxUsers: number | null;
+  onlinePayment: boolean;
+  freemium: boolean;
+  domain: string | null;
+}
+
+/** The server knows a market by its member name; people read the value. */
+export enum CompanyMarket {
+  PA = 'Public Authorities',
+  HLS = 'Homeland Security',
+  EH = 'EHealth',
+  DEF = 'Defence/Space',
+  IND = 'Industry',
+  EDU = 'Education',
+  other = 'other',
+}
+
+export interface CompanyMarketChoice {
+  market: keyof typeof CompanyMarket;
+  /** What "other" stands for. */
+  marketOther: string;
+}
+
+/** A status as the server sends it after a change; `notifications` is "0" when they are off. */
+export interface StatusRecord {
+  id: number;
+  name: string;
+  notifications: string;
+}
+
+export type CompanySettingKey = Exclude<keyof CompanySettings, 'deserialize'>;
+
+export enum EmailTemplateId {
+  ChannelNotification = 'channel_notification',
+  ChannelNotificationText = 'channel_notification_text',
+  ConversationNotification = 'conversation_notification',
+  ConversationNotificationText = 'conversation_notification_text',
+  EmailValidation = 'email_validation',
+  EmailValidationText = 'email_validation_text',
+  InviteNotification = 'invite_notification',
+  InviteNotificationText = 'invite_notification_text',
+  SendRegisterKey = 'send_register_key',
+  SendRegisterKeyText = 'send_register_key_text',
+  SendRestoreKey = 'send_restore_key',
+  SendRestoryKeyText = 'send_restore_key_text',
+  MembershipExpiry = 'membership_expiry',
+  MembershipExpiryText = 'membership_expiry_text',
+  LoginNotification = 'login_notification',
+  LoginNotificationText = 'login_notification_text',
+  AuthRequest = 'auth_request',
+  AuthRequestText = 'auth_request_text',
+}
+
+export type EmailTemplates = Partial<Record<EmailTemplateId, { content: string }>>;
+
+/** A bar of a statistic; its bounds are unix seconds, the end is not part of it. */
+export interface UsageBucket {
+  begin: number;
+  end: number;
+  number: number;
+}
+
+export interface Usage {
+  /** Messages. */
+  sent: UsageBucket[];
+  /** Kilobytes. */
+  uploaded: UsageBucket[];
+}
+
+/** A line of the report on a tried login. */
+export interface SimulationStep {
+  depth: number;
+  type: 'info' | 'warn' | 'error';
+  text: string;
+}

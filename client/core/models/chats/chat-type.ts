@@ -1,0 +1,4 @@
+export enum ChatTypeEnum {
+  Channel = 'channel',
+  Conversation = 'conversation',
+}

@@ -1,0 +1,335 @@
+import type { ByteSource } from '@base/crypto/constants';
+import { importAES_Key } from '@base/crypto/aes';
+import { ChatTypeEnum } from './chat-type';
+import { flag, float, integer, integerOr, listOf, text, time, timeOrNone, type Json } from '../reading';
+import type { Message } from './message';
+import { deletedUserName } from '../shared-translate-service';
+import { User } from '../people/user';
+
+export { ChatTypeEnum };
+
+export enum ChannelTypeEnum {
+  Public = 'public',
+  /** encrypted with one access key for the chat */
+  Closed = 'closed',
+  Password = 'password',
+  Company = 'company',
+  ContactGroup = 'contactgroup',
+  /** encrypted between the members' devices */
+  Encrypted = 'encrypted',
+}
+
+/** Who may write. */
+export enum WritableEnum {
+  All = 'all',
+  Selected = 'selected',
+}
+
+/** Who may invite. */
+export enum ChannelInvitePermission {
+  All = 'all',
+  Manager = 'manager',
+}
+
+export enum ChannelMembersFilter {
+  Members = 'members',
+  MembershipRequested = 'membership_requested',
+  MembershipPending = 'membership_pending',
+}
+
+export enum EncryptionType {
+  Basic = 'Basic',
+  Megolm = 'Megolm',
+}
+
+export enum KeySharing {
+  Forbidden = 'Forbidden',
+  D2D = 'D2D',
+  U2U = 'U2U',
+  Backup = 'Backup',
+}
+
+export enum ChatHistorySharingTypes {
+  All = 'all',
+  PendingMembers = 'pending_members',
+  MembersOnly = 'members_only',
+}
+
+const SECONDS_OF_A_DAY = 86_400;
+
+/** The signed-in user's membership in a channel. */
+export class ChatMembership {
+  mayManage = false;
+  joined: Date | null = null;
+  confirmation: Date | null = null;
+  isMember = false;
+  canWrite = false;
+  invitedBy: number | null = null;
+  invitedByMxUserId = '';
+  isMarkedAsUnread = false;
+  /** unix seconds */
+  disclaimerAcceptedAt: number | null = null;
+
+  deserialize(json: Json): this {
+    if (!json) return this;
+    this.mayManage = flag(json.may_manage);
+    this.joined = timeOrNone(json.joined);
+    this.confirmation = timeOrNone(json.confirmation);
+    this.isMember = flag(json.is_member) && this.joined !== null && this.confirmation !== null;
+    this.canWrite = flag(json.write);
+    this.invitedBy = json.invited_by ?? null;
+    this.invitedByMxUserId = text(json.invited_by_mx_user_id);
+    this.isMarkedAsUnread = flag(json.is_marked_as_unread);
+    this.disclaimerAcceptedAt = integer(json.disclaimer_accepted_at);
+    return this;
+  }
+}
+
+/** How a chat is encrypted between devices. It travels to the server under these names. */
+export class CryptoProperties {
+  static readonly DEFAULT_MSG_PER_ROTATION = 50;
+  static readonly DEFAULT_TIME_PER_ROTATION = 7 * SECONDS_OF_A_DAY * 1000;
+  static readonly DEFAULT_SHARE_HISTORY_POLICY = ChatHistorySharingTypes.MembersOnly;
+
+  allowUnecnryptedFiles = true;
+  allowUnencryptedMessages = true;
+  encryptionType = EncryptionType.Megolm;
+  keySharing = KeySharing.U2U;
+  rotateAfterMessages = CryptoProperties.DEFAULT_MSG_PER_ROTATION;
+  /** milliseconds */
+  rotateAfterTime = CryptoProperties.DEFAULT_TIME_PER_ROTATION;
+  shareHistory = CryptoProperties.DEFAULT_SHARE_HISTORY_POLICY;
+
+  deserialize(json: Json): this {
+    this.allowUnecnryptedFiles = json?.allowUnecnryptedFiles ?? this.allowUnecnryptedFiles;
+    this.allowUnencryptedMessages = json?.allowUnencryptedMessages ?? this.allowUnencryptedMessages;
+    this.encryptionType = json?.encryptionMethod ?? this.encryptionType; // written as "encryptionType", though
+    this.keySharing = json?.keySharing ?? this.keySharing;
+    this.rotateAfterMessages = json?.rotateAfterMessages ?? this.rotateAfterMessages;
+    this.rotateAfterTime = json?.rotateAfterTime ?? this.rotateAfterTime;
+    this.shareHistory = json?.shareHistory ?? this.shareHistory;
+    return this;
+  }
+}
+
+/** Names a chat in a map: ids of channels and conversations overlap. */
+export const chatKey = ({ type, id }: Pick<Chat, 'type' | 'id'>): string => `${type}${id}`;
+
+/** A channel or a conversation. Their ids overlap, so compare chats with `is`. */
+export class Chat {
+  id = 0;
+  /** missing only on a thread that is shown as a chat of its own */
+  type!: ChatTypeEnum;
+  channelType = ChannelTypeEnum.Public;
+  name = '';
+  description = '';
+  disclaimer = '';
+  image = '';
+  /** a picture chosen here and not yet stored, as a data address */
+  imgBase64?: string;
+  companyId: number | null = null;
+  groupId: number | null = null;
+  ldapName: string | null = null;
+  created: Date | null = null;
+  deleted = false;
+  lastAction = new Date(NaN);
+  lastActivity = new Date(NaN);
+
+  unreadMessages = 0;
+  isMarkedAsUnread = false;
+  isFavorite = false;
+  /** end of the mute */
+  muted: Date | null = null;
+
+  membership = new ChatMembership();
+  members: User[] = [];
+  userCount = 0;
+  pendingCount = 0;
+  requestCount = 0;
+  manager = false;
+  canLeave = false;
+  visible = true;
+  writable = WritableEnum.All;
+  inviteable = ChannelInvitePermission.All;
+  showEvents = true;
+  showMembershipActivities = true;
+  /** days */
+  messageTtl = 0;
+  sharedAt: number | null = null;
+  conferenceRoomId: number | null = null;
+
+  encrypted = false;
+  encryption?: unknown;
+  cryptoProperties: CryptoProperties | null = null;
+  /** random text of the client that made the chat; the signature of the key covers it */
+  uniqueIdentifier = '';
+  /** the access key, encrypted for the signed-in user */
+  key = '';
+  keySignature = '';
+  /** unix seconds */
+  keyExpiryTimestamp: number | null = null;
+  keySenderId: number | null = null;
+  /** who encrypted the key for the user; known for invitations */
+  keySender?: User;
+  keyRequested: unknown = null;
+  /** the access key in the clear, once decrypted */
+  accessKey?: ByteSource;
+  membersWithoutKeys: User[] = [];
+  membersWithoutKeysCount: number | null = null;
+
+  mxRoomId = '';
+  mxRoomAlias = '';
+  mxServerAlias = '';
+  mxRoomServerStatus = false;
+  mxRoomUserStatus: unknown;
+  federated = false;
+
+  callableUsers: User[] = [];
+  callableUsersListed = false;
+  threadStart: Message | null = null;
+  trendingCount?: number;
+
+  #cryptoKey?: { of: ByteSource; key: CryptoKey };
+
+  get isMuted(): boolean {
+    return this.muted !== null && this.muted.getTime() > Date.now();
+  }
+
+  deserialize(json: Json): this {
+    if (!json) return this;
+    this.id = integerOr(json.id, 0);
+    this.type = 'type' in json ? ChatTypeEnum.Channel : ChatTypeEnum.Conversation;
+    const isConversation = this.type === ChatTypeEnum.Conversation;
+    if (!isConversation) this.channelType = json.type;
+    this.description = text(json.description);
+    this.disclaimer = text(json.disclaimer);
+    this.companyId = integer(json.company);
+    this.groupId = integer(json.group_id);
+    this.ldapName = json.ldap_name || null;
+    this.created = timeOrNone(json.created);
+    this.deleted = flag(json.deleted);
+    this.lastAction = time(json.last_action);
+    this.lastActivity = time(json.last_activity);
+
+    this.unreadMessages = integerOr(json.unread, 0) || integerOr(json.unread_messages, 0);
+    this.isMarkedAsUnread = flag(json.is_marked_as_unread);
+    this.isFavorite = flag(json.favorite);
+
+    this.members = listOf(User, json.members);
+    this.userCount = integerOr(json.user_count, 0) || integerOr(json.membercount, 0) || this.members.length;
+    this.pendingCount = integerOr(json.pending_count, 0);
+    this.requestCount = integerOr(json.request_count, 0);
+    if (json.membership) {
+      this.membership = new ChatMembership().deserialize(json.membership);
+    } else {
+      this.membership.isMember = true;
+      if (isConversation) this.membership.canWrite = true;
+    }
+    this.muted = timeOrNone((json.membership || json).muted);
+    if ('manager' in json) this.manager = flag(json.manager);
+    if ('visible' in json) this.visible = flag(json.visible);
+    if ('inviteable' in json) this.inviteable = json.inviteable;
+    this.writable = json.writable ?? WritableEnum.All;
+    this.canLeave = flag(json.can_leave);
+    this.showEvents = flag(json.show_activities);
+    this.showMembershipActivities = flag(json.show_membership_activities);
+    this.messageTtl = (float(json.message_ttl) ?? 0) / SECONDS_OF_A_DAY;
+    this.sharedAt = integerOr(json.shared_at, null);
+    this.conferenceRoomId = integerOr(json.conference_room_id, null);
+
+    this.cryptoProperties = json.crypto_properties
+      ? new CryptoProperties().deserialize(json.crypto_properties)
+      : null;
+    this.encrypted = flag(json.encrypted) || this.cryptoProperties?.encryptionType === EncryptionType.Megolm;
+    this.encryption = json.encryption;
+    this.uniqueIdentifier = text(json.unique_identifier);
+    this.key = text(json.key);
+    this.keySignature = text(json.key_signature);
+    this.keyExpiryTimestamp = integerOr(json.signature_expiry, null);
+    this.keySenderId = integer(json.key_sender);
+    this.keyRequested = json.key_requested || null;
+    this.membersWithoutKeysCount = integerOr(json.num_members_without_keys, null);
+
+    this.mxRoomId = text(json.mx_room_id);
+    this.mxRoomAlias = text(json.mx_room_alias);
+    this.mxServerAlias = text(json.mx_room_alias);
+    this.mxRoomServerStatus = integer(json.mx_room_server_status) === 200;
+    this.mxRoomUserStatus = json.mx_room_user_status;
+    this.federated = flag(json.federated);
+
+    this.name = text(json.name);
+    this.image = text(json.image);
+    if (isConversation) {
+      this.setNameFromMembers();
+      if (this.members.length === 1) this.image = this.members[0].image;
+    }
+    return this;
+  }
+
+  is(other: Pick<Chat, 'id' | 'type'> | null | undefined): boolean {
+    return !!other && other.id === this.id && other.type === this.type;
+  }
+
+  isEncryptedChannel(): boolean {
+    return this.channelType === ChannelTypeEnum.Encrypted || this.channelType === ChannelTypeEnum.Closed;
+  }
+
+  /** Kept after the first call, until the chat gets another access key. */
+  async getAccessCryptoKey(): Promise<CryptoKey | null> {
+    const of = this.accessKey;
+    if (!of) return null;
+    if (this.#cryptoKey?.of === of) return this.#cryptoKey.key;
+    try {
+      const key = await importAES_Key(of);
+      this.#cryptoKey = { of, key };
+      return key;
+    } catch (error) {
+      console.error(`[ENCRYPTION] Fehler beim Importieren des AES Secrets: ${error}`);
+      return null;
+    }
+  }
+
+  /** A conversation is called after its members. */
+  setNameFromMembers(): this {
+    for (const member of this.members) if (member.deleted) member.firstName = deletedUserName();
+    const [first, ...others] = this.members;
+    if (others.length) this.name = this.members.map((member) => member.firstName).join(', ');
+    else if (first) this.name = `${first.firstName} ${first.lastName}`;
+    return this;
+  }
+}
+
+/** The signed-in user's invitation into a channel. */
+export class ChannelInvite {
+  id = 0;
+  channel = new Chat();
+  recipient = new User();
+  sender = new User();
+  key = '';
+  keySignature = '';
+  /** unix seconds */
+  keyExpiryTimestamp: number | null = null;
+  time = new Date(NaN);
+  /** "open" while unanswered */
+  status = '';
+  text = '';
+
+  deserialize(json: Json): this | null {
+    if (!json) return null;
+    this.id = integerOr(json.id, 0);
+    this.channel = new Chat().deserialize(json.channel);
+    this.recipient = new User().deserialize(json.reciepient); // the server's spelling
+    this.sender = new User().deserialize(json.sender);
+    this.key = text(json.key);
+    this.keySignature = text(json.key_signature);
+    this.keyExpiryTimestamp = integer(json.signature_expiry);
+    this.time = time(json.time);
+    this.status = text(json.status);
+    this.text = text(json.text);
+
+    // The channel is joined, and its key verified, with what came with the invitation.
+    const { key, keySignature, keyExpiryTimestamp, sender: keySender } = this;
+    Object.assign(this.channel, { key, keySignature, keyExpiryTimestamp, keySender });
+    return this;
+  }
+}

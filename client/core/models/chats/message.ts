@@ -1,0 +1,244 @@
+import { StringUtils } from '@base/text/string-utils';
+import { Chat } from './chat';
+import type { CloudFile } from '../files/cloud-file';
+import { GeoLocation } from './geo-location';
+import { flag, float, integerOr, listOf, model, text, time, timeOrNone, type Json } from '../reading';
+import { User } from '../people/user';
+
+export { GeoLocation } from './geo-location';
+
+export enum MessageTypeEnum {
+  Text = 'text',
+  Location = 'location',
+  LiveLocation = 'livelocation',
+  Audio = 'audio',
+  Sticker = 'sticker',
+}
+
+/** An ordinary message, or something that happened in the chat. */
+export enum MessageKindEnum {
+  Message = 'message',
+  KeyResetted = 'key_resetted',
+  Left = 'left',
+  Joined = 'joined',
+  EventCreated = 'event_created',
+  Encrypted = 'encrypted',
+  NewSecretGenerated = 'new_secret_generated',
+  CallStarted = 'call_start',
+  CallEnded = 'call_ended',
+  PollInvited = 'poll_invited',
+}
+
+export enum MessageTextStyle {
+  Markdown = 'md',
+  None = 'none',
+}
+
+const METAINFO_VERSION = 1;
+
+export interface MessageMetaInfo {
+  v: number;
+  style: MessageTextStyle;
+}
+
+/** What the server found behind a link. */
+export class LinkPreview {
+  id = 0;
+  title = '';
+  description = '';
+  image = '';
+  url = '';
+  /** the address as it stands in the message */
+  requestedUrl = '';
+
+  deserialize(json: Json): this {
+    this.id = integerOr(json.id, 0);
+    this.title = text(json.title);
+    this.description = text(json.description);
+    this.image = text(json.image);
+    this.url = text(json.url);
+    this.requestedUrl = text(json.requested_url);
+    return this;
+  }
+}
+
+export class MessageTag {
+  id = 0;
+  name = '';
+
+  deserialize(json: Json): this {
+    this.id = integerOr(json.id, 0);
+    this.name = text(json.name);
+    return this;
+  }
+}
+
+export class MessageReaction {
+  id: number | null = null;
+  user = new User();
+  emoji = '';
+  createdAt: Date | null = null;
+  likedAt: Date | null = null;
+
+  deserialize(json: Json): this {
+    this.id = integerOr(json.id, null);
+    this.user = new User().deserialize(json.user);
+    this.emoji = text(json.emoji);
+    this.createdAt = timeOrNone(json.created_at);
+    this.likedAt = timeOrNone(json.liked_at);
+    return this;
+  }
+}
+
+export class MessageSeenBy {
+  /** of the user */
+  id = 0;
+  firstName = '';
+  lastName = '';
+  image = '';
+  deleted = false;
+  time = new Date(NaN);
+
+  deserialize(json: Json): this {
+    this.id = integerOr(json.user_id, 0);
+    this.firstName = text(json.first_name);
+    this.lastName = text(json.last_name);
+    this.image = text(json.image);
+    this.deleted = flag(json.deleted);
+    this.time = time(json.time);
+    return this;
+  }
+}
+
+export class Message {
+  /** 0 until the server has stored it */
+  id = 0;
+  conversation_id: number | null = null;
+  channel_id: number | null = null;
+  chat?: Chat;
+  type = MessageTypeEnum.Text;
+  kind = MessageKindEnum.Message;
+  /** while encrypted: hex */
+  text = '';
+  metaInfo: MessageMetaInfo | null = null;
+  sender = new User();
+  time = new Date(NaN);
+  /** milliseconds with fraction */
+  microTime = NaN;
+  /** local midnight at the start of the message's day */
+  dayMicroTime = NaN;
+  hash = '';
+  /** by which the sender's client knows its own message again */
+  verification = '';
+
+  encrypted = false;
+  decrypted = false;
+  iv = '';
+
+  /** the server's records, until their models are made */
+  files: CloudFile[] = [];
+  hasFileAttached = false;
+  links: LinkPreview[] = [];
+  location: GeoLocation | null = null;
+  replyTo: { messageHash: string; messageId: number } | null = null;
+  webhook: { id: number; name: string } | null = null;
+  parsedPayload: Json;
+  activityId: number | null = null;
+  activityType: string | null = null;
+
+  liked = false;
+  likes = 0;
+  tags: MessageTag[] = [];
+  flagged = false;
+  unread = false;
+  seenByOthers = false;
+  deleted = false;
+  deletedByManager = false;
+  broadcast = false;
+  isForwarded = false;
+
+  // The rest is known on this side only.
+  /** names an own message from its writing on, also once the server has given it an id */
+  localId = '';
+  ownMessage = false;
+  newMessage = false;
+  sendingError = false;
+  shouldUploadFiles: CloudFile[] = [];
+  /** names of picked files that did not outlive a restart; the user has to pick them again */
+  lostFiles: string[] = [];
+  /** the sender wants no previews of the links in it */
+  hideLinks = false;
+  /** place in the chat's history, as the server pages it */
+  index: number | null = null;
+  thread: Chat | null = null;
+  translated = false;
+  translatedText?: string;
+
+  deserialize(json: Json): this {
+    this.id = integerOr(json.id, 0);
+    this.conversation_id = integerOr(json.conversation_id, null);
+    this.channel_id = integerOr(json.channel_id, null);
+    if (json.chat) this.chat = json.chat instanceof Chat ? json.chat : new Chat().deserialize(json.chat);
+    this.type = json.type ?? MessageTypeEnum.Text;
+    this.kind = json.kind ?? MessageKindEnum.Message;
+    this.text = text(json.text);
+    this.metaInfo = this.parseMetainfo(json.metainfo);
+    this.sender = new User().deserialize(json.sender);
+    this.time = time(json.time);
+    this.microTime = (float(json.time) ?? NaN) * 1000;
+    this.dayMicroTime = new Date(this.time).setHours(0, 0, 0, 0);
+    this.hash = text(json.hash);
+    this.verification = text(json.verification);
+
+    this.encrypted = StringUtils.toBoolean(json.encrypted);
+    this.iv = text(json.iv);
+
+    this.files = json.files || [];
+    this.hasFileAttached = flag(json.has_file_attached);
+    this.links = listOf(LinkPreview, json.links);
+    this.location = model(GeoLocation, json.location);
+    this.replyTo = json.reply_to
+      ? { messageHash: json.reply_to.message_hash, messageId: json.reply_to.message_id }
+      : null;
+    this.webhook = json.webhook ? { id: integerOr(json.webhook.id, 0), name: text(json.webhook.name) } : null;
+    this.parsedPayload = parsed(json.messagePayload);
+    this.activityId = json.activity_object_type_id || null;
+    this.activityType = this.activityId === null ? null : json.activity_object_type_type;
+
+    this.liked = flag(json.liked);
+    this.likes = integerOr(json.likes, 0);
+    this.tags = listOf(MessageTag, json.tags);
+    this.flagged = flag(json.flagged);
+    this.unread = flag(json.unread);
+    this.seenByOthers = flag(json.seen_by_others);
+    this.deleted = flag(json.deleted);
+    this.deletedByManager = flag(json.is_deleted_by_manager);
+    this.broadcast = flag(json.broadcast);
+    this.isForwarded = flag(json.is_forwarded);
+    return this;
+  }
+
+  setMetainfo(isMarkdown: boolean): void {
+    this.metaInfo = {
+      v: METAINFO_VERSION,
+      style: isMarkdown ? MessageTextStyle.Markdown : MessageTextStyle.None,
+    };
+  }
+
+  /** Null for a newer format than this client knows: the message then shows as plain text. */
+  parseMetainfo(json: unknown): MessageMetaInfo | null {
+    const metaInfo = parsed(json);
+    if (!metaInfo?.v || metaInfo.v > METAINFO_VERSION) return null;
+    if (metaInfo.style !== MessageTextStyle.Markdown) metaInfo.style = MessageTextStyle.None;
+    return metaInfo;
+  }
+}
+
+function parsed(json: unknown): Json {
+  if (typeof json !== 'string' || !json) return undefined;
+  try {
+    return JSON.parse(json);
+  } catch {
+    return undefined;
+  }
+}

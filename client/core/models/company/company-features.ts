@@ -1,0 +1,23 @@
+/** Tools that an organisation has switched on in its marketplace; ask with `hasMarketplaceTool` of `Company`. */
+export enum MarketplaceToolsEnum {
+  Calendar = 'calendar',
+  Surveys = 'survey',
+  Voip = 'voip',
+  FileSync = 'sync',
+  Broadcasts = 'broadcasts',
+  ReadOnlyChannels = 'read-only-channels',
+  Conferencing = 'conferencing',
+  Giphy = 'giphy',
+  TranslateMessages = 'translate-messages',
+  Webhooks = 'webhooks',
+  Collaboard = 'collaboard',
+}
+
+/** Features of an organisation's contract; ask with `hasFeature` of `Company`. */
+export enum CompanyFeaturesEnum {
+  ExportUsers = 'export-users',
+  ManagedChannels = 'managed-channels',
+  FileEncryption = 'files-e2e',
+  TolvarinConnect = 'tolvarin-connect',
+  Marketplace = 'marketplace',
+}

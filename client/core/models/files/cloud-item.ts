@@ -1,0 +1,36 @@
+import { integerOr, text, type Json } from '../reading';
+
+export enum FosTypeName {
+  Folder = 'Folder',
+  File = 'File',
+}
+
+/** Whose storage a file or folder belongs to. */
+export enum FolderType {
+  Channel = 'channel',
+  Personal = 'personal',
+  Conversation = 'conversation',
+}
+
+/** An entry of the file storage. */
+export abstract class CloudItem {
+  abstract readonly typeName: FosTypeName;
+  id = 0;
+  name = '';
+  permission = { read: false, write: false, delete: false };
+  /** kilobytes */
+  size = 0;
+
+  deserialize(json: Json): this {
+    this.id = integerOr(json.id, 0);
+    this.name = text(json.name);
+    const granted = text(json.permission);
+    this.permission = {
+      read: granted.includes('r'),
+      write: granted.includes('w'),
+      delete: granted.includes('d'),
+    };
+    this.size = integerOr(json.size, 0);
+    return this;
+  }
+}

@@ -1,0 +1,41 @@
+import { Device } from './device';
+import { GeoLocation } from '../chats/geo-location';
+import { flag, integer, model, text, type Json } from '../reading';
+
+/** How a device without password asks to be let in. */
+export enum AuthRequestType {
+  Device = 'device',
+  Email = 'email',
+  QrCode = 'qrcode',
+}
+
+export class AuthRequestResponse {
+  /** false while the server takes no further request */
+  success = false;
+  /** names the request; stands in the QR code */
+  authSecret = '';
+  /** unix seconds */
+  rateLimitUntil: number | null = null;
+
+  deserialize(json: Json): this {
+    this.success = flag(json.success);
+    this.authSecret = text(json.auth_secret);
+    this.rateLimitUntil = integer(json.ratelimit_until);
+    return this;
+  }
+}
+
+/** A device that waits for another one of its user to let it in. */
+export class DeviceAuthRequest {
+  deviceWantingAuth = new Device();
+  ipGeolocation: GeoLocation | null = null;
+  /** JWK text */
+  devicePublicKey = '';
+
+  deserialize(json: Json): this {
+    this.deviceWantingAuth = new Device().deserialize(json.device_wanting_auth);
+    this.ipGeolocation = model(GeoLocation, json.ip_geolocation);
+    this.devicePublicKey = text(json.device_public_key);
+    return this;
+  }
+}

@@ -1,0 +1,39 @@
+import { flag, integerOr, listOf, text, type Json } from '../reading';
+import { User } from './user';
+
+export enum ListSorting {
+  IdAsc = 'id_asc',
+  IdDesc = 'id_desc',
+  NameAsc = 'name_asc',
+  NameDesc = 'name_desc',
+}
+
+export class UserGroup {
+  id = 0;
+  name = '';
+  description = '';
+  count = 0;
+  members: User[] = [];
+  companyId: number | null = null;
+  /** the group has a channel of its own */
+  createChannel = false;
+  /** members reach only the groups in `selectedUserGroups` */
+  limitCommunication = false;
+  selectedUserGroups: UserGroup[] = [];
+  /** from a directory server */
+  ldapGroup = false;
+
+  deserialize(json: Json): this {
+    this.id = integerOr(json.id, 0);
+    this.name = text(json.name);
+    this.description = text(json.description);
+    this.members = listOf(User, json.members);
+    this.count = json.count ? integerOr(json.count, 0) : this.members.length;
+    this.companyId = integerOr(json.company, null);
+    this.createChannel = flag(json.create_channel);
+    this.limitCommunication = flag(json.limit_communication);
+    this.selectedUserGroups = listOf(UserGroup, json.limit_communication_groups);
+    this.ldapGroup = flag(json.ldap_group);
+    return this;
+  }
+}

@@ -1,0 +1,53 @@
+import { SortingEnum } from '../sorting';
+import { type SearchFilter } from './user-search';
+import { flag, type Json } from '../reading';
+
+/** The signed-in user's own preferences. */
+export class UserSettings {
+  newsletter = false;
+  notifications = false;
+  onlineStatus = false;
+  readStatus = false;
+  enterIsNewline = false;
+  deviceNotifications = false;
+  userSorting = SortingEnum.Firstlast;
+  userDisplay = SortingEnum.Firstlast;
+  /** user-group ids by organisation and picker */
+  searchFilter: Record<number, Partial<Record<SearchFilter, number[]>>> = {};
+
+  deserialize(json: Json): this {
+    if (!json) return this;
+    this.newsletter = flag(json.newsletter);
+    this.notifications = flag(json.notifications);
+    this.onlineStatus = flag(json.online_status);
+    this.readStatus = flag(json.read_status);
+    this.enterIsNewline = flag(json.enter_is_newline);
+    this.deviceNotifications = flag(json.device_notifications);
+    this.userSorting = json.user_sorting ?? SortingEnum.Firstlast;
+    this.userDisplay = json.user_display ?? SortingEnum.Firstlast;
+    // an empty map arrives as an empty list
+    this.searchFilter = { ...json.search_filter };
+    return this;
+  }
+
+  getPreferedSorting(): [SortingEnum, SortingEnum] {
+    return this.userSorting === SortingEnum.Lastfirst
+      ? [SortingEnum.lastNameAsc, SortingEnum.firstNameAsc]
+      : [SortingEnum.firstNameAsc, SortingEnum.lastNameAsc];
+  }
+
+  /** The property paths by which name lists are sorted on screen. */
+  getPreferedSortingPipe(prefix?: string): string[] {
+    const names =
+      this.userSorting === SortingEnum.Lastfirst ? ['lastName', 'firstName'] : ['firstName', 'lastName'];
+    return prefix ? names.map((name) => `${prefix}.${name}`) : names;
+  }
+
+  getSearchFilter(companyId: number | null, context: SearchFilter | null): number[] {
+    return (companyId && context && this.searchFilter[companyId]?.[context]) || [];
+  }
+
+  setSearchFilter(companyId: number, context: SearchFilter, groupIds: number[]): void {
+    (this.searchFilter[companyId] ??= {})[context] = groupIds;
+  }
+}

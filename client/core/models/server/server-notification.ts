@@ -1,0 +1,86 @@
+import { StringUtils } from '@base/text/string-utils';
+import { CalendarEvent } from '../calendar/calendar-event';
+import { ChannelInvite, Chat } from '../chats/chat';
+import { Device } from '../people/device';
+import { integerOr, model, text, time, type Deserializable, type Json } from '../reading';
+import { Survey } from '../surveys/survey';
+import { User } from '../people/user';
+
+export enum NotificationType {
+  Invite = 'invite',
+  NewDevice = 'newDevice',
+  KeyRequest = 'keyRequest',
+  EventInvite = 'eventInvite',
+  EventCreated = 'eventCreated',
+  EventInviteResponse = 'eventInviteResponse',
+  MembershipRequest = 'membershipRequest',
+  MembershipGranted = 'membershipGranted',
+  PollEdited = 'pollEdited',
+  PollInvited = 'pollInvited',
+  PollAnswered = 'pollAnswered',
+  MembershipExpires = 'membershipExpires',
+  PollExistsWhileJoined = 'pollExistsWhileJoined',
+  TotpResetted = 'totpResetted',
+  TotpVerified = 'totpVerified',
+}
+
+export class MembershipExpiry {
+  expires = new Date(NaN);
+  companyId: number | null = null;
+  companyName = '';
+
+  deserialize(json: Json): this {
+    this.expires = time(json.expiry);
+    this.companyId = json.company_id ?? null;
+    this.companyName = text(json.company_name);
+    return this;
+  }
+}
+
+const CONTENTS: Partial<Record<NotificationType, new () => Deserializable>> = {
+  [NotificationType.Invite]: ChannelInvite,
+  [NotificationType.NewDevice]: Device,
+  [NotificationType.KeyRequest]: User,
+  [NotificationType.EventInvite]: CalendarEvent,
+  [NotificationType.EventCreated]: CalendarEvent,
+  [NotificationType.EventInviteResponse]: CalendarEvent,
+  [NotificationType.MembershipRequest]: Chat,
+  [NotificationType.MembershipGranted]: Chat,
+  [NotificationType.PollEdited]: Survey,
+  [NotificationType.PollInvited]: Survey,
+  [NotificationType.PollAnswered]: Survey,
+  [NotificationType.MembershipExpires]: MembershipExpiry,
+  [NotificationType.PollExistsWhileJoined]: Chat,
+};
+
+const ARRIVE_UNREAD = [
+  NotificationType.KeyRequest,
+  NotificationType.EventInvite,
+  NotificationType.EventCreated,
+  NotificationType.MembershipRequest,
+];
+
+/** One item of the notification centre. */
+export class ServerNotification {
+  id = 0;
+  type!: NotificationType;
+  /** the model that goes with the type */
+  content: Json = null;
+  seen = new Date(NaN);
+  created = new Date(NaN);
+  unread = false;
+
+  deserialize(json: Json): this {
+    this.id = integerOr(json.id, 0);
+    this.type = StringUtils.underscoreToCamelCase(text(json.type)) as NotificationType;
+    const contentType = CONTENTS[this.type];
+    this.content = contentType ? model(contentType, json.content) : null;
+    this.seen = time(json.seen);
+    this.created = time(json.time);
+    this.unread =
+      this.type === NotificationType.Invite
+        ? this.content?.status === 'open'
+        : ARRIVE_UNREAD.includes(this.type);
+    return this;
+  }
+}

@@ -1,0 +1,13 @@
+import { ChatTypeEnum } from '@core/models/chats/chat';
+import { integerOr, type Json } from '@core/models/reading';
+import type { ChatReference } from './chat.service';
+
+/** The chat that a message record of the server names. */
+export function chatOfRecord(record: Json): ChatReference {
+  const conversationId = integerOr(record.conversation_id, 0);
+  return conversationId
+    ? { type: ChatTypeEnum.Conversation, id: conversationId }
+    : { type: ChatTypeEnum.Channel, id: integerOr(record.channel_id, 0) };
+}
+
+export const isSameChat = (a: ChatReference, b: ChatReference): boolean => a.id === b.id && a.type === b.type;

@@ -1,0 +1,144 @@
+import { TestBed } from '@angular/core/testing';
+import { Store } from '@ngrx/store';
+import { ApiError } from '@core/request/api-error';
+import { ChatTypeEnum } from '@core/models/chats/chat';
+import {
+  ChannelAction,
+  ChannelActionType,
+  ConversationAction,
+  ConversationActionType,
+  selectChannels,
+} from '@core/store/chats';
+import { CompanyAction, CompanyActionType, SetActiveCompanyAction } from '@core/store/companies';
+import { firstValueFrom } from 'rxjs';
+import { ChatService, unreadMark } from './chat.service';
+import { MessagingHarness, channel, company, conversation } from '../testing/messaging-harness';
+
+const { Channel, Conversation } = ChatTypeEnum;
+
+describe('ChatService', () => {
+  let harness: MessagingHarness;
+  let chats: ChatService;
+  let store: Store;
+
+  beforeEach(() => {
+    harness = new MessagingHarness();
+    chats = harness.inject(ChatService);
+    store = TestBed.inject(Store);
+    store.dispatch(new ChannelAction(ChannelActionType.ADD_CHANNELS, [channel(5, { mxRoomId: '!five:a' })]));
+    store.dispatch(
+      new ConversationAction(ConversationActionType.SET_CONVERSATIONS, [conversation(5), conversation(6)]),
+    );
+  });
+
+  it('fetches a missing chat once for all who ask, and believes the store from then on', async () => {
+    const [first, second] = await Promise.all([
+      chats.forceFindChat('12', Channel),
+      chats.forceFindChat(12, Channel),
+    ]);
+    expect(second).toBe(first);
+    expect(chats.findChat(12, Channel)).toBe(first);
+    chats.refreshChatReducer(channel(12, { name: 'renamed' }));
+    expect(await chats.forceFindChat(12, Channel)).toMatchObject({ name: 'renamed' });
+    expect(await chats.forceFindChat('!five:a', Channel)).toMatchObject({ id: 5, type: Channel });
+    expect(harness.calls).toEqual(['infos 12']);
+  });
+
+  it('asks again after a failed lookup, and tells it from a chat that does not exist', async () => {
+    harness.server.getConversation = () => new ApiError();
+    expect(await chats.forceFindChat(12, Conversation)).toBeInstanceOf(ApiError);
+    harness.server.getConversation = () => null;
+    expect(await chats.forceFindChat(12, Conversation)).toBeNull();
+    harness.server.getConversation = () => conversation(12);
+    expect(await chats.forceFindChat(12, Conversation)).toMatchObject({ id: 12 });
+  });
+
+  it('keeps channel 5 and conversation 5 apart', () => {
+    chats.setActiveChat(chats.findChat(5, Conversation)!);
+    chats.refreshChatReducer(channel(5, { name: 'the channel' }));
+    expect(chats.activeChat).toMatchObject({ type: Conversation, name: '' });
+    chats.refreshChatReducer(conversation(5, { name: 'talk' }));
+    expect(chats.activeChat).toBe(chats.findChat(5, Conversation));
+    expect(chats.activeChat?.name).toBe('talk');
+    chats.setActiveChat(null);
+    expect(chats.activeChat).toBeNull();
+    expect(store.selectSignal((state: any) => state.activeChat)()).toBeNull();
+  });
+
+  it('brings the changes of a moment into the store together, each on top of the newest record', () => {
+    vi.useFakeTimers();
+    try {
+      const before = chats.findChat(5, Channel)!;
+      const lists: unknown[] = [];
+      store.select(selectChannels).subscribe((list) => lists.push(list));
+      const count = () =>
+        chats.changeChat(before, ({ unreadMessages }) => ({ unreadMessages: unreadMessages + 1 }));
+      count();
+      count();
+      chats.changeChat(before, unreadMark(true));
+      chats.changeChat({ id: 99, type: Channel }, () => ({ name: 'unknown' }));
+      vi.advanceTimersByTime(100);
+
+      const after = chats.findChat(5, Channel)!;
+      expect(after).toMatchObject({
+        unreadMessages: 2,
+        membership: { isMarkedAsUnread: true, isMember: true },
+      });
+      expect(after).not.toBe(before);
+      expect(before).toMatchObject({ unreadMessages: 0, membership: { isMarkedAsUnread: false } });
+      expect(lists).toHaveLength(2);
+      expect(chats.findChat(5, Conversation)!.unreadMessages).toBe(0);
+    } finally {
+      vi.useRealTimers();
+    }
+  });
+
+  it('switches to the organisation of the channel that is opened', () => {
+    store.dispatch(new CompanyAction(CompanyActionType.SET_COMPANIES, [company(1), company(2)]));
+    store.dispatch(new SetActiveCompanyAction(company(1)));
+    chats.setActiveChat(channel(7, { companyId: 2 }));
+    expect(chats.activeCompany?.id).toBe(2);
+  });
+
+  it('says why there is no conversation, and adds the one that was made', async () => {
+    const create = () => firstValueFrom(chats.createConversation([]));
+    for (const [code, message] of [
+      ['no_permission', 'NoPermissionCreateChat'],
+      ['invalid_access_key_signature', 'dashboard.chats.chatKeySignature.missingOrInvalid'],
+      ['other', 'Unknown'],
+    ]) {
+      harness.server.createConversation = () => new ApiError().deserialize({ short_message: code });
+      expect(await create()).toBeNull();
+      expect(harness.questions.at(-1)?.key).toBe(message);
+    }
+    harness.server.createConversation = () => conversation(8);
+    expect(await create()).toBe(chats.findChat(8, Conversation));
+  });
+
+  it('archives a chat only when the server did', async () => {
+    const open = chats.findChat(5, Conversation)!;
+    chats.setActiveChat(open);
+    harness.server.archiveConversation = () => new ApiError();
+    await firstValueFrom(chats.archiveConversation(open));
+    expect(chats.activeChat).toBe(open);
+    expect(harness.questions.map(({ key }) => key)).toEqual(['RequestFailed']);
+    harness.server.archiveConversation = () => true;
+    await firstValueFrom(chats.archiveConversation(open));
+    expect(chats.activeChat).toBeNull();
+    expect(chats.conversations.map(({ id }) => id)).toEqual([6]);
+  });
+
+  it('tells the kinds of files by their names', () => {
+    const kinds = ['Holiday.JPG', 'clip.webm', 'song.mp3', 'report.pdf', 'README'].map((name) => {
+      const { ext, fileType, hasPreview, preview } = chats.createFileObj(new File(['x'], name));
+      return [ext, fileType, hasPreview, !!preview];
+    });
+    expect(kinds).toEqual([
+      ['jpg', 'image', true, true],
+      ['webm', 'video', true, true],
+      ['mp3', 'audio', false, true],
+      ['pdf', 'file', false, false],
+      ['', 'file', false, false],
+    ]);
+  });
+});

@@ -1,0 +1,412 @@
+import { Injectable, inject } from '@angular/core';
+import { ChannelsService, type NewChannel } from '@api/channels/channels.service';
+import { GeoLocationService } from '@api/account/geo-location.service';
+import { MessageService } from '@api/messages/message.service';
+import {
+  DialogMessageKind,
+  ErrorMessageReaction,
+  GlobalDialogMessageService,
+  GlobalErrorKey,
+} from '@core/dialogs/global-dialog-message.service';
+import { type ComponentLog, LOG } from '@core/logging/log';
+import {
+  type ChatHistorySharingTypes,
+  ChatMembership,
+  Chat,
+  ChatTypeEnum,
+  CryptoProperties,
+  chatKey,
+} from '@core/models/chats/chat';
+import type { CloudFile } from '@core/models/files/cloud-file';
+import type { Company } from '@core/models/company/company';
+import { typeRefs } from '@core/models/files/file-types';
+import type { GeoLocation, Message } from '@core/models/chats/message';
+import type { User } from '@core/models/people/user';
+import { ApiError } from '@core/request/api-error';
+import { TolvarinService } from '@core/session/tolvarin.service';
+import {
+  ChannelAction,
+  ChannelActionType,
+  ConversationAction,
+  ConversationActionType,
+  selectActiveChat,
+  selectChannels,
+  selectConversations,
+  setChat,
+} from '@core/store/chats';
+import { SetActiveCompanyAction, selectActiveCompany, selectCompanies } from '@core/store/companies';
+import { selectSendLocation } from '@core/store/send-location';
+import { ChatFinder } from '@crypto/chat-finder';
+import { Store } from '@ngrx/store';
+import { TranslateService } from '@ngx-translate/core';
+import {
+  BehaviorSubject,
+  type Observable,
+  distinctUntilChanged,
+  firstValueFrom,
+  map,
+  of,
+  switchMap,
+  tap,
+} from 'rxjs';
+import {
+  type OutgoingMessageDetails,
+  makeFileToSend,
+  makeOutgoingMessage,
+} from '../sending/outgoing-message';
+
+/** A chat, or what names one. */
+export type ChatReference = Pick<Chat, 'id' | 'type'>;
+
+/** Asks the dashboard to open or close a dialog about a chat. */
+export interface ChatDialogRequest {
+  visible: boolean;
+  chat: Chat | null;
+}
+
+export type WantedChannel = Omit<NewChannel, 'cryptoProperties'> & {
+  historySharing?: ChatHistorySharingTypes;
+};
+
+/** Changes that come within this time reach the store together. */
+const BATCH_MS = 50;
+
+const dialogRequests = () => new BehaviorSubject<ChatDialogRequest>({ visible: false, chat: null });
+
+const copyOf = (chat: Chat): Chat => Object.assign(new Chat(), chat);
+
+const saveAction = (chat: Chat) =>
+  chat.type === ChatTypeEnum.Channel
+    ? new ChannelAction(ChannelActionType.UPDATE_CHANNEL, chat)
+    : new ConversationAction(ConversationActionType.UPDATE_CONVERSATION, chat);
+
+const addAction = (chat: Chat) =>
+  chat.type === ChatTypeEnum.Channel
+    ? new ChannelAction(ChannelActionType.ADD_CHANNEL, chat)
+    : new ConversationAction(ConversationActionType.ADD_CONVERSATION, chat);
+
+/** The change that marks a chat as unread or read: conversations and channels keep the mark in different places. */
+export const unreadMark =
+  (isMarkedAsUnread: boolean) =>
+  (chat: Chat): Partial<Chat> =>
+    chat.type === ChatTypeEnum.Channel
+      ? { membership: Object.assign(new ChatMembership(), chat.membership, { isMarkedAsUnread }) }
+      : { isMarkedAsUnread };
+
+/** The client's chats: finds them, opens one, makes new ones and changes them in the store. */
+@Injectable({ providedIn: 'root' })
+export class ChatService extends ChatFinder {
+  private readonly store = inject(Store);
+  private readonly session = inject(TolvarinService);
+  private readonly messages = inject(MessageService);
+  private readonly channelsApi = inject(ChannelsService);
+  private readonly places = inject(GeoLocationService);
+  private readonly dialogs = inject(GlobalDialogMessageService);
+  private readonly translate = inject(TranslateService);
+
+  readonly typeRefs = typeRefs;
+  readonly activeChat$ = this.store.select(selectActiveChat);
+  /** The open chat as it stands in the store. */
+  activeChat: Chat | null = null;
+  location: GeoLocation | null = null;
+  /** Messages by hash, for the quotes in other messages. */
+  readonly messagesMap = new Map<string, Message>();
+  readonly scrollOffset = new BehaviorSubject(0);
+  readonly activeGlobalSearch$ = new BehaviorSubject(false);
+
+  readonly showExportMessages$ = dialogRequests();
+  readonly showDeleteChannel$ = dialogRequests();
+  readonly showEditChannel$ = dialogRequests();
+  readonly showLeaveChannel$ = dialogRequests();
+  readonly showNotificationSettings$ = dialogRequests();
+  readonly showMemberInvite$ = dialogRequests();
+
+  private readonly forceFindChatInFlightRequest = new Map<string, Promise<Chat | null | ApiError>>();
+  private readonly allChannels = this.store.selectSignal(selectChannels);
+  private readonly allConversations = this.store.selectSignal(selectConversations);
+  private readonly allCompanies = this.store.selectSignal(selectCompanies);
+  private readonly currentCompany = this.store.selectSignal(selectActiveCompany);
+  private readonly sendsLocation = this.store.selectSignal(selectSendLocation);
+  private waitingChanges: { chat: ChatReference; change: (latest: Chat) => Partial<Chat> }[] = [];
+  private batchTimer?: ReturnType<typeof setTimeout>;
+
+  constructor() {
+    super();
+    this.activeChat$.subscribe((chat) => {
+      if (chat?.is(this.activeChat)) this.activeChat = chat;
+    });
+    this.store
+      .select(selectSendLocation)
+      .pipe(
+        distinctUntilChanged(),
+        switchMap((sends) => (sends ? this.places.getLocation() : of(null))),
+      )
+      .subscribe((location) => (this.location = location instanceof ApiError ? null : location));
+  }
+
+  /** The channels of all organisations. */
+  get channels(): Chat[] {
+    return this.allChannels();
+  }
+  get conversations(): Chat[] {
+    return this.allConversations();
+  }
+  get companies(): Company[] {
+    return this.allCompanies();
+  }
+  get activeCompany(): Company | null {
+    return this.currentCompany();
+  }
+  get sendLocation(): boolean {
+    return !!this.sendsLocation();
+  }
+
+  findChat(id: number | string, type: ChatTypeEnum): Chat | undefined {
+    const chats = type === ChatTypeEnum.Channel ? this.channels : this.conversations;
+    return chats.find((chat) => chat.id === Number(id));
+  }
+
+  /**
+   * The chat from the store, else from the server, which puts it into the store; null when the server has none.
+   * A channel may also be named by its room id on the device-encrypted side.
+   */
+  override async forceFindChat(id: number | string, type: ChatTypeEnum): Promise<Chat | null | ApiError> {
+    const name = Number(id) || String(id);
+    if (typeof name === 'string' && type !== ChatTypeEnum.Channel) {
+      console.error(
+        '[ERROR] ChatService.forceFindChat mxId based search only works for channels, not conversations.',
+      );
+      return null;
+    }
+    const known =
+      typeof name === 'number'
+        ? this.findChat(name, type)
+        : this.channels.find(({ mxRoomId }) => mxRoomId === name);
+    if (known) return known;
+
+    const key = `${type}${name}`;
+    let lookup = this.forceFindChatInFlightRequest.get(key);
+    if (!lookup) {
+      lookup = this.fetchChat(name, type).finally(() => this.forceFindChatInFlightRequest.delete(key));
+      this.forceFindChatInFlightRequest.set(key, lookup);
+    }
+    return lookup;
+  }
+
+  /** Opens a chat, and with it the organisation of a channel; null leaves none open. */
+  setActiveChat(chat: Chat | null): void {
+    this.activeChat = chat;
+    const isOfAnotherCompany =
+      chat?.type === ChatTypeEnum.Channel &&
+      chat.companyId !== null &&
+      chat.companyId !== this.activeCompany?.id;
+    if (isOfAnotherCompany) this.setActiveCompany(chat.companyId!);
+    this.store.dispatch(setChat(chat));
+  }
+
+  setActiveCompany(companyId: number): void {
+    const company = this.companies.find(({ id }) => id === companyId);
+    if (company) this.store.dispatch(new SetActiveCompanyAction(company));
+  }
+
+  isActiveChat(chat: ChatReference): boolean {
+    return !!this.activeChat?.is(chat);
+  }
+
+  /**
+   * Writes this very record into the store, as a copy: screens see each change as a new object. To change single
+   * fields, `changeChat` is safer, as the given record may be older than the store's.
+   */
+  refreshChatReducer(chat: Chat): void {
+    this.applyChanges();
+    const isActive = this.isActiveChat(chat);
+    if (!chat.membership?.isMember && !isActive) return;
+    const record = copyOf(chat);
+    if (isActive) this.activeChat = record;
+    this.store.dispatch(saveAction(record));
+  }
+
+  /**
+   * Changes fields of a chat that stands in the store. Each change starts from the newest record, and those of one
+   * moment reach the store together, a twentieth of a second later.
+   */
+  changeChat(chat: ChatReference, change: (latest: Chat) => Partial<Chat>): void {
+    this.waitingChanges.push({ chat, change });
+    this.batchTimer ??= setTimeout(() => this.applyChanges(), BATCH_MS);
+  }
+
+  /** Yields null when the user cancelled, or was told why there is no conversation. */
+  createConversation(members: readonly User[]): Observable<Chat | null> {
+    return this.messages.createConversation(members).pipe(
+      map((conversation) => {
+        if (conversation instanceof ApiError) {
+          this.tellWhyNotCreated(conversation);
+          return null;
+        }
+        if (!conversation) return null;
+        conversation.lastAction = new Date();
+        return this.addConversation(conversation);
+      }),
+    );
+  }
+
+  createChannel({ historySharing, ...wanted }: WantedChannel): Observable<Chat | ApiError> {
+    const cryptoProperties = new CryptoProperties();
+    if (historySharing) cryptoProperties.shareHistory = historySharing;
+    // Left out, "visible" would stand for false, and a public channel would be created hidden.
+    const visible = wanted.visible ?? null;
+    return this.channelsApi.create({ ...wanted, visible, cryptoProperties }).pipe(
+      tap((channel) => {
+        if (channel instanceof ApiError) return;
+        channel.lastActivity = new Date();
+        this.store.dispatch(addAction(channel));
+      }),
+    );
+  }
+
+  createMessage(
+    text: string | null | undefined,
+    file?: CloudFile | null,
+    chat?: Chat | null,
+    details: OutgoingMessageDetails = {},
+  ): Message {
+    const location = details.location ?? (this.sendLocation ? this.location : null);
+    return makeOutgoingMessage(this.session.userInfo, text, file, chat, { ...details, location });
+  }
+
+  createFileObj(file: File): CloudFile {
+    return makeFileToSend(file);
+  }
+
+  addConversation<T extends Chat | null | undefined>(chat: T): T {
+    if (chat) this.store.dispatch(addAction(chat));
+    return chat;
+  }
+
+  /** The stored channel wins over the given one. */
+  addChannel(chat: Chat): Chat {
+    const known = this.findChat(chat.id, ChatTypeEnum.Channel);
+    if (known) return known;
+    chat.lastAction = new Date();
+    this.store.dispatch(addAction(chat));
+    return chat;
+  }
+
+  /** Tells the user when the server refuses, like the two after it. */
+  archiveConversation(chat: Chat): Observable<true | ApiError> {
+    return this.messages.archiveConversation(chat.id).pipe(
+      tap((result) => {
+        if (result !== true) return this.tellRefusal();
+        if (this.isActiveChat(chat)) this.setActiveChat(null);
+        this.store.dispatch(new ConversationAction(ConversationActionType.REMOVE_CONVERSATION, chat));
+      }),
+    );
+  }
+
+  enableNotifications(chat: Chat): Observable<true | ApiError> {
+    return this.messages.enableNotifications(chat).pipe(
+      tap((result) => {
+        if (result !== true) return this.tellRefusal();
+        chat.muted = null;
+        this.changeChat(chat, () => ({ muted: null }));
+        this.applyChanges();
+      }),
+    );
+  }
+
+  markChatAsUnread(type: ChatTypeEnum, id: number): void {
+    this.messages.markChatAsUnread(type, id).subscribe((result) => {
+      if (result === true) return this.changeChat({ type, id }, unreadMark(true));
+      console.error(
+        `[ERROR] ChatService.markChatAsUnread failed to mark chat with id ${id} as unread with short message ${result.shortMessage}`,
+      );
+      this.tellRefusal();
+    });
+  }
+
+  /** Asking for no messages makes the server count all as read. */
+  resetUnreadMessagesByServer(chat: Chat): void {
+    this.messages.getMessages(chat, { limit: 0, offset: 0 }).subscribe();
+  }
+
+  getSingleMessageByHash(hash: string, chat: Chat): Observable<Message | null | ApiError> {
+    return this.messages.hash(hash, chat);
+  }
+
+  /** A thread as a chat of its own, without type. */
+  createDummyThread(threadStart: Message, chat: Chat): Chat {
+    const { key, accessKey, members, userCount, membership, companyId } = chat;
+    return Object.assign(new Chat(), {
+      key,
+      accessKey,
+      members,
+      userCount,
+      membership,
+      companyId,
+      threadStart,
+    });
+  }
+
+  @LOG('ChatService')
+  async getLog(): Promise<ComponentLog> {
+    return {
+      activeChat: !!this.activeChat,
+      activeCompany: !!this.activeCompany,
+      channels: this.channels.length,
+      conversations: this.conversations.length,
+      companies: this.companies.length,
+      sendLocation: this.sendLocation,
+      location: !!this.location,
+      messagesMap: this.messagesMap.size,
+    };
+  }
+
+  private async fetchChat(name: number | string, type: ChatTypeEnum): Promise<Chat | null | ApiError> {
+    const chat = await firstValueFrom(
+      type === ChatTypeEnum.Channel
+        ? this.channelsApi.infos(name)
+        : this.messages.getConversation(Number(name)),
+    );
+    if (chat instanceof Chat) this.store.dispatch(addAction(chat));
+    return chat;
+  }
+
+  private applyChanges(): void {
+    clearTimeout(this.batchTimer);
+    this.batchTimer = undefined;
+    const changed = new Map<string, Chat>();
+    for (const { chat, change } of this.waitingChanges.splice(0)) {
+      const key = chatKey(chat);
+      const stored = changed.get(key) ?? this.findChat(chat.id, chat.type);
+      if (!stored) continue;
+      const record = changed.get(key) ?? copyOf(stored);
+      changed.set(key, Object.assign(record, change(record)));
+    }
+    const chats = [...changed.values()];
+    const channels = chats.filter(({ type }) => type === ChatTypeEnum.Channel);
+    const conversations = chats.filter(({ type }) => type !== ChatTypeEnum.Channel);
+    if (channels.length) this.store.dispatch(new ChannelAction(ChannelActionType.ADD_CHANNELS, channels));
+    if (conversations.length)
+      this.store.dispatch(new ConversationAction(ConversationActionType.ADD_CONVERSATIONS, conversations));
+  }
+
+  private tellWhyNotCreated({ shortMessage }: ApiError): void {
+    if (shortMessage === 'no_permission' || shortMessage === 'access_to_user_not_allowed')
+      return this.dialogs.showError(GlobalErrorKey.NoPermissionCreateChat);
+    if (shortMessage !== 'missing_access_key_signature' && shortMessage !== 'invalid_access_key_signature')
+      return this.dialogs.showError(GlobalErrorKey.Unknown);
+    const text = (key: string) => this.translate.instant(key) as string;
+    this.dialogs
+      .showMessage(
+        DialogMessageKind.error,
+        text('globalError.title'),
+        text('dashboard.chats.chatKeySignature.missingOrInvalid'),
+        new Map([[ErrorMessageReaction.Ok, text('globalError.action.Ok')]]),
+      )
+      .subscribe();
+  }
+
+  private tellRefusal(): void {
+    this.dialogs.showToastError(GlobalErrorKey.GeneralRequestError);
+  }
+}

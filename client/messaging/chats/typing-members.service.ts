@@ -1,0 +1,81 @@
+import { Injectable, inject } from '@angular/core';
+import type { ChatTypeEnum } from '@core/models/chats/chat';
+import type { User } from '@core/models/people/user';
+import {
+  BehaviorSubject,
+  type Observable,
+  combineLatest,
+  distinctUntilChanged,
+  map,
+  of,
+  startWith,
+  switchMap,
+} from 'rxjs';
+import { SocketService, type TypingEvent } from '../events/socket.service';
+import { UserStoreService } from '../data-load/user-store.service';
+
+/** A little longer than the pause between two typing events of the same user. */
+const TYPING_LASTS_MS = 6000;
+
+/** One user who is typing in one chat. */
+export class TypingMember implements TypingEvent {
+  private timer?: ReturnType<typeof setTimeout>;
+
+  constructor(
+    readonly chatType: ChatTypeEnum,
+    readonly chatId: number,
+    readonly memberId: number,
+    readonly member$: Observable<User>,
+  ) {}
+
+  startTimeout(callback: (member: TypingMember) => void): this {
+    clearTimeout(this.timer);
+    this.timer = setTimeout(() => callback(this), TYPING_LASTS_MS);
+    return this;
+  }
+}
+
+/** Who is typing in which chat. */
+@Injectable({ providedIn: 'root' })
+export class TypingMembersService {
+  private readonly users = inject(UserStoreService);
+
+  private readonly typingMembersSource = new BehaviorSubject<TypingMember[]>([]);
+  readonly typingMembers$ = this.typingMembersSource.asObservable();
+
+  constructor() {
+    inject(SocketService).typing$.subscribe((event) => this.onTyping(event));
+  }
+
+  /** The users typing in a chat. One whose name is not known yet joins the list when it is. */
+  select(chatId: number, chatType: ChatTypeEnum): Observable<User[]> {
+    return this.typingMembersSource.pipe(
+      map((members) => members.filter((member) => member.chatId === chatId && member.chatType === chatType)),
+      distinctUntilChanged(isSameList),
+      switchMap((members) =>
+        members.length ? combineLatest(members.map(({ member$ }) => member$.pipe(startWith(null)))) : of([]),
+      ),
+      map((users) => users.filter((user) => user !== null)),
+      distinctUntilChanged(isSameList),
+    );
+  }
+
+  remove(chatId: number, chatType: ChatTypeEnum, memberId: number): void {
+    const isOther = (member: TypingMember) => !matches(member, { chatId, chatType, memberId });
+    this.typingMembersSource.next(this.typingMembersSource.value.filter(isOther));
+  }
+
+  private onTyping(event: TypingEvent): void {
+    const known = this.typingMembersSource.value.find((member) => matches(member, event));
+    const { chatType, chatId, memberId } = event;
+    const member = known ?? new TypingMember(chatType, chatId, memberId, this.users.select(memberId));
+    member.startTimeout(() => this.remove(chatId, chatType, memberId));
+    if (!known) this.typingMembersSource.next([...this.typingMembersSource.value, member]);
+  }
+}
+
+const matches = (a: TypingEvent, b: TypingEvent): boolean =>
+  a.chatId === b.chatId && a.chatType === b.chatType && a.memberId === b.memberId;
+
+const isSameList = <T>(a: readonly T[], b: readonly T[]): boolean =>
+  a.length === b.length && a.every((item, at) => item === b[at]);

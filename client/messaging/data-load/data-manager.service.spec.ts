@@ -1,0 +1,144 @@
+import { TestBed } from '@angular/core/testing';
+import { sleep } from '@base/sleep';
+import { Store } from '@ngrx/store';
+import { ApiError } from '@core/request/api-error';
+import { ChatTypeEnum } from '@core/models/chats/chat';
+import { Permissions } from '@core/models/company/permissions';
+import { selectPermissions } from '@core/store/permissions';
+import { selectVerifiedUsers } from '@core/store/verified-users';
+import { ChatService } from '../chats/chat.service';
+import { DataManagerService } from './data-manager.service';
+import { SplashScreenService } from './splash-screen.service';
+import { MessagingHarness, channel, company, conversation } from '../testing/messaging-harness';
+
+describe('DataManagerService', () => {
+  let harness: MessagingHarness;
+  let data: DataManagerService;
+  let chats: ChatService;
+  const settle = () => sleep(10);
+  const count = (name: string) => harness.calls.filter((call) => call.startsWith(name)).length;
+
+  beforeEach(() => {
+    harness = new MessagingHarness();
+    harness.encryption.initialized = false;
+    harness.server.companyMember = () => [company(3), company(4)];
+    harness.server.channelsSubscripted = (id: number) => [channel(id * 10, { companyId: id })];
+    harness.server.getConversations = () => ({ items: [conversation(1)], received: 1 });
+    data = harness.inject(DataManagerService);
+    chats = harness.inject(ChatService);
+  });
+
+  it('fills the store, and loads nothing twice when it is called again', async () => {
+    const splash: boolean[] = [];
+    harness.inject(SplashScreenService).isLoading$.subscribe((loading) => splash.push(loading));
+    harness.session.company = company(4);
+    await data.initialize();
+    await settle();
+    expect(data).toMatchObject({ initialized: true, activeCompany: { id: 4 } });
+    expect(data.channels.map(({ id }) => id)).toEqual([40]);
+    expect(data.conversations.map(({ id }) => id)).toEqual([1]);
+    expect(splash).toEqual([true, false]);
+
+    harness.encryption.initialized = true;
+    harness.encryption.initialized$.next(true);
+    await data.initialize();
+    await settle();
+    const counts = ['companyMember', 'channelsSubscripted', 'getConversations', 'getVerifiedKeys'].map(count);
+    expect(counts).toEqual([1, 1, 1, 1]);
+    expect(harness.encryption.init).toHaveBeenCalledTimes(1);
+    expect(TestBed.inject(Store).selectSignal(selectVerifiedUsers)()).toMatchObject([{ userId: 1 }]);
+
+    chats.changeChat(conversation(1), () => ({ unreadMessages: 5 }));
+    const read = { event: 'read', type: 'message', time: 1, object: { id: 7, conversation_id: 1 } };
+    harness.raise('object_change', read);
+    await vi.waitFor(() => expect(chats.findChat(1, ChatTypeEnum.Conversation)?.unreadMessages).toBe(4));
+  });
+
+  it('asks once when first requests fail, and goes on with a retry', async () => {
+    const { info, companyMember, getConversations } = harness.server;
+    Object.assign(harness.server, {
+      info: () => null,
+      companyMember: () => new ApiError(),
+      getConversations: () => new ApiError(),
+    });
+    const loaded = data.initialize();
+    await settle();
+    expect(harness.questions.map(({ key }) => key)).toEqual(['TimeoutError']);
+    Object.assign(harness.server, { info, companyMember, getConversations });
+    harness.questions[0].answer.next('Retry');
+    await loaded;
+    await settle();
+    expect(data.initialized).toBe(true);
+    expect(harness.navigated).not.toHaveBeenCalled();
+  });
+
+  it('repeats without a question what failed while the session was still being checked', async () => {
+    const { getConversations } = harness.server;
+    harness.server.getConversations = () => new ApiError();
+    let accept!: (isValid: boolean) => void;
+    const loaded = data.initialize(new Promise((resolve) => (accept = resolve)));
+    await settle();
+    harness.server.getConversations = getConversations;
+    accept(true);
+    await loaded;
+    await settle();
+    expect(harness.questions).toEqual([]);
+    expect(data.initialized).toBe(true);
+  });
+
+  it('logs out when the server lists no organisation, and sends users without keys to set them up', async () => {
+    harness.server.companyMember = () => [];
+    harness.encryption.init.mockResolvedValue(false);
+    await data.initialize();
+    expect(harness.navigated.mock.calls.flat().sort()).toEqual(['/logout', '/start/set-private-key']);
+  });
+
+  it('stops quietly when the session has ended', async () => {
+    harness.server.info = () => Object.assign(new ApiError(), { sessionEnded: true });
+    await data.initialize();
+    expect(harness.questions).toEqual([]);
+    expect(data.initialized).toBe(false);
+  });
+
+  it('gives each organisation its permissions and channels', async () => {
+    const permissions = Object.assign(new Permissions(), { listUsers: true });
+    harness.server.companyMember = () => [company(3), Object.assign(company(4), { permissions })];
+    await data.initialize();
+    chats.setActiveCompany(4);
+    await settle();
+    expect(TestBed.inject(Store).selectSignal(selectPermissions)()?.listUsers).toBe(true);
+    expect(data.channels.map(({ id }) => id)).toEqual([40]);
+    chats.setActiveCompany(3);
+    chats.setActiveCompany(3);
+    await settle();
+    expect(data.channels.map(({ id }) => id)).toEqual([30]);
+  });
+
+  it('tells once that the active organisation is lost, and then switches', async () => {
+    await data.initialize();
+    await settle();
+    chats.setActiveChat(data.channels[0]);
+    harness.server.companyMember = () => new ApiError();
+    await data.updateCompanies();
+    expect(harness.questions).toEqual([]);
+
+    harness.server.companyMember = () => [company(4)];
+    harness.raise('object_change', {
+      event: 'changed',
+      type: 'company_membership',
+      object: { company_id: 3 },
+    });
+    harness.raise('object_change', {
+      event: 'changed',
+      type: 'company_membership',
+      object: { company_id: 3 },
+    });
+    await settle();
+    expect(harness.questions.map(({ key }) => key)).toEqual(['dashboard.companyMembershipExpired.title']);
+    expect(harness.navigated).toHaveBeenCalledWith('/chats');
+    expect(chats.activeCompany).toBeNull();
+    harness.questions[0].answer.next('Ok');
+    await settle();
+    expect(chats.activeCompany?.id).toBe(4);
+  });
+});

@@ -1,0 +1,340 @@
+import { Injectable, inject } from '@angular/core';
+import { Router } from '@angular/router';
+import { AccountService } from '@api/account/account.service';
+import { ChannelsService } from '@api/channels/channels.service';
+import { CompanyService } from '@api/company/company.service';
+import { MessageService } from '@api/messages/message.service';
+import {
+  DialogMessageKind,
+  ErrorMessageReaction,
+  GlobalDialogMessageService,
+  GlobalErrorKey,
+} from '@core/dialogs/global-dialog-message.service';
+import { type ComponentLog, LOG } from '@core/logging/log';
+import { type Chat, ChatTypeEnum } from '@core/models/chats/chat';
+import type { Company } from '@core/models/company/company';
+import type { User } from '@core/models/people/user';
+import { SocketConnectionService } from '@core/push/socket-connection.service';
+import { ApiError } from '@core/request/api-error';
+import { TolvarinService } from '@core/session/tolvarin.service';
+import {
+  ChannelAction,
+  ChannelActionType,
+  ConversationAction,
+  ConversationActionType,
+  selectActiveCompanyChannels,
+  selectConversations,
+} from '@core/store/chats';
+import {
+  CompanyAction,
+  CompanyActionType,
+  SetActiveCompanyAction,
+  selectActiveCompany,
+} from '@core/store/companies';
+import { SetPermissionsAction } from '@core/store/permissions';
+import { SetSendLocationAction } from '@core/store/send-location';
+import { UserInfoAction, UserInfoActionType } from '@core/store/user-info';
+import { VerifiedUserAction, VerifiedUserActionType } from '@core/store/verified-users';
+import { EncryptionService } from '@crypto/encryption.service';
+import { SecurityService } from '@crypto/security.service';
+import { Store } from '@ngrx/store';
+import { type Observable, ReplaySubject, filter, firstValueFrom, map, merge, take } from 'rxjs';
+import { ChatService } from '../chats/chat.service';
+import { LiveUpdatesService } from './live-updates.service';
+import { ObjectChangeSocketService } from '../events/object-change-socket.service';
+import { ServerConfigService } from './server-config.service';
+import { SplashScreenService } from './splash-screen.service';
+
+const FIRST_CONVERSATIONS = 30;
+const { Ok, Retry, Cancel } = ErrorMessageReaction;
+
+/** Fills the store with what the dashboard needs after the login. */
+@Injectable({ providedIn: 'root' })
+export class DataManagerService {
+  private readonly store = inject(Store);
+  private readonly router = inject(Router);
+  private readonly session = inject(TolvarinService);
+  private readonly connection = inject(SocketConnectionService);
+  private readonly dialogs = inject(GlobalDialogMessageService);
+  private readonly account = inject(AccountService);
+  private readonly companyApi = inject(CompanyService);
+  private readonly channelsApi = inject(ChannelsService);
+  private readonly messages = inject(MessageService);
+  private readonly encryption = inject(EncryptionService);
+  private readonly security = inject(SecurityService);
+  private readonly chats = inject(ChatService);
+  private readonly liveUpdates = inject(LiveUpdatesService);
+  private readonly objectChanges = inject(ObjectChangeSocketService);
+  private readonly serverConfig = inject(ServerConfigService);
+  private readonly splash = inject(SplashScreenService);
+
+  companies: Company[] = [];
+  activeCompany: Company | null = null;
+  channelsLoaded = false;
+  conversationsLoaded = false;
+  /** How many conversations the server has sent at the start; further ones are asked for from here on. */
+  conversationsReceived = 0;
+  /** The first chats are there. Never false again. */
+  initialized = false;
+  readonly initialized$ = new ReplaySubject<true>(1);
+
+  private readonly companyChannels = this.store.selectSignal(selectActiveCompanyChannels);
+  private readonly allConversations = this.store.selectSignal(selectConversations);
+  private loading?: Promise<void>;
+  private userReady = false;
+  private follows = false;
+  /** Asked for before the organisation is confirmed, as it is nearly always the one of the last session. */
+  private earlyChannels?: { companyId: number; answer: Promise<Chat[] | ApiError> };
+  private sessionCheck?: Promise<boolean>;
+  /** One question for all requests that fail at the same time. */
+  private retryQuestion?: Promise<ErrorMessageReaction>;
+
+  get channels(): Chat[] {
+    return this.companyChannels();
+  }
+  get conversations(): Chat[] {
+    return this.allConversations();
+  }
+
+  /**
+   * Loads everything side by side. Called again, as after the keys were set up, it only brings user and keys up to
+   * date and fetches what is still missing. It may begin while the session is still being checked: whatever fails
+   * until then is asked for again, without troubling the user a second time.
+   */
+  initialize(sessionCheck?: Promise<boolean>): Promise<void> {
+    this.sessionCheck = sessionCheck?.then((isValid) => {
+      if (!isValid) return false;
+      this.sessionCheck = undefined;
+      this.checkCompletion();
+      return true;
+    });
+    return (this.loading ??= this.load().finally(() => (this.loading = undefined)));
+  }
+
+  /** Reloads the memberships and keeps the active organisation, if the user still belongs to it. */
+  async loadCompanies(noCache = false): Promise<void> {
+    const companies = await this.untilLoaded(() => this.companyApi.companyMember(noCache));
+    if (!companies) return;
+    if (!companies.length) return this.logOut();
+    this.setCompanies(companies);
+    const active = companies.find(({ id }) => id === this.session.company?.id) ?? companies[0];
+    this.store.dispatch(new SetActiveCompanyAction(active));
+  }
+
+  /** Follows a change of the memberships; the user is told when he lost the active organisation. */
+  async updateCompanies(): Promise<void> {
+    const companies = await firstValueFrom(this.companyApi.companyMember(true));
+    if (companies instanceof ApiError) return;
+    if (!companies.length) return this.logOut();
+    const lost = this.activeCompany;
+    this.setCompanies(companies);
+    if (!lost || companies.some(({ id }) => id === lost.id)) return;
+
+    this.activeCompany = null; // a further change must not tell it again
+    if (this.chats.activeChat?.type === ChatTypeEnum.Channel) void this.router.navigateByUrl('/chats');
+    const names = { activeCompanyName: lost.name, nextCompanyName: companies[0].name };
+    const texts = 'dashboard.companyMembershipExpired';
+    await firstValueFrom(
+      this.dialogs.showMessageWithHtml(
+        DialogMessageKind.info,
+        `${texts}.title`,
+        `${texts}.description`,
+        names,
+        new Map([[Ok, 'Ok']]),
+      ),
+    );
+    this.store.dispatch(new SetActiveCompanyAction(companies[0]));
+  }
+
+  loadServerConfig(): void {
+    this.serverConfig.load();
+  }
+
+  @LOG('DataManagerService')
+  async getLog(): Promise<ComponentLog> {
+    return {
+      companies: this.companies.length,
+      activeCompany: !!this.activeCompany,
+      channels: this.channels.length,
+      conversations: this.conversations.length,
+      channelsLoaded: this.channelsLoaded,
+      conversationsLoaded: this.conversationsLoaded,
+      initialized: this.initialized,
+    };
+  }
+
+  private async load(): Promise<void> {
+    if (this.session.userInfo) this.showUser(this.session.userInfo);
+    this.store.dispatch(new SetSendLocationAction(this.session.sendLocation));
+    const isFirstLoad = !this.follows;
+    this.followOnce();
+    const loaded = Promise.all([
+      this.loadUserAndKeys(),
+      this.companies.length ? null : this.loadCompanies(true),
+      this.conversationsLoaded ? null : this.loadConversations(),
+    ]);
+    if (isFirstLoad) {
+      // Last, as a browser has few connections and no first picture needs them.
+      this.liveUpdates.loadSettings();
+      this.liveUpdates.loadQuota();
+    }
+    await loaded;
+  }
+
+  /** What lives as long as the page, however often the load runs. */
+  private followOnce(): void {
+    if (this.follows) return;
+    this.follows = true;
+    const companyId = this.session.company?.id;
+    if (companyId) {
+      const answer = firstValueFrom(this.channelsApi.channelsSubscripted(companyId));
+      this.earlyChannels = { companyId, answer };
+    }
+    this.liveUpdates.start();
+    // After a cut also for the unread messages in other organisations.
+    merge(this.objectChanges.companyMembershipChanged$, this.connection.reconnect$).subscribe(
+      () => void this.updateCompanies(),
+    );
+    this.store
+      .select(selectActiveCompany)
+      .pipe(filter((company) => company !== null))
+      .subscribe((company) => this.onActiveCompany(company));
+    this.encryption.initialized$
+      .pipe(
+        filter((initialized) => initialized),
+        take(1),
+      )
+      .subscribe(() => void this.loadVerifiedUsers());
+  }
+
+  private async loadUserAndKeys(): Promise<void> {
+    const user = await this.untilLoaded(() =>
+      // An answer without the user is no reason to end his session.
+      this.account.info().pipe(map((answer) => answer ?? new ApiError())),
+    );
+    if (!user) return;
+    this.showUser(user);
+    this.connection.checkAuthentification();
+    if (!(await this.initializeEncryption())) void this.router.navigateByUrl('/start/set-private-key');
+    this.userReady = true;
+    this.checkCompletion();
+  }
+
+  /** False when the user has keys that are not on this device yet, or none at all. */
+  private async initializeEncryption(): Promise<boolean> {
+    const { encryptionSupport, encryptionEnabled } = this.session;
+    if (this.encryption.initialized || !encryptionSupport || !encryptionEnabled) return true;
+    return this.encryption.init().catch((error: unknown) => {
+      // Not a case for new keys: they would replace those that could not be read just now.
+      console.error('[ERROR] DataManagerService.initializeEncryption the keys could not be loaded', error);
+      return true;
+    });
+  }
+
+  private async loadConversations(): Promise<void> {
+    const page = await this.untilLoaded(() =>
+      this.messages.getConversations({ limit: FIRST_CONVERSATIONS, offset: 0, archive: false }),
+    );
+    if (!page) return;
+    // Added, as a chat that a link opened may be there already.
+    this.store.dispatch(new ConversationAction(ConversationActionType.ADD_CONVERSATIONS, page.items));
+    this.conversationsLoaded = true;
+    this.conversationsReceived = page.received;
+    this.checkCompletion();
+  }
+
+  private onActiveCompany(company: Company): void {
+    const isOther = company.id !== this.activeCompany?.id;
+    this.activeCompany = company;
+    this.store.dispatch(new SetPermissionsAction(company.permissions));
+    if (isOther) void this.loadChannels(company.id);
+  }
+
+  private async loadChannels(companyId: number): Promise<void> {
+    const early = this.earlyChannels?.companyId === companyId ? await this.earlyChannels.answer : null;
+    this.earlyChannels = undefined;
+    const channels = Array.isArray(early)
+      ? early
+      : await this.untilLoaded(() => this.channelsApi.channelsSubscripted(companyId));
+    if (!channels) return;
+    this.store.dispatch(new ChannelAction(ChannelActionType.ADD_CHANNELS, channels));
+    this.channelsLoaded = true;
+    this.checkCompletion();
+  }
+
+  private checkCompletion(): void {
+    if (
+      this.sessionCheck ||
+      this.initialized ||
+      !this.userReady ||
+      !this.channelsLoaded ||
+      !this.conversationsLoaded
+    )
+      return;
+    this.initialized = true;
+    this.initialized$.next(true);
+    this.splash.isLoading$.next(false);
+  }
+
+  private async loadVerifiedUsers(): Promise<void> {
+    const verified = await firstValueFrom(this.security.getVerifiedKeys());
+    if (verified instanceof ApiError)
+      console.error('[ERROR] DataManagerService.initialize failed to load verified users list', verified);
+    else this.store.dispatch(new VerifiedUserAction(VerifiedUserActionType.SET_VERIFIED_USERS, verified));
+    try {
+      const key = await this.encryption.getPublicSigningKey();
+      const id = this.session.userInfo?.id ?? 0;
+      const signed = await this.encryption.signUsersPublicKey(id, null, null, key);
+      this.store.dispatch(
+        new VerifiedUserAction(VerifiedUserActionType.ADD_VERIFIED_USER, {
+          userId: id,
+          keyFingerprint: signed.fingerprint,
+          keyFingerprintSignature: signed.signatureHex,
+          signatureMatch: true,
+          time: new Date(),
+        }),
+      );
+    } catch (error) {
+      console.error('[ERROR] DataManagerService.initialize failed to vouch for the own signing key', error);
+    }
+  }
+
+  /**
+   * Repeats a request until it brings data, asking the user before each repetition. Null: the session has ended, or
+   * the user gave up, which he can only once there is something else to look at.
+   */
+  private async untilLoaded<T>(request: () => Observable<T | ApiError>): Promise<T | null> {
+    for (;;) {
+      const answer = await firstValueFrom(request());
+      if (!(answer instanceof ApiError)) return answer;
+      if (answer.sessionEnded) return null;
+      const { sessionCheck } = this;
+      if (sessionCheck) {
+        if (await sessionCheck) continue;
+        return null;
+      }
+      const reaction = await this.askToRetry();
+      if (reaction !== Retry && this.initialized) return null;
+    }
+  }
+
+  private askToRetry(): Promise<ErrorMessageReaction> {
+    const reactions = this.initialized ? [Cancel, Retry] : [Retry];
+    return (this.retryQuestion ??= firstValueFrom(
+      this.dialogs.showErrorWithCustomReactions(GlobalErrorKey.TimeoutError, reactions),
+    ).finally(() => (this.retryQuestion = undefined)));
+  }
+
+  private showUser(user: User): void {
+    this.store.dispatch(new UserInfoAction(UserInfoActionType.SET_USERINFO, user));
+  }
+
+  private setCompanies(companies: Company[]): void {
+    this.companies = companies;
+    this.store.dispatch(new CompanyAction(CompanyActionType.SET_COMPANIES, companies));
+  }
+
+  private logOut(): void {
+    void this.router.navigateByUrl('/logout');
+  }
+}

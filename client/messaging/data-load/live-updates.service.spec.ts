@@ -1,0 +1,114 @@
+import { TestBed } from '@angular/core/testing';
+import { Store } from '@ngrx/store';
+import { ChatTypeEnum } from '@core/models/chats/chat';
+import { StorageQuota } from '@core/models/files/storage-quota';
+import { User } from '@core/models/people/user';
+import { SetQuotaAction, selectQuota } from '@core/store/quota';
+import { ChatService } from '../chats/chat.service';
+import { LiveUpdatesService } from './live-updates.service';
+import { ObjectChangeSocketService } from '../events/object-change-socket.service';
+import { MessagingHarness, channel, conversation } from '../testing/messaging-harness';
+
+const { Channel, Conversation } = ChatTypeEnum;
+
+describe('what follows the push server', () => {
+  let harness: MessagingHarness;
+  let chats: ChatService;
+  const change = (event: string, type: string, object: object) =>
+    harness.raise('object_change', { event, type, object, time: 1_700_000_000 });
+  const pass = (milliseconds = 300) => vi.advanceTimersByTimeAsync(milliseconds);
+
+  beforeEach(() => {
+    vi.useFakeTimers();
+    harness = new MessagingHarness();
+    harness.inject(LiveUpdatesService).start();
+    chats = harness.inject(ChatService);
+    chats.addChannel(channel(5, { name: 'old', isFavorite: true, unreadMessages: 3 }));
+    chats.addConversation(conversation(5, { members: [new User()], unreadMessages: 1 }));
+  });
+  afterEach(() => vi.useRealTimers());
+
+  it('counts reading on other devices down, never below zero', async () => {
+    for (const id of [1, 2]) change('read', 'message', { id, conversation_id: 5, channel_id: 0 });
+    change('read', 'message', { id: 3, conversation_id: 0, channel_id: 5 });
+    await pass();
+    expect(chats.findChat(5, Conversation)?.unreadMessages).toBe(0);
+    expect(chats.findChat(5, Channel)?.unreadMessages).toBe(2);
+    harness.raise('channel_unread_count_changed', { channel: { id: '5' } });
+    await pass();
+    expect(chats.findChat(5, Channel)?.unreadMessages).toBe(0);
+  });
+
+  it('takes from a changed chat only what the event says', async () => {
+    change('unread_count_changed', 'conversation', { id: 5, unread: 4, last_action: 9 });
+    change('unread_count_changed', 'channel', { id: 5, type: 'public', unread: 9 });
+    change('favorite_changed', 'channel', { id: 5, type: 'public', name: 'new', unread: 2, favorite: false });
+    await pass();
+    expect(chats.findChat(5, Conversation)).toMatchObject({ unreadMessages: 4, members: [{}] });
+    expect(chats.findChat(5, Channel)).toMatchObject({ name: 'new', isFavorite: false, unreadMessages: 2 });
+  });
+
+  it('fetches channels that change together in one request, and drops one that the user lost', async () => {
+    harness.server.infos = () => [channel(6), channel(7)];
+    for (const event of ['channel_created', 'channel_members_joined', 'channel_members_left'])
+      harness.raise(event, { channel: { id: 6 }, users: [] });
+    harness.raise('channel_modified', { channel: { id: 7 } });
+    chats.setActiveChat(chats.findChat(5, Channel)!);
+    harness.raise('channel_membership_lost', { channel: { id: 5 } });
+    await pass();
+    expect(harness.calls).toEqual(['infos [6,7,5]']);
+    expect(chats.channels.map(({ id }) => id)).toEqual([6, 7]);
+    expect(harness.navigated).toHaveBeenCalledWith('/chats');
+
+    harness.navigated.mockClear();
+    harness.router.url = '/client-settings/email';
+    chats.setActiveChat(chats.findChat(6, Channel)!);
+    harness.raise('channel_deleted', { channel: { id: 6 } });
+    expect([chats.activeChat, harness.navigated.mock.calls]).toEqual([null, []]);
+  });
+
+  it('counts a file at once, and asks the server when the burst is over', async () => {
+    const store = TestBed.inject(Store);
+    const used = () => store.selectSignal(selectQuota)()?.usedSize;
+    store.dispatch(new SetQuotaAction(Object.assign(new StorageQuota(), { usedSize: 10, maxSize: 100 })));
+    harness.server.quota = () => Object.assign(new StorageQuota(), { usedSize: 50 });
+    for (const id of [1, 2]) change('created', 'file', { id, size_byte: 1024 });
+    change('moved', 'file', { id: 3, size_byte: 1024 });
+    expect(used()).toBe(12);
+    await pass(10_300);
+    expect(used()).toBe(12);
+    await pass(100);
+    expect([used(), harness.calls]).toEqual([50, ['quota']]);
+  });
+
+  it('announces appointments of others, unless all their channels are muted', async () => {
+    const events: number[] = [];
+    const source = harness.inject(ObjectChangeSocketService);
+    source.eventInviteCreated$.subscribe(({ event }) => events.push(event.channelInvites[0]?.id));
+    const event = { id: 1, name: 'Lunch', type: 'channel', create_notification: true, creator: { id: 2 } };
+    chats.addChannel(channel(8, { muted: new Date(Date.now() + 1e6) }));
+    change('invite_created', 'event', { ...event, channel_invites: [{ channel_id: 8 }] });
+    await pass();
+    expect([events, harness.notices.mock.calls.length]).toEqual([[8], 0]);
+    change('invite_created', 'event', { ...event, channel_invites: [{ channel_id: 8 }, { channel_id: 5 }] });
+    change('created', 'event', event);
+    change('created', 'event', { ...event, creator: { id: 1 } });
+    await pass();
+    expect(harness.notices.mock.calls.map(([title]) => title)).toEqual([
+      'pushNotification.event.title',
+      'Lunch',
+    ]);
+  });
+
+  it('names the chat of a bookmarked message, and takes back the notice of a deleted one', async () => {
+    const told: unknown[] = [];
+    const source = harness.inject(ObjectChangeSocketService);
+    source.messageFlagChange$.subscribe(({ message }) => told.push([message.chat?.type, message.chat?.id]));
+    source.messageDeleted$.subscribe(({ event }) => told.push(event.message?.id));
+    change('flagged', 'message', { id: 1, sender: { id: 2 }, channel_id: 99 });
+    change('deleted', 'message', { id: 4, sender: { id: 2 }, kind: 'message' });
+    await pass();
+    expect(told).toEqual(expect.arrayContaining([['channel', 99], 4]));
+    expect(harness.closedNotices).toHaveBeenCalledWith(4);
+  });
+});

@@ -1,0 +1,261 @@
+import { Injectable, inject } from '@angular/core';
+import { Router } from '@angular/router';
+import { AccountService } from '@api/account/account.service';
+import { ChannelsService } from '@api/channels/channels.service';
+import { CloudFolderService } from '@api/files/cloud-folder.service';
+import { MessageService } from '@api/messages/message.service';
+import { ChatMembership, Chat, ChatTypeEnum } from '@core/models/chats/chat';
+import { float, type Json } from '@core/models/reading';
+import { FileChangeAction, StorageQuota } from '@core/models/files/storage-quota';
+import { User } from '@core/models/people/user';
+import { SocketConnectionService } from '@core/push/socket-connection.service';
+import { ApiError } from '@core/request/api-error';
+import { TolvarinService } from '@core/session/tolvarin.service';
+import {
+  ChannelAction,
+  ChannelActionType,
+  ConversationAction,
+  ConversationActionType,
+} from '@core/store/chats';
+import { persistedField } from '@core/storage/persisted-field';
+import { StorageKey } from '@core/storage/storage-keys';
+import { SetQuotaAction, selectQuota } from '@core/store/quota';
+import { UserInfoAction, UserInfoActionType } from '@core/store/user-info';
+import { Store } from '@ngrx/store';
+import { Subject, auditTime, buffer, debounceTime, delay, skip, switchMap, tap } from 'rxjs';
+import { ChannelMembershipChange } from '../events/channel-changes';
+import { ChannelSocketService } from '../events/channel-socket.service';
+import { chatOfRecord } from '../chats/chat-records';
+import { type ChatReference, ChatService, unreadMark } from '../chats/chat.service';
+import { MessageSyncSocketService } from '../events/message-sync-socket.service';
+import { ObjectChangeSocketService } from '../events/object-change-socket.service';
+import type { ChatNotice, FileNotice } from '../events/object-changes';
+import { ReadingPlaceService } from '../chats/reading-place.service';
+
+/** Changed channels of this time are fetched together. */
+const CHANNEL_BATCH_MS = 200;
+const FILE_BURST_ENDS_MS = 350;
+/** The server needs a while until its quota counts the last files. */
+const QUOTA_SETTLES_MS = 10_000;
+const LEAST_REFRESHED_CONVERSATIONS = 20;
+
+/** Keeps what the data load brought up to date from the push server's events. */
+@Injectable({ providedIn: 'root' })
+export class LiveUpdatesService {
+  private readonly store = inject(Store);
+  private readonly router = inject(Router);
+  private readonly session = inject(TolvarinService);
+  private readonly connection = inject(SocketConnectionService);
+  private readonly account = inject(AccountService);
+  private readonly channelsApi = inject(ChannelsService);
+  private readonly messages = inject(MessageService);
+  private readonly folders = inject(CloudFolderService);
+  private readonly chats = inject(ChatService);
+  private readonly readingPlace = inject(ReadingPlaceService);
+  private readonly objectChanges = inject(ObjectChangeSocketService);
+  private readonly channelChanges = inject(ChannelSocketService);
+  private readonly messageSync = inject(MessageSyncSocketService);
+
+  @persistedField(StorageKey.LastUrl) private accessor lastUrl: string | undefined;
+  private readonly quota = this.store.selectSignal(selectQuota);
+  private readonly changedChannels$ = new Subject<number>();
+  private follows = false;
+
+  /** Follows the events from now on; a second call changes nothing. */
+  start(): void {
+    if (this.follows) return;
+    this.follows = true;
+    const { objectChanges, channelChanges } = this;
+    this.connection.reconnect$.subscribe(() => this.onRefresh());
+    objectChanges.settingsChanged$.subscribe(() => this.loadSettings());
+    objectChanges.userInfo$.subscribe(() => this.userInfoChanged());
+    objectChanges.chat$.subscribe((notice) => this.chatChanged(notice));
+    objectChanges.chatCreated$.subscribe(({ chat }) => this.chatCreated(chat));
+    objectChanges.conversationArchived$.subscribe(({ chat }) => this.conversationArchived(chat));
+    objectChanges.conversationUnarchived$.subscribe(({ chat }) => this.fetchConversation(chat.id));
+    objectChanges.messageRead$.subscribe(({ conversationId, channelId }) =>
+      this.messageRead(chatOfRecord({ conversation_id: conversationId, channel_id: channelId })),
+    );
+    this.messageSync.messageSyncSource.subscribe((record) => this.updateConversationLastaction(record));
+    channelChanges.channelCreated$.subscribe(({ channelId }) => this.changedChannels$.next(channelId));
+    channelChanges.channelUpdated$.subscribe(({ channelId }) => this.changedChannels$.next(channelId));
+    channelChanges.channelDeleted$.subscribe(({ channelId }) => this.channelDeleted(channelId));
+    channelChanges.channelUnreadCountChanged$.subscribe((id) => this.channelUnreadCountChanged(id));
+    this.followChangedChannels();
+    this.followFiles();
+    // the first value is the language that the names were made in
+    this.session.userLanguage$.pipe(skip(1)).subscribe(() => this.renameConversations());
+  }
+
+  loadSettings(): void {
+    this.account.status().subscribe((settings) => {
+      if (!(settings instanceof ApiError)) this.session.userSettings = settings;
+    });
+  }
+
+  loadQuota(): void {
+    this.folders.quota().subscribe((quota) => this.keepQuota(quota));
+  }
+
+  private onRefresh(): void {
+    console.log(`[INFO] DataMangerService.onRefresh refresh chats ${new Date().toString()}`);
+    const companyId = this.chats.activeCompany?.id;
+    if (companyId) {
+      this.channelsApi.channelsSubscripted(companyId).subscribe((channels) => {
+        if (!(channels instanceof ApiError)) this.put(channels);
+      });
+    }
+    // All that are listed: what was read on another device meanwhile may stand anywhere among them.
+    const limit = Math.max(LEAST_REFRESHED_CONVERSATIONS, this.chats.conversations.length);
+    this.messages.getConversations({ limit, offset: 0, archive: false }).subscribe((page) => {
+      if (!(page instanceof ApiError)) this.put(page.items);
+    });
+  }
+
+  private userInfoChanged(): void {
+    this.account.info().subscribe((user) => {
+      if (user instanceof User)
+        this.store.dispatch(new UserInfoAction(UserInfoActionType.SET_USERINFO, user));
+    });
+  }
+
+  private chatChanged({ chat, isFavorite }: ChatNotice): void {
+    const known = this.chats.findChat(chat.id, chat.type);
+    if (!known) {
+      if (chat.type === ChatTypeEnum.Channel && chat.membership.isMember && chat.groupId)
+        this.chatCreated(chat);
+      return;
+    }
+    const { lastActivity, lastAction, members } = chat;
+    const unreadMessages = this.readingPlace.isReading(chat) ? 0 : chat.unreadMessages;
+    const common = { unreadMessages, lastActivity, lastAction, ...(isFavorite !== null && { isFavorite }) };
+    this.chats.changeChat(chat, (latest) => {
+      if (chat.type === ChatTypeEnum.Conversation) return { ...common, ...(members.length && { members }) };
+      const self = members.find(({ id }) => id === this.session.userInfo?.id);
+      const { name, description, image, pendingCount, requestCount, userCount } = chat;
+      return {
+        ...common,
+        name,
+        description,
+        image,
+        pendingCount,
+        requestCount,
+        userCount,
+        membership: Object.assign(new ChatMembership(), latest.membership, {
+          isMarkedAsUnread: chat.membership.isMarkedAsUnread,
+          ...(self && { canWrite: self.mayWrite }),
+        }),
+      };
+    });
+  }
+
+  private chatCreated({ id, type }: Chat): void {
+    if (type === ChatTypeEnum.Channel) this.changedChannels$.next(id);
+    else this.fetchConversation(id);
+  }
+
+  private fetchConversation(id: number): void {
+    this.messages.getConversation(id).subscribe((conversation) => {
+      if (conversation instanceof Chat) this.put([conversation]);
+    });
+  }
+
+  private conversationArchived(chat: Chat): void {
+    if (!this.chats.activeChat || this.chats.isActiveChat(chat)) this.leaveChat();
+    this.store.dispatch(new ConversationAction(ConversationActionType.REMOVE_CONVERSATION, chat));
+  }
+
+  private messageRead(chat: ChatReference): void {
+    this.chats.changeChat(chat, ({ unreadMessages }) => ({
+      unreadMessages: Math.max(unreadMessages - 1, 0),
+    }));
+  }
+
+  private updateConversationLastaction(record: Json): void {
+    const seconds = float(record.time);
+    const chat = chatOfRecord(record);
+    if (seconds && chat.id) this.chats.changeChat(chat, () => ({ lastAction: new Date(seconds * 1000) }));
+  }
+
+  private channelUnreadCountChanged(id: number): void {
+    const chat = { id, type: ChatTypeEnum.Channel };
+    this.chats.changeChat(chat, (latest) => ({ unreadMessages: 0, ...unreadMark(false)(latest) }));
+  }
+
+  private channelDeleted(id: number): void {
+    const channel = { id, type: ChatTypeEnum.Channel };
+    const isActive = this.chats.isActiveChat(channel);
+    this.store.dispatch(new ChannelAction(ChannelActionType.REMOVE_CHANNEL, channel));
+    if (isActive) this.leaveChat();
+  }
+
+  /** Many members joining at once are as many events about one channel. */
+  private followChangedChannels(): void {
+    const { changedChannels$ } = this;
+    const lost = new Set<number>();
+    this.channelChanges.membershipChanged$.subscribe(({ channelId, change }) => {
+      if (change === ChannelMembershipChange.Lost) lost.add(channelId);
+      else lost.delete(channelId);
+    });
+    changedChannels$.pipe(buffer(changedChannels$.pipe(auditTime(CHANNEL_BATCH_MS)))).subscribe((ids) => {
+      this.channelsApi.infos([...new Set(ids)]).subscribe((channels) => {
+        if (channels instanceof ApiError) return;
+        this.put(channels);
+        // What the server no longer shows to a former member is gone for him.
+        for (const id of ids) {
+          if (lost.delete(id) && !channels.some((channel) => channel.id === id)) this.channelDeleted(id);
+        }
+      });
+    });
+  }
+
+  private followFiles(): void {
+    this.objectChanges.fileChanged$
+      .pipe(
+        tap((notice) => this.countFile(notice)),
+        debounceTime(FILE_BURST_ENDS_MS),
+        delay(QUOTA_SETTLES_MS),
+        switchMap(() => this.folders.quota()),
+      )
+      .subscribe((quota) => this.keepQuota(quota));
+  }
+
+  private countFile({ file, action }: FileNotice): void {
+    const held = this.quota();
+    if (!held || action === FileChangeAction.Moved) return;
+    const quota = Object.assign(new StorageQuota(), held);
+    quota.update(file, action);
+    this.keepQuota(quota);
+  }
+
+  private keepQuota(quota: StorageQuota | ApiError): void {
+    if (!(quota instanceof ApiError)) this.store.dispatch(new SetQuotaAction(quota));
+  }
+
+  /** A conversation is called after its members, and deleted ones are called differently in each language. */
+  private renameConversations(): void {
+    const conversations = this.chats.conversations.map((chat) =>
+      Object.assign(new Chat(), chat).setNameFromMembers(),
+    );
+    if (conversations.length)
+      this.store.dispatch(new ConversationAction(ConversationActionType.SET_CONVERSATIONS, conversations));
+  }
+
+  /** Puts fresh records of one type into the store; what the user is reading right now has nothing unread. */
+  private put(chats: Chat[]): void {
+    if (!chats.length) return;
+    for (const chat of chats) if (this.readingPlace.isReading(chat)) chat.unreadMessages = 0;
+    this.store.dispatch(
+      chats[0].type === ChatTypeEnum.Channel
+        ? new ChannelAction(ChannelActionType.ADD_CHANNELS, chats)
+        : new ConversationAction(ConversationActionType.ADD_CONVERSATIONS, chats),
+    );
+  }
+
+  /** Who is in another area stays there, and does not come back to the chat that is gone. */
+  private leaveChat(): void {
+    if (this.router.url.startsWith('/chats')) return void this.router.navigateByUrl('/chats');
+    this.chats.setActiveChat(null);
+    this.lastUrl = undefined;
+  }
+}

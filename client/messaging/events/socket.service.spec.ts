@@ -1,0 +1,132 @@
+import { sleep } from '@base/sleep';
+import { Chat, ChatTypeEnum } from '@core/models/chats/chat';
+import type { CloudFile } from '@core/models/files/cloud-file';
+import { Message, MessageTypeEnum } from '@core/models/chats/message';
+import { RTCSignal } from '@core/models/calls/rtc-signal';
+import { User } from '@core/models/people/user';
+import { ApiError } from '@core/request/api-error';
+import { merge } from 'rxjs';
+import { ChatService } from '../chats/chat.service';
+import { SocketService } from './socket.service';
+import { MessagingHarness, channel, conversation } from '../testing/messaging-harness';
+
+const sender = Object.assign(new User(), { id: 2, firstName: 'Ben', lastName: 'Else', image: 'ben.png' });
+const inTalk = { hash: 'a', conversation_id: 5 };
+
+describe('SocketService', () => {
+  let harness: MessagingHarness;
+  let chats: ChatService;
+  let heard: Message[];
+  let answer: Partial<Message>;
+
+  const arrive = async (record: object, count = heard.length + 1) => {
+    harness.raise('notification', { message: record });
+    await vi.waitFor(() => expect(heard).toHaveLength(count));
+    await sleep(60); // the store changes in batches
+  };
+  const unread = (type = ChatTypeEnum.Conversation) => chats.findChat(5, type)?.unreadMessages;
+
+  beforeEach(() => {
+    harness = new MessagingHarness();
+    chats = harness.inject(ChatService);
+    heard = [];
+    answer = { text: 'Hello' };
+    harness.server.hash = (hash: string) => Object.assign(new Message(), { hash, sender, ...answer });
+    harness.inject(SocketService).notifications$.subscribe((message) => heard.push(message));
+  });
+
+  it('counts a message where it is not being read', async () => {
+    harness.server.getConversation = () => conversation(5, { unreadMessages: 1 }); // the server counted it already
+    await arrive(inTalk);
+    expect([unread(), harness.notices.mock.calls.length]).toEqual([1, 1]);
+    await arrive(inTalk);
+    expect([unread(), harness.notices.mock.calls.length]).toEqual([2, 2]);
+
+    chats.setActiveChat(chats.findChat(5, ChatTypeEnum.Conversation)!);
+    harness.router.url = '/calendar';
+    await arrive(inTalk);
+    expect([unread(), harness.notices.mock.calls.length]).toEqual([3, 3]);
+    harness.router.url = '/chats/messages/conversation/5';
+    await arrive(inTalk);
+    expect([unread(), harness.notices.mock.calls.length]).toEqual([0, 3]);
+
+    await arrive({ hash: 'a', channel_id: 5 });
+    expect([unread(), unread(ChatTypeEnum.Channel)]).toEqual([0, 1]);
+    expect(heard.at(-1)?.chat).toMatchObject({ type: ChatTypeEnum.Channel, id: 5 });
+  });
+
+  it('says in a notice who wrote what', async () => {
+    const tomorrow = new Date(Date.now() + 86_400_000);
+    chats.addConversation(conversation(5));
+    chats.addChannel(channel(6, { name: 'news' }));
+    chats.addChannel(channel(7, { muted: tomorrow }));
+    const said = async (message: Partial<Message>, record: object = inTalk) => {
+      answer = message;
+      harness.notices.mockClear();
+      await arrive(record);
+      return harness.notices.mock.calls[0]?.slice(0, 3);
+    };
+    const file = { name: 'plan.pdf' } as CloudFile;
+    expect(await said({ text: 'Hello' })).toEqual(['Ben Else', 'Hello', 'ben.png']);
+    expect(await said({ text: 'Look', files: [file] })).toEqual(['Ben Else', '[plan.pdf]', 'ben.png']);
+    expect((await said({ type: MessageTypeEnum.Sticker, text: '17' }))![1]).toBe('pushNotification.sticker');
+    expect((await said({ type: MessageTypeEnum.Location }))![1]).toBe('pushNotification.location');
+    const closed = await said({ text: 'c1f0', encrypted: true });
+    expect(closed![1]).toBe('dashboard.chats.chat.encryptedContent');
+    expect((await said({ text: 'Hi' }, { hash: 'a', channel_id: 6 }))![0]).toBe('Ben Else @ news');
+    expect(await said({ text: 'Hi' }, { hash: 'a', channel_id: 7 })).toBeUndefined();
+  });
+
+  it('publishes the messages of a chat in their order, and the event itself when the server is not heard', async () => {
+    chats.addConversation(conversation(5));
+    harness.server.hash = async (hash: string) => {
+      if (hash === 'slow') await sleep(30);
+      return hash === 'lost' ? new ApiError() : Object.assign(new Message(), { sender, text: hash });
+    };
+    for (const hash of ['slow', 'lost'])
+      harness.raise('notification', { message: { ...inTalk, hash, text: 'as announced' } });
+    await arrive({ ...inTalk, hash: 'fast' }, 3);
+    expect(heard.map(({ text }) => text)).toEqual(['slow', 'as announced', 'fast']);
+  });
+
+  it('reads keys, typing, logins and signals', () => {
+    const service = harness.inject(SocketService);
+    const told: unknown[] = [];
+    merge(service.keyReceived$, service.typing$, service.newDeviceLogin$).subscribe((value) =>
+      told.push(value),
+    );
+    harness.raise('recieving_key', { channel_id: '17', key: 'k', signature: 's', expiry: 9 });
+    harness.raise('recieving_key', { conversation_id: 17, key: 'k', signature: 's', key_sender_id: '4' });
+    harness.raise('user-started-typing', 'channel', 5, 1);
+    harness.raise('user-started-typing', 'channel', 5, 2);
+    harness.raise('new_login', { device_id: 'device' });
+    expect(harness.notices).not.toHaveBeenCalled();
+    harness.raise('new_login', { device_id: 'another' });
+    expect(harness.notices).toHaveBeenCalledTimes(1);
+    expect(told).toMatchObject([
+      { chatId: 17, chatType: 'channel', keySenderId: null, keyExpiryTimestamp: 9 },
+      { chatId: 17, chatType: 'conversation', keySenderId: 4, keyExpiryTimestamp: null },
+      { chatType: 'channel', chatId: 5, memberId: 2 },
+      { deviceId: 'device' },
+      { deviceId: 'another' },
+    ]);
+
+    const candidate = { candidate: 'c' };
+    const signal = RTCSignal.deserialize({ call_id: 3, sdp: 'v=0', candidates: { a: candidate } });
+    service.emitCallSignal(signal);
+    service.emitCallSignal(signal, false);
+    expect(harness.sentEvents.map(([, sent]) => sent)).toMatchObject([
+      { call_id: 3, sdp: 'v=0', candidates: { a: candidate } },
+      { call_id: 3, sdp: null, candidates: null, receivedCandidates: null },
+    ]);
+  });
+
+  it('marks a chat as unread by its type and id', async () => {
+    chats.addConversation(conversation(5));
+    chats.addChannel(channel(5));
+    harness.raise('chat_marked_as_read_changed', { chatId: 5, chatType: 'channel', isMarkedAsUnread: true });
+    const marks = ({ isMarkedAsUnread, membership }: Chat) => [isMarkedAsUnread, membership.isMarkedAsUnread];
+    await vi.waitFor(() => expect(marks(chats.findChat(5, ChatTypeEnum.Channel)!)).toEqual([false, true]));
+    expect(marks(chats.findChat(5, ChatTypeEnum.Conversation)!)).toEqual([false, false]);
+  });
+});

@@ -1,0 +1,240 @@
+import { Injectable, inject } from '@angular/core';
+import { MessageFactory } from '@api/messages/message-factory';
+import { MessageService } from '@api/messages/message.service';
+import { StringUtils } from '@base/text/string-utils';
+import { LogCategory, LoggerService } from '@core/logging/logger.service';
+import { ChannelInvite, Chat, ChatTypeEnum } from '@core/models/chats/chat';
+import { Device } from '@core/models/people/device';
+import type { Message } from '@core/models/chats/message';
+import { flag, integer, timeOrNone, type Json } from '@core/models/reading';
+import { RTCSignal } from '@core/models/calls/rtc-signal';
+import { SocketConnectionService, SocketEvent } from '@core/push/socket-connection.service';
+import { ApiError } from '@core/request/api-error';
+import { BrowserSupportService } from '@core/services/browser-support.service';
+import { TolvarinService } from '@core/session/tolvarin.service';
+import { EncryptionService } from '@crypto/encryption.service';
+import { TranslateService } from '@ngx-translate/core';
+import { Subject, firstValueFrom } from 'rxjs';
+import { type ChatReference, ChatService, unreadMark } from '../chats/chat.service';
+import { MessageNoticeService, fullName } from '../notifications/message-notice.service';
+import { PushService } from '../notifications/push.service';
+import { ReadingPlaceService } from '../chats/reading-place.service';
+
+export interface TypingEvent {
+  chatType: ChatTypeEnum;
+  chatId: number;
+  memberId: number;
+}
+
+/** A chat key that another member sent. */
+export interface ReceivedChatKey {
+  chatId: number;
+  chatType: ChatTypeEnum;
+  key: string;
+  signature: string;
+  keySenderId: number | null;
+  /** unix seconds */
+  keyExpiryTimestamp: number | null;
+}
+
+export interface OnlineStatusChange {
+  time: Date | null;
+  userId: number;
+  onlineStatus: boolean;
+}
+
+/** What the push server tells about chats, as typed streams, and what this client tells the others through it. */
+@Injectable({ providedIn: 'root' })
+export class SocketService {
+  private readonly connection = inject(SocketConnectionService);
+  private readonly session = inject(TolvarinService);
+  private readonly encryption = inject(EncryptionService);
+  private readonly chats = inject(ChatService);
+  private readonly messages = inject(MessageService);
+  private readonly factory = inject(MessageFactory);
+  private readonly readingPlace = inject(ReadingPlaceService);
+  private readonly messageNotices = inject(MessageNoticeService);
+  private readonly push = inject(PushService);
+  private readonly translate = inject(TranslateService);
+  private readonly browserSupport = inject(BrowserSupportService);
+  private readonly logger = inject(LoggerService);
+
+  /** New messages of others, decrypted, with their chat. */
+  readonly notifications$ = new Subject<Message>();
+  readonly typing$ = new Subject<TypingEvent>();
+  readonly newInvite$ = new Subject<ChannelInvite>();
+  readonly keyReceived$ = new Subject<ReceivedChatKey>();
+  /** Who asks for a chat key, as the server names him. */
+  readonly keyRequest$ = new Subject<Json>();
+  readonly onlineStatusChange$ = new Subject<OnlineStatusChange>();
+  readonly newDeviceLogin$ = new Subject<Device>();
+  readonly callSignaling$ = new Subject<RTCSignal>();
+  /** For each chat the end of its last message's way through this service. */
+  private readonly lastOfChat = new Map<string, Promise<void>>();
+
+  constructor() {
+    const on = (event: SocketEvent, handler: (...args: any[]) => void) => this.connection.on(event, handler);
+    on(SocketEvent.Notification, ({ message }) => void this.onNotification(message));
+    on(SocketEvent.ChatMarkedAsReadChanged, ({ chatId, chatType, isMarkedAsUnread }) =>
+      this.chats.changeChat({ id: Number(chatId), type: chatType }, unreadMark(flag(isMarkedAsUnread))),
+    );
+    on(SocketEvent.UserStartedTyping, (chatType, chatId, memberId) => {
+      const event = { chatType, chatId: Number(chatId), memberId: Number(memberId) };
+      if (event.memberId !== this.session.userInfo?.id) this.typing$.next(event);
+    });
+    on(SocketEvent.KeyRequest, (payload) => this.onKeyRequest(payload));
+    on(SocketEvent.NewInvite, ({ invite }) => this.onInvite(new ChannelInvite().deserialize(invite)));
+    on(SocketEvent.RecievingKey, (payload) => this.keyReceived$.next(readChatKey(payload)));
+    on(SocketEvent.OnlineStatusChange, ({ time, userId, online }) =>
+      this.onlineStatusChange$.next({ time: timeOrNone(time), userId, onlineStatus: online }),
+    );
+    on(SocketEvent.Signal, (signal) => this.callSignaling$.next(RTCSignal.deserialize(signal)));
+    on(SocketEvent.NewDeviceLogin, (payload) => this.onDeviceLogin(payload));
+  }
+
+  emitIsTyping(chatId: number, chatType: ChatTypeEnum): void {
+    const { deviceId, clientSecret } = this.session;
+    this.connection.emit(SocketEvent.StartedTyping, deviceId, clientSecret, chatType, chatId);
+  }
+
+  /** Tells the server that the user read a message, and takes its desktop notice away. */
+  emitMessageRead(messageId: number): void {
+    this.push.msgDeleted(messageId);
+    this.connection.emit(SocketEvent.MessageRead, messageId);
+  }
+
+  /** Without backwards compatibility nothing of the call travels unencrypted. */
+  emitCallSignal(signal: RTCSignal, backwardsCompatible = true): void {
+    const { callId, fromUserId, toUserId, signalType, deviceId } = signal;
+    const { encryptedSDP, encryptedCandidates, encryptedReceivedCandidates } = signal;
+    const plain = <T>(part: T) => (backwardsCompatible ? part : null);
+    this.logger.ephemeral('[VOIP] Emitting call Signal', LogCategory.VoIP, {
+      callId,
+      fromUserId,
+      toUserId,
+      signalType,
+      deviceId,
+      encrypted: !!(encryptedSDP ?? encryptedCandidates ?? encryptedReceivedCandidates),
+      backwardsCompatible,
+    });
+    this.connection.emit(SocketEvent.Signal, {
+      call_id: callId,
+      fromUserId,
+      toUserId,
+      sdp: plain(signal.sdp),
+      encryptedSDP,
+      signalType,
+      candidates: plain(signal.serialiseCandidates),
+      encryptedCandidates,
+      receivedCandidates: plain(signal.receivedCandidates),
+      encryptedReceivedCandidates,
+      deviceId,
+      appName: [this.browserSupport.browser, this.session.appType, this.session.appVersion].join('_'),
+    });
+  }
+
+  isActiveChat(chat: ChatReference): boolean {
+    return this.chats.isActiveChat(chat);
+  }
+
+  private async onNotification(record: Json): Promise<void> {
+    if (StringUtils.toBoolean(record.encrypted) && !this.encryption.initialized) return;
+    this.connection.refreshLastConnectionDate();
+    const key = record.conversation_id
+      ? `conversation${record.conversation_id}`
+      : `channel${record.channel_id}`;
+    const message = this.receive(record).catch((error: unknown) => {
+      console.error('[ERROR] SocketService.onNotification failed to receive a message', error);
+      return null;
+    });
+    // Messages are fetched side by side, but those of one chat come out in the order of their events.
+    const before = this.lastOfChat.get(key);
+    const turn = Promise.all([message, before]).then(([received]) => {
+      if (this.lastOfChat.get(key) === turn) this.lastOfChat.delete(key);
+      if (received) this.notifications$.next(received);
+    });
+    this.lastOfChat.set(key, turn);
+    await turn;
+  }
+
+  private async receive(record: Json): Promise<Message | null> {
+    const chat = await this.countMessage(record);
+    const message = await this.fetchMessage(record, chat);
+    if (!message) return null;
+    if (chat) message.chat = chat;
+    if (!chat || !this.readingPlace.isReading(chat)) void this.messageNotices.announce(message, chat);
+    return message;
+  }
+
+  /** The chat of a new message, with its counters brought up to date. */
+  private async countMessage(record: Json): Promise<Chat | null> {
+    const type = record.conversation_id ? ChatTypeEnum.Conversation : ChatTypeEnum.Channel;
+    const id = Number(record.conversation_id || record.channel_id);
+    if (!id) return null;
+    // A chat that is fetched only now comes with a count that includes this message.
+    const isCounted = !this.chats.findChat(id, type);
+    const chat = await this.chats.forceFindChat(id, type);
+    if (!(chat instanceof Chat)) return null;
+    const isRead = this.readingPlace.isReading(chat);
+    // In the server's time, like all others: on a machine whose clock is behind, the chat would not come to the top.
+    const lastAction = timeOrNone(record.time) ?? new Date();
+    this.chats.changeChat(chat, ({ unreadMessages }) => ({
+      unreadMessages: isRead ? 0 : isCounted ? Math.max(unreadMessages, 1) : unreadMessages + 1,
+      lastAction,
+    }));
+    return chat;
+  }
+
+  /** The event's own record stands in when the server cannot be asked for the message. */
+  private async fetchMessage(record: Json, chat: Chat | null): Promise<Message | null> {
+    const message = await firstValueFrom(this.messages.hash(record.hash, chat));
+    if (!(message instanceof ApiError)) return message;
+    return message.status ? null : firstValueFrom(this.factory.create(record, chat));
+  }
+
+  private onKeyRequest(payload: Json): void {
+    this.keyRequest$.next(payload.asking_user);
+    this.push.emit(
+      this.text('pushNotification.keyRequest.title'),
+      this.text('pushNotification.keyRequest'),
+      payload.asking_user?.image ?? '',
+      payload,
+    );
+  }
+
+  private onInvite(invite: ChannelInvite | null): void {
+    if (!invite) return;
+    const { sender, channel } = invite;
+    const body = this.text('pushNotification.invite', { channel: channel.name });
+    this.push.emit(fullName(sender), body, sender.image, invite);
+    this.newInvite$.next(invite);
+  }
+
+  private onDeviceLogin(payload: Json): void {
+    const device = new Device().deserialize(payload);
+    this.newDeviceLogin$.next(device);
+    if (device.deviceId === this.session.deviceId) return;
+    this.push.emit(
+      this.text('pushNotification.newDevice.title'),
+      this.text('pushNotification.newDevice'),
+      this.session.userInfo?.image ?? '',
+      payload,
+    );
+  }
+
+  private text(key: string, parameters?: Record<string, string>): string {
+    return this.translate.instant(key, parameters) as string;
+  }
+}
+
+function readChatKey(payload: Json): ReceivedChatKey {
+  const channelId = integer(payload.channel_id);
+  return {
+    chatId: channelId ?? Number(payload.conversation_id),
+    chatType: channelId === null ? ChatTypeEnum.Conversation : ChatTypeEnum.Channel,
+    key: payload.key,
+    signature: payload.signature,
+    keySenderId: integer(payload.key_sender_id),
+    keyExpiryTimestamp: payload.expiry ?? null,
+  };
+}

@@ -1,0 +1,44 @@
+import { Injectable, inject } from '@angular/core';
+import { type Chat, ChatTypeEnum } from '@core/models/chats/chat';
+import { type Message, MessageTypeEnum } from '@core/models/chats/message';
+import type { User } from '@core/models/people/user';
+import { TranslateService } from '@ngx-translate/core';
+import { PushService } from './push.service';
+
+export const fullName = ({ firstName, lastName }: User): string => `${firstName} ${lastName}`.trim();
+
+/** Keys of what is said about messages that have no text of their own. */
+const wordless: Partial<Record<MessageTypeEnum, string>> = {
+  [MessageTypeEnum.Location]: 'pushNotification.location',
+  [MessageTypeEnum.LiveLocation]: 'pushNotification.liveLocation',
+};
+
+/** Announces a new message on the desktop. */
+@Injectable({ providedIn: 'root' })
+export class MessageNoticeService {
+  private readonly push = inject(PushService);
+  private readonly translate = inject(TranslateService);
+
+  /** Takes the marks out of formatted text. The markdown parser sets it once it is loaded. */
+  toPlainText = (text: string): Promise<string | null> => Promise.resolve(text);
+
+  async announce(message: Message, chat: Chat | null): Promise<void> {
+    if (chat?.isMuted) return;
+    const sender = fullName(message.sender);
+    const title = chat?.type === ChatTypeEnum.Channel ? `${sender} @ ${chat.name}` : sender;
+    this.push.emit(title, await this.describe(message), message.sender.image, message);
+  }
+
+  private async describe({ files, type, text, encrypted, decrypted }: Message): Promise<string> {
+    if (files.length) return `[${files[0].name}]`;
+    const key = wordless[type];
+    if (key && !text) return this.text(key);
+    if (type === MessageTypeEnum.Sticker) return this.text('pushNotification.sticker');
+    if (encrypted && !decrypted) return this.text('dashboard.chats.chat.encryptedContent');
+    return text && ((await this.toPlainText(text).catch(() => null)) ?? text);
+  }
+
+  private text(key: string): string {
+    return this.translate.instant(key) as string;
+  }
+}

@@ -1,0 +1,167 @@
+import { ChatTypeEnum } from '@core/models/chats/chat';
+import { InternalCallState } from '@core/models/calls/call-state';
+import { Message, MessageTypeEnum } from '@core/models/chats/message';
+import { ShellBridgeService } from '@core/session/shell-bridge.service';
+import {
+  ChannelAction,
+  ChannelActionType,
+  ConversationAction,
+  ConversationActionType,
+} from '@core/store/chats';
+import {
+  CompanyAction,
+  CompanyActionType,
+  SetActiveCompanyAction,
+  selectCompanies,
+} from '@core/store/companies';
+import { SetCurrentlyEditingFormAction } from '@core/store/currently-editing-form';
+import { selectActiveSidebarType } from '@core/store/active-sidebar';
+import { Store } from '@ngrx/store';
+import { Subject } from 'rxjs';
+import { MessageQueueService } from '../sending/message-queue.service';
+import { NotificationCounterService } from './notification-counter.service';
+import { PushService } from './push.service';
+import { SocketService } from '../events/socket.service';
+import { MessagingHarness, channel, company, conversation } from '../testing/messaging-harness';
+
+const picture = 'data:image/gif;base64,R0lGODlhAQABAAAAACw=';
+const about = (id: number, type = MessageTypeEnum.Text) =>
+  Object.assign(new Message(), { id, type, chat: conversation(5, { name: 'Mara' }), text: 'hello' });
+
+function open() {
+  const shell = {
+    showNotification: vi.fn(),
+    closeNotification: vi.fn(),
+    focusWindow: vi.fn(),
+    onNotificationClicked: vi.fn(),
+    onNotificationReply: vi.fn(),
+    setBadgeCount: vi.fn(),
+    updateBadgeCount: vi.fn(),
+  };
+  const replied = new Subject<Message>();
+  const news = new Subject<Message>();
+  const harness = new MessagingHarness([
+    PushService,
+    { provide: ShellBridgeService, useValue: { shellBridge: shell } },
+    { provide: MessageQueueService, useValue: { add: () => ({ onProcessed: replied }) } },
+    { provide: SocketService, useValue: { notifications$: news } },
+  ]);
+  const navigate = vi.fn(() => Promise.resolve(true));
+  Object.assign(harness.router, { navigate });
+  Object.assign(harness.session, {
+    desktopNotifications: true,
+    muteNotificationsDuringCall: true,
+    callState: InternalCallState.Idle,
+  });
+  const push = harness.inject(PushService);
+  const notices = () => shell.showNotification.mock.calls;
+  const raised = async (count: number) => {
+    await vi.waitFor(() => expect(notices()).toHaveLength(count));
+    return notices()[count - 1][3] as string;
+  };
+  return {
+    harness,
+    navigate,
+    shell,
+    push,
+    store: harness.inject<Store>(Store),
+    replied,
+    news,
+    notices,
+    raised,
+  };
+}
+
+describe('desktop notices', () => {
+  it('appear unless the user switched them off, silent in a call, and also without a picture', async () => {
+    const { harness, push, notices, raised } = open();
+    push.emit('Mara', 'hello', picture, about(1));
+    await raised(1);
+    expect(notices()[0]).toEqual([picture.split(',')[1], 'Mara', 'hello', expect.any(String), false]);
+
+    Object.assign(harness.session, { callState: InternalCallState.Connected });
+    vi.spyOn(window, 'fetch').mockImplementation(async (address) =>
+      String(address).includes('notice.png')
+        ? new Response('default', { headers: { 'content-type': 'image/png' } })
+        : new Response('gone', { status: 404 }),
+    );
+    push.emit('Mara', 'hello', '/gone.png', about(2));
+    await raised(2);
+    expect(notices()[1]).toEqual([btoa('default'), 'Mara', 'hello', expect.any(String), true]);
+
+    Object.assign(harness.session, { desktopNotifications: false });
+    push.emit('Mara', 'hello', picture, about(3));
+    expect(await push.getLog()).toMatchObject({ pushSourceMap: 2 });
+  });
+
+  it('lead to what they are about, after a question while a form is open', async () => {
+    const { navigate, push, store, shell, raised } = open();
+    push.emit('', '', picture, about(1));
+    push.onClick(await raised(1));
+    expect(navigate).toHaveBeenCalledWith(['/chats/messages', 'conversation', 5]);
+    expect(shell.focusWindow).toHaveBeenCalledOnce();
+
+    const requests: (() => void)[] = [];
+    push.navigationRequest$.subscribe((open) => requests.push(open));
+    store.dispatch(new SetCurrentlyEditingFormAction(true));
+    push.emit('', '', picture, about(2, MessageTypeEnum.Location));
+    push.onClick(await raised(2));
+    const panel = store.selectSignal(selectActiveSidebarType);
+    expect(panel()).toBeNull();
+    requests[0]();
+    expect(panel()).toBe('notifications');
+  });
+
+  it('go when their message was read, also before they were shown', async () => {
+    const { push, shell, notices, raised } = open();
+    push.emit('', '', picture, about(1));
+    const key = await raised(1);
+    push.msgDeleted(1);
+    expect(shell.closeNotification).toHaveBeenCalledWith(key);
+    push.emit('', '', picture, about(2));
+    push.msgDeleted(2);
+    push.emit('', '', picture, about(3));
+    await raised(2);
+    expect(notices()).toHaveLength(2);
+  });
+
+  it('tell when an answer typed into one could not be sent', async () => {
+    const { push, shell, replied, notices, raised } = open();
+    push.emit('', '', picture, about(1));
+    const reply = shell.onNotificationReply.mock.calls[0][0] as (reply: unknown) => void;
+    reply({ chatId: await raised(1), text: 'soon' });
+    replied.next(Object.assign(about(0), { sendingError: true }));
+    await raised(2);
+    expect(notices()[1][1]).toBe('pushNotification.replyFailed.title');
+  });
+});
+
+it('counts unread chats of the active organisation, conversations, and news from elsewhere', () => {
+  const { harness, shell, store, news } = open();
+  harness.inject(NotificationCounterService);
+  const total = () => shell.setBadgeCount.mock.lastCall?.[0] as number;
+  const unread = () =>
+    store
+      .selectSignal(selectCompanies)()
+      .map(({ unreadMessages }) => unreadMessages);
+  store.dispatch(new CompanyAction(CompanyActionType.SET_COMPANIES, [company(3), company(4)]));
+  store.dispatch(new SetActiveCompanyAction(company(3)));
+  store.dispatch(
+    new ChannelAction(ChannelActionType.ADD_CHANNELS, [
+      channel(5, { companyId: 3, unreadMessages: 2 }),
+      channel(6, { companyId: 4, unreadMessages: 7 }),
+    ]),
+  );
+  store.dispatch(
+    new ConversationAction(ConversationActionType.ADD_CONVERSATIONS, [
+      conversation(5, { unreadMessages: 3 }),
+      conversation(6, { isMarkedAsUnread: true }),
+      conversation(7),
+    ]),
+  );
+  expect([total(), unread()]).toEqual([6, [2, 0]]);
+
+  const chat = channel(6, { type: ChatTypeEnum.Channel, companyId: 4 });
+  news.next(Object.assign(new Message(), { chat }));
+  expect([total(), unread()]).toEqual([7, [2, 1]]);
+});

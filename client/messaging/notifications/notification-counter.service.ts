@@ -1,0 +1,101 @@
+import { Injectable, inject } from '@angular/core';
+import { Brands } from '@base/brands';
+import { type ComponentLog, LOG } from '@core/logging/log';
+import { type Chat, ChatTypeEnum } from '@core/models/chats/chat';
+import { Company } from '@core/models/company/company';
+import type { Message } from '@core/models/chats/message';
+import { ShellBridgeService } from '@core/session/shell-bridge.service';
+import { TolvarinService } from '@core/session/tolvarin.service';
+import { selectActiveCompanyChannels, selectConversations } from '@core/store/chats';
+import {
+  CompanyAction,
+  CompanyActionType,
+  selectActiveCompany,
+  selectCompanies,
+} from '@core/store/companies';
+import {
+  UnreadCountAction,
+  UnreadCountActionType,
+  selectUnreadChatsCount,
+} from '@core/store/unread-chats-count';
+import { Store, createSelector } from '@ngrx/store';
+import { FaviconBadge } from './favicon-badge';
+import { SocketService } from '../events/socket.service';
+
+const { SET_CHANNELS_COUNT, SET_CONVERSATIONS_COUNT } = UnreadCountActionType;
+
+const total = (chats: readonly Chat[], count: (chat: Chat) => number) =>
+  chats.reduce((sum, chat) => sum + count(chat), 0);
+
+/** Both at once: between two changes of the store the channels would count for the wrong organisation. */
+const selectCompanyCount = createSelector(
+  selectActiveCompany,
+  selectActiveCompanyChannels,
+  (company, channels) => ({ company, count: total(channels, ({ unreadMessages }) => unreadMessages) }),
+);
+
+const selectConversationCount = createSelector(selectConversations, (conversations) =>
+  total(
+    conversations,
+    ({ unreadMessages, isMarkedAsUnread }) => unreadMessages || (isMarkedAsUnread ? 1 : 0),
+  ),
+);
+
+/** Keeps the unread totals of the store, and shows them on the shell's or the page's icon. */
+@Injectable({ providedIn: 'root' })
+export class NotificationCounterService {
+  private readonly store = inject(Store);
+  private readonly shell = inject(ShellBridgeService).shellBridge;
+  private readonly favicon = new FaviconBadge(
+    inject(TolvarinService).appType === Brands.Tolvarin ? '#007DAF' : '#ea6d84',
+  );
+
+  private readonly companies = this.store.selectSignal(selectCompanies);
+  private readonly active = this.store.selectSignal(selectCompanyCount);
+
+  constructor() {
+    this.store.select(selectCompanyCount).subscribe(({ company, count }) => {
+      this.setCount(SET_CHANNELS_COUNT, count);
+      if (company && company.unreadMessages !== count) this.setUnread(company, count);
+    });
+    this.store
+      .select(selectConversationCount)
+      .subscribe((count) => this.setCount(SET_CONVERSATIONS_COUNT, count));
+    this.store
+      .select(selectUnreadChatsCount)
+      .subscribe(({ channels, conversations }) => this.showBadge(channels + conversations));
+    inject(SocketService).notifications$.subscribe((message) => this.countElsewhere(message));
+  }
+
+  @LOG('NotificationCounterService')
+  async getLog(): Promise<ComponentLog> {
+    return { activeCompany: !!this.active().company, companies: this.companies().length };
+  }
+
+  /** The channels of other organisations are not all in the store, so their messages are counted one by one. */
+  private countElsewhere({ chat }: Message): void {
+    const { company: active, count } = this.active();
+    if (chat?.type !== ChatTypeEnum.Channel || chat.companyId === active?.id) return;
+    const company = this.companies().find(({ id }) => id === chat.companyId);
+    if (!company) return;
+    const unread = company.unreadMessages + 1;
+    this.setUnread(company, unread);
+    this.setCount(SET_CHANNELS_COUNT, count + unread);
+  }
+
+  private setCount(type: UnreadCountActionType, count: number): void {
+    this.store.dispatch(new UnreadCountAction(type, count));
+  }
+
+  private setUnread(company: Company, unreadMessages: number): void {
+    const changed = Object.assign(new Company(), company, { unreadMessages });
+    this.store.dispatch(new CompanyAction(CompanyActionType.UPDATE_COMPANY, changed));
+  }
+
+  private showBadge(count: number): void {
+    if (this.shell) {
+      this.shell.setBadgeCount(count);
+      this.shell.updateBadgeCount(count);
+    } else void this.favicon.show(count > 99 ? '~' : count ? String(count) : '');
+  }
+}

@@ -1,0 +1,145 @@
+import { Injectable, inject } from '@angular/core';
+import { Router } from '@angular/router';
+import { SubtleCryptoWrapper } from '@base/crypto/subtle-crypto-wrapper';
+import { type ComponentLog, LOG } from '@core/logging/log';
+import type { Chat } from '@core/models/chats/chat';
+import { InternalCallState } from '@core/models/calls/call-state';
+import { Message, MessageTypeEnum } from '@core/models/chats/message';
+import { ShellBridgeService } from '@core/session/shell-bridge.service';
+import { TolvarinService } from '@core/session/tolvarin.service';
+import {
+  ActiveSidebarTypeEnum,
+  SetActiveSidebarChatAction,
+  SetActiveSidebarChatTypeAction,
+} from '@core/store/active-sidebar';
+import { selectCurrentlyEditingForm } from '@core/store/currently-editing-form';
+import { Store } from '@ngrx/store';
+import { TranslateService } from '@ngx-translate/core';
+import { Subject } from 'rxjs';
+import { ChatService } from '../chats/chat.service';
+import { MessageQueueService } from '../sending/message-queue.service';
+
+const DEFAULT_ICON = './assets/images/notice.png';
+
+interface Notice {
+  /** What it is about. */
+  source: any;
+  /** Outside the shell: the browser's own notice. */
+  shown?: Notification;
+}
+
+/** Desktop notices: raises them, takes them away, and opens what a clicked one is about. */
+@Injectable({ providedIn: 'root' })
+export class PushService {
+  private readonly store = inject(Store);
+  private readonly session = inject(TolvarinService);
+  private readonly shell = inject(ShellBridgeService).shellBridge;
+  private readonly router = inject(Router);
+  private readonly translate = inject(TranslateService);
+  private readonly chats = inject(ChatService);
+  private readonly queue = inject(MessageQueueService);
+
+  /** What a click leads to while a form is open that it would throw away; run it once the user has agreed. */
+  readonly navigationRequest$ = new Subject<() => void>();
+  private readonly currentlyEditingForm = this.store.selectSignal(selectCurrentlyEditingForm);
+  private readonly pushSourceMap = new Map<string, Notice>();
+
+  constructor() {
+    this.shell?.onNotificationClicked((key) => this.onClick(key));
+    this.shell?.onNotificationReply(({ chatId: key, text }) => {
+      const chat = this.pushSourceMap.get(key)?.source?.chat as Chat | undefined;
+      this.pushSourceMap.delete(key);
+      if (chat) this.onReply(chat, text);
+    });
+  }
+
+  /** `source` is what the notice is about; a click on it opens that. */
+  emit(title: string, body: string, icon: string, source: unknown): void {
+    const { desktopNotifications, userInfo, muteNotificationsDuringCall, callState } = this.session;
+    if (!desktopNotifications || userInfo?.userStatus?.notifications === false) return;
+    const silent = muteNotificationsDuringCall && callState !== InternalCallState.Idle;
+    const key = crypto.randomUUID();
+    this.pushSourceMap.set(key, { source });
+    const show = this.shell ? this.showInShell : this.showInBrowser;
+    show.call(this, key, title, body, icon, silent).catch((error: unknown) => {
+      this.pushSourceMap.delete(key);
+      console.error('[DESKTOP NOTIFICATION]: Error creating notification', error);
+    });
+  }
+
+  /** Takes away the notice of a message that was read or deleted. */
+  msgDeleted(messageId: number): void {
+    for (const [key, { source }] of this.pushSourceMap)
+      if (source instanceof Message && source.id === messageId) return this.close(key);
+  }
+
+  onClick(key: string): void {
+    const source = this.pushSourceMap.get(key)?.source;
+    this.close(key);
+    if (this.shell) this.shell.focusWindow();
+    else window.focus();
+    const open = () => this.open(source);
+    if (this.currentlyEditingForm()) this.navigationRequest$.next(open);
+    else open();
+  }
+
+  /** Sends an answer typed into a notice. One that fails waits in its chat, and the user is told. */
+  onReply(chat: Chat, text: string): void {
+    const message = this.chats.createMessage(text, null, chat);
+    this.queue.add(message).onProcessed.subscribe((sent) => {
+      const now = new Date();
+      if (!sent.sendingError)
+        return this.chats.changeChat(chat, () => ({ lastAction: now, lastActivity: now }));
+      const say = (key: string) => this.translate.instant(key, { chat: chat.name }) as string;
+      this.emit(say('pushNotification.replyFailed.title'), say('pushNotification.replyFailed'), '', sent);
+    });
+  }
+
+  @LOG('PushService')
+  async getLog(): Promise<ComponentLog> {
+    return { currentlyEditingForm: this.currentlyEditingForm(), pushSourceMap: this.pushSourceMap.size };
+  }
+
+  private open(source: any): void {
+    if (source?.chat && source.type === MessageTypeEnum.Text) {
+      const { type, id } = source.chat as Chat;
+      void this.router.navigate(['/chats/messages', type, id]);
+    } else if (source?.type !== 'authorization-request') {
+      this.store.dispatch(new SetActiveSidebarChatTypeAction(ActiveSidebarTypeEnum.Notifications));
+      this.store.dispatch(new SetActiveSidebarChatAction(true));
+    }
+  }
+
+  private close(key: string): void {
+    const notice = this.pushSourceMap.get(key);
+    if (!notice) return;
+    this.pushSourceMap.delete(key);
+    notice.shown?.close();
+    this.shell?.closeNotification(key);
+  }
+
+  private async showInShell(key: string, title: string, body: string, icon: string, silent: boolean) {
+    const picture = await imageOf(icon).catch(() => imageOf(DEFAULT_ICON));
+    // The message may have been read while the picture was on its way.
+    if (this.pushSourceMap.has(key)) this.shell!.showNotification(picture, title, body, key, silent);
+  }
+
+  private async showInBrowser(key: string, title: string, body: string, icon: string, silent: boolean) {
+    const isAsked = Notification.permission !== 'default';
+    const permission = isAsked ? Notification.permission : await Notification.requestPermission();
+    const notice = this.pushSourceMap.get(key);
+    if (!notice) return;
+    if (permission !== 'granted') return void this.pushSourceMap.delete(key);
+    notice.shown = new Notification(title, { body, icon: icon || DEFAULT_ICON, tag: key, silent });
+    notice.shown.onclick = () => this.onClick(key);
+  }
+}
+
+/** The bytes of a picture as base64. */
+async function imageOf(address: string): Promise<string> {
+  if (!address) throw new Error('There is no picture.');
+  const response = await fetch(address);
+  if (!response.ok || !response.headers.get('content-type')?.startsWith('image/'))
+    throw new Error(`${address} is no picture.`);
+  return SubtleCryptoWrapper.ab2base64(await response.arrayBuffer());
+}

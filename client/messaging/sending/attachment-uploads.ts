@@ -1,0 +1,38 @@
+import { Injectable } from '@angular/core';
+import type { ByteSource } from '@base/crypto/constants';
+import type { ChatTypeEnum } from '@core/models/chats/chat';
+import type { CloudFile, FileEncryptionMethod } from '@core/models/files/cloud-file';
+import type { Observable } from 'rxjs';
+import { NotSendable } from './not-sendable';
+
+/** One file on its way into a chat's storage. */
+export interface AttachmentUpload {
+  readonly uploadState: string;
+  /** The stored file, once there is one. */
+  readonly uploadedFile?: CloudFile | null;
+  readonly $uploadState: Observable<string>;
+  /** From 0 to 1. */
+  readonly $uploadProgress: Observable<number>;
+  /** The stored file, or null after a cancel. An upload in error stays silent until it is resumed. */
+  readonly $uploadFinished: Observable<CloudFile | null>;
+  resume(): void;
+}
+
+/** What sending needs of the file storage. Until that is provided, a message with a picked file fails at once. */
+@Injectable({ providedIn: 'root', useFactory: () => notAvailable })
+export abstract class AttachmentUploads {
+  /** null when the files do not fit into the storage. */
+  abstract addFiles(
+    files: readonly File[],
+    folderId: number,
+    folderType: ChatTypeEnum,
+    typeId: number,
+    chatKey: ByteSource | null,
+    encryption: FileEncryptionMethod,
+    withThumbnail: boolean,
+  ): Promise<AttachmentUpload[] | null>;
+}
+
+const notAvailable: AttachmentUploads = {
+  addFiles: () => Promise.reject(new NotSendable('There is no file storage to upload to yet.')),
+};

@@ -1,0 +1,167 @@
+import { TestBed } from '@angular/core/testing';
+import type { Chat } from '@core/models/chats/chat';
+import { CloudFile } from '@core/models/files/cloud-file';
+import { Message } from '@core/models/chats/message';
+import { User } from '@core/models/people/user';
+import { SocketConnectionService } from '@core/push/socket-connection.service';
+import { TolvarinService } from '@core/session/tolvarin.service';
+import { EncryptedLocalStorage } from '@core/storage/encrypted-local-storage';
+import { Subject, firstValueFrom } from 'rxjs';
+import { MessageQueueService } from './message-queue.service';
+import { NotSendable } from './not-sendable';
+import { makeOutgoingMessage } from './outgoing-message';
+import { SendMessageService } from './send-message.service';
+import { channel, conversation } from '../testing/messaging-harness';
+
+const ada = Object.assign(new User(), { id: 1 });
+const connected$ = new Subject<boolean>();
+/** Each try as "chat text", and how it ends: by itself, or as a test decides. */
+let tries: string[];
+let server: (message: Message) => Promise<Message | null>;
+
+const stored = (message: Message) => Object.assign(new Message(), message, { id: 100 + tries.length });
+
+/** The queue as it stands after the page was loaded; what the last one had in memory is gone. */
+function openPage(): MessageQueueService {
+  TestBed.resetTestingModule();
+  const send = (message: Message) => {
+    tries.push(`${message.chat!.type} ${message.text}`);
+    return server(message);
+  };
+  let hashes = 0;
+  const getVerification = async () => `hash ${++hashes} of ${tries.length}`;
+  TestBed.configureTestingModule({
+    providers: [
+      { provide: SendMessageService, useValue: { send, getVerification } },
+      { provide: SocketConnectionService, useValue: { monitor: () => connected$ } },
+      { provide: TolvarinService, useValue: { userInfo: ada } },
+    ],
+  });
+  return TestBed.inject(MessageQueueService);
+}
+
+const write = (text: string, chat: Chat) => makeOutgoingMessage(ada, text, null, chat, {});
+const pending = async (queue: MessageQueueService, chat: Chat, listed: Message[] = []) =>
+  (await firstValueFrom(queue.getChatPendingMessages(chat, listed))).map(({ message }) => message);
+const passing = (seconds: number) => vi.advanceTimersByTimeAsync(seconds * 1000);
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  EncryptedLocalStorage.CACHE.clear();
+  tries = [];
+  server = async (message) => stored(message);
+});
+afterEach(() => vi.useRealTimers());
+
+it('sends one message of a chat at a time, in order, and chats side by side even when their ids are equal', async () => {
+  const queue = openPage();
+  const answers: (() => void)[] = [];
+  server = (message) => new Promise((resolve) => answers.push(() => resolve(stored(message))));
+  const sent: Message[] = [];
+  for (const text of ['one', 'two', 'three'])
+    queue.add(write(text, channel(5))).onProcessed.subscribe((message) => sent.push(message));
+  queue.add(write('else', conversation(5)));
+  await passing(0);
+  expect(tries).toEqual(['channel one', 'conversation else']);
+  expect((await pending(queue, conversation(5))).map(({ text }) => text)).toEqual(['else']);
+
+  while (answers.length) {
+    answers.shift()!();
+    await passing(0);
+  }
+  expect(tries.slice(2)).toEqual(['channel two', 'channel three']);
+  expect(sent.map(({ text, id }) => [text, id > 0])).toEqual(
+    ['one', 'two', 'three'].map((text) => [text, true]),
+  );
+  expect(sent[0]).toBeInstanceOf(Message);
+  expect(await pending(queue, channel(5))).toEqual([]);
+});
+
+it.each([
+  ['no answer', (): Promise<Message | null> => Promise.resolve(null), 4],
+  ['an error', () => Promise.reject(new Error('broken')), 4],
+  ['a message that cannot be sent', () => Promise.reject(new NotSendable()), 1],
+] as const)('ends after %s and goes on with the next message', async (_, fails, count) => {
+  const queue = openPage();
+  server = async (message) => (message.text === 'bad' ? fails() : stored(message));
+  let failed: Message | undefined;
+  queue.add(write('bad', channel(5))).onProcessed.subscribe((message) => (failed = message));
+  queue.add(write('good', channel(5)));
+  for (const [seconds, soFar] of count === 4
+    ? [
+        [4.9, 1],
+        [0.1, 2],
+        [10, 3],
+        [20, 4],
+        [39.9, 4],
+      ]
+    : []) {
+    await passing(seconds);
+    expect(tries.length).toBe(soFar);
+    expect(failed).toBeUndefined();
+  }
+  await passing(0.1);
+  expect(failed).toMatchObject({ text: 'bad', sendingError: true });
+  expect(tries).toEqual([...Array(count).fill('channel bad'), 'channel good']);
+  expect((await pending(queue, channel(5))).map(({ text }) => text)).toEqual(['bad']);
+});
+
+it('begins no message while the push connection is down', async () => {
+  const queue = openPage();
+  server = async (message) => (tries.length === 1 ? null : stored(message));
+  queue.add(write('one', channel(5)));
+  queue.add(write('two', channel(5)));
+  await passing(0);
+  connected$.next(false);
+  queue.add(write('else', channel(6)));
+  await passing(60);
+  expect(tries).toEqual(['channel one', 'channel one']);
+  connected$.next(true);
+  await passing(0);
+  expect(tries.slice(2)).toEqual(['channel two', 'channel else']);
+});
+
+it('keeps what is not sent over a reload, and sends it again only when the user asks', async () => {
+  server = () => new Promise(() => undefined);
+  const before = openPage();
+  const first = write('first', conversation(5));
+  first.files = [Object.assign(new CloudFile(), { name: 'plan.pdf' })];
+  before.add(first);
+  before.add(write('second', conversation(5)));
+  before.add(write('third', conversation(5)));
+  await passing(0);
+
+  server = async (message) => stored(message);
+  const queue = openPage();
+  tries = [];
+  expect(await pending(queue, channel(5))).toEqual([]);
+  const left = await pending(queue, conversation(5));
+  expect(left).toMatchObject([
+    { text: 'first', sendingError: true, lostFiles: ['plan.pdf'], verification: first.verification },
+    { text: 'second', sendingError: true },
+    { text: 'third', sendingError: true },
+  ]);
+  queue.add(write('new', conversation(5)));
+  await passing(90);
+  expect(tries).toEqual(['conversation new']);
+
+  // A copy, as the screen holds it. Pressed twice it still goes out once.
+  const again = Object.assign(new Message(), left[1]);
+  expect(queue.resend(again)).toBe(queue.resend(again));
+  queue.discard(left[0]);
+  await passing(0);
+  expect(tries).toEqual(['conversation new', 'conversation second']);
+  expect((await pending(openPage(), conversation(5))).map(({ text }) => text)).toEqual(['third']);
+});
+
+it('forgets a failed message that the history shows to have arrived', async () => {
+  server = () => Promise.reject(new NotSendable());
+  const queue = openPage();
+  const message = write('arrived', channel(5));
+  queue.add(message);
+  await passing(0);
+  const { verification } = message;
+  const history = [Object.assign(new Message(), { id: 7, verification })];
+  expect(await pending(queue, channel(5), history)).toEqual([]);
+  expect(await pending(openPage(), channel(5))).toEqual([]);
+});

@@ -1,0 +1,149 @@
+import { Injectable, inject } from '@angular/core';
+import { sleep } from '@base/sleep';
+import { type Chat, chatKey } from '@core/models/chats/chat';
+import type { Message } from '@core/models/chats/message';
+import { SocketConnectionService } from '@core/push/socket-connection.service';
+import { type Observable, defer, of } from 'rxjs';
+import { MessageQueueItem } from './message-queue-item';
+import { NotSendable } from './not-sendable';
+import { SendMessageService } from './send-message.service';
+import { UnsentMessagesService } from './unsent-messages.service';
+
+export { MessageQueueItem } from './message-queue-item';
+
+const MAX_SENDS = 4;
+const FIRST_WAIT_MS = 5000;
+
+interface ChatQueue {
+  /** Everything since the queue was last empty, what was sent included, and every message that failed. */
+  items: MessageQueueItem[];
+  /** The one being sent or waiting for its next try. */
+  active: MessageQueueItem | null;
+}
+
+/** Whether both are the same message, as written, as sent or as it came back from the server. */
+const isSameMessage = (a: Message, b: Message): boolean =>
+  (a.localId !== '' && a.localId === b.localId) ||
+  (a.id > 0 && a.id === b.id) ||
+  (a.verification !== '' && a.verification === b.verification);
+
+/**
+ * Sends what the user writes: one message of a chat at a time, in order, again after a failure. A message that failed
+ * for good, or that a restart caught unsent, waits for the user's decision: it never goes out by itself.
+ */
+@Injectable({ providedIn: 'root' })
+export class MessageQueueService {
+  private readonly sender = inject(SendMessageService);
+  private readonly unsent = inject(UnsentMessagesService);
+
+  private readonly queues = new Map<string, ChatQueue>();
+  /** While the push connection is down, no further message is begun. */
+  private isPaused = false;
+
+  constructor() {
+    inject(SocketConnectionService)
+      .monitor()
+      .subscribe((connected) => {
+        this.isPaused = !connected;
+        for (const queue of this.queues.values()) this.advance(queue);
+      });
+  }
+
+  /** Queues a message for its `chat`. One that failed goes out again; one that is on its way is not sent twice. */
+  add(message: Message): MessageQueueItem {
+    if (!message.chat) throw new Error('A message needs the chat that it goes to.');
+    message.localId ||= crypto.randomUUID();
+    const queue = this.queueOf(message.chat);
+    const known = queue.items.find((item) => item.message.localId === message.localId);
+    if (known && !known.error) return known;
+    const item = new MessageQueueItem(message, this.keep(message, message.chat));
+    queue.items = [...queue.items.filter((other) => other !== known), item];
+    this.advance(queue);
+    return item;
+  }
+
+  /** Sends a failed message again, after those that wait. */
+  resend(message: Message): MessageQueueItem {
+    message.sendingError = false;
+    message.newMessage = true;
+    for (const file of message.files) file.uploadCanceled = false;
+    return this.add(message);
+  }
+
+  /** Forgets a failed message for good. */
+  discard(message: Message): void {
+    if (!message.chat) return;
+    const queue = this.queueOf(message.chat);
+    const failed = queue.items.find(
+      ({ error, message: { localId } }) => error && localId === message.localId,
+    );
+    if (!failed) return;
+    queue.items = queue.items.filter((item) => item !== failed);
+    this.unsent.forget(failed.message);
+  }
+
+  /**
+   * Emits once what a chat that is being opened has to show besides its history: what waits, what was sent since the
+   * queue was last empty, and what failed, also before a restart. `listed` is what the view shows already; a failed
+   * message among it did arrive, and only its answer was lost.
+   */
+  getChatPendingMessages(chat: Chat, listed: readonly Message[] = []): Observable<MessageQueueItem[]> {
+    return defer(() => {
+      for (const { error, message } of this.queueOf(chat).items)
+        if (error && listed.some((other) => other.id && other.verification === message.verification))
+          this.discard(message);
+      const isListed = (message: Message) => listed.some((other) => isSameMessage(other, message));
+      return of(this.queueOf(chat).items.filter(({ message }) => !isListed(message)));
+    });
+  }
+
+  private queueOf(chat: Chat): ChatQueue {
+    const key = chatKey(chat);
+    let queue = this.queues.get(key);
+    if (!queue) {
+      const items = this.unsent.of(chat).map((message) => new MessageQueueItem(message));
+      for (const item of items) item.emitError();
+      this.queues.set(key, (queue = { items, active: null }));
+    }
+    return queue;
+  }
+
+  /** Its verification is kept with it: after a lost answer and a restart the server still knows it again. */
+  private async keep(message: Message, chat: Chat): Promise<void> {
+    message.verification ||= await this.sender.getVerification(message, message.files[0]?.id);
+    this.unsent.keep(message, chat);
+  }
+
+  private advance(queue: ChatQueue): void {
+    if (this.isPaused || queue.active) return;
+    const next = queue.items.find(({ isOpen }) => isOpen);
+    if (!next) {
+      queue.items = queue.items.filter(({ error }) => error);
+      return;
+    }
+    queue.active = next;
+    void this.process(next).then(() => {
+      queue.active = null;
+      this.advance(queue);
+    });
+  }
+
+  private async process(item: MessageQueueItem): Promise<void> {
+    const { message } = item;
+    while (item.sendingTries < MAX_SENDS) {
+      item.sendingTries++;
+      try {
+        await item.kept;
+        const sent = await this.sender.send(message);
+        if (sent) {
+          this.unsent.forget(message);
+          return item.emitSend(sent);
+        }
+      } catch (error) {
+        if (error instanceof NotSendable) break;
+      }
+      await sleep(FIRST_WAIT_MS * 2 ** (item.sendingTries - 1));
+    }
+    item.emitError();
+  }
+}

@@ -1,0 +1,197 @@
+import { TestBed } from '@angular/core/testing';
+import { LinkService } from '@api/messages/link.service';
+import { MessageService, type PlainOrKeyedMessage } from '@api/messages/message.service';
+import { decryptChatText } from '@base/crypto/chat-keys';
+import { SubtleCryptoWrapper } from '@base/crypto/subtle-crypto-wrapper';
+import { ChannelTypeEnum, type Chat } from '@core/models/chats/chat';
+import { CloudFile, FileEncryptionMethod } from '@core/models/files/cloud-file';
+import { Company } from '@core/models/company/company';
+import { CompanyFeaturesEnum } from '@core/models/company/company-features';
+import { GeoLocation, LinkPreview, Message } from '@core/models/chats/message';
+import { User } from '@core/models/people/user';
+import { ApiError } from '@core/request/api-error';
+import { TolvarinService } from '@core/session/tolvarin.service';
+import { provideAppStore } from '@core/store/app-state';
+import { SetActiveCompanyAction } from '@core/store/companies';
+import { encryptContent } from '@crypto/content-encryption';
+import { EncryptionService } from '@crypto/encryption.service';
+import { SecurityService } from '@crypto/security.service';
+import { Store } from '@ngrx/store';
+import { type Observable, Subject, of } from 'rxjs';
+import { type AttachmentUpload, AttachmentUploads } from './attachment-uploads';
+import { ChatService } from '../chats/chat.service';
+import { MegolmEncryption } from './megolm-encryption';
+import { NotSendable } from './not-sendable';
+import { makeOutgoingMessage } from './outgoing-message';
+import { SendMessageService } from './send-message.service';
+import { channel, conversation } from '../testing/messaging-harness';
+
+const chatKey = SubtleCryptoWrapper.getRandomBytes(32);
+const position = Object.assign(new GeoLocation(), { latitude: '54.3', longitude: '10.1' });
+const secret = (more: Partial<Chat> = {}) => conversation(5, { encrypted: true, key: 'wrapped', ...more });
+const write = (text: string, chat: Chat, more: Partial<Message> = {}) =>
+  Object.assign(makeOutgoingMessage(new User(), text, null, chat, {}), { localId: 'here' }, more);
+const opened = (text: string | null | undefined, iv: string | null | undefined) =>
+  decryptChatText(text!, chatKey, iv!);
+
+/** What reached the server, and its answer. */
+let posted: any[];
+let answer: () => Message | ApiError;
+let uploads: AttachmentUpload[] | null;
+let sharedKey: true | ApiError;
+let settings: { link_preview: boolean };
+
+function open(features: CompanyFeaturesEnum[] = []): SendMessageService {
+  const post = (form: unknown) => {
+    posted.push(form);
+    return of(answer());
+  };
+  const encryption = {
+    decryptSecret: async (wrapped: string) => (wrapped === 'wrapped' ? chatKey : null),
+    encryptMessage: async (message: Message, key: CryptoKey | null, withLocation: boolean) =>
+      key && encryptContent(message, key, withLocation),
+    decryptFileKey: async (file: CloudFile) => {
+      file.decryptedKey = await SubtleCryptoWrapper.importAES_Key(chatKey);
+      return true;
+    },
+  };
+  const crawl = (url: string): Observable<LinkPreview | null | ApiError> =>
+    of(url.includes('none') ? new ApiError() : Object.assign(new LinkPreview(), { requestedUrl: url }));
+  TestBed.configureTestingModule({
+    providers: [
+      provideAppStore(),
+      { provide: MessageService, useValue: { send: post, sendMegolm: post } },
+      { provide: EncryptionService, useValue: encryption },
+      { provide: SecurityService, useValue: { setFileAccessKey: () => of(sharedKey) } },
+      { provide: LinkService, useValue: { crawl } },
+      { provide: ChatService, useValue: { findChat: () => undefined } },
+      { provide: TolvarinService, useValue: { deviceId: 'device', userInfo: { settings } } },
+      { provide: AttachmentUploads, useValue: { addFiles: async () => uploads } },
+      {
+        provide: MegolmEncryption,
+        useValue: {
+          megolmEncryptMessage: async (_: Chat, type: string, content: unknown) => ({ type, content }),
+        },
+      },
+    ],
+  });
+  const company = Object.assign(new Company(), { id: 3, features });
+  TestBed.inject(Store).dispatch(new SetActiveCompanyAction(company));
+  return TestBed.inject(SendMessageService);
+}
+
+beforeEach(() => {
+  posted = [];
+  uploads = null;
+  sharedKey = true;
+  settings = { link_preview: true };
+  answer = () => Object.assign(new Message(), { id: 9, text: 'as the server has it' });
+});
+
+it('posts plain text to an open chat, with the links that have a preview', async () => {
+  const text = 'see example.org, https://none.example and smb://share/x';
+  const service = open();
+  const sent = await service.send(write(text, channel(7), { verification: 'v' }));
+  expect(posted[0]).toMatchObject({
+    target: 'channel',
+    chatId: 7,
+    text,
+    encrypted: false,
+    verification: 'v',
+  });
+  expect(posted[0]).toMatchObject({ links: ['http://example.org'], files: [] });
+  expect(posted[0].iv).toMatch(/^[\da-f]{32}$/);
+  expect(sent).toMatchObject({ id: 9, text, localId: 'here', decrypted: true, index: -1 });
+
+  settings.link_preview = false;
+  await service.send(write(text, channel(7)));
+  expect(posted[1].links).toEqual([]);
+});
+
+it.each([
+  ['with', [CompanyFeaturesEnum.FileEncryption]],
+  ['without', []],
+])('encrypts for an encrypted chat, and the position %s encryption of files', async (_, features) => {
+  const message = write('hidden', secret(), { location: position });
+  const sent = await open(features).send(message);
+  const form = posted[0] as PlainOrKeyedMessage;
+  expect(form.encrypted).toBe(true);
+  expect(await opened(form.text, form.iv)).toBe('hidden');
+  expect(features.length ? await opened(form.latitude, form.iv) : form.latitude).toBe('54.3');
+  expect([message.text, sent?.text]).toEqual(['hidden', 'hidden']);
+});
+
+it('posts nothing to an encrypted chat whose key does not open', async () => {
+  const chat = secret({ key: 'of another user' });
+  expect(await open().send(write('hidden', chat))).toBeNull();
+  expect([posted, chat.encrypted]).toEqual([[], true]);
+});
+
+it('counts a refusal, and a file key that the server did not take, as worth another try', async () => {
+  const service = open();
+  answer = () => new ApiError();
+  expect(await service.send(write('text', channel(7)))).toBeNull();
+  sharedKey = new ApiError();
+  const files = [Object.assign(new CloudFile(), { id: 4 })];
+  expect(await service.send(write('', secret(), { files }))).toBeNull();
+  expect(posted).toHaveLength(1);
+});
+
+it('goes on with the upload that failed, and ends when the user cancels it', async () => {
+  const service = open();
+  const upload = {
+    uploadState: 'uploading',
+    $uploadState: new Subject<string>(),
+    $uploadProgress: new Subject<number>(),
+    $uploadFinished: new Subject<CloudFile | null>(),
+    resume: vi.fn(() => (upload.uploadState = 'uploading')),
+  };
+  uploads = [upload];
+  const file = Object.assign(new CloudFile(), { nativeFileObject: new File(['x'], 'x.txt') });
+  const message = write('', channel(7), { files: [file] });
+  const begun = async (send: Promise<unknown>) => {
+    await vi.waitFor(() => expect(upload.$uploadFinished.observed).toBe(true));
+    return { send };
+  };
+
+  const failing = await begun(service.send(message));
+  upload.$uploadProgress.next(0.5);
+  expect(file.uploadProgress$.value).toBe(0.5);
+  upload.$uploadState.next((upload.uploadState = 'error'));
+  expect(await failing.send).toBeNull();
+  expect(file.uploadProgress$.value).toBeNull();
+
+  const cancelled = await begun(service.send(message));
+  expect(upload.resume).toHaveBeenCalledOnce();
+  upload.uploadState = 'canceled';
+  upload.$uploadFinished.next(null);
+  await expect(cancelled.send).rejects.toThrow(NotSendable);
+  expect([file.uploadCanceled, posted]).toEqual([true, []]);
+});
+
+it('names a file and its key only inside the encrypted content of a device-encrypted channel', async () => {
+  const file = Object.assign(new CloudFile(), {
+    id: 4,
+    name: 'plan.png',
+    fileType: 'image',
+    encryptionMethod: FileEncryptionMethod.Megolm,
+    decryptedKey: await SubtleCryptoWrapper.importAES_Key(chatKey),
+    iv: new Uint8Array(16),
+    mxcUri: 'mxc://a/b',
+    sha256: 'hash',
+  });
+  const vault = channel(13, { channelType: ChannelTypeEnum.Encrypted, encrypted: true });
+  const service = open();
+  await service.send(write('', vault, { files: [file] }));
+  await service.send(write('words', vault));
+  expect(posted.map(({ payload }) => payload.content)).toMatchObject([
+    {
+      msgtype: 'm.image',
+      body: 'plan.png',
+      file: { url: 'mxc://a/b', v: 'v2', hashes: { sha256: 'hash' }, 'com.tolvarin.fileId': 4 },
+      info: { thumbnail_file: null },
+    },
+    { msgtype: 'm.text', body: 'words' },
+  ]);
+  await expect(service.send(write('words', vault, { files: [file] }))).rejects.toThrow(NotSendable);
+});

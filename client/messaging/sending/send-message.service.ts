@@ -1,0 +1,164 @@
+import { Injectable, inject } from '@angular/core';
+import { LinkService } from '@api/messages/link.service';
+import { MessageService } from '@api/messages/message.service';
+import { CryptoConstants } from '@base/crypto/constants';
+import { DataEncoding } from '@base/crypto/enums';
+import { SubtleCryptoWrapper } from '@base/crypto/subtle-crypto-wrapper';
+import { findLinks } from '@base/text/linkify';
+import { ChannelTypeEnum, type Chat, ChatTypeEnum } from '@core/models/chats/chat';
+import { type CloudFile, FileEncryptionMethod } from '@core/models/files/cloud-file';
+import { CompanyFeaturesEnum } from '@core/models/company/company-features';
+import { LinkPreview, type Message } from '@core/models/chats/message';
+import { ApiError } from '@core/request/api-error';
+import { TolvarinService } from '@core/session/tolvarin.service';
+import { selectActiveCompany } from '@core/store/companies';
+import type { MessageContent } from '@crypto/encryption-records';
+import { EncryptionService } from '@crypto/encryption.service';
+import { Store } from '@ngrx/store';
+import { type Observable, catchError, filter, firstValueFrom, forkJoin, map, of } from 'rxjs';
+import { ChatService } from '../chats/chat.service';
+import { fileContent, textContent } from '../receiving/megolm-content';
+import { MegolmEncryption } from './megolm-encryption';
+import { MessageAttachmentsService } from './message-attachments.service';
+import { verificationOf } from './message-verification';
+import { NotSendable } from './not-sendable';
+
+/** Turns a written message into a stored one. Called by the queue only; screens add to the queue. */
+@Injectable({ providedIn: 'root' })
+export class SendMessageService {
+  private readonly store = inject(Store);
+  private readonly session = inject(TolvarinService);
+  private readonly encryption = inject(EncryptionService);
+  private readonly megolm = inject(MegolmEncryption);
+  private readonly messages = inject(MessageService);
+  private readonly links = inject(LinkService);
+  private readonly chats = inject(ChatService);
+  private readonly attachments = inject(MessageAttachmentsService);
+
+  /** The stored message; null when it is worth another try. Rejects with `NotSendable` when none can help. */
+  async send(message: Message): Promise<Message | null> {
+    const given = message.chat!;
+    // The message may have waited while the chat got another key. What was written to an encrypted chat stays secret.
+    const latest = this.chats.findChat(given.id, given.type);
+    const chat = latest && (latest.encrypted || !given.encrypted) ? latest : given;
+    const isMegolm = chat.type === ChatTypeEnum.Channel && chat.channelType === ChannelTypeEnum.Encrypted;
+    const sent = await (isMegolm
+      ? this.sendMegolmMessage(message, chat)
+      : this.sendNormalMessage(message, chat));
+    return sent && asWritten(sent, message, chat);
+  }
+
+  /** What the server finds behind the links of a text, one result a link; nothing when the user wants no previews. */
+  findUrls(text: string): Observable<(LinkPreview | null | ApiError)[]> {
+    if (!this.session.userInfo?.settings?.link_preview) return of([]);
+    const lookups = findLinks(text)
+      .filter(({ schema }) => schema !== 'smb:')
+      .map(({ url }) => this.links.crawl(url));
+    return lookups.length ? forkJoin(lookups) : of([]);
+  }
+
+  /** Differs with every call. */
+  getVerification(message: Message, fileReference?: number): Promise<string> {
+    return verificationOf(message, this.session.deviceId, fileReference, Date.now());
+  }
+
+  private async sendNormalMessage(message: Message, chat: Chat): Promise<Message | null> {
+    const { files, verification, type, replyTo, isForwarded, metaInfo } = message;
+    if (!message.text && !message.location && !files.length)
+      throw new NotSendable('There is nothing left to send.');
+    message.iv = SubtleCryptoWrapper.getRandomBytes(CryptoConstants.IV_LENGTH_BY, DataEncoding.HEX);
+    const content = await this.contentFor(message, chat);
+    if (!content) return null;
+    const file = files.length ? await this.storedFile(files[0], chat) : undefined;
+    if (file === null) return null;
+    if (file) files[0].id = file.id;
+
+    const sent = await firstValueFrom(
+      this.messages.send({
+        target: chat.type,
+        chatId: chat.id,
+        text: content.text,
+        files: file ? [file.id] : [],
+        links: await this.linksOf(message),
+        longitude: content.longitude,
+        latitude: content.latitude,
+        encrypted: chat.encrypted,
+        iv: message.iv,
+        verification,
+        type,
+        replyTo: replyTo?.messageId,
+        isForwarded,
+        metaInfo,
+      }),
+    );
+    return sent instanceof ApiError ? null : sent;
+  }
+
+  private async sendMegolmMessage(message: Message, chat: Chat): Promise<Message | null> {
+    const { files, text, verification, type, replyTo, isForwarded, metaInfo } = message;
+    const refuse = (reason: string) =>
+      new NotSendable(`[ERROR] SendMessageService.sendMegolmMessage attempted to send megolm ${reason}`);
+    if (files.length && text) throw refuse('encrypted message with text and files.');
+    if (files.length > 1) throw refuse('encrypted with multiple files.');
+
+    let content = textContent(text);
+    if (files.length) {
+      const stored = await this.attachments.uploadFile(files[0], chat, FileEncryptionMethod.Megolm);
+      if (!stored) return null;
+      files[0].id = stored.id;
+      content = await fileContent(stored);
+    }
+    const payload = await this.megolm.megolmEncryptMessage(chat, 'm.room.message', content);
+    const about = { verification, type, replyTo: replyTo?.messageId, isForwarded, metaInfo };
+    const sent = await firstValueFrom(this.messages.sendMegolm({ chat, payload, ...about }));
+    return sent instanceof ApiError ? null : sent;
+  }
+
+  /** Text and position as they travel. Null when they cannot be encrypted: an encrypted chat never gets them in the clear. */
+  private async contentFor(message: Message, chat: Chat): Promise<MessageContent | null> {
+    const { text, location } = message;
+    if (!chat.encrypted)
+      return { text, longitude: location?.longitude ?? null, latitude: location?.latitude ?? null };
+    chat.accessKey ??= (await this.encryption.decryptSecret(chat.key)) ?? undefined;
+    const encryptsLocation = !!location && (await this.encryptsFiles());
+    const content = await this.encryption.encryptMessage(
+      message,
+      await chat.getAccessCryptoKey(),
+      encryptsLocation,
+    );
+    return content && { ...content, text: text ? content.text : '' };
+  }
+
+  private async storedFile(file: CloudFile, chat: Chat): Promise<CloudFile | null> {
+    if (file.id) return !chat.encrypted || (await this.attachments.shareKey(file, chat)) ? file : null;
+    if (!file.nativeFileObject) throw new NotSendable('The file is neither stored nor at hand.');
+    const isEncrypted = chat.encrypted && !!chat.accessKey && (await this.encryptsFiles());
+    const method = isEncrypted ? FileEncryptionMethod.Old : FileEncryptionMethod.None;
+    return this.attachments.uploadFile(file, chat, method);
+  }
+
+  /** Whether the active organisation encrypts files and positions. Its record may still be on its way. */
+  private async encryptsFiles(): Promise<boolean> {
+    const company$ = this.store.select(selectActiveCompany).pipe(filter((company) => company !== null));
+    return (await firstValueFrom(company$)).features.includes(CompanyFeaturesEnum.FileEncryption);
+  }
+
+  private linksOf({ text, hideLinks }: Message): Promise<string[]> {
+    if (hideLinks || !text) return Promise.resolve([]);
+    const previews$ = this.findUrls(text).pipe(
+      map((found) => found.filter((preview) => preview instanceof LinkPreview)),
+      map((previews) => previews.map(({ requestedUrl }) => requestedUrl)),
+      catchError(() => of([])),
+    );
+    return firstValueFrom(previews$, { defaultValue: [] });
+  }
+}
+
+/** The server's message with what only its sender can read without opening it. */
+function asWritten(sent: Message, { text, location, localId }: Message, chat: Chat): Message {
+  if (sent.location && location) {
+    const { longitude, latitude } = location;
+    Object.assign(sent.location, { longitude, latitude, decrypted: true });
+  }
+  return Object.assign(sent, { text, localId, chat, decrypted: true, index: -1, sendingError: false });
+}

@@ -1,0 +1,70 @@
+import { ChangeDetectionStrategy, Component, input, output } from '@angular/core';
+import { TestBed } from '@angular/core/testing';
+import {
+  ErrorMessageReaction,
+  GlobalDialogMessageService,
+} from '@core/dialogs/global-dialog-message.service';
+import { provideTranslateService } from '@ngx-translate/core';
+import { of } from 'rxjs';
+import { page } from 'vitest/browser';
+
+import { injectDialogs } from './dialogs';
+import { ModalContentComponent } from './modal-slots.component';
+import { ModalComponent } from './modal.component';
+
+@Component({
+  imports: [ModalComponent, ModalContentComponent],
+  template: `<app-modal>
+    <app-modal-content
+      ><button (click)="closed.emit(name())">{{ name() }}</button></app-modal-content
+    >
+  </app-modal>`,
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+class NameDialogComponent {
+  readonly name = input('');
+  readonly closed = output<string>();
+}
+
+@Component({ template: '', changeDetection: ChangeDetectionStrategy.OnPush })
+class OwnerComponent {
+  readonly dialogs = injectDialogs();
+}
+
+function setUp() {
+  const messages = { showErrorWithCustomReactions: () => of(ErrorMessageReaction.Retry) };
+  TestBed.configureTestingModule({
+    providers: [provideTranslateService(), { provide: GlobalDialogMessageService, useValue: messages }],
+  });
+  const owner = TestBed.createComponent(OwnerComponent);
+  return { owner, dialogs: owner.componentInstance.dialogs };
+}
+const load = async () => NameDialogComponent;
+const button = (name: string) => page.getByRole('button', { name, exact: true });
+
+it('opens only the dialog asked for last, retries a failed download and yields the result', async () => {
+  const { dialogs } = setUp();
+  const flaky = vi.fn(load).mockRejectedValueOnce(new Error('offline'));
+  const results = Promise.all([dialogs.open(load, { name: 'Ada' }), dialogs.open(flaky, { name: 'Ben' })]);
+  await button('Ben').click();
+  expect(await results).toEqual([undefined, 'Ben']);
+  expect(document.querySelector('[role=dialog]')).toBeNull();
+});
+
+it('closes its dialogs with their owner', async () => {
+  const { owner, dialogs } = setUp();
+  const result = dialogs.open(load, { name: 'Ada' });
+  await expect.element(button('Ada')).toBeVisible();
+  owner.destroy();
+  expect(await result).toBeUndefined();
+  expect(document.querySelector('[role=dialog]')).toBeNull();
+});
+
+it('keeps a question open until its action has succeeded', async () => {
+  const action = vi.fn(() => of(true)).mockReturnValueOnce(of(false));
+  const answer = setUp().dialogs.confirm({ message: 'Sure?', confirm: 'Delete', failure: 'Refused', action });
+  await button('Delete').click();
+  await expect.element(page.getByRole('alert')).toHaveTextContent('Refused');
+  await button('Delete').click();
+  expect(await answer).toBe(true);
+});

@@ -1,0 +1,77 @@
+import { Injectable, inject } from '@angular/core';
+import { ChannelsService } from '@api/channels/channels.service';
+import { GroupsService } from '@api/users/groups.service';
+import { ManageService } from '@api/manage/manage.service';
+import { UsersService } from '@api/users/users.service';
+import { type SortingEnum } from '@core/models/sorting';
+import { UserPickerEndpoints } from '@core/models/people/user-search';
+import type { User } from '@core/models/people/user';
+import type { UserGroup } from '@core/models/people/user-group';
+import { ApiError } from '@core/request/api-error';
+import { TolvarinService } from '@core/session/tolvarin.service';
+import { type Observable, map } from 'rxjs';
+
+export const PAGE_SIZE = 50;
+
+export interface UserPageRequest {
+  /** null: people of every organisation that the user belongs to, which administrators never list. */
+  companyId: number | null;
+  channelId?: number;
+  offset: number;
+  search: string;
+  sorting: readonly SortingEnum[];
+  groupIds?: readonly number[];
+  includeOwnUser: boolean;
+  chosen: readonly User[];
+}
+
+/** The server lists that a user picker can show. */
+@Injectable({ providedIn: 'root' })
+export class PickerLists {
+  private readonly session = inject(TolvarinService);
+  private readonly usersApi = inject(UsersService);
+  private readonly channels = inject(ChannelsService);
+  private readonly groupsApi = inject(GroupsService);
+  private readonly manage = inject(ManageService);
+
+  users(endpoint: UserPickerEndpoints, request: UserPageRequest): Observable<User[] | ApiError> {
+    const { companyId, offset, search, sorting, groupIds } = request;
+    const page = { limit: PAGE_SIZE, offset, search, sorting, groupIds };
+    switch (endpoint) {
+      case UserPickerEndpoints.CreateConversation:
+        return this.usersApi.listing(companyId, {
+          ...page,
+          excludeUserIds: request.includeOwnUser ? [] : [this.session.userInfo!.id],
+        });
+      case UserPickerEndpoints.InviteChannel:
+        return this.channels.availableInvites({ ...page, channelId: request.channelId });
+      case UserPickerEndpoints.UserGroupWizard:
+        return this.manage
+          .listUsers(companyId!, {
+            ...page,
+            status: null,
+            roleIds: null,
+            expirySet: null,
+            excludeUserIds: request.chosen.map(({ id }) => id),
+          })
+          .pipe(map((answer) => (answer instanceof ApiError ? answer : answer.items)));
+    }
+  }
+
+  groups(companyId: number): Observable<UserGroup[] | ApiError> {
+    return this.groupsApi.listing(companyId);
+  }
+
+  /** For administrators, who may not touch the groups of a directory server. */
+  managedGroups(companyId: number): Observable<UserGroup[] | ApiError> {
+    return this.manage
+      .listGroups(companyId)
+      .pipe(
+        map((groups) =>
+          groups instanceof ApiError
+            ? groups
+            : groups.filter(({ ldapGroup }) => !ldapGroup).sort((a, b) => a.name.localeCompare(b.name)),
+        ),
+      );
+  }
+}

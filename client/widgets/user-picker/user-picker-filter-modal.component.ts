@@ -1,0 +1,178 @@
+import {
+  ChangeDetectionStrategy,
+  Component,
+  computed,
+  inject,
+  input,
+  linkedSignal,
+  output,
+  signal,
+} from '@angular/core';
+import { AccountService } from '@api/account/account.service';
+import { GlobalDialogMessageService, GlobalErrorKey } from '@core/dialogs/global-dialog-message.service';
+import { SearchFilter } from '@core/models/people/user-search';
+import type { UserGroup } from '@core/models/people/user-group';
+import { ButtonEnum } from '@kit/button/button-styles';
+import { ButtonComponent } from '@kit/button/button.component';
+import { CheckboxComponent } from '@kit/controls/checkbox.component';
+import { SearchInputComponent } from '@kit/controls/search-input.component';
+import { SelectScrollerComponent } from '@kit/lists/select-scroller.component';
+import { SelectScrollerItemComponent } from '@kit/lists/select-scroller-item.component';
+import {
+  ModalContentComponent,
+  ModalFooterComponent,
+  ModalHeadComponent,
+} from '@kit/modal/modal-slots.component';
+import { ModalComponent } from '@kit/modal/modal.component';
+import { ContactGroupNamePipe } from '@kit/text/contact-group-name.pipe';
+import { TranslatePipe } from '@ngx-translate/core';
+
+/** Limits the people of a picker to some contact groups, and saves that for this picker's place. */
+@Component({
+  selector: 'app-user-picker-filter-modal',
+  imports: [
+    ButtonComponent,
+    CheckboxComponent,
+    ContactGroupNamePipe,
+    ModalComponent,
+    ModalContentComponent,
+    ModalFooterComponent,
+    ModalHeadComponent,
+    TranslatePipe,
+    SearchInputComponent,
+    SelectScrollerComponent,
+    SelectScrollerItemComponent,
+  ],
+  template: `
+    <app-modal [width]="525" [centerVertically]="true" (close)="close.emit()">
+      <app-modal-head>{{ 'shared.components.userPicker.filterModal.title' | translate }}</app-modal-head>
+      <app-modal-content>
+        <div class="body">
+          <app-search-input
+            [placeholder]="'dashboard.chats.chatList.browseConversationsModal.placeholder' | translate"
+            [focus]="true"
+            [disabled]="disabled()"
+            (searchTermChange)="searchUserGroup($event)"
+          />
+          @if (!userGroups().length) {
+            <p>{{ 'shared.components.userPicker.filterModal.noGroups' | translate }}</p>
+          }
+          <app-select-scroller>
+            @for (group of shownGroups(); track group.id) {
+              <app-select-scroller-item (select)="toggleFilterGroup(group)">
+                <span class="group">{{ group.name | contactGroupName }}</span>
+                <span class="cut" dir="auto">{{ group.name }}</span>
+                <app-checkbox inert [isSelected]="isFilterGroupSelected(group)" />
+              </app-select-scroller-item>
+            }
+          </app-select-scroller>
+        </div>
+      </app-modal-content>
+      <app-modal-footer>
+        <app-button
+          text="shared.components.userPicker.filterModal.resetBtn"
+          [buttonType]="looks.TextButton"
+          [disabled]="!userGroups().length || !selectedUserGroups().length"
+          (clicked)="chosenGroups.set([])"
+        />
+        <app-button
+          text="shared.components.userPicker.filterModal.applyBtn"
+          [buttonType]="looks.ContainedButton"
+          [loading]="isSaving()"
+          (clicked)="submitFilter()"
+        />
+      </app-modal-footer>
+    </app-modal>
+  `,
+  styles: `
+    .body {
+      display: flex;
+      flex-direction: column;
+      gap: var(--space-3);
+      height: min(420px, calc(100vh - 300px));
+      padding: 2px;
+    }
+
+    app-select-scroller-item {
+      display: flex;
+      align-items: center;
+      gap: var(--space-3);
+      height: 50px;
+      padding-inline: var(--space-2);
+      color: var(--text);
+    }
+
+    app-select-scroller-item + app-select-scroller-item {
+      border-block-start: 1px solid var(--line);
+    }
+
+    .cut {
+      flex: 1;
+    }
+
+    .group {
+      flex: none;
+      display: grid;
+      place-items: center;
+      width: 30px;
+      height: 30px;
+      border-radius: var(--radius-m);
+      background: var(--chosen);
+      color: var(--text-soft);
+      font: var(--type-meta);
+      font-weight: 700;
+    }
+  `,
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class UserPickerFilterModalComponent {
+  readonly userGroups = input<readonly UserGroup[]>([]);
+  readonly disabled = input(false);
+  readonly selectedUserGroups = input<readonly UserGroup[]>([]);
+  readonly companyId = input<number | null | undefined>();
+  readonly searchFilter = input(SearchFilter.ContactList);
+  readonly close = output<void>();
+  readonly confirm = output<UserGroup[]>();
+  private readonly account = inject(AccountService);
+  private readonly dialogs = inject(GlobalDialogMessageService);
+
+  protected readonly looks = ButtonEnum;
+  private readonly term = signal('');
+  protected readonly chosenGroups = linkedSignal(() => [...this.selectedUserGroups()]);
+  protected readonly shownGroups = computed(() =>
+    this.userGroups().filter(({ name }) => name.toLowerCase().includes(this.term())),
+  );
+  protected readonly isSaving = signal(false);
+
+  searchUserGroup(term: string): void {
+    this.term.set(term.trim().toLowerCase());
+  }
+
+  toggleFilterGroup(group: UserGroup): void {
+    this.chosenGroups.update((chosen) =>
+      this.isFilterGroupSelected(group) ? chosen.filter(({ id }) => id !== group.id) : [...chosen, group],
+    );
+  }
+
+  isFilterGroupSelected({ id }: UserGroup): boolean {
+    return this.chosenGroups().some((group) => group.id === id);
+  }
+
+  submitFilter(): void {
+    const companyId = this.companyId();
+    if (!companyId || this.isSaving()) return;
+    const chosen = this.chosenGroups();
+    this.isSaving.set(true);
+    this.account
+      .setSearchFilter(
+        companyId,
+        this.searchFilter(),
+        chosen.map(({ id }) => id),
+      )
+      .subscribe((result) => {
+        this.isSaving.set(false);
+        if (result === true) this.confirm.emit(chosen);
+        else this.dialogs.showToastError(GlobalErrorKey.GeneralRequestError);
+      });
+  }
+}

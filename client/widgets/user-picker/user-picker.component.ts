@@ -1,0 +1,355 @@
+import { NgTemplateOutlet } from '@angular/common';
+import {
+  ChangeDetectionStrategy,
+  Component,
+  computed,
+  DestroyRef,
+  effect,
+  ElementRef,
+  inject,
+  input,
+  model,
+  type OnInit,
+  signal,
+  type TemplateRef,
+  untracked,
+  viewChild,
+} from '@angular/core';
+import { outputFromObservable } from '@angular/core/rxjs-interop';
+import { SearchFilter, UserPickerEndpoints } from '@core/models/people/user-search';
+import { type SortingEnum } from '@core/models/sorting';
+import type { User } from '@core/models/people/user';
+import type { UserGroup } from '@core/models/people/user-group';
+import type { UserSettings } from '@core/models/people/user-settings';
+import { ApiError } from '@core/request/api-error';
+import { TolvarinService } from '@core/session/tolvarin.service';
+import { selectActiveCompany } from '@core/store/companies';
+import { selectUserInfo } from '@core/store/user-info';
+import { ImgCornerDecorator } from '@kit/avatar/avatar-enums';
+import { ProfileImageComponent } from '@kit/avatar/profile-image.component';
+import { ButtonEnum } from '@kit/button/button-styles';
+import { ButtonComponent } from '@kit/button/button.component';
+import { IconButtonComponent } from '@kit/button/icon-button.component';
+import { ChipContainerComponent } from '@kit/chips/chip-container.component';
+import type { ChipItem } from '@kit/chips/chip-name';
+import { SearchInputComponent } from '@kit/controls/search-input.component';
+import { InfiniteScrollDirective } from '@kit/directives/infinite-scroll.directive';
+import { IconBaseEnum } from '@kit/icon/icon-table';
+import { IconComponent } from '@kit/icon/icon.component';
+import { SelectScrollerItemComponent } from '@kit/lists/select-scroller-item.component';
+import { SelectionListComponent } from '@kit/lists/selection-list.component';
+import { FieldPanel } from '@kit/overlay/field-panel';
+import { InfoBannerComponent } from '@kit/panels/info-banner.component';
+import { SpinnerComponent } from '@kit/spinner/spinner.component';
+import { ContactGroupNamePipe } from '@kit/text/contact-group-name.pipe';
+import { Store } from '@ngrx/store';
+import { TranslatePipe } from '@ngx-translate/core';
+import { type Observable, Subject, type Subscription } from 'rxjs';
+import { PagedList } from '@kit/lists/paged-list';
+import { PickerGroups } from './picker-groups';
+import { PAGE_SIZE, PickerLists } from './picker-lists.service';
+import { UserPickerFilterModalComponent } from './user-picker-filter-modal.component';
+
+/** With fewer people left in the list, the next page is fetched. */
+const FEWEST_LISTED = 10;
+
+type Identified = { id: number };
+const has = (list: readonly Identified[], { id }: Identified) => list.some((item) => item.id === id);
+const without = <T extends Identified>(list: readonly T[], { id }: Identified): T[] =>
+  list.filter((item) => item.id !== id);
+
+/** Chooses people, and where the host wants it contact groups, of the organisation. */
+@Component({
+  selector: 'app-user-picker',
+  imports: [
+    ButtonComponent,
+    ChipContainerComponent,
+    ContactGroupNamePipe,
+    IconButtonComponent,
+    IconComponent,
+    InfiniteScrollDirective,
+    InfoBannerComponent,
+    NgTemplateOutlet,
+    ProfileImageComponent,
+    TranslatePipe,
+    SearchInputComponent,
+    SelectionListComponent,
+    SelectScrollerItemComponent,
+    SpinnerComponent,
+    UserPickerFilterModalComponent,
+  ],
+  templateUrl: './user-picker.component.html',
+  styleUrl: './user-picker.component.css',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+  providers: [FieldPanel],
+})
+export class UserPickerComponent implements OnInit {
+  readonly userPickerEndpoints = input<UserPickerEndpoints>();
+  /** The place whose saved filter of contact groups applies. */
+  readonly searchFilter = input(SearchFilter.ContactList);
+  /** Without one, the picker follows the active organisation. */
+  readonly companyId = model<number | null | undefined>();
+  readonly isCompanySettings = input(false);
+  readonly chatId = input<number>();
+  readonly selectedUsers = model<User[]>([]);
+  readonly selectedGroups = model<UserGroup[]>([]);
+  readonly selectionOverlay = input(false);
+  readonly showChips = model(true);
+  readonly highlightSelection = input(false);
+  readonly disabled = input(false);
+  readonly showUserGroups = input(false);
+  readonly singleUserPicker = input(false);
+  readonly singleSelectedUser = model<User>();
+  readonly autoFocusSearchField = input(true);
+  readonly includeOwnUser = input(false);
+  readonly overallContacts = input(false);
+  readonly showUsers = input(true);
+  readonly userLimit = input<number>();
+  readonly usersToExclude = input<readonly User[]>();
+  protected readonly createChannel$ = new Subject<void>();
+  readonly openCreateChannelModal = outputFromObservable(this.createChannel$);
+  private readonly lists = inject(PickerLists);
+  private readonly session = inject(TolvarinService);
+  private readonly store = inject(Store);
+  private readonly panel = inject(FieldPanel);
+  private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
+
+  protected readonly icons = IconBaseEnum;
+  protected readonly marks = ImgCornerDecorator;
+  protected readonly looks = ButtonEnum;
+  protected readonly hasFocus = signal(false);
+  protected readonly searchTerm = signal('');
+  protected readonly showUserGroupFilterModal = signal(false);
+  protected readonly groups = new PickerGroups();
+  protected readonly listing = new PagedList<User>({
+    pageSize: PAGE_SIZE,
+    fetch: (offset) => this.requestPage(offset),
+    prepare: (users) => this.prepare(users),
+    isHidden: (user) => this.isSelected(user),
+  });
+
+  private readonly userInfo = this.store.selectSignal(selectUserInfo);
+  private readonly activeCompany = this.store.selectSignal(selectActiveCompany);
+  private readonly list = viewChild.required<TemplateRef<unknown>>('list');
+  private followsCompany = true;
+  private lastSearchTerm = '';
+  private userSettings?: UserSettings;
+  private sorting: readonly SortingEnum[] = [];
+  /** The contact groups that people are limited to. */
+  private filterIds: readonly number[] = [];
+  private groupRequest?: Subscription;
+  private settingsUpdates?: Subscription;
+
+  protected readonly listedUsers = computed(() =>
+    this.notAmongChips(this.listing.items(), this.selectedUsers()),
+  );
+  protected readonly listedGroups = computed(() =>
+    this.showUserGroups() ? this.notAmongChips(this.groups.filteredUserGroups(), this.selectedGroups()) : [],
+  );
+  protected readonly chips = computed((): ChipItem[] => [
+    ...(this.showUsers() ? this.selectedUsers() : []),
+    ...(this.showUserGroups() ? this.selectedGroups().map(asChip) : []),
+  ]);
+  protected readonly needsInput = computed(
+    () => !!this.userInfo().permissions?.restrictionUserlistRequiresInput && !this.searchTerm().trim(),
+  );
+  protected readonly isEmpty = computed(() => {
+    const { isLoading, hasFailed } = this.listing;
+    if (!this.showUsers() || isLoading() || hasFailed() || this.listedUsers().length) return false;
+    return this.selectionOverlay() || !this.listedGroups().length || this.needsInput();
+  });
+  protected readonly isFull = computed(() => this.selectedUsers().length >= (this.userLimit() || Infinity));
+
+  constructor() {
+    // Follows the active organisation, unless the host has named one.
+    effect(() => {
+      const company = this.activeCompany();
+      untracked(() => {
+        if (this.followsCompany && company && company.id !== this.companyId()) this.openCompany(company.id);
+      });
+    });
+    inject(DestroyRef).onDestroy(() => {
+      this.listing.stop();
+      this.groupRequest?.unsubscribe();
+      this.settingsUpdates?.unsubscribe();
+    });
+  }
+
+  ngOnInit(): void {
+    if (this.singleUserPicker()) this.showChips.set(false);
+    // At once: later, somebody may be typing elsewhere.
+    this.hasFocus.set(this.autoFocusSearchField());
+    this.settingsUpdates = this.session.userSettings$.subscribe((settings) => this.takeSettings(settings));
+    const given = this.companyId();
+    this.followsCompany = !given;
+    if (given) this.openCompany(given);
+  }
+
+  /** Begins a search, unless the list already shows it. */
+  filter(term: string): void {
+    // The field reports after a pause; a pick may have cleared it meanwhile.
+    if (term === this.lastSearchTerm || term !== this.searchTerm()) return;
+    this.lastSearchTerm = term;
+    this.listing.restart();
+    this.groups.search(term);
+  }
+
+  toggleUser(user: User): void {
+    this.hasFocus.set(true);
+    if (this.singleUserPicker()) {
+      this.singleSelectedUser.set(user);
+      this.selectedUsers.set([user]);
+      return;
+    }
+    if (this.isSelected(user)) {
+      this.selectedUsers.set(without(this.selectedUsers(), user));
+      this.listing.restart();
+    } else if (!this.isFull()) {
+      this.selectedUsers.set([...this.selectedUsers(), user]);
+      if (this.userPickerEndpoints() === UserPickerEndpoints.UserGroupWizard) this.listing.skip();
+    }
+    this.clearSearch();
+    if (this.listedUsers().length < FEWEST_LISTED) this.listing.loadNext();
+  }
+
+  addGroup(group: UserGroup): void {
+    if (this.isGroupSelected(group)) return this.removeGroup(group);
+    this.selectedGroups.set([...this.selectedGroups(), group]);
+    this.clearSearch();
+  }
+
+  removeGroup(group: UserGroup): void {
+    this.selectedGroups.set(without(this.selectedGroups(), group));
+    this.groups.putBack(group);
+  }
+
+  removeUser(user: User): void {
+    this.selectedUsers.set(without(this.selectedUsers(), user));
+    this.listing.putBack(user);
+  }
+
+  isSelected(user: User): boolean {
+    return has(
+      this.singleUserPicker() ? [this.singleSelectedUser() ?? { id: 0 }] : this.selectedUsers(),
+      user,
+    );
+  }
+
+  isGroupSelected(group: UserGroup): boolean {
+    return has(this.selectedGroups(), group);
+  }
+
+  onFocus(hasFocus: boolean): void {
+    this.hasFocus.set(hasFocus);
+  }
+
+  openOverlay(): void {
+    if (this.selectionOverlay()) this.panel.open(this.list(), this.element);
+  }
+
+  /** The filter is saved by now: later pickers of the same place start with it. */
+  onFilterModalConfirm(groups: UserGroup[]): void {
+    this.showUserGroupFilterModal.set(false);
+    this.groups.limitTo(groups);
+    this.filterIds = groups.map(({ id }) => id);
+    const settings = this.session.userSettings;
+    settings.setSearchFilter(this.companyId()!, this.searchFilter(), [...this.filterIds]);
+    this.session.settings = this.userSettings = settings;
+    this.listing.restart();
+  }
+
+  protected removeChip({ id }: ChipItem): void {
+    const user = this.selectedUsers().find((one) => one.id === id);
+    const group = this.selectedGroups().find((one) => asChip(one).id === id);
+    if (user) this.removeUser(user);
+    else if (group) this.removeGroup(group);
+  }
+
+  /** Offered where the user may create channels and the host knows how. */
+  protected offersChannel(): boolean {
+    return this.isFull() && !!this.userInfo().permissions?.createChannels && this.createChannel$.observed;
+  }
+
+  private notAmongChips<T extends Identified>(listed: readonly T[], chosen: readonly T[]): readonly T[] {
+    return this.showChips() ? listed.filter((item) => !has(chosen, item)) : listed;
+  }
+
+  private clearSearch(): void {
+    this.searchTerm.set('');
+    this.filter('');
+  }
+
+  private openCompany(companyId: number): void {
+    this.companyId.set(companyId);
+    this.groups.reset();
+    this.loadGroups(companyId);
+    this.listing.restart();
+  }
+
+  private loadGroups(companyId: number): void {
+    this.groupRequest?.unsubscribe();
+    const isManaged = !this.showUsers() || this.isCompanySettings();
+    // The saved filter holds from the first page on, before its groups are loaded.
+    const saved = isManaged ? [] : (this.userSettings?.getSearchFilter(companyId, this.searchFilter()) ?? []);
+    this.filterIds = saved;
+    this.groupRequest = (
+      isManaged ? this.lists.managedGroups(companyId) : this.lists.groups(companyId)
+    ).subscribe((groups) => {
+      if (groups instanceof ApiError) return;
+      this.groups.take(groups, saved);
+      this.filterIds = this.groups.selectedFilterGroups().map(({ id }) => id);
+      // Nobody is in a group that was deleted.
+      if (this.filterIds.length < saved.length) this.listing.restart();
+    });
+  }
+
+  private requestPage(offset: number): Observable<User[] | ApiError> | null {
+    const endpoint = this.userPickerEndpoints();
+    const companyId = this.companyId();
+    if (!this.showUsers() || !endpoint || !companyId || !this.mayList(endpoint)) return null;
+    return this.lists.users(endpoint, {
+      companyId: this.overallContacts() ? null : companyId,
+      channelId: this.chatId(),
+      offset,
+      search: this.searchTerm().trim(),
+      sorting: this.sorting,
+      groupIds: this.filterIds.length ? this.filterIds : undefined,
+      includeOwnUser: this.includeOwnUser(),
+      chosen: this.selectedUsers(),
+    });
+  }
+
+  /** Some organisations show their people only to those who know whom they look for. */
+  private mayList(endpoint: UserPickerEndpoints): boolean {
+    if (endpoint === UserPickerEndpoints.UserGroupWizard || this.searchTerm().trim()) return true;
+    const permissions =
+      endpoint === UserPickerEndpoints.InviteChannel
+        ? this.activeCompany()?.permissions
+        : this.userInfo().permissions;
+    return !permissions?.restrictionUserlistRequiresInput;
+  }
+
+  private prepare(users: User[]): User[] {
+    const excluded = this.usersToExclude() ?? [];
+    return this.named(users).filter((user) => !has(excluded, user));
+  }
+
+  private named(users: User[]): User[] {
+    const order = this.userSettings?.userDisplay;
+    if (order) for (const user of users) user.name = user.getPreferredName(order);
+    return users;
+  }
+
+  private takeSettings(settings: UserSettings): void {
+    const sorting = settings.getPreferedSorting();
+    const isOther = !!this.userSettings && sorting.join() !== this.sorting.join();
+    this.userSettings = settings;
+    this.sorting = sorting;
+    this.listing.items.update((users) => [...this.named(users)]);
+    if (this.selectedUsers().length) this.selectedUsers.set([...this.named(this.selectedUsers())]);
+    if (isOther) this.listing.restart();
+  }
+}
+
+/** Ids of users and groups overlap. */
+const asChip = ({ id, name }: UserGroup): ChipItem => ({ id: `group${id}`, name, groupId: id });

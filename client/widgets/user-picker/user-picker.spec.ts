@@ -1,0 +1,117 @@
+import { TestBed } from '@angular/core/testing';
+import { SearchFilter, UserPickerEndpoints } from '@core/models/people/user-search';
+import { Permissions } from '@core/models/company/permissions';
+import { User } from '@core/models/people/user';
+import { UserSettings } from '@core/models/people/user-settings';
+import { ApiError } from '@core/request/api-error';
+import { OnlineStatusService } from '@core/services/online-status.service';
+import { TolvarinService } from '@core/session/tolvarin.service';
+import { provideAppStore } from '@core/store/app-state';
+import { UserInfoAction, UserInfoActionType } from '@core/store/user-info';
+import { Store } from '@ngrx/store';
+import { provideTranslateService } from '@ngx-translate/core';
+import { BehaviorSubject, NEVER, of, Subject } from 'rxjs';
+import { PickerLists, type UserPageRequest } from './picker-lists.service';
+import { UserPickerComponent } from './user-picker.component';
+
+const people = (from: number, count: number) =>
+  Array.from({ length: count }, (_, n) =>
+    Object.assign(new User(), { id: from + n, firstName: `Ann${from + n}`, lastName: 'Lee' }),
+  );
+
+async function setUp(
+  inputs: Record<string, unknown> = {},
+  permissions: string[] = [],
+  savedFilter: number[] = [],
+) {
+  const requests: { request: UserPageRequest; answer: Subject<User[] | ApiError> }[] = [];
+  const users = (_: unknown, request: UserPageRequest) => {
+    const answer = new Subject<User[] | ApiError>();
+    requests.push({ request, answer });
+    return answer;
+  };
+  const userSettings = new UserSettings();
+  userSettings.setSearchFilter(7, SearchFilter.ContactList, savedFilter);
+  TestBed.configureTestingModule({
+    providers: [
+      provideAppStore(),
+      provideTranslateService(),
+      { provide: OnlineStatusService, useValue: { onlineStatusUpdates: () => NEVER } },
+      { provide: PickerLists, useValue: { users, groups: () => of([]) } },
+      {
+        provide: TolvarinService,
+        useValue: { userSettings, userSettings$: new BehaviorSubject(userSettings), appType: '' },
+      },
+    ],
+  });
+  const own = Object.assign(new User(), { id: 1, permissions: new Permissions(permissions) });
+  TestBed.inject(Store).dispatch(new UserInfoAction(UserInfoActionType.SET_USERINFO, own));
+  const fixture = TestBed.createComponent(UserPickerComponent);
+  const all = { userPickerEndpoints: UserPickerEndpoints.CreateConversation, companyId: 7, ...inputs };
+  for (const [name, value] of Object.entries(all)) fixture.componentRef.setInput(name, value);
+  await fixture.whenStable();
+  const element: HTMLElement = fixture.nativeElement;
+  const rows = () => [...element.querySelectorAll<HTMLElement>('app-select-scroller-item')];
+  const answer = async (users: User[] | ApiError, position = requests.length - 1) => {
+    requests[position].answer.next(users);
+    await fixture.whenStable();
+  };
+  const type = async (text: string) => {
+    const field = element.querySelector('input')!;
+    field.value = text;
+    field.dispatchEvent(new Event('input'));
+    const count = requests.length;
+    await vi.waitFor(() => expect(requests.length).toBeGreaterThan(count));
+  };
+  return { fixture, picker: fixture.componentInstance, element, requests, rows, answer, type };
+}
+
+describe('user picker', () => {
+  it('shows the newest search only, and lists everybody again after a pick', async () => {
+    const { picker, requests, rows, answer, type, fixture } = await setUp();
+    await type('ann');
+    await answer(people(10, 2));
+    await answer(people(90, 50), 0); // the first, slow listing
+    expect(rows()).toHaveLength(2);
+
+    rows()[0].click();
+    await fixture.whenStable();
+    expect(picker.selectedUsers().map(({ id }) => id)).toEqual([10]);
+    expect(requests.map(({ request }) => request.search)).toEqual(['', 'ann', '']);
+  });
+
+  it('takes no more people than allowed, and gives a removed one back to the list', async () => {
+    const { picker, element, rows, answer, fixture } = await setUp({ userLimit: 2 });
+    await answer(people(10, 20));
+    for (let pick = 0; pick < 3; pick++) {
+      rows()[0].click();
+      await fixture.whenStable();
+    }
+    expect(picker.selectedUsers().map(({ id }) => id)).toEqual([10, 11]);
+    element.querySelector<HTMLElement>('.remove')!.click();
+    await fixture.whenStable();
+    expect(rows()[0].textContent).toContain('Ann10');
+  });
+
+  it('asks for a letter first where people may not be browsed', async () => {
+    const { element, requests, type } = await setUp({}, ['restriction_userlist_requires_input']);
+    expect(requests).toHaveLength(0);
+    expect(element.querySelector('app-info-banner')).not.toBeNull();
+    await type('a');
+    expect(requests[0].request.search).toBe('a');
+  });
+
+  it('limits nobody to a contact group that no longer exists', async () => {
+    const { requests } = await setUp({}, [], [99]);
+    expect(requests.at(-1)!.request.groupIds).toBeUndefined();
+  });
+
+  it('says that a list could not be loaded, and loads it at the next try', async () => {
+    const { element, rows, answer, fixture } = await setUp();
+    await answer(new ApiError());
+    element.querySelector<HTMLElement>('[role="alert"] button')!.click();
+    await fixture.whenStable();
+    await answer(people(10, 3));
+    expect(rows()).toHaveLength(3);
+  });
+});

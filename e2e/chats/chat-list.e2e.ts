@@ -1,0 +1,112 @@
+import type { Locator, Page } from '@playwright/test';
+import { demoAccounts } from '../../server/demo/demo';
+import { expect, test } from '../support/fixtures';
+import { signIn } from '../support/sign-in';
+
+const mara = demoAccounts[1];
+
+const list = (page: Page) => page.getByRole('complementary', { name: 'Chats' });
+const row = (page: Page, name: string) => list(page).getByRole('link', { name });
+const press = (page: Page | Locator, name: string) => page.getByRole('button', { name, exact: true }).click();
+const title = (page: Page) => page.locator('app-chat-head').getByRole('heading');
+/** The names of the rows from top to bottom. */
+const names = (page: Page) => list(page).locator('.name').allInnerTexts();
+
+async function pick(page: Page, name: string): Promise<void> {
+  await page.getByRole('searchbox').fill(name);
+  await page.getByRole('option', { name }).first().click();
+  await expect(page.getByRole('searchbox')).toHaveValue('');
+}
+
+async function chooseFromMenu(page: Page, chat: string, entry: string): Promise<void> {
+  await row(page, chat).click({ button: 'right' });
+  await page.getByRole('menuitem', { name: entry }).click();
+}
+
+test('somebody finds colleagues, writes to one and to a group, and tidies his list', async ({
+  page,
+  otherPage: other,
+}) => {
+  test.slow();
+  await Promise.all([signIn(page), signIn(other, mara)]);
+
+  await press(page, 'Create new conversation');
+  await expect(page.getByRole('button', { name: 'Create conversation' })).toBeDisabled();
+  await pick(page, 'Ilse Okoro');
+  await press(page, 'Create conversation');
+  await expect(title(page)).toHaveText('Ilse Okoro');
+  await expect(row(page, 'Ilse Okoro')).toHaveAttribute('aria-current', 'page');
+
+  await press(page, 'Create new conversation');
+  await pick(page, 'Mara Lindqvist');
+  await pick(page, 'Ilse Okoro');
+  await pick(page, 'Henrik Tollmarsson');
+  await press(page, 'Remove Henrik Tollmarsson');
+  await press(page, 'Create conversation');
+  await expect(title(page)).toHaveText('Mara, Ilse');
+
+  // The group comes to the other's list with its first message, on top and marked as unread.
+  await expect(page.getByRole('textbox', { name: 'Write to' })).toBeFocused();
+  await page.keyboard.type('Coffee at three?');
+  await page.keyboard.press('Enter');
+  await expect(row(other, 'Ilse, Lene').or(row(other, 'Lene, Ilse'))).toContainText('1');
+
+  await row(other, 'Lene Marwick').click();
+  await other.getByRole('textbox', { name: 'Write to' }).pressSequentially('One moment');
+  await expect(row(page, 'Mara Lindqvist').locator('.typing')).toBeVisible();
+
+  await press(page, 'Mark as favorite');
+  await expect(page.getByRole('button', { name: 'Mark as favorite', pressed: true })).toBeVisible();
+  const conversations = (await names(page)).slice((await names(page)).indexOf('#storm-desk') + 1);
+  expect(conversations[0]).toBe('Mara, Ilse');
+
+  // The message moves its chat up; whoever has reached that row with the keyboard stays there.
+  await row(page, 'Mara Lindqvist').focus();
+  await other.keyboard.press('Enter');
+  await expect(row(page, 'Mara Lindqvist')).toContainText('1');
+  await expect(row(page, 'Mara Lindqvist')).toBeFocused();
+
+  await chooseFromMenu(page, 'Ilse Okoro', 'Archive Conversation');
+  await expect(row(page, 'Ilse Okoro')).toHaveCount(0);
+  await chooseFromMenu(page, 'it-help', 'Mark as unread');
+  await expect(row(page, 'it-help')).toContainText('unread');
+  await page.reload();
+  await expect(title(page)).toHaveText('Mara, Ilse');
+  await expect(row(page, 'it-help')).toContainText('unread');
+  await expect(row(page, 'Ilse Okoro')).toHaveCount(0);
+});
+
+test('somebody joins an open channel and one with a password, and leaves again', async ({ page }) => {
+  await signIn(page, mara);
+  const findChannel = async (name: string) => {
+    await press(page, 'Join a channel');
+    await page.getByRole('searchbox', { name: 'Search channels' }).fill(name);
+    await page.getByRole('option', { name }).first().click();
+    await expect(title(page)).toHaveText(`#${name}`);
+    await expect(row(page, name)).toHaveCount(0);
+  };
+
+  await findChannel('cycling-to-work');
+  await press(page, 'Join channel');
+  await expect(row(page, 'cycling-to-work')).toBeVisible();
+  await expect(page.getByRole('textbox', { name: 'Write to' })).toBeVisible();
+
+  await findChannel('storm-desk');
+  const password = page.getByRole('dialog').getByLabel('Password');
+  await password.fill('eastwind');
+  await page.keyboard.press('Enter');
+  await expect(page.getByText('The password entered was incorrect.')).toBeVisible();
+  await expect(row(page, 'storm-desk')).toHaveCount(0);
+  await password.fill('westwind');
+  await page.keyboard.press('Enter');
+  await expect(row(page, 'storm-desk')).toBeVisible();
+  await press(page.getByRole('dialog'), 'Ok'); // the channel's terms
+
+  await chooseFromMenu(page, 'cycling-to-work', 'Leave Channel');
+  await press(page.getByRole('dialog'), 'leave Channel');
+  await expect(row(page, 'cycling-to-work')).toHaveCount(0);
+  await expect(title(page)).toHaveText('#storm-desk');
+  await chooseFromMenu(page, 'storm-desk', 'Leave Channel');
+  await press(page.getByRole('dialog'), 'leave Channel');
+  await expect(page.getByText('unlimited possibilities')).toBeVisible();
+});

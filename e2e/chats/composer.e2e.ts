@@ -1,0 +1,124 @@
+import type { Page } from '@playwright/test';
+import { demoAccounts } from '../../server/demo/demo';
+import { expect, test } from '../support/fixtures';
+import { signIn } from '../support/sign-in';
+
+const mara = demoAccounts[1];
+
+const field = (page: Page) => page.getByRole('textbox', { name: 'Write to' });
+const bubbles = (page: Page, text: string) => page.locator('app-chat-message').filter({ hasText: text });
+
+async function openChat(page: Page, name: string): Promise<void> {
+  await page.getByRole('link', { name }).first().click();
+  await expect(page.getByRole('textbox', { name: new RegExp(`^Write to \\W*${name}`) })).toBeFocused();
+}
+
+async function writeLines(page: Page, ...lines: string[]): Promise<void> {
+  for (const [index, line] of lines.entries()) {
+    if (index) await page.keyboard.press('Shift+Enter');
+    await page.keyboard.type(line);
+  }
+}
+
+test('formatting, code and quotes arrive as written, and markup of others is shown, never run', async ({
+  page,
+  otherPage: other,
+}) => {
+  test.slow();
+  const alarms: string[] = [];
+  for (const reader of [page, other])
+    reader.on('dialog', (dialog) => {
+      alarms.push(dialog.message());
+      void dialog.dismiss();
+    });
+  await Promise.all([signIn(page), signIn(other, mara)]);
+  await openChat(page, 'Mara Lindqvist');
+  await openChat(other, 'Lene Marwick');
+
+  await page.getByRole('button', { name: 'Formatting' }).click();
+  await page.keyboard.type('Who brings the ');
+  await page.getByRole('button', { name: 'Bold' }).click();
+  await page.keyboard.type('spare keys');
+  await page.keyboard.press('Control+b');
+  await page.keyboard.type('? 👍');
+  await page.keyboard.press('Enter');
+  const question = bubbles(other, 'Who brings the spare keys?');
+  await expect(question.locator('strong')).toHaveText('spare keys');
+  await expect(question.getByRole('img', { name: '👍' })).toHaveJSProperty('complete', true);
+  expect(
+    await question.getByRole('img', { name: '👍' }).evaluate((image: HTMLImageElement) => image.naturalWidth),
+  ).toBeGreaterThan(0);
+
+  await question.hover();
+  await question.getByRole('button', { name: 'Message menu' }).click();
+  await other.getByText('Answer', { exact: true }).click();
+  const attack = '<img src=x onerror=alert(1)>';
+  await writeLines(other, `**${attack}**`, '```html', attack, '', '<b>', '```', '<script>alert(2)</script>');
+  await other.keyboard.press('Enter');
+  const answer = bubbles(page, '<script>alert(2)</script>');
+  await expect(answer.locator('app-chat-answer-preview')).toContainText('Who brings the spare keys?');
+  const text = answer.locator('.message-text').last();
+  await expect(text.locator('strong')).toHaveText(attack);
+  expect(await text.locator('pre').textContent()).toBe(`${attack}\n\n<b>\n`);
+  await expect(text.locator('pre .hljs-name').first()).toHaveText('img');
+  await expect(text.locator('img, script')).toHaveCount(0);
+  expect(alarms).toEqual([]);
+});
+
+test('what is written stays with its chat over a reload, and goes out once', async ({ page }) => {
+  test.slow();
+  await signIn(page);
+  await openChat(page, 'Mara Lindqvist');
+  await page.keyboard.type('for Mara');
+  await openChat(page, 'control-room');
+  await page.keyboard.type('for the *room*');
+  await openChat(page, 'Mara Lindqvist');
+  await expect(field(page)).toHaveText('for Mara');
+  await page.keyboard.type(' only');
+  await page.reload();
+  await expect(field(page)).toHaveText('for Mara only');
+
+  await openChat(page, 'control-room');
+  await page.keyboard.press('Enter');
+  await page.keyboard.press('Enter');
+  await page.keyboard.type('and more');
+  await page.keyboard.press('Enter');
+  await expect(bubbles(page, 'and more')).toHaveCount(1);
+  await expect(bubbles(page, 'for the room')).toHaveCount(1);
+  await expect(field(page)).toHaveText('');
+  const texts = await page.locator('app-chat-message .message-text').allInnerTexts();
+  expect(texts.slice(-2).map((text) => text.trim())).toEqual(['for the room', 'and more']);
+
+  await page.reload();
+  await expect(bubbles(page, 'and more')).toHaveCount(1);
+  await expect(bubbles(page, 'for the room')).toHaveCount(1);
+  await expect(field(page)).toHaveText('');
+});
+
+test('whoever clicks a chat and types at once finds each letter there', async ({ page }) => {
+  await signIn(page);
+  // The keys are there before the page can do anything about the click.
+  const clickAndType = (name: string, text: string) =>
+    page
+      .getByRole('link', { name })
+      .first()
+      .evaluate((link: HTMLElement, typed) => {
+        link.click();
+        document.execCommand('insertText', false, typed);
+      }, text);
+  await openChat(page, 'Mara Lindqvist');
+  await page.keyboard.type('for Mara');
+  await clickAndType('control-room', 'for the');
+  await page.keyboard.type(' room');
+  await expect(field(page)).toHaveText('for the room');
+  await clickAndType('control-room', ', too');
+  await expect(field(page)).toHaveText('for the room, too');
+  await expect(field(page)).toBeFocused();
+
+  // The first of the two is usually left before its composer is there.
+  await clickAndType('it-help', 'for help');
+  await clickAndType('Mara Lindqvist', ' only');
+  await expect(field(page)).toHaveText('for Mara only');
+  await openChat(page, 'it-help');
+  await expect(field(page)).toHaveText('for help');
+});

@@ -1,0 +1,145 @@
+import type { Page } from '@playwright/test';
+import { demoAccounts } from '../../server/demo/demo';
+import { startServer } from '../../server/start';
+import { expect, test } from '../support/fixtures';
+import { signIn } from '../support/sign-in';
+
+async function logOut(page: Page): Promise<void> {
+  await page.getByRole('link', { name: 'Settings' }).click();
+  await page.getByRole('button', { name: 'Log out' }).click();
+  await page.getByRole('dialog').getByRole('button', { name: 'Log out' }).click();
+}
+
+test('a start without a working server says so, keeps the session and goes on by itself', async ({
+  page,
+  server,
+}) => {
+  const dashboard = page.getByRole('navigation', { name: 'Areas' });
+  await signIn(page);
+
+  server.faults.every('*', 'gone');
+  await page.reload();
+  const dialog = page.getByRole('dialog', { name: 'No connection available' });
+  await expect(dialog.getByRole('textbox')).toHaveValue(server.url);
+  await expect(dashboard).toBeHidden();
+  const stranger = await startServer({ seed: () => undefined });
+  await dialog.getByRole('textbox').fill(stranger.url);
+  await page.keyboard.press('Enter');
+  await expect(dialog.getByText('Your current server stays.')).toBeVisible();
+  await stranger.close();
+  server.faults.clear();
+  await expect(dashboard).toBeVisible();
+  await expect(dialog).toBeHidden();
+
+  server.faults.every('/auth/check', 'never');
+  await page.reload();
+  await page.getByRole('button', { name: 'Server settings' }).click();
+  await expect(dialog).toBeVisible();
+  await page.keyboard.press('Escape');
+  server.faults.clear();
+  await page.locator('app-splash-screen').getByRole('button', { name: 'Reload' }).click();
+  await expect(dashboard).toBeVisible();
+
+  server.faults.next('/users/me', 'unavailable');
+  await page.reload();
+  await page.getByRole('button', { name: 'Retry' }).click();
+  await expect(dashboard).toBeVisible();
+});
+
+test('only a rejected session ends on the login page, with nothing left of it', async ({ page, server }) => {
+  await signIn(page);
+  for (const path of ['/auth/check', '/auth/logout']) server.faults.next(path, 'session rejected');
+  await page.reload();
+  await expect(page.getByText('Your session has ended.')).toBeVisible();
+  await page.goto(`${server.url}/#/client-settings/sign-out`);
+  await expect(page.getByRole('heading', { name: 'Welcome' })).toBeVisible();
+});
+
+test('a session outlives a reload, and the window only for those who stay signed in', async ({
+  browser,
+  server,
+}) => {
+  for (const stays of [false, true]) {
+    const context = await browser.newContext();
+    const page = await context.newPage();
+    await page.goto(server.url);
+    await signIn(page, { ...demoAccounts[0], stays });
+    await page.reload();
+    await page.getByRole('navigation', { name: 'Areas' }).waitFor();
+    await page.close();
+
+    const next = await context.newPage();
+    await next.goto(server.url);
+    const expected = stays
+      ? next.getByRole('navigation', { name: 'Areas' })
+      : next.getByRole('heading', { name: 'Welcome' });
+    await expect(expected).toBeVisible();
+    await context.close();
+  }
+});
+
+test('signs out from the settings, and in again, in every window of the session', async ({
+  page,
+  server,
+}) => {
+  await signIn(page, { ...demoAccounts[0], stays: true });
+  const other = await page.context().newPage();
+  await other.goto(server.url);
+  await other.getByRole('navigation', { name: 'Areas' }).waitFor();
+  await logOut(page);
+  for (const each of [page, other])
+    await expect(each.getByRole('heading', { name: 'Welcome' })).toBeVisible();
+  await signIn(page, { ...demoAccounts[0], stays: true });
+  await expect(other.getByRole('button', { name: 'Use encryption password' })).toBeVisible();
+});
+
+test('a login page keeps its session also when another window has logged out beside it', async ({
+  page,
+  server,
+}) => {
+  const other = await page.context().newPage();
+  await other.goto(server.url);
+  await signIn(other);
+  await Promise.all([page.waitForEvent('load'), logOut(other)]);
+  await signIn(page, { ...demoAccounts[0], stays: true });
+  await page.reload();
+  await expect(page.getByRole('navigation', { name: 'Areas' })).toBeVisible();
+});
+
+test.describe(() => {
+  test.use({ showsChangelog: true });
+
+  test('shows the news of a version once', async ({ page }) => {
+    await signIn(page);
+    const news = page.getByRole('dialog', { name: "What's new?" });
+    await expect(news).toContainText('6.58');
+    await page.keyboard.press('Escape');
+    await page.reload();
+    await page.getByRole('navigation', { name: 'Areas' }).waitFor();
+    await expect(news).toBeHidden();
+  });
+});
+
+test('says when a screen cannot be fetched, and opens it after a reload', async ({ page }) => {
+  await signIn(page);
+  await page.route('**/*.js', (route) => route.abort());
+  await page.getByRole('link', { name: 'Settings' }).click();
+  const retry = page.getByRole('dialog').getByRole('button', { name: 'Retry' });
+  await expect(retry).toBeVisible();
+  await page.unrouteAll();
+  await retry.click();
+  await expect(page.getByRole('heading', { name: 'Log out' })).toBeVisible();
+});
+
+test('works for as long as the page is open in a browser that keeps no site data', async ({ page }) => {
+  await page.addInitScript(() => {
+    const refuse = () => {
+      throw new DOMException('Access is denied', 'SecurityError');
+    };
+    for (const name of ['localStorage', 'sessionStorage'])
+      Object.defineProperty(window, name, { get: refuse });
+    IDBFactory.prototype.open = refuse;
+  });
+  await page.reload();
+  await signIn(page);
+});

@@ -1,0 +1,5 @@
+import type { Domain } from '../kernel/domain';
+import './location.paths';
+import './paths';
+
+export const domain: Domain = {};

@@ -1,0 +1,161 @@
+import { compare } from 'bcryptjs';
+import { leaveCompany } from '../chats/membership';
+import { boolean, integer, jsonIntegers, oneOf, picture, shortText, text } from '../kernel/fields';
+import { path, type Call } from '../kernel/path';
+import { askForProof } from '../auth/address-proof';
+import { refuse } from '../kernel/refusal';
+import { hashNewPassword } from '../auth/passwords';
+import { deletePicture, storePicture } from '../pictures/pictures';
+import { announcePresence } from '../people/presence';
+import { currentMemberships, unixNow, type UserRecord, type UserSettingsRecord } from '../people/tables';
+import { deviceView, ownView } from '../people/views';
+import { endSession } from '../auth/paths';
+
+path('/account/settings', {}, ({ user }) => ({ settings: user.settings }));
+
+path('/account/change_status', { status: shortText }, (call, { status: name }) => {
+  const suggested = companiesOf(call).flatMap(({ statuses }) => statuses);
+  const status = suggested.find((candidate) => candidate.name === name) ?? {
+    id: 0,
+    name,
+    notifications: '1' as const,
+  };
+  updateUser(call, { status: name ? status : null });
+  return { success: true, status };
+});
+
+path('/account/change_email', { email: text }, (call, { email }) => {
+  const address = email.trim().toLowerCase();
+  if (companiesOf(call).some(({ settings }) => !settings['may_change_email'])) {
+    refuse('no_permission', 'Your organisation does not let you change your address');
+  }
+  if (!/^[^\s@]+@[^\s@]+$/.test(address)) refuse('invalid_email', 'This is not an e-mail address');
+  const owner = call.state.usersByEmail.first(address);
+  if (owner && owner.id !== call.user.id)
+    refuse('email_address_in_use', 'This address belongs to another account');
+  updateUser(call, { email: address, email_validated: null });
+  askForProof(call, call.user);
+  // The client counts only a text as success.
+  return { success: address };
+});
+
+path('/account/change_password', { new_password: text, old_password: text }, async (call, form) => {
+  const companies = companiesOf(call);
+  if (companies.some(({ settings }) => !settings['may_change_password'])) {
+    refuse('no_permission', 'Your organisation does not let you change your password');
+  }
+  if (!(await compare(form.old_password, call.user.password))) {
+    refuse('old_password_incorrect', 'The current password is wrong');
+  }
+  const password = await hashNewPassword(form.new_password, companies);
+  call.state.users.update(call.user, { password });
+  return { success: true };
+});
+
+/** Switches of the settings pages: each sends the state that the user wants. */
+const SWITCHES: Record<string, keyof UserSettingsRecord> = {
+  toggle_device_notifications: 'device_notifications',
+  toggle_read_status: 'read_status',
+  toggle_enter_is_newline: 'enter_is_newline',
+};
+for (const [name, setting] of Object.entries(SWITCHES)) {
+  path(`/account/${name}`, { status: boolean }, (call, { status }) =>
+    changeSettings(call, { [setting]: status }),
+  );
+}
+
+path('/account/toggle_notifications', {}, (call) =>
+  changeSettings(call, { notifications: !call.user.settings.notifications }),
+);
+
+path('/account/toggle_online_status', { status: boolean }, (call, { status }) => {
+  // Colleagues are told of the last moment at which they may know.
+  if (!status) announcePresence(call.state, call.push, call.user.id, false);
+  const answer = changeSettings(call, { online_status: status });
+  if (status && call.push.isOnline(call.user.id)) announcePresence(call.state, call.push, call.user.id, true);
+  return answer;
+});
+
+path('/account/toggle_allows_voip_calls', { status: boolean }, (call, { status }) => {
+  updateUser(call, { allows_voip_calls: status });
+  return { success: true };
+});
+
+const nameOrder = oneOf('firstlast', 'lastfirst');
+path('/account/set_user_display', { user_display: nameOrder }, changeSettings);
+path('/account/set_user_sorting', { user_sorting: nameOrder }, changeSettings);
+
+path(
+  '/account/set_search_filter',
+  { company_id: integer, name: shortText, filter: jsonIntegers },
+  (call, form) => {
+    const { search_filter } = call.user.settings;
+    const company = { ...search_filter[form.company_id], [form.name]: form.filter };
+    return changeSettings(call, { search_filter: { ...search_filter, [form.company_id]: company } });
+  },
+);
+
+path('/account/store_profile_image', { imgBase64: picture }, (call, { imgBase64 }) => {
+  const former = call.user.image;
+  updateUser(call, { image: storePicture(call.state, imgBase64) });
+  deletePicture(call.state, former);
+  return { user: ownView(call, call.user) };
+});
+
+path('/account/reset_profile_image', {}, (call) => {
+  deletePicture(call.state, call.user.image);
+  updateUser(call, { image: '' });
+  return { user: ownView(call, call.user) };
+});
+
+path('/account/list_active_devices', {}, (call) => ({
+  devices: call.state.devicesByUser.get(call.user.id).map((device) => deviceView(call, device)),
+}));
+
+path(
+  '/account/deactivate_device',
+  { device_to_remove: text },
+  ({ state, push, user }, { device_to_remove }) => {
+    const device = state.devicesByUser.get(user.id).find(({ device_id }) => device_id === device_to_remove);
+    endSession(state, push, device ?? refuse('device_not_found', 'There is no such device'));
+    return { success: true };
+  },
+);
+
+path('/account/delete', {}, (call) => {
+  const { state, push, user } = call;
+  const companies = companiesOf(call);
+  if (companies.some(({ settings }) => !settings['self_deletion'])) {
+    refuse('no_permission', 'Your organisation does not let you delete your account');
+  }
+  if (companies.some(({ manager_id }) => manager_id === user.id)) {
+    refuse('no_permission', 'Who manages an organisation cannot delete his account');
+  }
+  for (const device of state.devicesByUser.get(user.id)) endSession(state, push, device);
+  for (const membership of state.membershipsByUser.get(user.id)) leaveCompany(call, membership);
+  // The public keys stay: others check with them what he signed.
+  for (const pair of state.keyPairsByUser.get(user.id)) state.keyPairs.update(pair, { private_key: '' });
+  state.masterKeys.delete(user.id);
+  deletePicture(state, user.image);
+  state.users.update(user, { deleted: unixNow(), image: '', status: null, totp: null });
+  return { success: true };
+});
+
+const companiesOf = ({ state, user }: Call) =>
+  currentMemberships(state, user.id).map(({ company_id }) => state.companies.get(company_id)!);
+
+function changeSettings(call: Call, changes: Partial<UserSettingsRecord>): { success: true } {
+  const settings = { ...call.user.settings, ...changes };
+  call.state.users.update(call.user, { settings });
+  tellOtherDevices(call, 'settings_changed', settings);
+  return { success: true };
+}
+
+function updateUser(call: Call, changes: Partial<Omit<UserRecord, 'id'>>): void {
+  call.state.users.update(call.user, changes);
+  tellOtherDevices(call, 'userinfo', ownView(call, call.user));
+}
+
+function tellOtherDevices(call: Call, event: string, object: unknown): void {
+  call.push.notifyOtherDevices(call, 'object_change', { event, type: 'user', object, time: unixNow() });
+}

@@ -1,0 +1,38 @@
+import type { ServerResponse } from 'node:http';
+import { respond, type Api } from '../kernel/http';
+import type { OpenCall } from '../kernel/path';
+import { randomToken } from '../people/create';
+import { hashOf, unixNow, type UserRecord } from '../people/tables';
+import type { State } from '../kernel/state';
+
+export const PROOF_PATH = '/confirm-address/';
+const VALID_SECONDS = 24 * 3600;
+
+/** Mails a link that only the owner of the address can open. */
+export function askForProof({ state, origin, mail }: OpenCall, { id, email }: Readonly<UserRecord>): void {
+  const secret = randomToken();
+  state.addressProofs.put({ id: hashOf(secret), user_id: id, email, expiry: unixNow() + VALID_SECONDS });
+  mail(email, `Confirm your address: ${origin}${PROOF_PATH}${secret}`);
+}
+
+/** False when the link is old, used up, or meant an address that the account no longer has. */
+function confirmAddress(state: State, secret: string): boolean {
+  const proof = state.addressProofs.get(hashOf(secret));
+  const user = state.users.get(proof?.user_id);
+  if (!proof || !user || proof.expiry < unixNow() || proof.email !== user.email) return false;
+  state.addressProofs.delete(proof.id);
+  state.users.update(user, { email_validated: unixNow() });
+  return true;
+}
+
+export async function answerProof(
+  { state, store }: Api,
+  path: string,
+  response: ServerResponse,
+): Promise<void> {
+  const isProved = confirmAddress(state, path.slice(PROOF_PATH.length));
+  await store.flush();
+  if (isProved)
+    respond(response, 200, 'text/plain', 'Your e-mail address is confirmed. You can sign in now.');
+  else respond(response, 410, 'text/plain', 'This link is no longer valid. Sign in to get a new one.');
+}

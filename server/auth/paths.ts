@@ -1,0 +1,127 @@
+import { boolean, optional, shortText, text } from '../kernel/fields';
+import { openPath, path } from '../kernel/path';
+import type { Push } from '../kernel/push';
+import { Refusal, refuse } from '../kernel/refusal';
+import { removeMxDevices } from '../device-keys/devices';
+import { checkAccess, checkPassword, checkSecondFactor, openSession } from './sign-in';
+import { addNotification } from '../notifications/tables';
+import { unixNow, type DeviceRecord, type UserRecord } from '../people/tables';
+import type { State } from '../kernel/state';
+import { deviceView, ownView } from '../people/views';
+
+const METHODS = ['regular'];
+
+/** Clients ask the bare address whether a server is there. */
+openPath('/', {}, () => ({ success: true }));
+
+openPath('/auth/get_server_config', {}, ({ origin }) => ({
+  config: {
+    base_url: origin,
+    push_url: origin,
+    webapp_path: '',
+    voip: null,
+    external_push_services: false,
+    list_activated_users_only: true,
+    supported_auth_methods: METHODS,
+    mx_server_name: 'localhost',
+    sync_rate_limits: null,
+  },
+}));
+
+openPath('/auth/time', {}, () => ({ time: unixNow() }));
+
+openPath('/auth/notices', { app_name: text }, () => ({ notices: [] }));
+
+openPath(
+  '/auth/method',
+  { device_id: text, app_name: text, email: text, domain: optional(text) },
+  (_call, { email }) => {
+    if (!email.trim()) refuse('missing_values', 'An e-mail address is needed');
+    if (!/^[^\s@]+@[^\s@]+$/.test(email.trim())) refuse('invalid_email', 'This is not an e-mail address');
+    // The same for every address: the answer must not tell who has an account.
+    return { methods: METHODS };
+  },
+);
+
+openPath(
+  '/auth/login',
+  {
+    email: text,
+    password: optional(text),
+    device_id: shortText,
+    app_name: shortText,
+    encrypted: optional(boolean),
+    callable: optional(boolean),
+    key_transfer_support: optional(boolean),
+    token: optional(text),
+    recoveryCode: optional(text),
+    domain: optional(text),
+  },
+  async (call, form) => {
+    const { state, push, ipAddress } = call;
+    const user = await letIn(state, form);
+    push.forget(form.device_id);
+    const { clientKey, device } = openSession(state, user, {
+      device_id: form.device_id,
+      app_name: form.app_name,
+      ip_address: ipAddress,
+      encryption: form.encrypted ?? false,
+      callable: form.callable ?? false,
+      key_transfer_support: form.key_transfer_support ?? false,
+    });
+    addNotification(state, user.id, 'new_device', device.id);
+    push.notifyOtherDevices({ user, device }, 'new_login', deviceView(call, device));
+    return { client_key: clientKey, userinfo: ownView(call, user) };
+  },
+);
+
+path(
+  '/auth/check',
+  { app_name: shortText, encrypted: boolean, callable: boolean, key_transfer_support: boolean },
+  ({ state, device }, { app_name, encrypted, callable, key_transfer_support }) => {
+    state.devices.update(device, { app_name, encryption: encrypted, callable, key_transfer_support });
+    return { success: true };
+  },
+);
+
+path('/auth/logout', {}, ({ state, push, device }) => {
+  endSession(state, push, device);
+  return { success: true };
+});
+
+/** Ends a device's session; a client that still runs there learns it with its next call. */
+export function endSession(state: State, push: Push, device: Readonly<DeviceRecord>): void {
+  push.forget(device.device_id);
+  removeMxDevices({ state, push }, device.user_id, device.device_id);
+  if (state.keyLocks.get(device.user_id)?.device_id === device.device_id)
+    state.keyLocks.delete(device.user_id);
+  state.devices.delete(device.id);
+}
+
+interface SignInForm {
+  email: string;
+  password?: string;
+  device_id: string;
+  app_name: string;
+  token?: string;
+  recoveryCode?: string;
+}
+
+/** Only here a refusal says that there is no client key: on any other path the client would sign out. */
+async function letIn(state: State, form: SignInForm): Promise<Readonly<UserRecord>> {
+  try {
+    if (form.password === undefined) return refuse('operation_failed', 'This server has no single sign-on');
+    if (form.device_id.length < 16) refuse('invalid_parameters', 'The device id is too short');
+    const user = await checkPassword(state, form.email, form.password);
+    // Colleagues learn each other's device ids: signing in with a foreign one would end its session.
+    const holder = state.devicesById.first(form.device_id);
+    if (holder && holder.user_id !== user.id)
+      refuse('invalid_parameters', 'This is the device of somebody else');
+    checkAccess(state, user, form.app_name);
+    checkSecondFactor(state, user, form.token, form.recoveryCode);
+    return user;
+  } catch (error) {
+    if (error instanceof Refusal) refuse(error.code, error.message, { client_key: false });
+    throw error;
+  }
+}

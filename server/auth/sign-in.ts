@@ -1,0 +1,113 @@
+import { compare, hashSync } from 'bcryptjs';
+import { refuse } from '../kernel/refusal';
+import { randomToken } from '../people/create';
+import {
+  currentMemberships,
+  hashOf,
+  permissionsOf,
+  unixNow,
+  type DeviceRecord,
+  type UserRecord,
+} from '../people/tables';
+import type { State } from '../kernel/state';
+import { isTotpCode } from './totp';
+
+const MAX_FAILURES = 10;
+const LOCKED_SECONDS = 300;
+
+/** Compared when there is no such account, so that the time taken does not tell. */
+const NOBODY = hashSync(randomToken(), 10);
+
+/** The account that this address and password open, or a refusal. After too many wrong ones it rests a while. */
+export async function checkPassword(
+  state: State,
+  email: string,
+  password: string,
+): Promise<Readonly<UserRecord>> {
+  const user = state.usersByEmail.first(email.trim().toLowerCase());
+  const isRight = await compare(password, user?.password ?? NOBODY);
+  // Read after the comparison, which takes a moment: of many guesses at once only the first may count.
+  const failures = state.signInFailures.get(user?.id);
+  if (failures && failures.count >= MAX_FAILURES && unixNow() - failures.last < LOCKED_SECONDS) {
+    refuse('account_locked', 'Too many attempts. Try again later.');
+  }
+  if (!user || !isRight) {
+    if (user) countFailure(state, user.id);
+    return refuse('invalid_credentials', 'The address or the password is wrong');
+  }
+  if (!user.active || user.deactivated) refuse('account_inactive', 'This account is not active');
+  return user;
+}
+
+/** Checks the second factor: a code of the authenticator app, or a recovery code, which is then used up. */
+export function checkSecondFactor(
+  state: State,
+  user: Readonly<UserRecord>,
+  code?: string,
+  recoveryCode?: string,
+): void {
+  if (!user.totp?.verified) return;
+  if (recoveryCode) {
+    const hash = hashOf(recoveryCode.trim());
+    if (!user.totp.recovery.includes(hash)) {
+      countFailure(state, user.id);
+      refuse('totp_recoverycode_invalid', 'This recovery code is not valid');
+    }
+    state.users.update(user, {
+      totp: { ...user.totp, recovery: user.totp.recovery.filter((other) => other !== hash) },
+    });
+  } else if (!code) {
+    refuse('totp_token_required', 'A code of the authenticator app is needed');
+  } else if (!isTotpCode(user.totp.secret, code, unixNow())) {
+    countFailure(state, user.id);
+    refuse('totp_validation_failed', 'This code is not valid');
+  }
+}
+
+/** What the user's organisations ask of whoever signs in. */
+export function checkAccess(state: State, user: Readonly<UserRecord>, appName: string): void {
+  const memberships = currentMemberships(state, user.id);
+  if (!memberships.length) refuse('no_valid_company_memberships', 'No membership is valid any more');
+  const settings = memberships.map(({ company_id }) => state.companies.get(company_id)!.settings);
+  if (!user.email_validated && settings.some(({ email_validation }) => email_validation === 'required')) {
+    refuse('email_not_validated', 'The e-mail address is not confirmed yet');
+  }
+  const restriction = appName.includes('-desktop-') ? 'restriction_login_desktop' : 'restriction_login_web';
+  if (memberships.every(({ company_id }) => permissionsOf(state, user.id, company_id).has(restriction))) {
+    refuse('invalid_device_type', 'This kind of client may not sign in');
+  }
+  if (!user.totp?.verified && settings.some(({ auth_enforce_totp }) => auth_enforce_totp)) {
+    refuse('totp_enforced_but_not_setup', 'A second factor must be set up first');
+  }
+}
+
+export type NewDevice = Pick<DeviceRecord, 'device_id' | 'app_name' | 'ip_address'> & Partial<DeviceRecord>;
+
+/** Opens a session for a device. The client key leaves the server once and is kept only as a hash. */
+export function openSession(state: State, user: Readonly<UserRecord>, device: NewDevice) {
+  const now = unixNow();
+  const clientKey = randomToken(64);
+  for (const former of state.devicesById.get(device.device_id)) state.devices.delete(former.id);
+  state.signInFailures.delete(user.id);
+  state.users.update(user, { last_login: now });
+  const record = state.devices.add({
+    mx_device_id: '',
+    last_login: now,
+    last_request: now,
+    encryption: true,
+    callable: true,
+    key_transfer_support: false,
+    ...device,
+    user_id: user.id,
+    client_key_hash: hashOf(clientKey),
+  });
+  return { clientKey, device: record };
+}
+
+/** Wrong passwords and codes are counted together, until a session is opened. */
+export function countFailure(state: State, userId: number): void {
+  const former = state.signInFailures.get(userId);
+  const now = unixNow();
+  const count = former && now - former.last < LOCKED_SECONDS ? former.count + 1 : 1;
+  state.signInFailures.put({ id: userId, count, last: now });
+}

@@ -1,0 +1,44 @@
+import { optional, text } from '../kernel/fields';
+import { openPath } from '../kernel/path';
+import { refuse } from '../kernel/refusal';
+import { checkPassword, checkSecondFactor, countFailure } from './sign-in';
+import { randomToken } from '../people/create';
+import { hashOf, unixNow } from '../people/tables';
+import { isTotpCode, newTotpSecret } from './totp';
+
+const RECOVERY_CODES = 8;
+
+openPath('/totp/init', { email: text, password: text }, async ({ state }, { email, password }) => {
+  const user = await checkPassword(state, email, password);
+  if (user.totp?.verified) refuse('operation_failed', 'The second factor is set up already');
+  const secret = newTotpSecret();
+  const recoveryCodes = Array.from({ length: RECOVERY_CODES }, () => randomToken(12));
+  state.users.update(user, { totp: { secret, verified: false, recovery: recoveryCodes.map(hashOf) } });
+  const label = encodeURIComponent(`Tolvarin:${user.email}`);
+  return { secret, recoveryCodes, otpauthUri: `otpauth://totp/${label}?secret=${secret}&issuer=Tolvarin` };
+});
+
+openPath(
+  '/totp/verify',
+  { email: text, password: text, token: text },
+  async ({ state }, { email, password, token }) => {
+    const user = await checkPassword(state, email, password);
+    if (!user.totp || !isTotpCode(user.totp.secret, token, unixNow())) {
+      countFailure(state, user.id);
+      return refuse('token_invalid', 'This code is not valid');
+    }
+    state.users.update(user, { totp: { ...user.totp, verified: true } });
+    return { success: true };
+  },
+);
+
+openPath(
+  '/totp/destroy',
+  { email: text, password: text, token: optional(text), recoveryCode: optional(text) },
+  async ({ state }, { email, password, token, recoveryCode }) => {
+    const user = await checkPassword(state, email, password);
+    checkSecondFactor(state, user, token, recoveryCode);
+    state.users.update(user, { totp: null });
+    return { success: true };
+  },
+);

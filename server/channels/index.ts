@@ -1,0 +1,5 @@
+import type { Domain } from '../kernel/domain';
+import './members.paths';
+import './paths';
+
+export const domain: Domain = {};

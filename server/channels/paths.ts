@@ -1,0 +1,375 @@
+import { compareSync, hashSync } from 'bcryptjs';
+import {
+  boolean,
+  integer,
+  jsonIntegers,
+  jsonRecord,
+  jsonTexts,
+  nullable,
+  oneOf,
+  optional,
+  picture,
+  seconds,
+  shortText,
+  text,
+  texts,
+} from '../kernel/fields';
+import { path, type Call } from '../kernel/path';
+import { refuse } from '../kernel/refusal';
+import {
+  maySeeChannel,
+  requireChannel,
+  requireChannelMember,
+  requireManager,
+  requirePermission,
+} from '../chats/access';
+import { tellChannel, tellChannelModified } from '../chats/events';
+import { admit, dismiss, putMember } from '../chats/membership';
+import { messagesOf } from '../chats/messages';
+import { channelView } from '../chats/views';
+import { matchesSearch, page, sortByKeys } from '../kernel/listing';
+import { deletePicture, storePicture } from '../pictures/pictures';
+import { memberIdsOf, memberOf, membersOf, placeOfChat, type ChannelRecord } from '../chats/tables';
+import { checkChatKey } from '../keys/tables';
+import { addNotification } from '../notifications/tables';
+import { membershipOf, unixNow } from '../people/tables';
+import { sortKeys } from '../chats/conversations.paths';
+
+const BY_HAND = ['public', 'closed', 'password', 'encrypted'] as const;
+const WEEK = 7 * 24 * 3600;
+
+path(
+  '/channels/subscripted',
+  {
+    company: integer,
+    timestamp: optional(seconds),
+    offset: optional(integer),
+    limit: optional(integer),
+    sorting: optional(nullable(sortKeys)),
+    search: optional(text),
+  },
+  (call, { company, timestamp = 0, offset, limit, sorting, search }) => {
+    requireCompany(call, company);
+    const own = channelsOf(call, company).flatMap((channel) => {
+      const member = memberOf(call.state, placeOfChat(channel), call.user.id);
+      return member ? [{ id: channel.id, channel, member }] : [];
+    });
+    const listed = own.filter(
+      ({ channel }) => channel.last_action >= timestamp && matchesSearch(channel.name, search),
+    );
+    const sorted = sortByKeys(listed, [sorting ?? ['favorite_desc', 'last_action_desc']].flat(), {
+      id: (a, b) => a.id - b.id,
+      favorite: (a, b) => Number(a.member.favorite) - Number(b.member.favorite),
+      last_action: (a, b) => a.channel.last_action - b.channel.last_action,
+      last_activity: (a, b) => a.channel.last_activity - b.channel.last_activity,
+    });
+    const shown = page(sorted, offset, limit).map(({ channel }) => channel);
+    // Expired messages go first: a badge must not count them.
+    for (const channel of shown) if (channel.message_ttl) messagesOf(call.state, channel);
+    return { channels: shown.map((channel) => channelView(call, channel)) };
+  },
+);
+
+path(
+  '/channels/infos',
+  { fields: optional(texts), channel_ids: optional(jsonIntegers), mx_room_ids: optional(jsonTexts) },
+  (call, { channel_ids = [], mx_room_ids = [] }) => {
+    const { state, user } = call;
+    const channels = [
+      ...channel_ids.map((id) => state.channels.get(id)),
+      ...mx_room_ids.map((roomId) => state.channels.find(({ mx_room_id }) => mx_room_id === roomId)),
+    ];
+    return {
+      channels: channels
+        .flatMap((channel) => (channel && maySeeChannel(state, channel, user.id) ? [channel] : []))
+        .map((channel) => channelView(call, channel)),
+    };
+  },
+);
+
+path(
+  '/channels/visible',
+  { company: integer, limit: integer, offset: integer, search: optional(text) },
+  (call, { company, limit, offset, search }) => {
+    requireCompany(call, company);
+    const found = channelsOf(call, company).filter(
+      (channel) => maySeeChannel(call.state, channel, call.user.id) && matchesSearch(channel.name, search),
+    );
+    const sorted = found.sort((a, b) => a.name.localeCompare(b.name) || a.id - b.id);
+    return { channels: page(sorted, offset, limit).map((channel) => channelView(call, channel)) };
+  },
+);
+
+/** Channels that the user could join, the liveliest of the last week first. */
+path('/channels/recommendations', { company: integer }, (call, { company }) => {
+  requireCompany(call, company);
+  const since = unixNow() - WEEK;
+  const open = channelsOf(call, company).filter(
+    (channel) => channel.visible && !memberOf(call.state, placeOfChat(channel), call.user.id),
+  );
+  const counted = open.map((channel) => {
+    const recent = messagesOf(call.state, channel).filter(
+      ({ time, kind }) => kind === 'message' && time >= since,
+    );
+    return { channel, message_count: recent.length };
+  });
+  return {
+    channels: counted
+      .sort((a, b) => b.message_count - a.message_count)
+      .slice(0, 5)
+      .map(({ channel, message_count }) => ({ ...channelView(call, channel), message_count })),
+  };
+});
+
+const channelsOf = ({ state }: Call, companyId: number) => state.channelsByCompany.get(companyId);
+
+const requireCompany = ({ state, user }: Call, companyId: number) =>
+  membershipOf(state, user.id, companyId) ??
+  refuse('no_valid_company_memberships', 'You do not belong to this organisation');
+
+path(
+  '/channels/create',
+  {
+    unique_identifier: shortText,
+    channel_name: shortText,
+    company: integer,
+    password: optional(text),
+    password_repeat: optional(text),
+    description: optional(text),
+    type: oneOf(...BY_HAND),
+    visible: boolean,
+    writable: oneOf('all', 'selected'),
+    encryption_key: optional(text),
+    encryption_key_signature: optional(text),
+    inviteable: oneOf('all', 'manager'),
+    show_activities: boolean,
+    show_membership_activities: boolean,
+    crypto_properties: optional(nullable(jsonRecord)),
+    mx_room_identifier: optional(text),
+    disclaimer: optional(text),
+    message_ttl: optional(seconds),
+  },
+  (call, form) => {
+    const { state, user } = call;
+    requireCompany(call, form.company);
+    requirePermission(
+      call,
+      form.company,
+      form.type === 'public' ? 'create_public_channels' : 'create_channels',
+    );
+    if (!form.unique_identifier) refuse('missing_values', 'The channel needs an identifier');
+    const known = channelsOf(call, form.company).find(
+      ({ unique_identifier }) => unique_identifier === form.unique_identifier,
+    );
+    // The client asks again when the first answer got lost.
+    if (known && memberOf(state, placeOfChat(known), user.id)) return { channel: channelView(call, known) };
+    const name = requireFreeName(call, form.company, form.channel_name);
+    const copy = checkChatKey(
+      state,
+      user.id,
+      { key: form.encryption_key, signature: form.encryption_key_signature },
+      form.unique_identifier,
+      null,
+    );
+    const now = unixNow();
+    const channel = state.channels.add({
+      kind: 'channel',
+      company_id: form.company,
+      unique_identifier: form.unique_identifier,
+      name,
+      description: form.description ?? '',
+      image: '',
+      type: form.type,
+      password: form.type === 'password' ? readPassword(form) : null,
+      visible: form.visible,
+      writable: form.writable,
+      inviteable: form.inviteable,
+      can_leave: true,
+      show_activities: form.show_activities,
+      show_membership_activities: form.show_membership_activities,
+      group_id: null,
+      mx_room_id: form.type === 'encrypted' ? `!${form.unique_identifier}:localhost` : null,
+      mx_room_alias: form.mx_room_identifier || null,
+      crypto_properties: form.type === 'encrypted' ? readCryptoProperties(form.crypto_properties) : null,
+      disclaimer: form.disclaimer ?? '',
+      message_ttl: readTtl(call, form.company, form.message_ttl),
+      encrypted: form.type === 'encrypted' || copy.key !== null,
+      created: now,
+      last_action: now,
+      last_activity: now,
+    });
+    putMember(state, channel, user.id, { ...copy, manager: true, write: true, disclaimer_accepted_at: now });
+    tellChannel(call, [user.id], 'channel_created', channel);
+    return { channel: channelView(call, channel) };
+  },
+);
+
+/** The client writes the type as "encryptionType" and reads it as "encryptionMethod". */
+const readCryptoProperties = (sent: Record<string, unknown> | null | undefined) => {
+  const { encryptionType = 'Megolm', ...properties } = sent ?? {};
+  return { ...properties, encryptionMethod: encryptionType };
+};
+
+function requireFreeName(
+  call: Call,
+  companyId: number,
+  wanted: string,
+  own?: Readonly<ChannelRecord>,
+): string {
+  const name = wanted.trim();
+  if (!name) refuse('invalid_parameters', 'The channel needs a name');
+  const isTaken = channelsOf(call, companyId).some(
+    (channel) => channel !== own && channel.name.toLocaleLowerCase() === name.toLocaleLowerCase(),
+  );
+  return isTaken ? refuse('channel_exists', 'There is a channel of this name already') : name;
+}
+
+function readPassword(form: { password?: string; password_repeat?: string }): string {
+  if (!form.password || form.password !== form.password_repeat) {
+    refuse('invalid_value', 'The two passwords must be the same');
+  }
+  return hashSync(form.password!, 8);
+}
+
+function readTtl({ state }: Call, companyId: number, ttl: number | undefined): number {
+  if (!ttl) return 0;
+  const isAllowed = state.companies.get(companyId)?.settings['channel_message_ttl_enabled'];
+  return isAllowed && ttl > 0 ? ttl : refuse('invalid_value', 'Messages cannot be deleted after a time here');
+}
+
+path(
+  '/channels/edit',
+  {
+    channel_id: integer,
+    company_id: optional(integer),
+    channel_name: optional(shortText),
+    description: optional(text),
+    writable: optional(oneOf('all', 'selected')),
+    visible: optional(boolean),
+    inviteable: optional(oneOf('all', 'manager')),
+    password: optional(text),
+    password_repeat: optional(text),
+    show_activities: optional(boolean),
+    show_membership_activities: optional(boolean),
+    mx_room_identifier: optional(text),
+    disclaimer: optional(text),
+    message_ttl: optional(seconds),
+  },
+  (call, form) => {
+    const { chat } = requireManager(call, form.channel_id);
+    const { channel_name, password, message_ttl, mx_room_identifier } = form;
+    return edit(call, chat, {
+      name:
+        channel_name === undefined ? undefined : requireFreeName(call, chat.company_id, channel_name, chat),
+      description: form.description,
+      writable: form.writable,
+      visible: form.visible,
+      inviteable: form.inviteable,
+      show_activities: form.show_activities,
+      show_membership_activities: form.show_membership_activities,
+      disclaimer: form.disclaimer,
+      mx_room_alias: mx_room_identifier || undefined,
+      password: password ? readPassword(form) : undefined,
+      message_ttl: message_ttl === undefined ? undefined : readTtl(call, chat.company_id, message_ttl),
+    });
+  },
+);
+
+/** Changes what is given and differs; members learn each property by itself, a password never. */
+function edit(call: Call, channel: Readonly<ChannelRecord>, changes: Partial<ChannelRecord>) {
+  const changed = Object.entries(changes).filter(
+    ([name, value]) => value !== undefined && value !== channel[name as keyof ChannelRecord],
+  );
+  call.state.channels.update(channel, Object.fromEntries(changed));
+  for (const [name] of changed) if (name !== 'password') tellChannelModified(call, channel, name);
+  return { channel: channelView(call, channel) };
+}
+
+path(
+  '/channels/rename',
+  { channel_id: integer, channel_name: shortText },
+  (call, { channel_id, channel_name }) => {
+    const { chat } = requireManager(call, channel_id);
+    return edit(call, chat, { name: requireFreeName(call, chat.company_id, channel_name, chat) });
+  },
+);
+
+path('/channels/editDescription', { channel_id: integer, description: text }, (call, form) =>
+  edit(call, requireManager(call, form.channel_id).chat, { description: form.description }),
+);
+
+path('/channels/editPassword', { password: text, channel_id: integer }, (call, { password, channel_id }) => {
+  const { chat } = requireManager(call, channel_id);
+  if (chat.type !== 'password') refuse('invalid_value', 'This channel has no password');
+  edit(call, chat, { password: readPassword({ password, password_repeat: password }) });
+  return { success: true };
+});
+
+path(
+  '/channels/changePermissions',
+  { channel_id: integer, writable: oneOf('all', 'selected') },
+  (call, form) => edit(call, requireManager(call, form.channel_id).chat, { writable: form.writable }),
+);
+
+path('/channels/setImage', { channel_id: integer, imgBase64: picture }, (call, { channel_id, imgBase64 }) => {
+  const { chat } = requireManager(call, channel_id);
+  const former = chat.image;
+  const answer = edit(call, chat, { image: storePicture(call.state, imgBase64) });
+  deletePicture(call.state, former);
+  return answer;
+});
+
+path('/channels/delete', { channel_id: integer }, (call, { channel_id }) => {
+  const { state } = call;
+  const { chat, place } = requireManager(call, channel_id);
+  if (chat.type === 'company' || chat.group_id)
+    refuse('no_permission', 'The organisation keeps this channel');
+  const members = memberIdsOf(state, place);
+  for (const message of state.messagesByChat.get(place)) {
+    for (const { id } of state.receiptsByMessage.get(message.id)) state.receipts.delete(id);
+    for (const { id } of state.likesByMessage.get(message.id)) state.likes.delete(id);
+    state.messages.delete(message.id);
+  }
+  for (const member of state.chatMembersByChat.get(place)) {
+    for (const { id } of state.bookmarksByMember.get(member.id)) state.bookmarks.delete(id);
+    state.chatMembers.delete(member.id);
+  }
+  for (const { id } of state.invitesByChannel.get(chat.id)) state.invites.delete(id);
+  deletePicture(state, chat.image);
+  state.channels.delete(chat.id);
+  tellChannel(call, members, 'channel_deleted', chat);
+  return { success: true };
+});
+
+path('/channels/accept_disclaimer', { channel_id: integer }, (call, { channel_id }) => {
+  const { member } = requireChannelMember(call, channel_id);
+  call.state.chatMembers.update(member, { disclaimer_accepted_at: unixNow() });
+  return { success: true };
+});
+
+path('/channels/join', { channel_id: integer, password: text }, (call, { channel_id, password }) => {
+  const { state, user } = call;
+  const channel = requireChannel(call, channel_id);
+  const place = placeOfChat(channel);
+  if (memberOf(state, place, user.id)) return { channel: channelView(call, channel) };
+  if (channel.group_id)
+    refuse('no_permission', 'The members of a contact group are chosen by the organisation');
+  if (channel.type === 'password' && !compareSync(password, channel.password ?? '')) {
+    refuse('invalid_value', 'The password is wrong');
+  }
+  if (channel.encrypted || channel.type === 'closed') {
+    // Somebody inside has to hand over the key first.
+    putMember(state, channel, user.id, { confirmation: null });
+    const managers = membersOf(state, place).flatMap(({ manager, user_id }) => (manager ? [user_id] : []));
+    for (const id of managers) addNotification(state, id, 'membership_request', channel.id);
+    tellChannel(call, managers, 'channel_membershiprequest_created', channel, { users: [user.id] });
+  } else admit(call, channel, user.id);
+  return { channel: channelView(call, channel) };
+});
+
+path('/channels/quit', { channel_id: integer }, (call, { channel_id }) => {
+  const { chat } = requireChannelMember(call, channel_id);
+  if (!chat.can_leave || chat.group_id) refuse('no_permission', 'Nobody leaves this channel by himself');
+  dismiss(call, chat, call.user.id);
+  return { success: true };
+});

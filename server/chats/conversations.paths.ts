@@ -1,0 +1,245 @@
+import {
+  boolean,
+  integer,
+  json,
+  jsonRecords,
+  nullable,
+  oneOf,
+  optional,
+  seconds,
+  shortText,
+  text,
+} from '../kernel/fields';
+import { path, type Call } from '../kernel/path';
+import { refuse } from '../kernel/refusal';
+import { requireConversation, requireMember, requireMemberOf, placeFromForm } from './access';
+import { tellChannel, tellChatChange } from './events';
+import { hasKeys, readKeyEntries, withNewKey } from './keys';
+import { putMember } from './membership';
+import { addChatEvent } from './messages';
+import { conversationView, membersWithoutKey } from './views';
+import { matchesSearch, page, sortByKeys } from '../kernel/listing';
+import { memberIdsOf, memberOf, touchChat, type ChatMemberRecord, type ConversationRecord } from './tables';
+import { checkChatKey } from '../keys/tables';
+import { areColleagues, currentMemberships, hasPermission, unixNow } from '../people/tables';
+import { userView } from '../people/views';
+
+/** Sort keys travel as a JSON list or as a single JSON text. */
+export const sortKeys = json(
+  'a JSON text or a JSON list of texts',
+  (value): value is string | string[] =>
+    typeof value === 'string' || (Array.isArray(value) && value.every((key) => typeof key === 'string')),
+);
+const chatType = oneOf('channel', 'conversation');
+
+interface Own {
+  id: number;
+  chat: Readonly<ConversationRecord>;
+  member: Readonly<ChatMemberRecord>;
+}
+
+const conversationsOf = ({ state, user }: Pick<Call, 'state' | 'user'>): Own[] =>
+  state.chatMembersByUser.get(user.id).flatMap((member) => {
+    const [type, id] = member.chat.split('/');
+    const chat = type === 'conversation' ? state.conversations.get(Number(id)) : undefined;
+    return chat ? [{ id: chat.id, chat, member }] : [];
+  });
+
+path(
+  '/message/conversations',
+  {
+    limit: integer,
+    offset: integer,
+    archive: boolean,
+    timestamp: optional(seconds),
+    sorting: optional(nullable(sortKeys)),
+  },
+  (call, { limit, offset, archive, timestamp = 0, sorting }) => {
+    const listed = conversationsOf(call).filter(
+      ({ chat, member }) => member.archived === archive && chat.last_action >= timestamp,
+    );
+    const sorted = sortByKeys(listed, [sorting ?? ['favorite_desc', 'last_action_desc']].flat(), {
+      id: (a, b) => a.id - b.id,
+      favorite: (a, b) => Number(a.member.favorite) - Number(b.member.favorite),
+      last_action: (a, b) => a.chat.last_action - b.chat.last_action,
+      last_activity: (a, b) => a.chat.last_activity - b.chat.last_activity,
+    });
+    return { conversations: page(sorted, offset, limit).map(({ chat }) => conversationView(call, chat)) };
+  },
+);
+
+path('/message/conversation', { conversation_id: integer }, (call, { conversation_id }) => ({
+  conversation: conversationView(call, requireConversation(call, conversation_id).chat),
+}));
+
+path('/search/conversations', { searchtag: text }, (call, { searchtag }) => ({
+  conversations: conversationsOf(call)
+    .filter(({ member }) =>
+      memberIdsOf(call.state, member.chat)
+        .filter((id) => id !== call.user.id)
+        .some((id) => {
+          const other = call.state.users.get(id);
+          return matchesSearch(`${other?.first_name ?? ''} ${other?.last_name ?? ''}`, searchtag);
+        }),
+    )
+    .map(({ chat }) => conversationView(call, chat)),
+}));
+
+path(
+  '/message/createEncryptedConversation',
+  { members: jsonRecords, unique_identifier: shortText },
+  (call, { members, unique_identifier }) => {
+    const { state, push, user } = call;
+    const known = conversationsOf(call).find(({ chat }) => chat.unique_identifier === unique_identifier);
+    // The client asks again when the first answer got lost.
+    if (known) return { conversation: conversationView(call, known.chat) };
+
+    const entries = readKeyEntries(members);
+    const memberIds = entries.map(({ id }) => id);
+    if (!unique_identifier) refuse('missing_values', 'The conversation needs an identifier');
+    if (!memberIds.includes(user.id) || memberIds.length < 2) {
+      refuse('invalid_parameters', 'A conversation is between its creator and others');
+    }
+    if (!mayCreate(call)) refuse('no_permission', 'You may not start conversations');
+    if (!memberIds.every((id) => areColleagues(state, user.id, id) && state.users.get(id)?.active)) {
+      refuse('access_to_user_not_allowed', 'You may not write to one of these people');
+    }
+    const former = memberIds.length === 2 ? findTalk(call, memberIds) : undefined;
+    if (former) {
+      state.chatMembers.update(former.member, { archived: false });
+      tellChatChange(call, [user.id], 'unarchived', former.chat);
+      return { conversation: conversationView(call, former.chat) };
+    }
+    const copies = entries.map((entry) => ({
+      id: entry.id,
+      copy: checkChatKey(state, user.id, entry, unique_identifier, memberIds),
+    }));
+
+    const now = unixNow();
+    const conversation = state.conversations.add({
+      kind: 'conversation',
+      unique_identifier,
+      encrypted: copies.some(({ copy }) => copy.key !== null),
+      created: now,
+      last_action: now,
+      last_activity: now,
+    });
+    for (const { id, copy } of copies) putMember(state, conversation, id, copy);
+    if (conversation.encrypted) addChatEvent({ state, push }, conversation, user.id, 'encrypted');
+    tellChatChange(call, memberIds, 'created', conversation);
+    return { conversation: conversationView(call, conversation) };
+  },
+);
+
+/** Two people share one conversation, whichever of them begins it anew. */
+const findTalk = (call: Call, people: readonly number[]): Own | undefined =>
+  conversationsOf(call).find(({ member }) => {
+    const members = memberIdsOf(call.state, member.chat);
+    return members.length === people.length && members.every((id) => people.includes(id));
+  });
+
+const mayCreate = ({ state, user }: Call): boolean =>
+  currentMemberships(state, user.id).some(({ company_id }) =>
+    hasPermission(state, user.id, company_id, 'create_conversations'),
+  );
+
+path('/message/encryptionUpgradeAvailable', { conversation_id: integer }, (call, { conversation_id }) => {
+  const { chat, place } = requireConversation(call, conversation_id);
+  return {
+    shouldUpgrade: !chat.encrypted && memberIdsOf(call.state, place).every((id) => hasKeys(call.state, id)),
+  };
+});
+
+path(
+  '/message/upgradeConversationEncryption',
+  { conversation_id: integer, users: jsonRecords },
+  (call, { conversation_id, users }) => {
+    const { state, user } = call;
+    const { chat, place } = requireConversation(call, conversation_id);
+    if (chat.encrypted) refuse('operation_failed', 'The conversation is encrypted already');
+    const entries = readKeyEntries(users);
+    const memberIds = memberIdsOf(state, place);
+    if (entries.length !== memberIds.length || !entries.every(({ id }) => memberIds.includes(id))) {
+      refuse('invalid_parameters', 'The new key must reach exactly the members');
+    }
+    const copies = entries.map((entry) => ({
+      id: entry.id,
+      copy: checkChatKey(state, user.id, entry, chat.unique_identifier, memberIds),
+    }));
+    if (!copies.some(({ copy }) => copy.key)) refuse('missing_values', 'Nobody would have the key');
+
+    for (const { id, copy } of copies) {
+      state.chatMembers.update(memberOf(state, place, id)!, withNewKey(copy));
+    }
+    touchChat(state, chat, { encrypted: true });
+    addChatEvent(call, chat, user.id, 'encrypted');
+    tellChatChange(call, memberIds, 'encrypted', chat);
+    return { success: true };
+  },
+);
+
+path('/message/archiveConversation', { conversation_id: integer }, (call, { conversation_id }) => {
+  const { chat, member } = requireConversation(call, conversation_id);
+  call.state.chatMembers.update(member, { archived: true });
+  tellChatChange(call, [call.user.id], 'archived', chat);
+  return { success: true };
+});
+
+path(
+  '/message/set_favorite',
+  { channel_id: optional(integer), conversation_id: optional(integer), favorite: boolean },
+  (call, { favorite, ...form }) => {
+    const { chat, member } = requireMember(call, placeFromForm(form));
+    call.state.chatMembers.update(member, { favorite });
+    if (chat.kind === 'channel') {
+      tellChannel(call, [call.user.id], 'channel_favorite_changed', chat, { favorite });
+    } else tellChatChange(call, [call.user.id], 'favorite_changed', chat);
+    return { success: true };
+  },
+);
+
+path('/message/mark_chat_as_unread', { chat_type: chatType, chat_id: integer }, (call, form) => {
+  const { chat, member } = requireMemberOf(call, form.chat_type, form.chat_id);
+  call.state.chatMembers.update(member, { is_marked_as_unread: true });
+  call.push.notify([call.user.id], 'chat_marked_as_read_changed', {
+    chatId: chat.id,
+    chatType: chat.kind,
+    isMarkedAsUnread: true,
+  });
+  return { success: true };
+});
+
+path(
+  '/message/list_chat_members_not_having_keys',
+  { type: chatType, type_id: integer },
+  (call, { type, type_id }) => {
+    const { chat } = requireMemberOf(call, type, type_id);
+    return {
+      members_without_keys: membersWithoutKey(call.state, chat).map(({ user_id }) =>
+        userView(call, call.state.users.get(user_id)!, { keys: true }),
+      ),
+    };
+  },
+);
+
+path(
+  '/push/disable_notifications',
+  { type: chatType, content_id: integer, duration: seconds },
+  (call, { type, content_id, duration }) => {
+    if (duration <= 0) refuse('invalid_value', 'How long shall the chat be silent?');
+    const { chat, member } = requireMemberOf(call, type, content_id);
+    const muted = unixNow() + duration;
+    call.state.chatMembers.update(member, { muted });
+    if (chat.kind === 'channel')
+      tellChannel(call, [call.user.id], 'channel_mute_changed', chat, { is_muted: true });
+    return { muted_until: muted };
+  },
+);
+
+path('/push/enable_notifications', { type: chatType, content_id: integer }, (call, { type, content_id }) => {
+  const { chat, member } = requireMemberOf(call, type, content_id);
+  call.state.chatMembers.update(member, { muted: null });
+  if (chat.kind === 'channel')
+    tellChannel(call, [call.user.id], 'channel_mute_changed', chat, { is_muted: false });
+  return { success: true };
+});

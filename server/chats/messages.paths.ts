@@ -1,0 +1,445 @@
+import {
+  boolean,
+  decimal,
+  integer,
+  jsonIntegers,
+  jsonRecord,
+  jsonTexts,
+  nullable,
+  oneOf,
+  optional,
+  text,
+  texts,
+} from '../kernel/fields';
+import { path, type Call } from '../kernel/path';
+import { pushEvent } from '../kernel/push';
+import { refuse } from '../kernel/refusal';
+import {
+  findOwnChat,
+  mayRead,
+  placeFromForm,
+  readersOf,
+  requireMember,
+  requireMemberOf,
+  requireReadable,
+  type OwnChat,
+} from './access';
+import { tellChange, tellChannel, tellMessageChange, tellUnread } from './events';
+import {
+  countReaders,
+  deleteMessage,
+  findRetried,
+  markRead,
+  messagesOf,
+  openChat,
+  sendMessage,
+  type NewMessage,
+} from './messages';
+import { mayWrite, messageView } from './views';
+import { mayReadFile } from '../files/access';
+import { page } from '../kernel/listing';
+import {
+  chatAt,
+  memberOf,
+  placeOf,
+  type ChatRecord,
+  type LocationRecord,
+  type MessageRecord,
+} from './tables';
+import { currentMemberships, unixNow } from '../people/tables';
+import { userView } from '../people/views';
+
+const MAX_INFOS = 100;
+const LIVE_SECONDS = 3600;
+const chatType = oneOf('channel', 'conversation');
+
+path(
+  '/message/content',
+  {
+    conversation_id: optional(integer),
+    channel_id: optional(integer),
+    source: chatType,
+    before_timestamp: optional(decimal),
+    timestamp: optional(decimal),
+    limit: integer,
+    offset: optional(integer),
+    order_by_timestamp: oneOf('ASC', 'DESC'),
+    preview: boolean,
+    fields: texts,
+    only_messages_having_files: boolean,
+  },
+  (call, form) => {
+    const { order_by_timestamp: order, offset = 0, before_timestamp: before, timestamp: since } = form;
+    const place = placeFromForm(form);
+    const chat = requireReadable(call, place);
+    const member = memberOf(call.state, place, call.user.id);
+    const wanted = messagesOf(call.state, chat).filter(
+      (message) =>
+        (since === undefined || toMilliseconds(message.time) >= toMilliseconds(since)) &&
+        (before === undefined || toMilliseconds(message.time) < toMilliseconds(before)) &&
+        (!form.only_messages_having_files || message.file_ids.length > 0),
+    );
+    // The order picks the window, the answer turns it round: newest first picked, oldest first answered.
+    const picked = page(order === 'DESC' ? wanted.reverse() : wanted, offset, form.limit).reverse();
+    // Read before the marks of this very call: a client shows what was new by them.
+    const messages = picked.map((message) => only(form.fields, messageView(call, message)));
+    const isOpening =
+      !form.preview && offset === 0 && before === undefined && since === undefined && order === 'DESC';
+    if (member && isOpening && !form.only_messages_having_files)
+      openChat(call, { chat, place, member }, picked);
+    return { messages };
+  },
+);
+
+const toMilliseconds = (seconds: number): number => Math.round(seconds * 1000);
+
+/** Only the named members of a record, and its id; all when none is named. */
+const only = (fields: readonly string[] | undefined, record: Record<string, unknown>) =>
+  fields?.length
+    ? Object.fromEntries(Object.entries(record).filter(([name]) => name === 'id' || fields.includes(name)))
+    : record;
+
+path(
+  '/message/infos',
+  { message_ids: jsonIntegers, fields: optional(nullable(jsonTexts)) },
+  (call, { message_ids, fields }) => {
+    if (message_ids.length > MAX_INFOS) refuse('limit_reached', `At most ${MAX_INFOS} messages at once`);
+    const messages = message_ids.flatMap((id) => call.state.messages.get(id) ?? []);
+    return {
+      messages: messages
+        .filter(({ chat }) => mayRead(call.state, chat, call.user.id))
+        .map((message) => only(fields ?? [], messageView(call, message))),
+    };
+  },
+);
+
+path('/message/hash', { hash: text }, (call, { hash }) => {
+  const message = call.state.messagesByHash.first(hash);
+  if (!message) return refuse('no_permission', 'There is no such message');
+  requireReadable(call, message.chat);
+  return { message: messageView(call, message) };
+});
+
+path(
+  '/message/send',
+  {
+    target: chatType,
+    channel_id: optional(integer),
+    conversation_id: optional(integer),
+    text: optional(text),
+    files: optional(nullable(jsonIntegers)),
+    url: optional(nullable(jsonTexts)),
+    longitude: optional(text),
+    latitude: optional(text),
+    encrypted: boolean,
+    iv: optional(text),
+    verification: optional(text),
+    type: oneOf('text', 'location', 'livelocation', 'audio', 'sticker'),
+    reply_to: optional(integer),
+    is_forwarded: optional(boolean),
+    metainfo: optional(nullable(jsonRecord)),
+    messagePayload: optional(nullable(jsonRecord)),
+  },
+  (call, form) => {
+    const { state, user } = call;
+    const own = requireMember(call, placeFromForm(form));
+    requireWriting(own);
+    const retried = findRetried(state, own.place, user.id, form.verification ?? '');
+    if (retried) return { message: messageView(call, retried) };
+
+    const file_ids = form.files ?? [];
+    if (!file_ids.every((id) => mayReadFile(call, id))) refuse('no_permission', 'You have no such file');
+    const answered = state.messages.get(form.reply_to);
+    if (form.reply_to && !(answered && mayRead(state, answered.chat, user.id))) {
+      refuse('invalid_value', 'The answered message does not exist');
+    }
+    const message: NewMessage = {
+      type: form.type,
+      text: form.text ?? '',
+      encrypted: form.encrypted,
+      iv: form.iv ?? null,
+      verification: form.verification ?? '',
+      messagePayload: form.messagePayload ? JSON.stringify(form.messagePayload) : null,
+      metainfo: form.metainfo ? JSON.stringify(form.metainfo) : null,
+      file_ids,
+      links: (form.url ?? []).flatMap((url) => {
+        const link = state.linksByUrl.first(url);
+        return link ? [{ ...link }] : [];
+      }),
+      location: locationOf(form),
+      reply_to: answered?.id ?? null,
+      is_forwarded: form.is_forwarded ?? false,
+    };
+    requireContent(message);
+    requireCiphertext(own.chat, message);
+    return { message: messageView(call, sendMessage(call, own.chat, message)) };
+  },
+);
+
+function requireWriting({ chat, member }: OwnChat): void {
+  if (chat.kind === 'channel' && !mayWrite(chat, member)) {
+    refuse('no_permission', 'Only chosen members write in this channel');
+  }
+}
+
+function requireContent({ text, messagePayload, file_ids, location }: NewMessage): void {
+  if (!text && !messagePayload && !file_ids?.length && !location) {
+    refuse('missing_values', 'The message is empty');
+  }
+}
+
+const isCiphertext = (value: string): boolean => /^([0-9a-f]{32})+$/i.test(value);
+
+/** Nothing readable gets into an encrypted chat, not even from a client that still takes it for an open one. */
+function requireCiphertext(chat: Readonly<ChatRecord>, message: NewMessage): void {
+  if (chat.encrypted !== message.encrypted) {
+    refuse('invalid_value', `The chat is ${chat.encrypted ? '' : 'not '}encrypted`);
+  }
+  if (!chat.encrypted) return;
+  const usesDevices = chat.kind === 'channel' && chat.type === 'encrypted';
+  if (usesDevices ? message.text : message.text && !isCiphertext(message.text)) {
+    refuse('invalid_value', 'The text is not encrypted');
+  }
+  if (message.text && !/^[0-9a-f]{32}$/i.test(message.iv ?? '')) {
+    refuse('missing_values', 'The encrypted text needs its IV');
+  }
+}
+
+function locationOf(form: {
+  longitude?: string;
+  latitude?: string;
+  iv?: string;
+  type: string;
+}): LocationRecord | null {
+  const { longitude, latitude, iv } = form;
+  if (!longitude || !latitude) return null;
+  const encrypted = isCiphertext(longitude) && isCiphertext(latitude);
+  if (!encrypted && ![longitude, latitude].every((value) => /^-?\d+(\.\d+)?$/.test(value))) {
+    refuse('invalid_value', 'This is no place on earth');
+  }
+  const now = unixNow();
+  return {
+    longitude,
+    latitude,
+    encrypted,
+    iv: encrypted ? (iv ?? null) : null,
+    last_update: now,
+    live_until: form.type === 'livelocation' ? now + LIVE_SECONDS : null,
+    end: null,
+  };
+}
+
+path('/message/delete', { message_id: integer }, (call, { message_id }) => {
+  const { chat, member, message } = requireMessage(call, message_id);
+  const isOwn = message.sender_id === call.user.id;
+  const isAllowed = companySettings(call, chat).some((settings) =>
+    isOwn
+      ? settings['can_delete_messages']
+      : member.manager && settings['channelmanager_can_delete_messages'],
+  );
+  if (!isAllowed) refuse('no_permission', 'You may not delete this message');
+  if (!message.deleted) deleteMessage(call, chat, message, !isOwn);
+  return { success: true };
+});
+
+/** A conversation belongs to no organisation: what one of the user's allows there holds. */
+function companySettings({ state, user }: Call, chat: Readonly<ChatRecord>) {
+  const ids =
+    chat.kind === 'channel'
+      ? [chat.company_id]
+      : currentMemberships(state, user.id).map(({ company_id }) => company_id);
+  return ids.flatMap((id) => {
+    const company = state.companies.get(id);
+    return company ? [company.settings] : [];
+  });
+}
+
+path('/message/like', { message_id: integer }, (call, { message_id }) => setLike(call, message_id, true));
+path('/message/unlike', { message_id: integer }, (call, { message_id }) => setLike(call, message_id, false));
+
+function setLike(call: Call, messageId: number, liked: boolean) {
+  const { state, user } = call;
+  const { chat, message } = requireMessage(call, messageId);
+  const id = `${messageId}/${user.id}`;
+  if (liked === (state.likes.get(id) !== undefined)) return { success: true };
+  if (liked) state.likes.put({ id, message_id: messageId, user_id: user.id, time: unixNow() });
+  else state.likes.delete(id);
+  tellMessageChange(call, readersOf(state, chat), liked ? 'liked' : 'unliked', message);
+  return { success: true };
+}
+
+path(
+  '/message/list_likes',
+  { message_id: integer, offset: optional(integer), limit: optional(integer) },
+  (call, { message_id, offset, limit }) => {
+    const { message } = requireMessage(call, message_id);
+    const likes = page(call.state.likesByMessage.get(message.id), offset, limit);
+    return {
+      likes: likes.map(({ id, user_id, time }) => ({
+        id,
+        user: userView(call, call.state.users.get(user_id)!),
+        created_at: time,
+        liked_at: time,
+      })),
+    };
+  },
+);
+
+path('/message/flag', { message_id: integer }, (call, { message_id }) => setBookmark(call, message_id, true));
+path('/message/unflag', { message_id: integer }, (call, { message_id }) =>
+  setBookmark(call, message_id, false),
+);
+
+function setBookmark(call: Call, messageId: number, flagged: boolean) {
+  const { state, user } = call;
+  const { member, message } = requireMessage(call, messageId);
+  const id = `${member.id}/${messageId}`;
+  if (flagged) {
+    const bookmark = { message_id: messageId, member: member.id, user_id: user.id, time: unixNow() };
+    state.bookmarks.put({ id, ...bookmark });
+  } else state.bookmarks.delete(id);
+  tellMessageChange(call, [user.id], flagged ? 'flagged' : 'unflagged', message);
+  return { success: true };
+}
+
+path(
+  '/message/list_flagged_messages',
+  { type: chatType, type_id: integer, offset: integer, limit: integer },
+  (call, { type, type_id, offset, limit }) => {
+    const { member } = requireMemberOf(call, type, type_id);
+    const messages = call.state.bookmarksByMember
+      .get(member.id)
+      .flatMap(({ message_id }) => call.state.messages.get(message_id) ?? [])
+      .sort((a, b) => b.time - a.time);
+    return {
+      messages: page(messages, offset, limit)
+        .reverse()
+        .map((message) => messageView(call, message)),
+    };
+  },
+);
+
+path(
+  '/message/list_message_seen_users',
+  { message_id: integer, offset: integer, limit: integer },
+  (call, { message_id, offset, limit }) => {
+    const { message } = requireMessage(call, message_id);
+    const readers = call.state.receiptsByMessage
+      .get(message.id)
+      .filter(({ seen }) => seen !== null)
+      .sort((a, b) => a.seen! - b.seen!);
+    return {
+      message_seen_users: page(readers, offset, limit).map(({ user_id, seen }) => {
+        const { first_name, last_name, image, deleted } = userView(call, call.state.users.get(user_id)!);
+        return { user_id, first_name, last_name, image, deleted, time: seen };
+      }),
+    };
+  },
+);
+
+path('/message/get_message_seen_users_count', { message_id: integer }, (call, { message_id }) => ({
+  message_seen_count: countReaders(call.state, requireMessage(call, message_id).message.id),
+}));
+
+function requireMessage(call: Call, messageId: number): OwnChat & { message: Readonly<MessageRecord> } {
+  const message = call.state.messages.get(messageId);
+  if (!message) return refuse('no_permission', 'There is no such message');
+  return { ...requireMember(call, message.chat), message };
+}
+
+path(
+  '/message/users_locations',
+  { conversation_id: optional(integer), channel_id: optional(integer) },
+  (call, form) => {
+    const { chat } = requireMember(call, placeFromForm(form));
+    const now = unixNow();
+    const isLive = ({ location }: Readonly<MessageRecord>) =>
+      location?.live_until && location.end === null && location.live_until > now;
+    return {
+      locations: messagesOf(call.state, chat)
+        .filter(isLive)
+        .map((message) => liveView(call, message)),
+    };
+  },
+);
+
+const liveView = (call: Call, message: Readonly<MessageRecord>) => ({
+  ...message.location,
+  message_id: message.id,
+  message_hash: message.hash,
+  verification: message.verification,
+  user_id: message.sender_id,
+  user: userView(call, call.state.users.get(message.sender_id)!),
+  is_live: message.location?.end === null,
+  time: message.time,
+  start: message.time,
+});
+
+path(
+  '/message/update_live_location',
+  { longitude: text, latitude: text, message_id: integer },
+  (call, { message_id, longitude, latitude }) => {
+    const { message, location } = requireOwnLive(call, message_id);
+    const place = locationOf({ longitude, latitude, type: message.type, iv: location.iv ?? undefined });
+    if (place?.encrypted !== location.encrypted)
+      refuse('invalid_value', 'The place must stay as secret as it was');
+    return changeLive(call, message, { ...location, longitude, latitude, last_update: unixNow() }, 'updated');
+  },
+);
+
+path('/message/cancel_live_location', { message_id: integer }, (call, { message_id }) => {
+  const { message, location } = requireOwnLive(call, message_id);
+  return changeLive(call, message, { ...location, end: unixNow() }, 'canceled');
+});
+
+function requireOwnLive(call: Call, messageId: number) {
+  const { message } = requireMessage(call, messageId);
+  const { location } = message;
+  if (message.sender_id !== call.user.id || !location?.live_until || location.end !== null) {
+    return refuse('no_permission', 'This is not a live location of yours');
+  }
+  return { message, location };
+}
+
+function changeLive(call: Call, message: Readonly<MessageRecord>, location: LocationRecord, event: string) {
+  call.state.messages.update(message, { location });
+  const chat = chatAt(call.state, message.chat)!;
+  tellChange(call, readersOf(call.state, chat), event, 'live_location', () => liveView(call, message));
+  return { success: true };
+}
+
+pushEvent('message_read', (sender, messageId) => {
+  const { state } = sender;
+  const message = typeof messageId === 'number' ? state.messages.get(messageId) : undefined;
+  const own = message && findOwnChat(sender, message.chat);
+  if (!own || !markRead(sender, own.member, [message]).length) return;
+  const { chat, member } = own;
+  // The other windows and devices count this down by one; this window has done so already.
+  sender.push.notifyOtherWindows(sender, 'object_change', {
+    event: 'read',
+    type: 'message',
+    time: unixNow(),
+    object: {
+      id: message.id,
+      conversation_id: chat.kind === 'conversation' ? chat.id : 0,
+      channel_id: chat.kind === 'channel' ? chat.id : 0,
+      thread_id: null,
+    },
+  });
+  if (member.is_marked_as_unread) {
+    state.chatMembers.update(member, { is_marked_as_unread: false });
+    tellUnread(sender, chat, member);
+  } else if (chat.kind === 'channel' && state.unreadByMember.count(member.id) === 0) {
+    // Those before the first page were read at once, and of a channel the devices are told only the end.
+    tellChannel(sender, [sender.user.id], 'channel_unread_count_changed', chat);
+  }
+});
+
+// The device and its client key come first; the connection has long said whose it is.
+pushEvent('started-typing', (sender, _device, _key, type, id) => {
+  if ((type !== 'channel' && type !== 'conversation') || typeof id !== 'number') return;
+  const own = findOwnChat(sender, placeOf(type, id));
+  if (!own) return;
+  const others = readersOf(sender.state, own.chat).filter((userId) => userId !== sender.user.id);
+  sender.push.notify(others, 'user-started-typing', type, id, sender.user.id);
+});

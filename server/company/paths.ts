@@ -1,0 +1,37 @@
+import { leaveCompany } from '../chats/membership';
+import { boolean, integer, optional } from '../kernel/fields';
+import { path, type Call } from '../kernel/path';
+import { refuse } from '../kernel/refusal';
+import { currentMemberships, membershipOf } from '../people/tables';
+import { companyView, settingsView } from '../people/views';
+
+path('/company/member', { no_cache: optional(boolean) }, (call) => ({
+  companies: currentMemberships(call.state, call.user.id).map(({ company_id }) =>
+    companyView(call, call.state.companies.get(company_id)!, call.user.id),
+  ),
+}));
+
+path('/company/details', { company_id: integer }, (call, { company_id }) => ({
+  company: companyView(call, ownCompany(call, company_id), call.user.id),
+}));
+
+path('/company/settings', { company_id: integer }, (call, { company_id }) => ({
+  settings: settingsView(ownCompany(call, company_id)),
+}));
+
+path('/company/quit', { company_id: integer }, (call, { company_id }) => {
+  const company = ownCompany(call, company_id);
+  if (company.manager_id === call.user.id)
+    refuse('no_permission', 'Who manages the organisation cannot leave it');
+  leaveCompany(call, membershipOf(call.state, call.user.id, company_id)!);
+  return { success: true };
+});
+
+path('/permissions/get', { company_id: integer }, (call, { company_id }) => ({
+  roles: call.state.rolesByCompany.get(ownCompany(call, company_id).id),
+}));
+
+function ownCompany({ state, user }: Call, companyId: number) {
+  const company = membershipOf(state, user.id, companyId) && state.companies.get(companyId);
+  return company ?? refuse('no_permission', 'You are not a member of this organisation');
+}

@@ -1,0 +1,19 @@
+import type { Domain } from '../kernel/domain';
+import { answerDownload } from './download';
+import { fileTables } from './tables';
+import './paths';
+
+declare module '../kernel/state' {
+  interface State extends ReturnType<typeof fileTables> {}
+}
+
+export const domain: Domain = {
+  tables: fileTables,
+  routes: [
+    {
+      method: 'POST',
+      path: '/file/download',
+      answer: ({ state }, { request, response }) => answerDownload(state, request, response),
+    },
+  ],
+};

@@ -1,0 +1,60 @@
+import type { Store } from '../kernel/store';
+import type { ChatType } from '../chats/tables';
+
+/** Whose storage something lies in: a user's own, or a chat's. */
+export type SpaceType = 'personal' | ChatType;
+export type Space = `${SpaceType}/${number}`;
+
+export interface FolderRecord {
+  id: number;
+  name: string;
+  space: Space;
+  /** 0 is the top of the space. */
+  parent_id: number;
+  creator: number;
+  created: number;
+}
+
+export interface FileRecord {
+  id: number;
+  name: string;
+  ext: string;
+  mime: string;
+  space: Space;
+  folder_id: number;
+  owner_id: number;
+  size_byte: number;
+  uploaded: number;
+  last_download: number | null;
+  times_downloaded: number;
+  md5: string;
+  dimensions: { width: number; height: number } | null;
+  /** The content is ciphertext; its key is kept for each chat that may read it. */
+  encrypted: boolean;
+  e2e_iv: string | null;
+}
+
+export interface ContentRecord {
+  /** The file's id. */
+  id: number;
+  base64: string;
+}
+
+export function fileTables(store: Store) {
+  const files = store.table<FileRecord>('files');
+  const folders = store.table<FolderRecord>('folders');
+  return {
+    files,
+    filesBySpace: files.index((file) => file.space),
+    folders,
+    foldersBySpace: folders.index((folder) => folder.space),
+    contents: store.table<ContentRecord>('contents'),
+  };
+}
+
+export const spaceOf = (type: SpaceType, id: number): Space => `${type}/${id}`;
+
+export function partsOf(space: Space): { type: SpaceType; id: number } {
+  const [type, id] = space.split('/') as [SpaceType, string];
+  return { type, id: Number(id) };
+}

@@ -1,0 +1,150 @@
+import assert from 'node:assert/strict';
+import { createHash, generateKeyPairSync, sign, verify } from 'node:crypto';
+import { after, it } from 'node:test';
+import { startServer, type RunningServer } from '../start';
+import { memberId, placeOf, type ChatMemberRecord } from '../chats/tables';
+import { Client, seedTwo, silent } from '../testing';
+
+const running: RunningServer[] = [];
+after(() => Promise.all(running.map((server) => server.close())));
+
+async function start() {
+  const server = await startServer({ seed: seedTwo, log: silent });
+  running.push(server);
+  const [ada, ben] = [await Client.signIn(server, 'ada'), await Client.signIn(server, 'ben')];
+  return { server, ada, ben };
+}
+
+const newPair = () => generateKeyPairSync('rsa', { modulusLength: 2048 });
+
+/** Stores a new set of keys and returns the signing key. */
+async function storeKeys(client: Client) {
+  const [encryption, signing] = [newPair(), newPair()];
+  const pem = encryption.publicKey.export({ type: 'spki', format: 'pem' }) as string;
+  const jwk = JSON.stringify(signing.publicKey.export({ format: 'jwk' }));
+  const store = (public_key: string, type: string, format: string, more = {}) =>
+    client.call('/security/store_key_pair', { private_key: PRIVATE, public_key, type, format, ...more });
+  assert.equal((await store(pem, 'encryption', 'pem', { signature: 'ab' })).status.value, 'OK');
+  assert.equal((await store(jwk, 'signing', 'jwk')).status.value, 'OK');
+  return { signingKey: signing.privateKey, jwk };
+}
+/** Odd spacing: what is stored must come back as it was. */
+const PRIVATE = '{ "private":"-----BEGIN" }';
+
+it('keeps key pairs as they came and vouches for signing keys', async () => {
+  const { server, ada, ben } = await start();
+  const { jwk } = await storeKeys(ada);
+  const { keys } = (await ada.call('/security/get_private_key', { type: 'encryption', format: 'pem' }))
+    .payload;
+  assert.equal(keys.private_key, PRIVATE);
+  assert.equal(
+    (await ben.call('/security/get_private_key', { type: 'encryption', format: 'pem' })).payload.keys,
+    null,
+  );
+
+  const user_ids = JSON.stringify([ada.user.id]);
+  const { public_keys } = (await ben.call('/security/get_public_keys', { user_ids, type: 'signing' }))
+    .payload;
+  assert.equal(public_keys.length, 1);
+  assert.equal(public_keys[0].public_key, jwk);
+  const { kty, e, n } = JSON.parse(jwk);
+  const fingerprint = createHash('sha256')
+    .update(kty + e + n)
+    .digest('base64');
+  const signature = Buffer.from(public_keys[0].public_key_ca_signature, 'hex');
+  assert.ok(
+    verify('sha256', Buffer.from(`${fingerprint}$${ada.user.id}`), server.keys.publicKeyPem, signature),
+  );
+});
+
+it('lets one device at a time replace the keys, and none forever', async () => {
+  const { server, ada } = await start();
+  const second = await Client.signIn(server, 'ada');
+  const lock = async (client: Client) =>
+    (await client.call('/security/lock_key_generation')).payload.lock_created;
+  assert.equal(await lock(ada), true);
+  assert.equal(await lock(ada), true);
+  assert.equal(await lock(second), false);
+  assert.equal((await second.call('/security/reset_encryption')).status.short_message, 'lock_active');
+  server.state.keyLocks.update(server.state.keyLocks.get(ada.user.id)!, { until: 0 });
+  assert.equal(await lock(second), true);
+  await second.call('/auth/logout');
+  assert.equal(await lock(ada), true);
+});
+
+it('passes a chat key on to who lacks it, only with a signature that fits', async () => {
+  const { server, ada, ben } = await start();
+  const { signingKey } = await storeKeys(ada);
+  await storeKeys(ben);
+  const place = placeOf('conversation', 5);
+  const { state } = server;
+  const times = { created: 1, last_action: 1, last_activity: 1 };
+  state.conversations.put({
+    id: 5,
+    kind: 'conversation',
+    unique_identifier: 'uid',
+    encrypted: true,
+    ...times,
+  });
+  for (const { user } of [ada, ben]) {
+    state.chatMembers.put({
+      id: memberId(place, user.id),
+      chat: place,
+      user_id: user.id,
+      joined: 1,
+      confirmation: 1,
+      key: user === ada.user ? 'for ada' : null,
+      key_requested: null,
+    } as ChatMemberRecord);
+  }
+
+  const { content } = (await ada.call('/security/get_missing_keys')).payload;
+  const [missing] = content.conversations;
+  assert.deepEqual([missing.id, missing.key, missing.foreign_user_id], [5, 'for ada', ben.user.id]);
+  assert.deepEqual((await ben.call('/security/get_missing_keys')).payload.content.conversations, []);
+
+  const members = [ada.user.id, ben.user.id].sort((a, b) => a - b);
+  const hand = (signed: string) => {
+    const signature = sign('sha256', Buffer.from(signed), signingKey).toString('hex');
+    const fields = {
+      user_id: ben.user.id,
+      type: 'conversation',
+      type_id: 5,
+      key: 'for ben',
+      signature,
+      expiry: 99,
+    };
+    return ada.call('/security/set_missing_key', fields);
+  };
+  assert.equal((await hand('for ben$uid$99')).status.short_message, 'invalid_access_key_signature');
+  assert.equal((await hand(['for ben$uid$99', ...members].join('$'))).status.value, 'OK');
+  const copy = state.chatMembers.get(memberId(place, ben.user.id))!;
+  assert.deepEqual([copy.key, copy.key_sender, copy.signature_expiry], ['for ben', ada.user.id, 99]);
+  assert.equal((await hand(['for ben$uid$99', ...members].join('$'))).status.value, 'FAILED');
+
+  // New keys open no old copy, so the member lacks the chat key again.
+  await ben.call('/security/reset_encryption');
+  assert.equal(state.chatMembers.get(memberId(place, ben.user.id))!.key, null);
+});
+
+it('gives each one-time key of a device out once, then the fallback key', async () => {
+  const { ada, ben } = await start();
+  const upload = (type: string, keys: object) =>
+    ada.call('/security/upload_keys', {
+      mx_device_id: 'ADA',
+      type,
+      keys: JSON.stringify(keys),
+      fingerprint_key_signature: 'ab',
+    });
+  assert.equal((await upload('onetime', { a: 1 })).status.short_message, 'device_not_found');
+  await upload('device', { device_id: 'ADA' });
+  await upload('onetime', { a: 1 });
+  await upload('fallback', { z: 26 });
+  const query = JSON.stringify([{ user_id: ada.user.id, mx_device_ids: ['ADA'] }]);
+  const claimed = [];
+  for (let i = 0; i < 3; i++) {
+    const { onetime_keys } = (await ben.call('/security/claim_onetime_keys', { query })).payload;
+    claimed.push(onetime_keys[0].onetime_keys[0].signed_olm_key_object);
+  }
+  assert.deepEqual(claimed, [{ a: 1 }, { z: 26 }, { z: 26 }]);
+});

@@ -1,0 +1,159 @@
+import { createHash, createPublicKey, verify, type JsonWebKey, type KeyObject } from 'node:crypto';
+import { refuse } from '../kernel/refusal';
+import type { Store } from '../kernel/store';
+import type { State } from '../kernel/state';
+
+export type KeyType = 'encryption' | 'signing';
+export type KeyFormat = 'pem' | 'jwk';
+
+/** One of a user's key pairs as his client stored it; the private part is sealed by his key password. */
+export interface KeyPairRecord {
+  /** User id, type and format, such as "12/encryption/pem". */
+  id: string;
+  user_id: number;
+  type: KeyType;
+  format: KeyFormat;
+  public_key: string;
+  /** JSON text, kept as it came. */
+  private_key: string;
+  /** Made with the user's signing key; only on encryption keys. */
+  public_key_signature: string | null;
+  /** Made by this server; only on signing keys. */
+  public_key_ca_signature: string | null;
+  time: number;
+}
+
+/** The key over a user's backups, wrapped for himself. */
+export interface MasterKeyRecord {
+  /** The user's id. */
+  id: number;
+  ciphertext: string;
+  signature: string;
+}
+
+/** While it lasts, only this device may replace the user's keys. */
+export interface KeyLockRecord {
+  /** The user's id. */
+  id: number;
+  device_id: string;
+  until: number;
+}
+
+/** A contact whose signing key the owner has compared with him. */
+export interface VerifiedKeyRecord {
+  /** The owner's id and the contact's, such as "12/7". */
+  id: string;
+  owner_id: number;
+  user_id: number;
+  key_fingerprint: string;
+  key_signature: string;
+  time: number;
+}
+
+/** The key of an encrypted file, wrapped under the key of one chat that may read it. */
+export interface FileKeyRecord {
+  /** File, chat type and chat id, such as "31/channel/5". */
+  id: string;
+  file_id: number;
+  target: 'channel' | 'conversation';
+  target_id: number;
+  key: string;
+  iv: string;
+}
+
+export function keyTables(store: Store) {
+  const keyPairs = store.table<KeyPairRecord>('key_pairs');
+  const verifiedKeys = store.table<VerifiedKeyRecord>('verified_keys');
+  const fileKeys = store.table<FileKeyRecord>('file_keys');
+  return {
+    keyPairs,
+    keyPairsByUser: keyPairs.index((pair) => pair.user_id),
+    masterKeys: store.table<MasterKeyRecord>('master_keys'),
+    keyLocks: store.table<KeyLockRecord>('key_locks'),
+    verifiedKeys,
+    verifiedKeysByOwner: verifiedKeys.index((verified) => verified.owner_id),
+    fileKeys,
+    fileKeysByFile: fileKeys.index((key) => key.file_id),
+  };
+}
+
+export const keyPairId = (userId: number, type: KeyType, format: KeyFormat): string =>
+  `${userId}/${type}/${format}`;
+
+/** The public keys that a colleague needs to wrap a chat key for this user. */
+export function publicKeysOf(state: State, userId: number) {
+  const encryption = state.keyPairs.get(keyPairId(userId, 'encryption', 'pem'));
+  const signing = state.keyPairs.get(keyPairId(userId, 'signing', 'jwk'));
+  return {
+    public_key: encryption?.public_key ?? null,
+    public_key_signature: encryption?.public_key_signature ?? null,
+    public_signing_key: signing?.public_key ?? null,
+    public_key_ca_signature: signing?.public_key_ca_signature ?? null,
+  };
+}
+
+/** SHA-256 over the members that make up an RSA public key, in Base64. */
+export function fingerprintOf({ kty, e, n }: JsonWebKey): string {
+  return createHash('sha256').update(`${kty}${e}${n}`).digest('base64');
+}
+
+/** What a signature on a user's public key covers. */
+export const signedKeyText = (fingerprint: string, userId: number): string => `${fingerprint}$${userId}`;
+
+/** One member's copy of a chat key: wrapped for him, signed by whoever handed it out. */
+export interface WrappedKey {
+  key: string | null;
+  key_signature: string | null;
+  /** Unix seconds. */
+  signature_expiry: number | null;
+  key_sender: number | null;
+}
+
+/** A copy of a chat key as a client sends it. */
+export interface SentKey {
+  key?: string | null;
+  signature?: string | null;
+  /** Unix seconds. */
+  expiry?: number | null;
+}
+
+/**
+ * Checks a copy of a chat key against the sender's signing key and returns what is stored with the member.
+ * `memberIds` are all members of a conversation, the sender included, and null for a channel.
+ * A sender without signing key hands out unsigned copies; everybody else must sign.
+ */
+export function checkChatKey(
+  state: State,
+  senderId: number,
+  { key, signature, expiry }: SentKey,
+  uniqueIdentifier: string,
+  memberIds: readonly number[] | null,
+): WrappedKey {
+  if (!key) return { key: null, key_signature: null, signature_expiry: null, key_sender: null };
+  const signingKey = state.keyPairs.get(keyPairId(senderId, 'signing', 'jwk'));
+  if (signingKey && !signature) refuse('missing_access_key_signature', 'The chat key must be signed');
+  if (signingKey && signature) {
+    const text = chatKeyText(key, uniqueIdentifier, expiry ?? null, memberIds);
+    if (!isSignedBy(readJwk(signingKey.public_key), text, signature)) {
+      refuse('invalid_access_key_signature', 'The signature of the chat key is not valid');
+    }
+  }
+  return { key, key_signature: signature ?? null, signature_expiry: expiry ?? null, key_sender: senderId };
+}
+
+/** What the signature of one copy of a chat key covers. */
+function chatKeyText(
+  key: string,
+  uniqueIdentifier: string,
+  expiry: number | null,
+  memberIds: readonly number[] | null,
+): string {
+  const members = [...new Set(memberIds ?? [])].sort((a, b) => a - b);
+  return [key, uniqueIdentifier, ...(expiry === null ? [] : [expiry]), ...members].join('$');
+}
+
+const readJwk = (text: string): KeyObject =>
+  createPublicKey({ key: JSON.parse(text) as JsonWebKey, format: 'jwk' });
+
+const isSignedBy = (key: KeyObject, text: string, signature: string): boolean =>
+  verify('sha256', Buffer.from(text), key, Buffer.from(signature, 'hex'));

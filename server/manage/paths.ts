@@ -1,0 +1,172 @@
+import { boolean, integer, jsonIntegers, jsonTexts, nullable, oneOf, optional, text } from '../kernel/fields';
+import { path, type Call } from '../kernel/path';
+import { refuse } from '../kernel/refusal';
+import { requirePermission } from '../chats/access';
+import { listChannelMembers, MEMBER_KINDS } from '../chats/member-list';
+import { channelView } from '../chats/views';
+import { matchesSearch, page, sortByKeys } from '../kernel/listing';
+import {
+  allMembersOf,
+  isActive,
+  isInAnyGroup,
+  isOver,
+  listGroups,
+  matchesUser,
+  membersOfCompany,
+  type Member,
+} from '../people/directory';
+import { sortPeople } from '../people/sort-people';
+import { managedUserView } from '../people/views';
+import { membersOf, placeOfChat, type ChannelRecord } from '../chats/tables';
+import { membershipOf, permissionsOf } from '../people/tables';
+import { sortKeys } from '../chats/conversations.paths';
+
+// What administrators read. Each path asks for the permission that its screen is shown for.
+
+path('/manage/get_users_permissions', { company_id: integer }, ({ state, user }, { company_id }) => {
+  if (!membershipOf(state, user.id, company_id))
+    refuse('no_permission', 'You are not a member of this organisation');
+  return { permissions: [...permissionsOf(state, user.id, company_id)] };
+});
+
+path('/manage/list_companies', {}, ({ state, user }) => {
+  if (!user.server_admin) refuse('no_permission', 'Only administrators of the server may do this');
+  const companies = state.companies.filter(({ deleted }) => !deleted);
+  return { companies: companies.map(({ id, name }) => ({ id, name, users: countUsers(state, id) })) };
+});
+
+const countUsers = (state: Call['state'], companyId: number) => {
+  const members = membersOfCompany(state, companyId);
+  return { active: members.filter(({ user }) => isActive(user)).length, created: members.length };
+};
+
+const userStates = {
+  active: ({ user, membership }: Member) => isActive(user) && !isOver(membership),
+  deactivated: ({ user }: Member) => user.deactivated !== null,
+  not_active: ({ user }: Member) => user.active === null,
+  expired: ({ membership }: Member) => isOver(membership),
+};
+
+path(
+  '/manage/list_users',
+  {
+    company_id: integer,
+    limit: integer,
+    offset: optional(integer),
+    search: text,
+    sorting: optional(nullable(jsonTexts)),
+    status: optional(nullable(jsonTexts)),
+    roles: optional(nullable(jsonIntegers)),
+    expiry_set: optional(nullable(boolean)),
+    group_ids: optional(nullable(jsonIntegers)),
+    exclude_user_ids: optional(nullable(jsonIntegers)),
+    withkey: optional(boolean),
+    not_member_of_any_group: boolean,
+  },
+  (call, { company_id, search, status, roles, expiry_set, group_ids, exclude_user_ids, ...form }) => {
+    requirePermission(call, company_id, 'admin_list_users');
+    const members = allMembersOf(call.state, company_id).filter(
+      ({ user, membership }) =>
+        matchesUser(user, search) &&
+        !exclude_user_ids?.includes(user.id) &&
+        isInAnyGroup(membership, group_ids) &&
+        (!form.not_member_of_any_group || !membership.group_ids.length) &&
+        (!roles?.length || membership.role_ids.some((id) => roles.includes(id))) &&
+        (expiry_set == null || expiry_set === (membership.membership_expiry !== null)),
+    );
+    const states = Object.entries(userStates).filter(([name]) => status?.includes(name));
+    const found = members.filter((member) => !status?.length || states.some(([, isSuch]) => isSuch(member)));
+    return {
+      users: page(sortPeople(found, form.sorting), form.offset, form.limit).map((member) =>
+        managedUserView(call, member, { keys: form.withkey }),
+      ),
+    };
+  },
+);
+
+path('/manage/get_user', { company_id: integer, user_id: integer }, (call, { company_id, user_id }) => {
+  requirePermission(call, company_id, 'admin_list_users');
+  const member = allMembersOf(call.state, company_id).find(({ user }) => user.id === user_id);
+  return {
+    user: member ? managedUserView(call, member) : refuse('invalid_value', 'There is no such member'),
+  };
+});
+
+path(
+  '/manage/list_groups',
+  {
+    company_id: integer,
+    search: optional(text),
+    sorting: jsonTexts,
+    limit: optional(integer),
+    offset: integer,
+    create_channels: optional(boolean),
+    limit_communication: optional(boolean),
+  },
+  (call, { company_id, search, sorting, limit, offset, create_channels, limit_communication }) => {
+    requirePermission(call, company_id, 'admin_view_company_groups');
+    // No group of this server has a channel of its own or limits whom its members reach.
+    const none = create_channels || limit_communication;
+    return { groups: none ? [] : page(listGroups(call.state, company_id, search, sorting), offset, limit) };
+  },
+);
+
+path(
+  '/manage/list_channels',
+  {
+    company_id: integer,
+    offset: optional(integer),
+    limit: optional(integer),
+    search: optional(text),
+    sorting: optional(nullable(sortKeys)),
+    visible: optional(boolean),
+    type: optional(nullable(jsonTexts)),
+    exclude_ids: optional(nullable(jsonIntegers)),
+  },
+  (call, { company_id, offset, limit, search, sorting, visible, type, exclude_ids }) => {
+    const { state } = call;
+    requirePermission(call, company_id, 'admin_list_channels');
+    const found = state.channelsByCompany
+      .get(company_id)
+      .filter(
+        (channel) =>
+          matchesSearch(channel.name, search) &&
+          (visible === undefined || channel.visible === visible) &&
+          (!type?.length || type.includes(channel.type)) &&
+          !exclude_ids?.includes(channel.id),
+      );
+    const countOf = (channel: Readonly<ChannelRecord>) => membersOf(state, placeOfChat(channel)).length;
+    const sorted = sortByKeys(found, [sorting ?? ['name_asc']].flat(), {
+      id: (a, b) => a.id - b.id,
+      name: (a, b) => a.name.localeCompare(b.name),
+      user_count: (a, b) => countOf(a) - countOf(b),
+      last_activity: (a, b) => a.last_activity - b.last_activity,
+    });
+    return { channels: page(sorted, offset, limit).map((channel) => channelView(call, channel)) };
+  },
+);
+
+path('/manage/get_channel_count', { company_id: integer }, (call, { company_id }) => {
+  requirePermission(call, company_id, 'admin_list_channels');
+  return { count_channels: call.state.channelsByCompany.count(company_id) };
+});
+
+path(
+  '/manage/list_channel_members',
+  {
+    company_id: integer,
+    channel_id: integer,
+    limit: integer,
+    offset: integer,
+    filter: optional(oneOf(...MEMBER_KINDS)),
+    sorting: nullable(sortKeys),
+    search: optional(text),
+  },
+  (call, { company_id, channel_id, filter = 'members', ...listing }) => {
+    requirePermission(call, company_id, 'admin_list_channels');
+    const channel = call.state.channels.get(channel_id);
+    return channel?.company_id === company_id
+      ? { members: listChannelMembers(call, channel, filter, listing) }
+      : refuse('invalid_value', 'There is no such channel');
+  },
+);

@@ -1,0 +1,72 @@
+import { integer } from '../kernel/fields';
+import { path, type Call } from '../kernel/path';
+import { refuse } from '../kernel/refusal';
+import { maySeeChannel } from '../chats/access';
+import { channelView, inviteView } from '../chats/views';
+import { page } from '../kernel/listing';
+import type { NotificationRecord } from './tables';
+import { unixNow } from '../people/tables';
+import { deviceView, userView } from '../people/views';
+
+/** These wait for an answer and are counted; the others only tell something. */
+const OPEN_TYPES = new Set(['invite', 'key_request', 'membership_request']);
+
+path('/notifications/get', { limit: integer, offset: integer }, (call, { limit, offset }) => {
+  const shown = page(listed(call), offset, limit);
+  const notifications = shown.map(({ item: { id, type, time, seen }, content }) => ({
+    id,
+    type,
+    time,
+    seen,
+    content,
+  }));
+  for (const { item } of shown) {
+    if (item.seen === null) call.state.notifications.update(item, { seen: unixNow() });
+  }
+  return { notifications };
+});
+
+path('/notifications/count', {}, (call) => ({
+  count: listed(call).filter(({ item }) => OPEN_TYPES.has(item.type)).length,
+}));
+
+path('/notifications/delete', { notification_id: integer }, ({ state, user }, { notification_id }) => {
+  const item = state.notifications.get(notification_id);
+  if (item?.user_id !== user.id) refuse('invalid_value', 'There is no such notification');
+  return { success: state.notifications.delete(notification_id) };
+});
+
+/** Newest first, without those whose matter is settled or gone. */
+const listed = (call: Call) =>
+  call.state.notificationsByUser
+    .get(call.user.id)
+    .reverse()
+    .flatMap((item) => {
+      const content = contentOf(call, item);
+      return content === undefined ? [] : [{ item, content }];
+    });
+
+function contentOf(call: Call, { type, subject_id }: Readonly<NotificationRecord>): unknown {
+  const { state, user } = call;
+  switch (type) {
+    case 'invite': {
+      const invite = state.invites.get(subject_id);
+      return invite?.status === 'open' ? inviteView(call, invite) : undefined;
+    }
+    case 'key_request': {
+      const asking = state.users.get(subject_id);
+      return asking && userView(call, asking);
+    }
+    case 'new_device': {
+      const device = state.devices.get(subject_id);
+      return device && deviceView(call, device);
+    }
+    case 'membership_request':
+    case 'membership_granted': {
+      const channel = state.channels.get(subject_id);
+      return channel && maySeeChannel(state, channel, user.id) ? channelView(call, channel) : undefined;
+    }
+    default:
+      return null;
+  }
+}

@@ -1,0 +1,50 @@
+import type { Store } from '../kernel/store';
+import { unixNow } from '../people/tables';
+import type { State } from '../kernel/state';
+
+/** What a notification is about: an invitation, a user, a device or a channel, by its type. */
+export type NotificationType =
+  | 'invite'
+  | 'key_request'
+  | 'new_device'
+  | 'membership_request'
+  | 'membership_granted'
+  | 'totp_resetted'
+  | 'totp_verified';
+
+export interface NotificationRecord {
+  id: number;
+  user_id: number;
+  type: NotificationType;
+  subject_id: number | null;
+  time: number;
+  seen: number | null;
+}
+
+export function notificationTables(store: Store) {
+  const notifications = store.table<NotificationRecord>('notifications');
+  return { notifications, notificationsByUser: notifications.index(({ user_id }) => user_id) };
+}
+
+/** Puts an item into a user's notification centre; the same item again takes the place of the old one. */
+export function addNotification(
+  state: State,
+  userId: number,
+  type: NotificationType,
+  subjectId: number | null = null,
+): void {
+  removeNotification(state, userId, type, subjectId);
+  const time = unixNow();
+  state.notifications.add({ user_id: userId, type, subject_id: subjectId, time, seen: null });
+}
+
+export function removeNotification(
+  state: State,
+  userId: number,
+  type: NotificationType,
+  subjectId: number | null,
+): void {
+  for (const item of state.notificationsByUser.get(userId)) {
+    if (item.type === type && item.subject_id === subjectId) state.notifications.delete(item.id);
+  }
+}

@@ -1,0 +1,240 @@
+import { createHash } from 'node:crypto';
+import type { Store } from '../kernel/store';
+import type { State } from '../kernel/state';
+
+// Records bear the names that the client reads, so that most of them travel as they are stored.
+// Times are unix seconds.
+
+export interface UserRecord {
+  id: number;
+  /** Lower case; people sign in with it. */
+  email: string;
+  /** bcrypt. The user's own client compares it, so that nobody takes the account's password for his keys. */
+  password: string;
+  first_name: string | null;
+  last_name: string | null;
+  /** Address of the picture, or empty. */
+  image: string;
+  language: string;
+  /** Names the user on the push connection. */
+  socket_id: string;
+  mx_user_id: string;
+  registered_at: number;
+  /** When the account was activated; null until then. */
+  active: number | null;
+  email_validated: number | null;
+  deactivated: number | null;
+  deleted: number | null;
+  last_login: number | null;
+  /** Kilobytes. */
+  quota: number;
+  server_admin: boolean;
+  allows_voip_calls: boolean;
+  settings: UserSettingsRecord;
+  /** What the user says he is doing: one of his organisation's suggestions or his own words. */
+  status: StatusRecord | null;
+  totp: { secret: string; verified: boolean; recovery: string[] } | null;
+}
+
+export interface UserSettingsRecord {
+  newsletter: boolean;
+  notifications: boolean;
+  device_notifications: boolean;
+  online_status: boolean;
+  read_status: boolean;
+  enter_is_newline: boolean;
+  user_sorting: 'firstlast' | 'lastfirst';
+  user_display: 'firstlast' | 'lastfirst';
+  /** Organisation id, then context, then ids of user groups. */
+  search_filter: Record<string, Record<string, number[]>>;
+}
+
+/** One signed-in client of a user. */
+export interface DeviceRecord {
+  id: number;
+  user_id: number;
+  device_id: string;
+  /** SHA-256 of the client key: the data folder alone lets nobody in. */
+  client_key_hash: string;
+  mx_device_id: string;
+  app_name: string;
+  ip_address: string;
+  last_login: number;
+  last_request: number;
+  encryption: boolean;
+  callable: boolean;
+  key_transfer_support: boolean;
+}
+
+export interface CompanyRecord {
+  id: number;
+  name: string;
+  logo_url: string;
+  domain: string;
+  domains: string[];
+  created: number;
+  deleted: number | null;
+  /** Kilobytes. */
+  quota: number;
+  max_users: number | null;
+  online_payment: boolean;
+  freemium: boolean;
+  provider: string;
+  manager_id: number;
+  features: string[];
+  marketplace_modules: string[];
+  maps: Record<string, unknown>[];
+  /** Everything that "/company/settings" answers besides the statuses. */
+  settings: Record<string, unknown>;
+  statuses: StatusRecord[];
+  /** What the organisation notes about its people besides their names. */
+  user_attributes: { id: number; name: string; is_visible: boolean }[];
+}
+
+export interface StatusRecord {
+  id: number;
+  name: string;
+  notifications: '0' | '1';
+}
+
+export interface RoleRecord {
+  id: number;
+  company_id: number;
+  name: string;
+  /** Names such as "create_channels". */
+  permissions: string[];
+  editable: boolean;
+  global: boolean;
+  time: number;
+}
+
+/** A user's place in an organisation. */
+export interface MembershipRecord {
+  id: number;
+  company_id: number;
+  user_id: number;
+  role_ids: number[];
+  time_joined: number;
+  membership_expiry: number | null;
+  read_only: boolean;
+  manager: boolean;
+  group_ids: number[];
+  /** Values of the organisation's user attributes, by attribute id. */
+  attributes: Record<string, string>;
+}
+
+/** A contact group of an organisation; its members are the memberships that name it. */
+export interface GroupRecord {
+  id: number;
+  company_id: number;
+  name: string;
+  description: string;
+}
+
+/** An address with which people register into an organisation. */
+export interface RegisterLinkRecord {
+  id: number;
+  company_id: number;
+  /** Who made it. */
+  user_id: number;
+  role_id: number;
+  /** Ten characters that nobody can guess. */
+  key: string;
+  time: number;
+  expiry: number;
+  company_membership_expiry: number | null;
+  /** How many people may use it, and how many did. */
+  count: number;
+  usage: number;
+  last_usage: number | null;
+  registered_user_ids: number[];
+}
+
+/** A mailed link that proves to whom an address belongs. */
+export interface AddressProofRecord {
+  /** SHA-256 of the link's secret. */
+  id: string;
+  user_id: number;
+  email: string;
+  expiry: number;
+}
+
+/** Wrong passwords and codes of one account, counted until the right one comes. */
+export interface SignInFailureRecord {
+  /** The user's id. */
+  id: number;
+  count: number;
+  last: number;
+}
+
+export function peopleTables(store: Store) {
+  const users = store.table<UserRecord>('users');
+  const devices = store.table<DeviceRecord>('devices');
+  const memberships = store.table<MembershipRecord>('memberships');
+  const roles = store.table<RoleRecord>('roles');
+  return {
+    users,
+    usersByEmail: users.index((user) => (user.deleted ? null : user.email)),
+    devices,
+    devicesById: devices.index((device) => device.device_id),
+    devicesByUser: devices.index((device) => device.user_id),
+    companies: store.table<CompanyRecord>('companies'),
+    memberships,
+    membershipsByUser: memberships.index((membership) => membership.user_id),
+    membershipsByCompany: memberships.index((membership) => membership.company_id),
+    roles,
+    rolesByCompany: roles.index((role) => role.company_id),
+    groups: store.table<GroupRecord>('groups'),
+    registerLinks: store.table<RegisterLinkRecord>('register_links'),
+    addressProofs: store.table<AddressProofRecord>('address_proofs'),
+    signInFailures: store.table<SignInFailureRecord>('sign_in_failures'),
+  };
+}
+
+export const hashOf = (secret: string): string => createHash('sha256').update(secret).digest('hex');
+
+export const unixNow = (): number => Math.floor(Date.now() / 1000);
+
+/** The session that this client key and device id belong to. */
+export function findSession(state: State, clientKey: unknown, deviceId: unknown) {
+  if (typeof clientKey !== 'string' || typeof deviceId !== 'string' || !clientKey) return undefined;
+  const device = state.devicesById.first(deviceId);
+  const user = state.users.get(device?.user_id);
+  if (!device || !user || user.deleted || user.deactivated) return undefined;
+  return device.client_key_hash === hashOf(clientKey) ? { user, device } : undefined;
+}
+
+/** The user's place in an organisation, while it lasts. */
+export function membershipOf(
+  state: State,
+  userId: number,
+  companyId: number,
+): Readonly<MembershipRecord> | undefined {
+  return currentMemberships(state, userId).find((membership) => membership.company_id === companyId);
+}
+
+export function currentMemberships(state: State, userId: number): Readonly<MembershipRecord>[] {
+  const now = unixNow();
+  return state.membershipsByUser
+    .get(userId)
+    .filter(
+      ({ company_id, membership_expiry }) =>
+        !state.companies.get(company_id)?.deleted && (membership_expiry === null || membership_expiry > now),
+    );
+}
+
+/** What the user may do in an organisation: what any of his roles there allows. */
+export function permissionsOf(state: State, userId: number, companyId: number): Set<string> {
+  const membership = membershipOf(state, userId, companyId);
+  return new Set((membership?.role_ids ?? []).flatMap((id) => state.roles.get(id)?.permissions ?? []));
+}
+
+export const hasPermission = (state: State, userId: number, companyId: number, permission: string): boolean =>
+  permissionsOf(state, userId, companyId).has(permission);
+
+/** Whether two users share an organisation: only then do they see each other. */
+export function areColleagues(state: State, userId: number, otherId: number): boolean {
+  if (userId === otherId) return true;
+  const companies = new Set(currentMemberships(state, userId).map(({ company_id }) => company_id));
+  return currentMemberships(state, otherId).some(({ company_id }) => companies.has(company_id));
+}
