@@ -36,6 +36,7 @@ import { Store } from '@ngrx/store';
 import { TranslatePipe } from '@ngx-translate/core';
 import { type Observable, type Subscription, filter, firstValueFrom, map } from 'rxjs';
 import { ChatHeadComponent } from '../conversations/head/chat-head.component';
+import { ChatMessagesSidebarComponent } from '../sidebars/chat-messages-sidebar.component';
 import { ChatComponent } from './chat.component';
 import type { JumpTarget } from './history/message-history';
 
@@ -48,6 +49,7 @@ const types: readonly string[] = Object.values(ChatTypeEnum);
     ButtonComponent,
     ChatComponent,
     ChatHeadComponent,
+    ChatMessagesSidebarComponent,
     ModalComponent,
     ModalContentComponent,
     ModalFooterComponent,

@@ -1,0 +1,86 @@
+import { NgComponentOutlet } from '@angular/common';
+import {
+  ChangeDetectionStrategy,
+  Component,
+  computed,
+  effect,
+  inject,
+  input,
+  resource,
+  untracked,
+} from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { type Chat, ChatTypeEnum, chatKey } from '@core/models/chats/chat';
+import { AsideTitleComponent } from '@kit/panels/aside-title.component';
+import { AsideComponent } from '@kit/panels/aside.component';
+import { LoadFailedComponent } from '@kit/panels/load-failed.component';
+import { ChatMessagesSidebarService, ChatSidebarType } from '@messaging/chats/chat-messages-sidebar.service';
+import { sidebarPanels } from './sidebar-panels';
+
+/** Shows the chosen panel beside the chat, and fetches its code when it is first needed. */
+@Component({
+  selector: 'app-chat-messages-sidebar',
+  imports: [AsideComponent, AsideTitleComponent, LoadFailedComponent, NgComponentOutlet],
+  template: `
+    @if (component.hasValue()) {
+      @for (key of [chatKey()]; track key) {
+        <ng-container *ngComponentOutlet="component.value(); inputs: inputs()" />
+      }
+    } @else if (panel()) {
+      <app-aside>
+        <app-aside-title (onClose)="sidebar.setSidebar(null)" />
+        @if (component.error()) {
+          <app-load-failed (retry)="component.reload()" />
+        }
+      </app-aside>
+    }
+  `,
+  styles: `
+    :host {
+      display: flex;
+      flex: none;
+      min-height: 0;
+    }
+  `,
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class ChatMessagesSidebarComponent {
+  readonly chat = input.required<Chat>();
+  protected readonly sidebar = inject(ChatMessagesSidebarService);
+
+  private readonly type = toSignal(this.sidebar.activeSidebar$, { requireSync: true });
+  protected readonly chatKey = computed(() => chatKey(this.chat()));
+  protected readonly panel = computed(() => {
+    const type = this.type();
+    return type ? sidebarPanels[type] : undefined;
+  });
+  protected readonly component = resource({ params: this.panel, loader: ({ params }) => params.load() });
+  protected readonly inputs = computed(() => ({ ...this.panel()?.inputs, chat: this.chat() }));
+
+  constructor() {
+    effect(() => {
+      this.chatKey();
+      untracked(() => {
+        if (!this.suitsChat()) this.sidebar.setSidebar(ChatSidebarType.ChatInfo);
+      });
+    });
+  }
+
+  private suitsChat(): boolean {
+    const { type, members, membership } = this.chat();
+    switch (this.type()) {
+      case ChatSidebarType.ChatMembers:
+        return type === ChatTypeEnum.Channel || members.length > 1;
+      case ChatSidebarType.ChatFiles:
+        return membership.isMember;
+      // These ask the server by channel id, which a conversation's id must never be taken for.
+      case ChatSidebarType.ChatMembersPending:
+      case ChatSidebarType.ChatMembersRequested:
+      case ChatSidebarType.WebhooksList:
+      case ChatSidebarType.CollaboardList:
+        return type === ChatTypeEnum.Channel;
+      default:
+        return true;
+    }
+  }
+}
