@@ -1,10 +1,15 @@
 import assert from 'node:assert/strict';
+import { spawn } from 'node:child_process';
 import { verify } from 'node:crypto';
-import { mkdtemp, readdir, rm, writeFile, appendFile } from 'node:fs/promises';
+import { once } from 'node:events';
+import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { createInterface } from 'node:readline';
 import { after, describe, it } from 'node:test';
 import { io, type Socket } from 'socket.io-client';
+import { demoAccounts } from './demo/demo';
+import { Store } from './kernel/store';
 import { startServer, type RunningServer, type ServerOptions } from './start';
 import { Client, seedTwo, silent } from './testing';
 
@@ -41,13 +46,19 @@ describe('answers', () => {
       ['/users/info', {}, 'missing_values'],
       ['/users/info', { user_id: '1', withkey: '1' }, 'invalid_parameters'],
       ['/users/infos', { user_ids: '1,2' }, 'invalid_parameters'],
+      ['/users/infos', { user_ids: JSON.stringify(Array(300_000).fill(1)) }, 'invalid_parameters'],
+      [
+        '/security/send_device_to_device_messages',
+        { messages: `[{"payload":${'['.repeat(20_000)}${']'.repeat(20_000)}}]` },
+        'invalid_parameters',
+      ],
       ['/users/nothing', {}, 'invalid_request'],
     ];
     for (const [path, form, code] of cases) {
       assert.equal(
         (await ada.call(path, form)).status.short_message,
         code,
-        `${path} ${JSON.stringify(form)}`,
+        `${path} ${JSON.stringify(form).slice(0, 80)}`,
       );
       assert.ok(lines.pop()?.includes(path));
     }
@@ -69,33 +80,62 @@ describe('answers', () => {
 });
 
 describe('the data folder', () => {
-  it('keeps everything that was answered, whatever moment the server died at', async () => {
+  async function newFolder(): Promise<string> {
     const data = await mkdtemp(join(tmpdir(), 'tolvarin-'));
-    try {
-      const first = await start({ data });
-      const ada = await Client.signIn(first, 'ada');
-      await ada.call('/account/change_status', { status: 'Sailing' });
-      // The server is not closed: what follows finds the folder as a crash leaves it, with half a line and half a snapshot.
-      const journal = (await readdir(data)).find((name) => name.startsWith('journal'))!;
-      await appendFile(join(data, journal), '[["users",{"id":1,"fi');
-      await writeFile(join(data, 'state.jsonl.new'), '{"generation":9}\n{"tab');
+    after(() => rm(data, { recursive: true }));
+    return data;
+  }
 
-      const second = await start({ data });
-      const again = new Client(second, ada.deviceId, ada.clientKey);
-      const { user } = (await again.call('/users/me')).payload;
-      assert.equal(user.user_status.name, 'Sailing');
-      assert.equal(second.keys.publicKeyPem, first.keys.publicKeyPem);
-      assert.equal(second.state.users.size, 2);
-      const ids = second.state.devices.all().map(({ id }) => id);
-      second.state.devices.delete(Math.max(...ids));
-      await second.close();
-      const third = await start({ data });
-      assert.ok(
-        (await Client.signIn(third, 'ada')) && third.state.devices.all().at(-1)!.id > Math.max(...ids),
-      );
+  it('keeps everything that was answered when the server is killed', async () => {
+    const data = await newFolder();
+    const options = ['--port', '0', '--demo', 'quick', '--data', data];
+    const child = spawn(process.execPath, ['--import', 'tsx', 'server/main.ts', ...options]);
+    after(() => void child.kill('SIGKILL'));
+    let url = '';
+    for await (const line of createInterface(child.stdout))
+      if ((url = /ready: (\S+)/.exec(line)?.[1] ?? '')) break;
+    const lene = await Client.signIn({ url }, demoAccounts[0].email, demoAccounts[0].password);
+    const publicKey = async (address: string) =>
+      ((await (await fetch(`${address}/settings.json`)).json()) as { serverPublicKey: string })
+        .serverPublicKey;
+    const key = await publicKey(url);
+    await lene.call('/account/change_status', { status: 'Sailing' });
+    child.kill('SIGKILL');
+    await once(child, 'exit');
+
+    const server = await startServer({ data, log: silent });
+    try {
+      const again = new Client(server, lene.deviceId, lene.clientKey);
+      assert.equal((await again.call('/users/me')).payload.user.user_status.name, 'Sailing');
+      assert.equal(await publicKey(server.url), key);
+      const file = server.state.files.find(({ owner_id }) => owner_id === lene.user.id)!;
+      assert.equal((await (await again.download(file.id)).arrayBuffer()).byteLength, file.size_byte);
     } finally {
-      await rm(data, { recursive: true });
+      await server.close();
     }
+  });
+
+  it('keeps order and deletions, uses no number twice, and outlives a record that cannot be written', async () => {
+    const data = await newFolder();
+    const reopen = () => {
+      const store = new Store(data);
+      const table = store.table<{ id: number | string; value?: unknown }>('things');
+      store.load();
+      return { store, table };
+    };
+    const first = reopen();
+    for (const id of ['z', 'a'.repeat(5000), 'm']) first.table.put({ id });
+    first.table.put({ id: 'bad', value: 1n });
+    await assert.rejects(first.store.flush());
+    first.table.update(first.table.get('z')!, { value: 1 });
+    first.table.delete('m');
+    first.table.delete(first.table.add({}).id);
+    await first.store.close();
+
+    const second = reopen();
+    assert.deepEqual(second.table.all(), [{ id: 'z', value: 1 }, { id: 'a'.repeat(5000) }]);
+    assert.equal(second.table.add({}).id, 2);
+    await second.store.close();
   });
 });
 
@@ -128,7 +168,26 @@ describe('push', () => {
     assert.equal(await socket.emitWithAck('heartbeat'), false);
   });
 
-  it('can be cut and restored', async () => {
+  it('tells colleagues when somebody comes, and when their last window closes', async () => {
+    const server = await start();
+    const enter = async (name: string) => {
+      const { user, deviceId, clientKey } = await Client.signIn(server, name);
+      const socket = connect(server);
+      socket.emit('userid', { hidden_id: user.socket_id, device_id: deviceId, client_key: clientKey });
+      await socket.emitWithAck('heartbeat');
+      return socket;
+    };
+    const ada = await enter('ada');
+    const heard: boolean[] = [];
+    const left = new Promise<void>((resolve) =>
+      ada.on('online_status_change', ({ online }) => heard.push(online) && !online && resolve()),
+    );
+    for (const window of [await enter('ben'), await enter('ben')]) window.close();
+    await left;
+    assert.deepEqual(heard, [true, false]);
+  });
+
+  it('can be disconnected and restored', async () => {
     const server = await start();
     const socket = connect(server);
     const next = (event: string) => new Promise((resolve) => socket.once(event, resolve));

@@ -97,7 +97,7 @@ export async function startServer(options: ServerOptions = {}): Promise<RunningS
 async function openState(data: string | null, seed: Seed = fillDemo) {
   const store = new Store(data);
   const state = createState(domains, store);
-  await store.load();
+  store.load();
   const keys = await ServerKeys.open(data);
   if (store.isEmpty) {
     await seed(state, keys);
@@ -107,13 +107,13 @@ async function openState(data: string | null, seed: Seed = fillDemo) {
 }
 
 /** Made once a process: tests start many servers. The keys go with it, since they vouch for the people in it. */
-let quickDemo: Promise<{ text: string; keys: ServerKeys }> | undefined;
+let quickDemo: ReturnType<typeof openState> | undefined;
 
 async function copyQuickDemo() {
-  quickDemo ??= openState(null, fillQuickDemo).then(({ store, keys }) => ({ text: store.dump(), keys }));
-  const { text, keys } = await quickDemo;
+  quickDemo ??= openState(null, fillQuickDemo);
+  const { store: template, keys } = await quickDemo;
   const store = new Store(null);
   const state = createState(domains, store);
-  store.restore(text);
+  store.copy(template);
   return { store, state, keys };
 }

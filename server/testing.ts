@@ -41,12 +41,16 @@ export class Client {
   user!: { id: number; socket_id: string };
 
   constructor(
-    private readonly server: RunningServer,
+    private readonly server: Pick<RunningServer, 'url'>,
     readonly deviceId: string,
     readonly clientKey: string,
   ) {}
 
-  static async signIn(server: RunningServer, name: string, password = PASSWORD): Promise<Client> {
+  static async signIn(
+    server: Pick<RunningServer, 'url'>,
+    name: string,
+    password = PASSWORD,
+  ): Promise<Client> {
     const deviceId = randomToken();
     const form = {
       email: name.includes('@') ? name : `${name}@example.org`,
@@ -64,10 +68,15 @@ export class Client {
   call(path: string, fields: Record<string, string | number | boolean> = {}): Promise<Answer> {
     return post(this.server, path, { client_key: this.clientKey, device_id: this.deviceId, ...fields });
   }
+
+  download(fileId: number, headers: Record<string, string> = {}): Promise<Response> {
+    const body = new URLSearchParams({ client_key: this.clientKey, device_id: this.deviceId });
+    return fetch(`${this.server.url}/file/download?id=${fileId}`, { method: 'POST', body, headers });
+  }
 }
 
 export async function post(
-  server: RunningServer,
+  server: Pick<RunningServer, 'url'>,
   path: string,
   fields: Record<string, string | number | boolean>,
 ): Promise<Answer> {

@@ -121,7 +121,11 @@ path(
   (call, form) => {
     if (!mayReadFile(call, form.file_id)) refuse('no_permission', 'There is no such file');
     requireMember(call, placeOf(form.target, form.target_id));
-    call.state.fileKeys.put({ id: `${form.file_id}/${form.target}/${form.target_id}`, ...form });
+    const { fileKeys, files } = call.state;
+    const id = `${form.file_id}/${form.target}/${form.target_id}`;
+    // Forwarding a file to a chat that has its key is fine, but only the owner may replace that key.
+    if (!fileKeys.get(id) || files.get(form.file_id)!.owner_id === call.user.id)
+      fileKeys.put({ id, ...form });
     return { success: true };
   },
 );

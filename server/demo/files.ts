@@ -47,7 +47,7 @@ export async function addFile(
     encrypted: accessKey !== undefined,
     e2e_iv: accessKey ? iv.toString('hex') : null,
   });
-  state.contents.put({ id: file.id, base64: stored.toString('base64') });
+  await state.contents.write(file.id, stored);
   if (accessKey) {
     const wrappingIv = randomBytes(16);
     state.fileKeys.put({

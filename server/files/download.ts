@@ -1,10 +1,13 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { Readable } from 'node:stream';
+import { pipeline } from 'node:stream/promises';
 import { findSession, unixNow } from '../people/tables';
 import type { State } from '../kernel/state';
 import { mayReadFile } from './access';
+import type { FileRecord } from './tables';
 
 const MAX_FORM_BYTES = 64 * 1024;
+const READ_BYTES = 1024 * 1024;
 
 /** Answers with a file's bytes as they are stored; the client decrypts them. */
 export async function answerDownload(
@@ -18,18 +21,50 @@ export async function answerDownload(
 
   const id = Number(new URL(request.url!, 'http://localhost').searchParams.get('id'));
   const file = mayReadFile({ state, user: session.user }, id) ? state.files.get(id) : undefined;
-  const content = state.contents.get(file?.id);
-  if (!file || !content) return void response.writeHead(404).end();
-  state.files.update(file, { last_download: unixNow(), times_downloaded: file.times_downloaded + 1 });
-  const bytes = Buffer.from(content.base64, 'base64');
-  // Never shown as a page of its own: a stored file may be anything.
-  response.writeHead(200, {
-    'Content-Type': 'application/octet-stream',
-    'Content-Disposition': `attachment; filename*=UTF-8''${encodeURIComponent(file.name)}`,
-    'Content-Length': bytes.length,
-    'Cache-Control': 'no-store',
-  });
-  response.end(bytes);
+  if (!file) return void response.writeHead(404).end();
+  await sendFile(state, file, request, response);
+}
+
+/** Streams a file, or the range that the request names. The caller has checked the right to it. */
+export async function sendFile(
+  state: State,
+  file: Readonly<FileRecord>,
+  request: IncomingMessage,
+  response: ServerResponse,
+): Promise<void> {
+  const content = await state.contents.open(file.id);
+  if (!content) return void response.writeHead(404).end();
+  try {
+    const { size } = await content.stat();
+    const range = rangeOf(request.headers.range, size);
+    if (range && range.start > range.end)
+      return void response.writeHead(416, { 'Content-Range': `bytes */${size}` }).end();
+    if (!range?.start && state.files.get(file.id))
+      state.files.update(file, { last_download: unixNow(), times_downloaded: file.times_downloaded + 1 });
+    // Never shown as a page of its own: a stored file may be anything.
+    response.writeHead(range ? 206 : 200, {
+      'Content-Type': 'application/octet-stream',
+      'Content-Disposition': `attachment; filename*=UTF-8''${encodeURIComponent(file.name)}`,
+      'Content-Length': range ? range.end - range.start + 1 : size,
+      ...(range && { 'Content-Range': `bytes ${range.start}-${range.end}/${size}` }),
+      'Accept-Ranges': 'bytes',
+      'Cache-Control': 'no-store',
+    });
+    const stream = content.createReadStream({ ...range, highWaterMark: READ_BYTES });
+    await pipeline(stream, response).catch((error: NodeJS.ErrnoException) => {
+      // The client may cancel a download.
+      if (error.code !== 'ERR_STREAM_PREMATURE_CLOSE') throw error;
+    });
+  } finally {
+    await content.close();
+  }
+}
+
+/** Both ends are included. Anything but a single range of bytes is ignored, as HTTP allows. */
+function rangeOf(header: string | undefined, size: number): { start: number; end: number } | undefined {
+  const [, from, to] = /^bytes=(\d*)-(\d*)$/.exec(header ?? '') ?? [];
+  if (from) return { start: Number(from), end: Math.min(to ? Number(to) : Infinity, size - 1) };
+  return to ? { start: Math.max(0, size - Number(to)), end: size - 1 } : undefined;
 }
 
 async function readForm(request: IncomingMessage): Promise<FormData> {

@@ -14,7 +14,7 @@ import { path, type Call } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
 import { tellChange } from '../chats/events';
 import { readersOf } from '../chats/access';
-import { mayOpenSpace, mayReadFile } from './access';
+import { mayChangeSpace, mayOpenSpace, mayReadFile } from './access';
 import { insideFolder, usageOf } from './folders';
 import { fileView, folderView } from './views';
 import { matchesSearch, page, sortByKeys } from '../kernel/listing';
@@ -36,6 +36,10 @@ function requireFolder(call: Call, id: number): Readonly<FolderRecord> {
   return folder && mayOpenSpace(call, folder.space)
     ? folder
     : refuse('no_permission', 'There is no such folder');
+}
+
+function requireChangeable(call: Call, space: Space): void {
+  if (!mayChangeSpace(call, space)) refuse('no_permission', 'Only members may change this storage');
 }
 
 const byName = <T extends { name: string }>(a: T, b: T) => collator.compare(a.name, b.name);
@@ -90,7 +94,7 @@ path(
           form.folder_only === 'yes'
             ? []
             : page(sortFiles(files, sorting), form.offset, form.limit).map((file) => fileView(call, file)),
-        permission: form.type === 'personal' ? 'rwd' : 'rw',
+        permission: form.type === 'personal' ? 'rwd' : mayChangeSpace(call, space) ? 'rw' : 'r',
       },
     };
   },
@@ -119,6 +123,7 @@ path(
   { folder_name: shortText, parent_id: integer, type_id: integer, type: spaceType },
   (call, { folder_name, parent_id, type_id, type }) => {
     const space = requireSpace(call, type, type_id);
+    requireChangeable(call, space);
     if (parent_id && requireFolder(call, parent_id).space !== space) {
       refuse('invalid_value', 'The folder above lies elsewhere');
     }
@@ -157,6 +162,7 @@ function peopleOf({ state }: Call, space: Space): number[] {
 
 path('/folder/rename', { folder_id: integer, name: shortText }, (call, { folder_id, name }) => {
   const folder = requireFolder(call, folder_id);
+  requireChangeable(call, folder.space);
   if (folder.name !== name.trim()) {
     call.state.folders.update(folder, { name: requireFreeName(call, folder.space, folder.parent_id, name) });
     tellFolder(call, folder, 'moved');
@@ -166,6 +172,7 @@ path('/folder/rename', { folder_id: integer, name: shortText }, (call, { folder_
 
 path('/folder/move', { folder_id: integer, parent_id: integer }, (call, { folder_id, parent_id }) => {
   const folder = requireFolder(call, folder_id);
+  requireChangeable(call, folder.space);
   if (parent_id && requireFolder(call, parent_id).space !== folder.space) {
     refuse('invalid_value', 'A folder stays in its storage');
   }
@@ -183,6 +190,7 @@ path('/folder/move', { folder_id: integer, parent_id: integer }, (call, { folder
 path('/folder/delete', { folder_id: integer }, (call, { folder_id }) => {
   const { state } = call;
   const folder = requireFolder(call, folder_id);
+  requireChangeable(call, folder.space);
   const inside = insideFolder(state, folder.space, folder_id);
   const files = state.filesBySpace.get(folder.space).filter((file) => inside.has(file.folder_id));
   if (files.some((file) => !mayDelete(call, file)))

@@ -1,5 +1,6 @@
 import type { Store } from '../kernel/store';
 import type { ChatType } from '../chats/tables';
+import { Contents } from './contents';
 
 /** Whose storage something lies in: a user's own, or a chat's. */
 export type SpaceType = 'personal' | ChatType;
@@ -34,12 +35,6 @@ export interface FileRecord {
   e2e_iv: string | null;
 }
 
-export interface ContentRecord {
-  /** The file's id. */
-  id: number;
-  base64: string;
-}
-
 export function fileTables(store: Store) {
   const files = store.table<FileRecord>('files');
   const folders = store.table<FolderRecord>('folders');
@@ -48,7 +43,7 @@ export function fileTables(store: Store) {
     filesBySpace: files.index((file) => file.space),
     folders,
     foldersBySpace: folders.index((folder) => folder.space),
-    contents: store.table<ContentRecord>('contents'),
+    contents: new Contents(store),
   };
 }
 

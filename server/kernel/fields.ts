@@ -26,9 +26,25 @@ function field<T>(form: string, parse: (text: string) => T | typeof WRONG): Fiel
 }
 const WRONG = Symbol('not written as declared');
 
+/** Far beyond what a client sends. Deeper JSON could not be stored, and a longer list would stall everybody. */
+const MAX_DEPTH = 32;
+const MAX_ITEMS = 10_000;
+const MAX_JSON_LENGTH = 8 * 1024 * 1024;
+
+/** Whether data from a client is shallow and short enough to work with. */
+export function isWithinBounds(value: unknown, depth = 0): boolean {
+  if (typeof value !== 'object' || value === null || ArrayBuffer.isView(value)) return true;
+  const items = Object.values(value);
+  return (
+    depth < MAX_DEPTH && items.length <= MAX_ITEMS && items.every((item) => isWithinBounds(item, depth + 1))
+  );
+}
+
 function parseJson(text: string): unknown {
+  if (text.length > MAX_JSON_LENGTH) return WRONG;
   try {
-    return JSON.parse(text);
+    const value: unknown = JSON.parse(text);
+    return isWithinBounds(value) ? value : WRONG;
   } catch {
     return WRONG;
   }
@@ -55,7 +71,10 @@ export const boolean = field<boolean>('"true" or "false"', (value) =>
 /** A point in time, in whole unix seconds. */
 export const seconds = integer;
 /** Texts joined by commas; an empty text is an empty list. */
-export const texts = field<string[]>('texts joined by commas', (value) => (value ? value.split(',') : []));
+export const texts = field<string[]>('texts joined by commas', (value) => {
+  const items = value ? value.split(',', MAX_ITEMS + 1) : [];
+  return items.length <= MAX_ITEMS ? items : WRONG;
+});
 
 export const oneOf = <const T extends string>(...choices: T[]) =>
   field<T>(`one of ${choices.join(', ')}`, (value) => choices.find((choice) => choice === value) ?? WRONG);

@@ -3,6 +3,7 @@ import type { AddressInfo } from 'node:net';
 import { Server, type DefaultEventsMap, type Socket } from 'socket.io';
 import { findSession } from '../people/tables';
 import type { DeviceRecord, UserRecord } from '../people/tables';
+import { isWithinBounds } from './fields';
 import type { State } from './state';
 
 export interface Sender {
@@ -34,7 +35,7 @@ type Events = DefaultEventsMap;
 type Member = Socket<Events, Events, Events, SocketData>;
 
 /** What the rest of the server does with what happens on the connections. */
-export interface House {
+export interface PushHooks {
   userChanged(push: Push, userId: number, online: boolean): void;
   deviceChanged(push: Push, userId: number, deviceId: string, connected: boolean): void;
   /** Resolves when every change so far is kept. */
@@ -45,12 +46,14 @@ export interface House {
 /** The real-time connection: who is there, and what they are told. */
 export class Push {
   private readonly io: Server<Events, Events, Events, SocketData>;
+  /** Socket.IO drops a socket from its own list before "disconnect", too early to see what its leaving changes. */
+  private readonly sockets = new Set<Member>();
   private refusing = false;
 
   constructor(
     private readonly http: HttpServer,
     private readonly state: State,
-    private readonly house: House,
+    private readonly hooks: PushHooks,
   ) {
     this.io = new Server(http, {
       cors: { origin: true, credentials: true },
@@ -124,16 +127,20 @@ export class Push {
   }
 
   private welcome(socket: Member): void {
+    this.sockets.add(socket);
     socket.on('userid', (claim) => this.identify(socket, this.checkClaim(claim)));
     socket.on('heartbeat', (...args: unknown[]) => {
       const answer = args.at(-1);
       if (typeof answer === 'function') answer(this.senderOf(socket) !== undefined);
     });
-    socket.on('disconnect', () => this.identify(socket, undefined));
+    socket.on('disconnect', () => {
+      this.identify(socket, undefined);
+      this.sockets.delete(socket);
+    });
     for (const [name, handler] of events) {
       socket.on(name, (...args: unknown[]) => {
         const sender = this.senderOf(socket);
-        if (sender) this.handle(name, () => handler(sender, ...args));
+        if (sender && isWithinBounds(args)) this.handle(name, () => handler(sender, ...args));
       });
     }
   }
@@ -142,9 +149,9 @@ export class Push {
   private handle(name: string, work: () => void): void {
     try {
       work();
-      this.house.settle().catch((error: unknown) => this.house.log(`${name}: ${String(error)}`));
+      this.hooks.settle().catch((error: unknown) => this.hooks.log(`${name}: ${String(error)}`));
     } catch (error) {
-      this.house.log(`${name}: ${String(error)}`);
+      this.hooks.log(`${name}: ${String(error)}`);
     }
   }
 
@@ -162,7 +169,7 @@ export class Push {
     return user && device ? { state: this.state, push: this, user, device, socketId: socket.id } : undefined;
   }
 
-  /** Takes on a new identity, or none, and tells the house who came or left by it. */
+  /** Takes on a new identity, or none, and broadcasts the presence changes that follow. */
   private identify(socket: Member, identity: Identity | undefined): void {
     const involved = [socket.data.identity, identity].filter((one) => one !== undefined);
     const presence = () =>
@@ -174,9 +181,9 @@ export class Push {
     socket.data.identity = identity;
     const now = presence();
     involved.forEach(({ userId, deviceId }, index) => {
-      if (now[index].user !== before[index].user) this.house.userChanged(this, userId, now[index].user);
+      if (now[index].user !== before[index].user) this.hooks.userChanged(this, userId, now[index].user);
       if (now[index].device !== before[index].device)
-        this.house.deviceChanged(this, userId, deviceId, now[index].device);
+        this.hooks.deviceChanged(this, userId, deviceId, now[index].device);
     });
   }
 
@@ -187,14 +194,20 @@ export class Push {
   ): number {
     const receivers = this.members().filter(({ data, id }) => data.identity && wanted(data.identity, id));
     if (!receivers.length) return 0;
-    const deliver = () => receivers.forEach((socket) => socket.emit(event, ...args));
+    const deliver = () => {
+      try {
+        for (const socket of receivers) socket.emit(event, ...args);
+      } catch (error) {
+        this.hooks.log(`${event} could not be sent: ${String(error)}`);
+      }
+    };
     // Nobody may hear of a change that the server would have forgotten if it died now. Without room on the
     // disk the change still holds for everybody who asks, so they are told.
-    void this.house.settle().then(deliver, deliver);
+    void this.hooks.settle().then(deliver, deliver);
     return receivers.length;
   }
 
   private members(): Member[] {
-    return [...this.io.of('/').sockets.values()];
+    return [...this.sockets];
   }
 }

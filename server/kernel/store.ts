@@ -1,31 +1,34 @@
-import { mkdirSync, existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { open, rename, type FileHandle } from 'node:fs/promises';
-import { join } from 'node:path';
-import { Table, type Change, type Id, type TableDump } from './table';
+import {
+  existsSync,
+  linkSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
+import { open, rename } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join, relative } from 'node:path';
+import { RecordDatabase } from './record-database';
+import { Table, type Id, type TableDump } from './table';
 
-const SNAPSHOT = 'state.jsonl';
 const LOCK = 'lock';
-/** A journal longer than this is folded into a new snapshot. */
-const JOURNAL_LIMIT = 32 * 1024 * 1024;
 
-/**
- * All tables, in memory and, when there is a data folder, on disk: a snapshot and a journal of what
- * changed since. The snapshot's first line names the journal that belongs to it, so a crash at any
- * moment leaves a matching pair behind.
- */
+/** Removed when the process ends, unless their store was closed before. */
+const temporaryFolders = new Set<string>();
+process.once('exit', () => temporaryFolders.forEach(removeTemporary));
+
+/** All tables. They are read from memory and, when there is a data folder, written through to a database in it. */
 export class Store {
   private readonly tables = new Map<string, Table<{ id: Id }>>();
-  private pending: Change[] = [];
-  private writing: Promise<void> = Promise.resolve();
-  private generation = 0;
-  private journal?: FileHandle;
-  private journalSize = 0;
-  /** A write began and did not end well: the journal may hold half a line, only a new snapshot helps. */
-  private torn = false;
+  private database?: RecordDatabase;
+  private temporaryFolder?: string;
 
-  /** `folder` null keeps everything in memory. */
-  constructor(private readonly folder: string | null) {
-    if (folder) mkdirSync(folder, { recursive: true, mode: 0o700 });
+  /** With `dataFolder` null, nothing outlives the store. */
+  constructor(private readonly dataFolder: string | null) {
+    if (dataFolder) mkdirSync(dataFolder, { recursive: true, mode: 0o700 });
   }
 
   get isEmpty(): boolean {
@@ -34,109 +37,49 @@ export class Store {
 
   table<T extends { id: Id }>(name: string): Table<T> {
     if (this.tables.has(name)) throw new Error(`Two tables are called ${name}`);
-    const table = new Table<T>(name, (change) => {
-      if (this.folder) this.pending.push(change);
-    });
+    const table: Table<T> = new Table<T>(name, (id) => this.database?.noteChange(table, id));
     this.tables.set(name, table as unknown as Table<{ id: Id }>);
     return table;
   }
 
+  /** A folder for what is too large for a table. Its files must be replaced, never changed in place: see `copy`. */
+  folder(name: string): string {
+    const path = join(this.dataFolder ?? (this.temporaryFolder ??= createTemporary()), name);
+    mkdirSync(path, { recursive: true, mode: 0o700 });
+    return path;
+  }
+
   /** Reads what is on disk. Called once, after all tables exist. */
-  async load(): Promise<void> {
-    if (!this.folder) return;
-    this.lock(join(this.folder, LOCK));
-    const snapshot = join(this.folder, SNAPSHOT);
-    if (existsSync(snapshot)) this.restore(readFileSync(snapshot, 'utf8'));
-    const changes = existsSync(this.journalPath()) ? readFileSync(this.journalPath(), 'utf8') : null;
-    // After an orderly start and nothing since, the snapshot is good as it is.
-    if (changes === '') this.journal = await open(this.journalPath(), 'a', 0o600);
-    else {
-      this.replay(changes ?? '');
-      await this.fold();
-    }
+  load(): void {
+    if (!this.dataFolder) return;
+    lock(this.dataFolder);
+    this.database = new RecordDatabase(join(this.dataFolder, 'records.mdb'));
+    this.database.loadInto(this.tables);
   }
 
-  /** The whole state as text, for `restore`. */
-  dump(generation = this.generation): string {
-    const lines: (TableDump | { generation: number })[] = [{ generation }];
-    for (const table of this.tables.values()) lines.push(table.dump());
-    return lines.map((line) => JSON.stringify(line)).join('\n') + '\n';
+  /** Takes over the records and files of a store without data folder. The two share nothing afterwards. */
+  copy(source: Store): void {
+    for (const [name, table] of source.tables)
+      this.tables.get(name)?.restore(JSON.parse(JSON.stringify(table.dump())) as TableDump);
+    const root = source.temporaryFolder;
+    if (!root) return;
+    for (const entry of readdirSync(root, { recursive: true, withFileTypes: true }))
+      if (entry.isFile())
+        linkSync(
+          join(entry.parentPath, entry.name),
+          join(this.folder(relative(root, entry.parentPath)), entry.name),
+        );
   }
 
-  restore(text: string): void {
-    const [head, ...dumps] = text.split('\n').filter(Boolean);
-    this.generation = (JSON.parse(head) as { generation: number }).generation;
-    for (const line of dumps) {
-      const dump = JSON.parse(line) as TableDump;
-      this.tables.get(dump.table)?.restore(dump);
-    }
-  }
-
-  /** Resolves once everything changed so far is on disk. Changes that come together share one write. */
+  /** Resolves once everything changed so far is on disk. Changes that come together share one transaction. */
   async flush(): Promise<void> {
-    if (!this.folder) return;
-    this.writing = this.writing.catch(() => undefined).then(() => this.writePending());
-    return this.writing;
+    await this.database?.flush();
   }
 
   async close(): Promise<void> {
-    await this.flush();
-    await this.journal?.close();
-    this.journal = undefined;
-    if (this.folder) rmSync(join(this.folder, LOCK), { force: true });
-  }
-
-  /** Two servers on one folder would undo each other's changes. A lock left by a crash counts for nothing. */
-  private lock(path: string): void {
-    const holder = existsSync(path) ? Number(readFileSync(path, 'utf8')) : 0;
-    if (holder && holder !== process.pid && isRunning(holder)) {
-      // After a crash and a restart of the machine, the number may be that of any other program.
-      throw new Error(`${this.folder} is in use by process ${holder}. If that is no server, delete ${path}`);
-    }
-    writeFileSync(path, String(process.pid));
-  }
-
-  private async writePending(): Promise<void> {
-    if (this.torn) return this.fold();
-    if (!this.pending.length) return;
-    if (!this.journal) throw new Error('The state is closed');
-    const line = JSON.stringify(this.pending) + '\n';
-    this.pending = [];
-    this.torn = true;
-    await this.journal.appendFile(line);
-    await this.journal.datasync();
-    this.torn = false;
-    this.journalSize += line.length;
-    if (this.journalSize > JOURNAL_LIMIT) await this.fold();
-  }
-
-  /** One line is what one write brought: it counts as a whole or, cut off by a crash, not at all. */
-  private replay(text: string): void {
-    for (const line of text.split('\n').slice(0, -1)) {
-      for (const [name, record, id] of JSON.parse(line) as Change[]) {
-        const table = this.tables.get(name);
-        if (record) table?.load(record as { id: Id });
-        else if (id !== undefined) table?.unload(id);
-      }
-    }
-  }
-
-  /** Writes the state aside, renames it over the old snapshot and begins an empty journal. */
-  private async fold(): Promise<void> {
-    this.torn = true;
-    this.pending = [];
-    const dump = this.dump(this.generation + 1);
-    await writeAside(join(this.folder!, SNAPSHOT), dump);
-    await this.journal?.close();
-    rmSync(this.journalPath(), { force: true });
-    this.generation++;
-    this.journal = await open(this.journalPath(), 'w', 0o600);
-    this.journalSize = 0;
-    this.torn = false;
-  }
-
-  private journalPath(): string {
-    return join(this.folder!, `journal.${this.generation}.jsonl`);
+    await this.database?.close();
+    if (this.dataFolder) rmSync(join(this.dataFolder, LOCK), { force: true });
+    if (this.temporaryFolder) removeTemporary(this.temporaryFolder);
   }
 }
 
@@ -150,6 +93,28 @@ export async function writeAside(path: string, text: string | Uint8Array): Promi
     await file.close();
   }
   await rename(path + '.new', path);
+}
+
+function createTemporary(): string {
+  const folder = mkdtempSync(join(tmpdir(), 'tolvarin-'));
+  temporaryFolders.add(folder);
+  return folder;
+}
+
+function removeTemporary(folder: string): void {
+  rmSync(folder, { recursive: true, force: true, maxRetries: 3 });
+  temporaryFolders.delete(folder);
+}
+
+/** Two servers on one folder would undo each other's changes. A lock left by a crash is ignored. */
+function lock(folder: string): void {
+  const path = join(folder, LOCK);
+  const holder = existsSync(path) ? Number(readFileSync(path, 'utf8')) : 0;
+  if (holder && holder !== process.pid && isRunning(holder)) {
+    // After a crash and a restart of the machine, the number may be that of any other program.
+    throw new Error(`${folder} is in use by process ${holder}. If that is no server, delete ${path}`);
+  }
+  writeFileSync(path, String(process.pid));
 }
 
 function isRunning(processId: number): boolean {

@@ -1,5 +1,3 @@
-/** What a table tells the journal: a record as it is now, or the id of one that is gone. */
-export type Change = [table: string, record: unknown] | [table: string, removed: null, id: Id];
 export type Id = number | string;
 
 interface Listener<T> {
@@ -9,7 +7,7 @@ interface Listener<T> {
 
 /**
  * Records of one kind in memory, kept in the order in which they came.
- * Records are handed out read-only: change them with `update`, so that the journal hears of it.
+ * Records are handed out read-only: change them with `update`, so that the change reaches the disk.
  */
 export class Table<T extends { id: Id }> {
   private readonly records = new Map<Id, T>();
@@ -18,11 +16,15 @@ export class Table<T extends { id: Id }> {
 
   constructor(
     readonly name: string,
-    private readonly journal: (change: Change) => void,
+    private readonly onChange: (id: Id) => void,
   ) {}
 
   get size(): number {
     return this.records.size;
+  }
+
+  get highestId(): number {
+    return this.highest;
   }
 
   get(id: T['id'] | null | undefined): Readonly<T> | undefined {
@@ -50,7 +52,7 @@ export class Table<T extends { id: Id }> {
   /** Stores a record under its own id, in place of an older one. */
   put(record: T): Readonly<T> {
     this.load(record);
-    this.journal([this.name, record]);
+    this.onChange(record.id);
     return record;
   }
 
@@ -62,8 +64,9 @@ export class Table<T extends { id: Id }> {
   }
 
   delete(id: T['id']): boolean {
-    if (!this.unload(id)) return false;
-    this.journal([this.name, null, id]);
+    if (!this.records.delete(id)) return false;
+    for (const listener of this.listeners) listener.removed(id);
+    this.onChange(id);
     return true;
   }
 
@@ -75,23 +78,16 @@ export class Table<T extends { id: Id }> {
     return index;
   }
 
-  /** For the journal only: takes a record that is already on disk. */
+  /** For the store only: takes a record that is already on disk. */
   load(record: T): void {
     this.records.set(record.id, record);
     if (typeof record.id === 'number' && record.id > this.highest) this.highest = record.id;
     for (const listener of this.listeners) listener.changed(record);
   }
 
-  /** For the journal only: forgets a record that is already gone from disk. */
-  unload(id: Id): boolean {
-    if (!this.records.delete(id)) return false;
-    for (const listener of this.listeners) listener.removed(id);
-    return true;
-  }
-
-  /** For the journal only: everything needed to build the table again. */
+  /** For the store only: everything needed to build the table again. */
   dump(): TableDump {
-    return { table: this.name, highest: this.highest, records: this.all() };
+    return { highest: this.highest, records: this.all() };
   }
 
   restore(dump: TableDump): void {
@@ -101,7 +97,6 @@ export class Table<T extends { id: Id }> {
 }
 
 export interface TableDump {
-  table: string;
   highest: number;
   records: readonly unknown[];
 }

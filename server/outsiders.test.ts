@@ -1,0 +1,127 @@
+import assert from 'node:assert/strict';
+import { after, before, it } from 'node:test';
+import { putMember } from './chats/membership';
+import { placeOfChat } from './chats/tables';
+import { demoAccounts } from './demo/demo';
+import { spaceOf } from './files/tables';
+import { membershipOf } from './people/tables';
+import { createCompany, createUser, join } from './people/create';
+import { startServer, type RunningServer } from './start';
+import { Client, silent } from './testing';
+
+// "This path refuses an outsider": every feature adds a row for each path that reads or changes something protected.
+
+let server: RunningServer;
+let ids: ReturnType<typeof prepare>;
+let outsiders: Record<Outsider, Client>;
+
+/**
+ * - colleague: in Lene's organisation, without rights, and in none of her chats.
+ * - former: was in all her channels, but has left the organisation and now belongs to another.
+ */
+type Outsider = 'colleague' | 'former';
+type Form = Record<string, string | number | boolean>;
+type Row = [who: Outsider, path: string, form: () => Form];
+
+/** Lene's things, which the rows try to reach. */
+function prepare({ state }: RunningServer) {
+  const lene = state.users.find(({ email }) => email === demoAccounts[0].email)!.id;
+  const open = state.channels.find(({ type, visible }) => type === 'public' && visible)!;
+  const closed = state.channels.find(({ type, encrypted }) => type === 'closed' && encrypted)!;
+  const conversation = state.conversations.all()[0];
+  const folderIn = (space: ReturnType<typeof spaceOf>) =>
+    state.folders.add({ name: 'Guarded', space, parent_id: 0, creator: lene, created: 0 }).id;
+  return {
+    lene,
+    company: open.company_id,
+    publicChannel: open.id,
+    closedChannel: closed.id,
+    conversation: conversation.id,
+    message: state.messages.find(({ chat, kind }) => chat === placeOfChat(closed) && kind === 'message')!.id,
+    file: state.files.find(({ encrypted, space }) => encrypted && space.startsWith('channel'))!.id,
+    personalFolder: folderIn(spaceOf('personal', lene)),
+    publicFolder: folderIn(placeOfChat(open)),
+  };
+}
+
+const storage = (type: string, type_id: number) => ({ type, type_id });
+const firstPage = {
+  limit: 10,
+  offset: 0,
+  order_by_timestamp: 'DESC',
+  preview: false,
+  fields: '',
+  only_messages_having_files: false,
+};
+const top = { folder_id: 0, folder_only: 'no' };
+
+// prettier-ignore
+const rows: Row[] = [
+  // Chats
+  ['colleague', '/message/content', () => ({ source: 'channel', channel_id: ids.closedChannel, ...firstPage })],
+  ['colleague', '/message/content', () => ({ source: 'conversation', conversation_id: ids.conversation, ...firstPage })],
+  ['former', '/message/content', () => ({ source: 'channel', channel_id: ids.closedChannel, ...firstPage })],
+  ['former', '/message/content', () => ({ source: 'channel', channel_id: ids.publicChannel, ...firstPage })],
+  ['colleague', '/message/like', () => ({ message_id: ids.message })],
+  ['former', '/message/delete', () => ({ message_id: ids.message })],
+
+  // Channels
+  ['colleague', '/channels/delete', () => ({ channel_id: ids.publicChannel })],
+  ['former', '/channels/delete', () => ({ channel_id: ids.closedChannel })],
+
+  // Folders
+  ['colleague', '/folder/get', () => ({ ...storage('personal', ids.lene), ...top })],
+  ['colleague', '/folder/get', () => ({ ...storage('channel', ids.closedChannel), ...top })],
+  ['former', '/folder/get', () => ({ ...storage('channel', ids.publicChannel), ...top })],
+  ['colleague', '/folder/info', () => ({ folder_id: ids.personalFolder, type_id: ids.lene })],
+  ['colleague', '/folder/create', () => ({ ...storage('channel', ids.publicChannel), folder_name: 'Mine', parent_id: 0 })],
+  ['colleague', '/folder/rename', () => ({ folder_id: ids.publicFolder, name: 'Mine' })],
+  ['colleague', '/folder/move', () => ({ folder_id: ids.publicFolder, parent_id: 0 })],
+  ['colleague', '/folder/delete', () => ({ folder_id: ids.publicFolder })],
+
+  // Files
+  ['colleague', '/file/info', () => ({ file_id: ids.file })],
+  ['former', '/file/info', () => ({ file_id: ids.file })],
+  ['colleague', '/file/delete', () => ({ file_ids: `[${ids.file}]` })],
+
+  // Administration
+  ['colleague', '/manage/get_user', () => ({ company_id: ids.company, user_id: ids.lene })],
+];
+
+async function addPerson(name: string, companyId: number): Promise<Client> {
+  const { state } = server;
+  const { password } = state.users.get(ids.lene)!;
+  const user = createUser(state, {
+    first_name: name,
+    last_name: 'Out',
+    email: `${name}@example.org`,
+    password,
+  });
+  join(state, companyId, user.id, []);
+  return Client.signIn(server, name, demoAccounts[0].password);
+}
+
+before(async () => {
+  server = await startServer({ log: silent });
+  ids = prepare(server);
+  const { state } = server;
+  const colleague = await addPerson('colleague', ids.company);
+  const former = await addPerson('former', ids.company);
+  for (const channel of state.channels.all()) putMember(state, channel, former.user.id, { manager: true });
+  join(state, createCompany(state, { name: 'Elsewhere', manager_id: former.user.id }).id, former.user.id, []);
+  state.memberships.delete(membershipOf(state, former.user.id, ids.company)!.id);
+  outsiders = { colleague, former };
+});
+after(() => server.close());
+
+for (const [who, path, form] of rows)
+  it(`${path} refuses a ${who === 'former' ? 'former member' : who}`, async () => {
+    const { status } = await outsiders[who].call(path, form());
+    assert.equal(status.short_message, 'no_permission', `${status.message} ${JSON.stringify(form())}`);
+  });
+
+it('/file/download serves no file by its id alone', async () => {
+  for (const outsider of Object.values(outsiders))
+    assert.equal((await outsider.download(ids.file)).status, 404);
+  assert.equal((await new Client(server, 'no device', 'no key').download(ids.file)).status, 403);
+});
