@@ -5,6 +5,7 @@ import { RouterOutlet } from '@angular/router';
 import { BrowserSupportService } from '@core/services/browser-support.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { loadKeyMigration } from '@login/index';
+import { MembershipRequestNoticeService } from '@messaging/notifications/membership-request-notice.service';
 import { NotificationCounterService } from '@messaging/notifications/notification-counter.service';
 import { PushService } from '@messaging/notifications/push.service';
 import { leaveClosedContacts } from '../area.guard';
@@ -60,6 +61,7 @@ export class DashboardComponent {
   constructor() {
     // Counts what is unread and keeps the badge, from its creation on.
     inject(NotificationCounterService);
+    inject(MembershipRequestNoticeService);
     inject(PushService)
       .navigationRequest$.pipe(takeUntilDestroyed())
       .subscribe((leave) => this.navigationCallback.set(leave));

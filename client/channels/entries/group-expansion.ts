@@ -1,0 +1,1 @@
+export { GroupExpansionService } from '../members/group-expansion.service';

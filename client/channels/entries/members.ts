@@ -1,0 +1,1 @@
+export { ChatMembersService } from '../members/chat-members.service';
