@@ -14,6 +14,7 @@ import { ApiError } from '@core/request/api-error';
 import { detectMobile } from '@core/services/browser-detection';
 import { ShellBridgeService } from '@core/session/shell-bridge.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
+import { PrintService } from '@kit/print/print.service';
 import { ServerConfigService } from '@messaging/data-load/server-config.service';
 import { firstValueFrom, map } from 'rxjs';
 import { FeedbackComponent } from './hosts/feedback.component';
@@ -55,6 +56,7 @@ export class AppComponent {
   protected readonly showNoConnectionModal = this.trouble.showNoConnectionModal;
   /** Opened from the splash while a slow server is still awaited. */
   protected readonly showServerSettings = signal(false);
+  protected readonly isPrinting = toSignal(inject(PrintService).isPrinting$, { requireSync: true });
   private readonly isLight = toSignal(this.session.isLightMode, { requireSync: true });
 
   constructor() {

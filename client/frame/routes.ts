@@ -1,5 +1,6 @@
 import { inject } from '@angular/core';
-import type { Routes } from '@angular/router';
+import { Router, type Routes } from '@angular/router';
+import { PrintService } from '@kit/print/print.service';
 import { SplashScreenService } from '@messaging/data-load/splash-screen.service';
 import { authGuard, sessionGuard } from './auth.guard';
 
@@ -26,6 +27,13 @@ export const appRoutes: Routes = [
   { path: 'start', loadChildren: () => import('@login/index').then((m) => m.startRoutes) },
   { path: 'register', redirectTo: '/start/register' },
   { path: 'register/:token', redirectTo: '/start/register/:token' },
+  {
+    path: 'print',
+    outlet: 'print',
+    // Only a print job opens a print page; an address does not.
+    canActivate: [() => inject(PrintService).isPrinting$.value || inject(Router).parseUrl('/chats')],
+    loadChildren: () => import('./print/print-routes').then((m) => m.printRoutes),
+  },
   {
     path: '',
     canMatch: [sessionGuard],

@@ -1,5 +1,15 @@
 import { NgComponentOutlet } from '@angular/common';
-import { ChangeDetectionStrategy, Component, computed, inject, signal, type Type } from '@angular/core';
+import {
+  afterNextRender,
+  ChangeDetectionStrategy,
+  Component,
+  computed,
+  type ElementRef,
+  inject,
+  signal,
+  type Type,
+  viewChild,
+} from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { RouterOutlet } from '@angular/router';
 import { BrowserSupportService } from '@core/services/browser-support.service';
@@ -9,8 +19,10 @@ import { MembershipRequestNoticeService } from '@messaging/notifications/members
 import { NotificationCounterService } from '@messaging/notifications/notification-counter.service';
 import { PushService } from '@messaging/notifications/push.service';
 import { leaveClosedContacts } from '../area.guard';
+import { FloatingWindowsComponent } from '../hosts/floating-windows.component';
 import { NavigationComponent } from '../navigation/navigation.component';
 import { ResponsiveWebAppService } from '@kit/layout/responsive-web-app.service';
+import { SidebarComponent } from '../sidebar/sidebar.component';
 import { rememberLeftData } from '../start/window-session';
 import { ChangelogComponent } from './changelog.component';
 import { LeaveFormQuestionComponent } from './leave-form-question.component';
@@ -20,20 +32,22 @@ import { LeaveFormQuestionComponent } from './leave-form-question.component';
   selector: 'app-dashboard',
   imports: [
     ChangelogComponent,
+    FloatingWindowsComponent,
     LeaveFormQuestionComponent,
     NavigationComponent,
     NgComponentOutlet,
     RouterOutlet,
+    SidebarComponent,
   ],
   template: `
+    <app-floating-windows />
     @if (showNavigationbar()) {
       <app-navigation />
     }
-    <!-- A tap beside the bars puts them away; with a keyboard there is nothing to do here. -->
-    <!-- eslint-disable-next-line @angular-eslint/template/click-events-have-key-events, @angular-eslint/template/interactive-supports-focus -->
-    <main (click)="handleClickOnMain()">
+    <main #main>
       <router-outlet />
     </main>
+    <app-sidebar />
     @if (showChangelog()) {
       <app-changelog (close)="session.didShowChangelog()" />
     }
@@ -49,6 +63,7 @@ export class DashboardComponent {
   private readonly panes = inject(ResponsiveWebAppService);
   private readonly isMobile = inject(BrowserSupportService).isMobileBrowser;
   protected readonly session = inject(TolvarinService);
+  private readonly main = viewChild.required<ElementRef<HTMLElement>>('main');
 
   protected readonly showChangelog = toSignal(this.session.showChangelog$, { requireSync: true });
   private readonly isNavigationWanted = toSignal(this.panes.showNavigationbar$, { requireSync: true });
@@ -68,6 +83,10 @@ export class DashboardComponent {
     void loadKeyMigration().then((component) => this.keyMigration.set(component));
     rememberLeftData(this.session.stayLoggedIn);
     leaveClosedContacts();
+    // A tap beside the bars puts them away before the screen handles it, as the screen may open a panel.
+    afterNextRender(() =>
+      this.main().nativeElement.addEventListener('click', () => this.handleClickOnMain(), { capture: true }),
+    );
   }
 
   protected leaveForm(leave: () => void): void {
@@ -75,7 +94,7 @@ export class DashboardComponent {
     leave();
   }
 
-  protected handleClickOnMain(): void {
+  private handleClickOnMain(): void {
     if (!this.isMobile) return;
     this.panes.setShowNavigationbar(false);
     this.panes.setShowRightSidebar(false);

@@ -34,6 +34,13 @@ import { ChangeDetectionStrategy, Component } from '@angular/core';
         box-shadow: var(--shadow-2);
       }
     }
+
+    /* The right sidebar gives its panels their place and their border. */
+    :host-context(app-sidebar-panel) {
+      width: 100%;
+      border: 0;
+      box-shadow: none;
+    }
   `,
   changeDetection: ChangeDetectionStrategy.OnPush,
 })

@@ -2,6 +2,7 @@ import { DOCUMENT, inject, Injectable } from '@angular/core';
 import { Router } from '@angular/router';
 import { BehaviorSubject } from 'rxjs';
 
+import { GlobalDialogMessageService, GlobalErrorKey } from '@core/dialogs/global-dialog-message.service';
 import { type ComponentLog, LOG } from '@core/logging/log';
 import type { Chat } from '@core/models/chats/chat';
 import type { User } from '@core/models/people/user';
@@ -14,6 +15,7 @@ const dateAndTime = (date: Date) => `${date.toLocaleDateString()} ${date.toLocal
 export class PrintService {
   private readonly router = inject(Router);
   private readonly session = inject(TolvarinService);
+  private readonly messages = inject(GlobalDialogMessageService);
   private readonly document = inject(DOCUMENT);
 
   readonly isPrinting$ = new BehaviorSubject(false);
@@ -35,11 +37,24 @@ export class PrintService {
   onReady(): void {
     // The page runtime's dialog holds the page until it is closed.
     setTimeout(() => {
-      this.document.defaultView?.print();
-      this.isPrinting$.next(false);
-      void this.router.navigate([{ outlets: { print: null } }]);
-      this.document.title = this.session.appType;
+      if (this.isPrinting$.value) this.document.defaultView?.print();
+      this.cancel();
     });
+  }
+
+  /** Called by a print page that could not load its content: gives the window back and tells the user. */
+  onFailed(): void {
+    if (!this.isPrinting$.value) return;
+    this.cancel();
+    this.messages.showError(GlobalErrorKey.Unknown);
+  }
+
+  /** Gives the window back without printing. */
+  cancel(): void {
+    if (!this.isPrinting$.value) return;
+    this.isPrinting$.next(false);
+    void this.navigate(null);
+    this.document.title = this.session.appType;
   }
 
   @LOG('PrintService')
@@ -50,6 +65,14 @@ export class PrintService {
   private async open(title: string, path: readonly unknown[]): Promise<void> {
     this.document.title = title;
     this.isPrinting$.next(true);
-    await this.router.navigate([{ outlets: { print: ['print', ...path] } }]);
+    // A navigation that fails is reported by the router's error handler.
+    if (!(await this.navigate(['print', ...path]))) this.cancel();
+  }
+
+  /** A print page stays out of the address bar and the history. */
+  private navigate(print: readonly unknown[] | null): Promise<boolean> {
+    return this.router
+      .navigate([{ outlets: { print } }], { skipLocationChange: true, queryParamsHandling: 'preserve' })
+      .catch(() => false);
   }
 }

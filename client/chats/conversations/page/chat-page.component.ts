@@ -60,7 +60,7 @@ export class ChatPageComponent {
       .pipe(
         filter((event) => event instanceof NavigationEnd),
         map(({ urlAfterRedirects }) => urlAfterRedirects),
-        filter((url) => url.includes(CHATS)),
+        filter((url) => url.includes(CHATS) && !url.includes('(print:')),
         takeUntilDestroyed(),
       )
       .subscribe((url) => this.onNavigation(url));

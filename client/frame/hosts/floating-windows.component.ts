@@ -1,0 +1,40 @@
+import { NgTemplateOutlet } from '@angular/common';
+import { ChangeDetectionStrategy, Component, inject } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { DraggableWindowComponent } from '@kit/window/draggable-window.component';
+import { FloatingWindowService } from '@kit/window/floating-window.service';
+
+/** The layer over the dashboard in which floating windows move. */
+@Component({
+  selector: 'app-floating-windows',
+  imports: [DraggableWindowComponent, NgTemplateOutlet],
+  template: `
+    @for (window of windows(); track window.id) {
+      <app-draggable-window
+        [onMaximizeClbk]="window.fullscreenClbk"
+        [hasCustomMaximizeButton]="window.hasCustomMaximizeButton"
+      >
+        <ng-container [ngTemplateOutlet]="window.content" />
+      </app-draggable-window>
+    }
+  `,
+  styles: `
+    :host {
+      position: absolute;
+      inset: 0;
+      overflow: hidden;
+      pointer-events: none;
+    }
+
+    /* A new window covers neither the chat's head nor the icon column. */
+    app-draggable-window {
+      inset-block-start: 80px;
+      inset-inline-end: 72px;
+      pointer-events: auto;
+    }
+  `,
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class FloatingWindowsComponent {
+  protected readonly windows = toSignal(inject(FloatingWindowService).windows$, { initialValue: [] });
+}

@@ -1,0 +1,14 @@
+import type { Routes } from '@angular/router';
+import { PrintLayoutComponent } from './print-layout.component';
+
+/** The pages of the outlet "print". Each ends by calling `onReady` or `onFailed` of `PrintService`. */
+export const printRoutes: Routes = [
+  {
+    path: '',
+    component: PrintLayoutComponent,
+    children: [
+      // Chat export
+      // Registration letters
+    ],
+  },
+];

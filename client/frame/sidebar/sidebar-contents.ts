@@ -1,0 +1,37 @@
+import type { Type } from '@angular/core';
+import { ActiveSidebarTypeEnum } from '@core/store/active-sidebar';
+
+type Load = () => Promise<Type<unknown>>;
+
+/**
+ * The component of each panel. It is given those of the inputs `chat`, `isBroadcast` and `activeSidebarType` that it
+ * declares, and closes through an output `onClose` or `notify`. Panels that share a component share its instance.
+ */
+export const sidebarPanels: Partial<Record<ActiveSidebarTypeEnum, Load>> = {
+  // Chats
+  // Messages
+  // Transfers
+  // File storage
+  // Administration
+};
+
+/** The buttons that features add to the icon column, from the top. */
+export const sidebarButtons: readonly Load[] = [
+  // Transfers
+  // Screen recording
+];
+
+/** Panels whose close button leads back to another panel. */
+export const parentPanels: Partial<Record<ActiveSidebarTypeEnum, ActiveSidebarTypeEnum>> = {
+  [ActiveSidebarTypeEnum.MessageReactions]: ActiveSidebarTypeEnum.MessageInfo,
+  [ActiveSidebarTypeEnum.MessageSeenList]: ActiveSidebarTypeEnum.MessageInfo,
+};
+
+export const panelsClosedBySwipe: ReadonlySet<ActiveSidebarTypeEnum> = new Set([
+  ActiveSidebarTypeEnum.MessageInfo,
+  ActiveSidebarTypeEnum.MessageReactions,
+  ActiveSidebarTypeEnum.MessageSeenList,
+  ActiveSidebarTypeEnum.Notifications,
+  ActiveSidebarTypeEnum.CloudUpload,
+  ActiveSidebarTypeEnum.CloudDownload,
+]);

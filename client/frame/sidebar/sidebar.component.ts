@@ -1,0 +1,98 @@
+import { NgComponentOutlet } from '@angular/common';
+import {
+  afterNextRender,
+  ChangeDetectionStrategy,
+  Component,
+  computed,
+  effect,
+  inject,
+  type OnDestroy,
+  signal,
+  type Type,
+} from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { ActivatedRoute, Router } from '@angular/router';
+import { BrowserSupportService } from '@core/services/browser-support.service';
+import { DeveloperFlags, DeveloperToolsService } from '@core/services/developer-tools.service';
+import { AppearanceMode, TolvarinService } from '@core/session/tolvarin.service';
+import { persistedField } from '@core/storage/persisted-field';
+import { StorageKey } from '@core/storage/storage-keys';
+import { ActiveSidebarTypeEnum } from '@core/store/active-sidebar';
+import { IconButtonComponent } from '@kit/button/icon-button.component';
+import { IconBaseEnum } from '@kit/icon/icon-table';
+import { ResponsiveWebAppService } from '@kit/layout/responsive-web-app.service';
+import { RightSidebarService } from '@kit/layout/right-sidebar.service';
+import { TranslatePipe } from '@ngx-translate/core';
+import { map } from 'rxjs';
+import { sidebarButtons, sidebarPanels } from './sidebar-contents';
+import { SidebarPanelComponent } from './sidebar-panel.component';
+
+const GLOBAL_SEARCH = '/global-search//';
+
+/** The icon column at the end of every signed-in screen, and the one panel beside it. */
+@Component({
+  selector: 'app-sidebar',
+  imports: [IconButtonComponent, NgComponentOutlet, SidebarPanelComponent, TranslatePipe],
+  templateUrl: './sidebar.component.html',
+  styleUrl: './sidebar.component.css',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+  host: {
+    '[class.active]': 'panel()',
+    '[class.docked]': 'panel() && panel() !== types.UserInfo',
+    '(window:beforeunload)': 'sidebar.setActiveSidebarType(null)',
+  },
+})
+export class SidebarComponent implements OnDestroy {
+  private readonly router = inject(Router);
+  private readonly session = inject(TolvarinService);
+  private readonly isMobile = inject(BrowserSupportService).isMobileBrowser;
+  private readonly developerTools = inject(DeveloperToolsService);
+  protected readonly sidebar = inject(RightSidebarService);
+
+  @persistedField(StorageKey.ActiveSidebarType) accessor activeSidebarType: ActiveSidebarTypeEnum | null =
+    null;
+  protected readonly icons = IconBaseEnum;
+  protected readonly types = ActiveSidebarTypeEnum;
+  private readonly isWanted = toSignal(inject(ResponsiveWebAppService).showRightSidebar$);
+  protected readonly showRightSidebar = computed(() => !this.isMobile || this.isWanted());
+  protected readonly panel = computed(() => {
+    const type = this.sidebar.activeSidebarType();
+    return type && sidebarPanels[type] ? type : null;
+  });
+  protected readonly buttons = sidebarButtons.map(() => signal<Type<unknown> | null>(null));
+  protected readonly hasSearch = !!inject(ActivatedRoute).routeConfig?.children?.some(({ path }) =>
+    path?.startsWith('global-search'),
+  );
+  protected readonly isSearching = toSignal(
+    this.router.events.pipe(map(() => this.router.url === GLOBAL_SEARCH)),
+  );
+  protected readonly hasThemeSwitch = this.developerTools.isFlagEnabled(DeveloperFlags.ChangeTheme);
+  protected readonly isLight = toSignal(this.session.isLightMode, { requireSync: true });
+
+  constructor() {
+    this.sidebar.setActiveSidebarType(null);
+    effect(() => (this.activeSidebarType = this.sidebar.activeSidebarType()));
+    afterNextRender(() => this.loadButtons());
+  }
+
+  ngOnDestroy(): void {
+    this.sidebar.setActiveSidebarType(null);
+  }
+
+  protected openSearch(): void {
+    void this.router.navigate(['/global-search', '', '']);
+  }
+
+  protected changeTheme(): void {
+    this.session.changeAppearance(this.isLight() ? AppearanceMode.Dark : AppearanceMode.Default);
+  }
+
+  private loadButtons(): void {
+    sidebarButtons.forEach((load, index) => {
+      load().then(
+        (button) => this.buttons[index].set(button),
+        (error: unknown) => console.error('[ERROR] SidebarComponent a button could not be fetched', error),
+      );
+    });
+  }
+}

@@ -1,0 +1,33 @@
+import { computed, inject, Injectable } from '@angular/core';
+import {
+  type ActiveSidebarTypeEnum,
+  selectActiveSidebarType,
+  SetActiveSidebarChatAction,
+  SetActiveSidebarChatTypeAction,
+} from '@core/store/active-sidebar';
+import { Store } from '@ngrx/store';
+import { ResponsiveWebAppService } from './responsive-web-app.service';
+
+/** Opens and closes the panels of the right sidebar, which draws whatever the store says. */
+@Injectable({ providedIn: 'root' })
+export class RightSidebarService {
+  private readonly store = inject(Store);
+  private readonly panes = inject(ResponsiveWebAppService);
+  private readonly storedType = this.store.selectSignal(selectActiveSidebarType);
+
+  /** The open panel, or null. */
+  readonly activeSidebarType = computed(() => this.storedType() || null);
+
+  /** Opens a panel for something that a screen shows, also on a phone. */
+  open(type: ActiveSidebarTypeEnum): void {
+    this.store.dispatch(new SetActiveSidebarChatTypeAction(type));
+    this.store.dispatch(new SetActiveSidebarChatAction(true));
+    this.panes.setShowRightSidebar(true);
+  }
+
+  /** For the sidebar's own controls: choosing the open panel again closes it. */
+  setActiveSidebarType(type: ActiveSidebarTypeEnum | null): void {
+    this.store.dispatch(new SetActiveSidebarChatTypeAction(type === this.storedType() ? null : type));
+    this.store.dispatch(new SetActiveSidebarChatAction(false));
+  }
+}
