@@ -13,3 +13,4 @@ export { domain as notifications } from './notifications';
 export { domain as people } from './people';
 export { domain as pictures } from './pictures';
 export { domain as search } from './search';
+export { domain as shares } from './shares';

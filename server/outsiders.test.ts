@@ -39,6 +39,7 @@ function prepare({ state }: RunningServer) {
     conversation: conversation.id,
     message: state.messages.find(({ chat, kind }) => chat === placeOfChat(closed) && kind === 'message')!.id,
     file: state.files.find(({ encrypted, space }) => encrypted && space.startsWith('channel'))!.id,
+    personalFile: state.filesBySpace.first(spaceOf('personal', lene))!.id,
     personalFolder: folderIn(spaceOf('personal', lene)),
     publicFolder: folderIn(placeOfChat(open)),
   };
@@ -83,6 +84,19 @@ const rows: Row[] = [
   ['colleague', '/file/info', () => ({ file_id: ids.file })],
   ['former', '/file/info', () => ({ file_id: ids.file })],
   ['colleague', '/file/delete', () => ({ file_ids: `[${ids.file}]` })],
+  ['colleague', '/file/keys', () => ({ file_id: ids.file })],
+  ['former', '/file/shares', () => ({ file_id: ids.file })],
+  ['colleague', '/file/rename', () => ({ file_id: ids.personalFile, name: 'Mine' })],
+  ['colleague', '/file/move', () => ({ file_id: ids.personalFile, parent_id: 0 })],
+  ['colleague', '/file/copy', () => ({ ...storage('personal', outsiders.colleague.user.id), file_id: ids.personalFile, folder_id: 0 })],
+
+  // Share links
+  ['colleague', '/share/get', () => ({ file_id: ids.personalFile })],
+  ['colleague', '/share/create', () => ({ file_id: ids.personalFile })],
+  ['colleague', '/share/create', () => ({ folder_id: ids.publicFolder })],
+  ['colleague', '/share/revoke', () => ({ file_id: ids.personalFile })],
+  ['colleague', '/share/reactivate', () => ({ file_id: ids.personalFile })],
+  ['colleague', '/share/delete', () => ({ file_id: ids.personalFile })],
 
   // Administration
   ['colleague', '/manage/get_user', () => ({ company_id: ids.company, user_id: ids.lene })],

@@ -53,6 +53,7 @@ export const MANAGER_PERMISSIONS = [
   'invite_contact_group_to_channel',
   'create_webhooks',
   'admin_list_users',
+  'admin_view_sharelink_details',
   'admin_add_users',
   'admin_rename_users',
   'admin_delete_users',

@@ -1,7 +1,9 @@
 import type { Call } from '../kernel/path';
+import { refuse } from '../kernel/refusal';
 import { findOwnChat, mayRead } from '../chats/access';
 import type { ChatPlace } from '../chats/tables';
-import { partsOf, type Space } from './tables';
+import { mayWrite } from '../chats/views';
+import { partsOf, spaceOf, type FileRecord, type FolderRecord, type Space, type SpaceType } from './tables';
 
 type Caller = Pick<Call, 'state' | 'user'>;
 
@@ -11,10 +13,12 @@ export function mayOpenSpace({ state, user }: Caller, space: Space): boolean {
   return type === 'personal' ? id === user.id : mayRead(state, space as ChatPlace, user.id);
 }
 
-/** Everybody may look into a public channel, but only its members change its storage. */
+/** Everybody may look into a public channel, but only members who may write change its storage. */
 export function mayChangeSpace(call: Caller, space: Space): boolean {
   const { type, id } = partsOf(space);
-  return type === 'personal' ? id === call.user.id : findOwnChat(call, space as ChatPlace) !== undefined;
+  if (type === 'personal') return id === call.user.id;
+  const own = findOwnChat(call, space as ChatPlace);
+  return own !== undefined && (own.chat.kind !== 'channel' || mayWrite(own.chat, own.member));
 }
 
 /**
@@ -31,4 +35,37 @@ export function mayReadFile(call: Caller, fileId: number): boolean {
       ({ chat, file_ids }) => file_ids.includes(fileId) && mayRead(call.state, chat, call.user.id),
     ) !== undefined
   );
+}
+
+export function requireSpace(call: Caller, type: SpaceType, id: number): Space {
+  const space = spaceOf(type, id);
+  return mayOpenSpace(call, space) ? space : refuse('no_permission', 'This storage is not open to you');
+}
+
+export function requireChangeable(call: Caller, space: Space): void {
+  if (!mayChangeSpace(call, space)) refuse('no_permission', 'You may not change this storage');
+}
+
+export function requireFolder(call: Caller, id: number): Readonly<FolderRecord> {
+  const folder = call.state.folders.get(id);
+  return folder && mayOpenSpace(call, folder.space)
+    ? folder
+    : refuse('no_permission', 'There is no such folder');
+}
+
+/** A place into which the user may put something; folder 0 is the top of the space. */
+export function requireWritableFolder(call: Caller, space: Space, folderId: number): void {
+  requireChangeable(call, space);
+  if (folderId && requireFolder(call, folderId).space !== space)
+    refuse('invalid_value', 'The folder lies in another storage');
+}
+
+export const requireFile = (call: Caller, id: number): Readonly<FileRecord> =>
+  mayReadFile(call, id) ? call.state.files.get(id)! : refuse('no_permission', 'There is no such file');
+
+export function requireOwnFile(call: Caller, id: number): Readonly<FileRecord> {
+  const file = requireFile(call, id);
+  return file.owner_id === call.user.id
+    ? file
+    : refuse('no_permission', 'This file belongs to somebody else');
 }

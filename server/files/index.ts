@@ -1,6 +1,8 @@
+import { fillStorages } from '../demo/storage';
 import type { Domain } from '../kernel/domain';
 import { answerDownload } from './download';
 import { fileTables } from './tables';
+import './files.paths';
 import './paths';
 
 declare module '../kernel/state' {
@@ -9,6 +11,7 @@ declare module '../kernel/state' {
 
 export const domain: Domain = {
   tables: fileTables,
+  demo: fillStorages,
   routes: [
     {
       method: 'POST',

@@ -1,7 +1,6 @@
 import {
   decimal,
   integer,
-  jsonIntegers,
   jsonTexts,
   nullable,
   oneOf,
@@ -10,37 +9,25 @@ import {
   text,
   texts,
 } from '../kernel/fields';
+import { matchesSearch, page, sortByKeys } from '../kernel/listing';
 import { path, type Call } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
-import { tellChange } from '../chats/events';
-import { readersOf } from '../chats/access';
-import { mayChangeSpace, mayOpenSpace, mayReadFile } from './access';
-import { insideFolder, usageOf } from './folders';
-import { fileView, folderView } from './views';
-import { matchesSearch, page, sortByKeys } from '../kernel/listing';
-import { chatAt, type ChatPlace } from '../chats/tables';
-import { partsOf, spaceOf, type FileRecord, type FolderRecord, type Space } from './tables';
-import { unixNow } from '../people/tables';
 import { sortKeys } from '../chats/conversations.paths';
+import { unixNow } from '../people/tables';
+import {
+  mayChangeSpace,
+  requireChangeable,
+  requireFolder,
+  requireSpace,
+  requireWritableFolder,
+} from './access';
+import { tellFolder } from './events';
+import { deleteFile, spaceType } from './files.paths';
+import { insideFolder } from './folders';
+import { partsOf, type FileRecord, type Space } from './tables';
+import { fileView, folderView } from './views';
 
-const spaceType = oneOf('personal', 'channel', 'conversation');
 const collator = new Intl.Collator('en', { sensitivity: 'base', numeric: true });
-
-function requireSpace(call: Call, type: 'personal' | 'channel' | 'conversation', id: number): Space {
-  const space = spaceOf(type, id);
-  return mayOpenSpace(call, space) ? space : refuse('no_permission', 'This storage is not open to you');
-}
-
-function requireFolder(call: Call, id: number): Readonly<FolderRecord> {
-  const folder = call.state.folders.get(id);
-  return folder && mayOpenSpace(call, folder.space)
-    ? folder
-    : refuse('no_permission', 'There is no such folder');
-}
-
-function requireChangeable(call: Call, space: Space): void {
-  if (!mayChangeSpace(call, space)) refuse('no_permission', 'Only members may change this storage');
-}
 
 const byName = <T extends { name: string }>(a: T, b: T) => collator.compare(a.name, b.name);
 
@@ -123,10 +110,7 @@ path(
   { folder_name: shortText, parent_id: integer, type_id: integer, type: spaceType },
   (call, { folder_name, parent_id, type_id, type }) => {
     const space = requireSpace(call, type, type_id);
-    requireChangeable(call, space);
-    if (parent_id && requireFolder(call, parent_id).space !== space) {
-      refuse('invalid_value', 'The folder above lies elsewhere');
-    }
+    requireWritableFolder(call, space, parent_id);
     const name = requireFreeName(call, space, parent_id, folder_name);
     const folder = call.state.folders.add({
       name,
@@ -146,18 +130,7 @@ function requireFreeName({ state }: Call, space: Space, parentId: number, wanted
   const isTaken = state.foldersBySpace
     .get(space)
     .some((folder) => folder.parent_id === parentId && folder.name === name);
-  return isTaken ? refuse('invalid_value', 'There is a folder of this name already') : name;
-}
-
-function tellFolder(call: Call, folder: Readonly<FolderRecord>, event: string): void {
-  tellChange(call, peopleOf(call, folder.space), event, 'folder', (viewer) => folderView(viewer, folder));
-}
-
-function peopleOf({ state }: Call, space: Space): number[] {
-  const { type, id } = partsOf(space);
-  if (type === 'personal') return [id];
-  const chat = chatAt(state, space as ChatPlace);
-  return chat ? readersOf(state, chat) : [];
+  return isTaken ? refuse('operation_failed', 'There is a folder of this name already') : name;
 }
 
 path('/folder/rename', { folder_id: integer, name: shortText }, (call, { folder_id, name }) => {
@@ -172,10 +145,7 @@ path('/folder/rename', { folder_id: integer, name: shortText }, (call, { folder_
 
 path('/folder/move', { folder_id: integer, parent_id: integer }, (call, { folder_id, parent_id }) => {
   const folder = requireFolder(call, folder_id);
-  requireChangeable(call, folder.space);
-  if (parent_id && requireFolder(call, parent_id).space !== folder.space) {
-    refuse('invalid_value', 'A folder stays in its storage');
-  }
+  requireWritableFolder(call, folder.space, parent_id);
   if (insideFolder(call.state, folder.space, folder_id).has(parent_id)) {
     refuse('invalid_value', 'A folder cannot lie in itself');
   }
@@ -191,9 +161,10 @@ path('/folder/delete', { folder_id: integer }, (call, { folder_id }) => {
   const { state } = call;
   const folder = requireFolder(call, folder_id);
   requireChangeable(call, folder.space);
+  if (folder.creator !== call.user.id) refuse('no_permission', 'This folder belongs to somebody else');
   const inside = insideFolder(state, folder.space, folder_id);
   const files = state.filesBySpace.get(folder.space).filter((file) => inside.has(file.folder_id));
-  if (files.some((file) => !mayDelete(call, file)))
+  if (files.some((file) => file.owner_id !== call.user.id))
     refuse('no_permission', 'Others have files in this folder');
   for (const file of files) deleteFile(call, file);
   for (const id of inside) state.folders.delete(id);
@@ -224,59 +195,3 @@ path(
     return { files: page(sortFiles(files, sorting), offset, limit).map(({ id }) => ({ id })) };
   },
 );
-
-path('/file/info', { file_id: integer }, (call, { file_id }) => ({
-  file: fileView(call, requireFile(call, file_id)),
-}));
-
-path('/file/infos', { file_ids: jsonIntegers, fields: optional(text) }, (call, { file_ids }) => ({
-  files: file_ids
-    .filter((id) => mayReadFile(call, id))
-    .map((id) => fileView(call, call.state.files.get(id)!)),
-}));
-
-function requireFile(call: Call, id: number): Readonly<FileRecord> {
-  return mayReadFile(call, id) ? call.state.files.get(id)! : refuse('no_permission', 'There is no such file');
-}
-
-path('/file/delete', { file_ids: jsonIntegers }, (call, { file_ids }) => {
-  const files = file_ids.map((id) => requireFile(call, id));
-  if (!files.every((file) => mayDelete(call, file)))
-    refuse('no_permission', 'This file belongs to somebody else');
-  for (const file of files) deleteFile(call, file);
-  return { success: true };
-});
-
-const mayDelete = ({ user }: Call, file: Readonly<FileRecord>): boolean => file.owner_id === user.id;
-
-function deleteFile(call: Call, file: Readonly<FileRecord>): void {
-  const { state } = call;
-  const people = peopleOf(call, file.space);
-  for (const { id } of state.fileKeysByFile.get(file.id)) state.fileKeys.delete(id);
-  state.contents.delete(file.id);
-  state.files.delete(file.id);
-  tellChange(call, people, 'deleted', 'file', (viewer) => fileView(viewer, file));
-}
-
-path('/file/quota', { type: spaceType, type_id: integer }, (call, { type, type_id }) => {
-  requireSpace(call, type, type_id);
-  const { quota } = call.user;
-  const { personal, used } = usageOf(call.state, call.user.id);
-  return {
-    quota: {
-      absolute: amount(quota),
-      used: { ...amount(used), percent: percentOf(used, quota) },
-      personal_used: { ...amount(personal), percent: percentOf(personal, quota) },
-      free: amount(Math.max(0, quota - used)),
-    },
-  };
-});
-
-const UNITS = ['KB', 'MB', 'GB', 'TB'];
-
-function amount(kb: number) {
-  const step = Math.min(UNITS.length - 1, kb < 1 ? 0 : Math.floor(Math.log(kb) / Math.log(1024)));
-  return { kb, unit: UNITS[step], value: Math.round((kb / 1024 ** step) * 100) / 100 };
-}
-
-const percentOf = (part: number, whole: number): number => (whole ? Math.round((part / whole) * 100) : 0);

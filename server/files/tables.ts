@@ -33,6 +33,8 @@ export interface FileRecord {
   /** The content is ciphertext; its key is kept for each chat that may read it. */
   encrypted: boolean;
   e2e_iv: string | null;
+  /** A small picture as a data address; for an encrypted file its ciphertext in hex. */
+  preview?: string;
 }
 
 export function fileTables(store: Store) {

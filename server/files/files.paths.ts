@@ -1,0 +1,127 @@
+import { integer, jsonIntegers, oneOf, optional, shortText, text } from '../kernel/fields';
+import { path, type Call } from '../kernel/path';
+import { refuse } from '../kernel/refusal';
+import { mayRead } from '../chats/access';
+import { chatAt } from '../chats/tables';
+import { chatView } from '../chats/views';
+import { unixNow } from '../people/tables';
+import {
+  mayReadFile,
+  requireChangeable,
+  requireFile,
+  requireOwnFile,
+  requireSpace,
+  requireWritableFolder,
+} from './access';
+import { chatsHolding, tellFile } from './events';
+import { usageOf } from './folders';
+import type { FileRecord } from './tables';
+import { fileView } from './views';
+
+export const spaceType = oneOf('personal', 'channel', 'conversation');
+
+path('/file/info', { file_id: integer }, (call, { file_id }) => ({
+  file: fileView(call, requireFile(call, file_id)),
+}));
+
+path('/file/infos', { file_ids: jsonIntegers, fields: optional(text) }, (call, { file_ids }) => ({
+  files: file_ids
+    .filter((id) => mayReadFile(call, id))
+    .map((id) => fileView(call, call.state.files.get(id)!)),
+}));
+
+path('/file/keys', { file_id: integer }, (call, { file_id }) => ({
+  keys: fileView(call, requireFile(call, file_id)).keys,
+}));
+
+path('/file/shares', { file_id: integer }, (call, { file_id }) => {
+  const { state, user } = call;
+  const chats = [...chatsHolding(state, requireFile(call, file_id))]
+    .filter(([place]) => mayRead(state, place, user.id))
+    .map(([place, time]) => ({ chat: chatAt(state, place)!, shared_at: Math.floor(time) }));
+  const ofKind = (kind: string) =>
+    chats
+      .filter(({ chat }) => chat.kind === kind)
+      .map(({ chat, shared_at }) => ({ ...chatView(call, chat), shared_at }));
+  return { shares: { channels: ofKind('channel'), conversations: ofKind('conversation') } };
+});
+
+path('/file/rename', { file_id: integer, name: shortText }, (call, { file_id, name }) => {
+  const file = requireOwnFile(call, file_id);
+  requireChangeable(call, file.space);
+  if (!name.trim() || /[/\\\p{Cc}]/u.test(name)) refuse('invalid_value', 'This is no name for a file');
+  call.state.files.update(file, { name, ext: /\.([^.]+)$/.exec(name)?.[1].toLowerCase() ?? '' });
+  tellFile(call, file, 'moved');
+  return { success: true };
+});
+
+path('/file/move', { file_id: integer, parent_id: integer }, (call, { file_id, parent_id }) => {
+  const file = requireOwnFile(call, file_id);
+  requireWritableFolder(call, file.space, parent_id);
+  call.state.files.update(file, { folder_id: parent_id });
+  tellFile(call, file, 'moved');
+  return { success: true };
+});
+
+path(
+  '/file/copy',
+  { file_id: integer, folder_id: integer, type: spaceType, type_id: integer },
+  (call, { file_id, folder_id, type, type_id }) => {
+    const { state, user } = call;
+    const { id, ...original } = requireFile(call, file_id);
+    const space = requireSpace(call, type, type_id);
+    requireWritableFolder(call, space, folder_id);
+    if (original.encrypted) refuse('invalid_value', 'Nobody could open a copy of an encrypted file');
+    if (usageOf(state, user.id).used + original.size_byte / 1024 > user.quota)
+      refuse('quota_exceeded', 'There is not enough free space');
+    const copy = state.files.add({
+      ...original,
+      space,
+      folder_id,
+      owner_id: user.id,
+      uploaded: unixNow(),
+      last_download: null,
+      times_downloaded: 0,
+    });
+    state.contents.copy(id, copy.id);
+    tellFile(call, copy, 'created');
+    return { file: fileView(call, copy) };
+  },
+);
+
+path('/file/delete', { file_ids: jsonIntegers }, (call, { file_ids }) => {
+  const files = [...new Set(file_ids)].map((id) => requireOwnFile(call, id));
+  for (const file of files) deleteFile(call, file);
+  return { success: true };
+});
+
+export function deleteFile(call: Call, file: Readonly<FileRecord>): void {
+  const { state } = call;
+  for (const { id } of state.fileKeysByFile.get(file.id)) state.fileKeys.delete(id);
+  state.contents.delete(file.id);
+  state.files.delete(file.id);
+  tellFile(call, file, 'deleted');
+}
+
+path('/file/quota', { type: spaceType, type_id: integer }, (call, { type, type_id }) => {
+  requireSpace(call, type, type_id);
+  const { quota } = call.user;
+  const { personal, used } = usageOf(call.state, call.user.id);
+  return {
+    quota: {
+      absolute: amount(quota),
+      used: { ...amount(used), percent: percentOf(used, quota) },
+      personal_used: { ...amount(personal), percent: percentOf(personal, quota) },
+      free: amount(Math.max(0, quota - used)),
+    },
+  };
+});
+
+const UNITS = ['KB', 'MB', 'GB', 'TB'];
+
+function amount(kb: number) {
+  const step = Math.min(UNITS.length - 1, kb < 1 ? 0 : Math.floor(Math.log(kb) / Math.log(1024)));
+  return { kb, unit: UNITS[step], value: Math.round((kb / 1024 ** step) * 100) / 100 };
+}
+
+const percentOf = (part: number, whole: number): number => (whole ? Math.round((part / whole) * 100) : 0);

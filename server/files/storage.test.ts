@@ -1,0 +1,55 @@
+import assert from 'node:assert/strict';
+import { after, it } from 'node:test';
+import { memberOf, placeOfChat } from '../chats/tables';
+import { demoAccounts } from '../demo/demo';
+import { startServer } from '../start';
+import { Client, silent } from '../testing';
+
+const server = await startServer({ log: silent });
+after(() => server.close());
+const { state } = server;
+const [lene, mara] = await Promise.all(
+  demoAccounts.slice(0, 2).map(({ email, password }) => Client.signIn(server, email, password)),
+);
+const file = state.files.find(({ name, owner_id }) => name.endsWith('.txt') && owner_id === lene.user.id)!;
+const refusal = async (answer: ReturnType<Client['call']>) => (await answer).status.short_message;
+const textOf = async (client: Client, id: number) => (await client.download(id)).text();
+
+it('renames and moves a file within its storage only', async () => {
+  const file_id = file.id;
+  const [own, foreign] = ['Minutes', 'Plans'].map(
+    (name) => state.folders.find((one) => one.name === name)!.id,
+  );
+  assert.equal(await refusal(lene.call('/file/rename', { file_id, name: '../a.txt' })), 'invalid_value');
+  assert.equal(await refusal(lene.call('/file/move', { file_id, parent_id: foreign })), 'no_permission');
+  await lene.call('/file/rename', { file_id, name: 'Radio.MD' });
+  await lene.call('/file/move', { file_id, parent_id: own });
+  assert.deepEqual([file.name, file.ext, file.folder_id], ['Radio.MD', 'md', own]);
+});
+
+it('lets the receiver of a file copy it, within their quota, and the copy outlives the original', async () => {
+  const chat = state.channels.find(
+    (one) => !one.encrypted && [lene, mara].every(({ user }) => memberOf(state, placeOfChat(one), user.id)),
+  )!;
+  const message = { encrypted: false, type: 'text', files: `[${file.id}]`, url: '[]' };
+  await lene.call('/message/send', { target: 'channel', channel_id: chat.id, ...message });
+  const { shares } = (await mara.call('/file/shares', { file_id: file.id })).payload;
+  assert.equal(shares.channels[0].id, chat.id);
+  assert.equal(await refusal(mara.call('/file/rename', { file_id: file.id, name: 'Mine' })), 'no_permission');
+
+  const copy = () =>
+    mara.call('/file/copy', { file_id: file.id, folder_id: 0, type: 'personal', type_id: mara.user.id });
+  const { id } = (await copy()).payload.file;
+  state.users.update(state.users.get(mara.user.id)!, { quota: 1 });
+  assert.equal(await refusal(copy()), 'quota_exceeded');
+  const content = await textOf(lene, file.id);
+  await lene.call('/file/delete', { file_ids: `[${file.id}]` });
+  assert.equal(await textOf(mara, id), content);
+});
+
+it('keeps members who may not write out of the storage of a channel', async () => {
+  const channel = state.channels.find(({ name }) => name === 'announcements')!;
+  state.chatMembers.update(memberOf(state, placeOfChat(channel), mara.user.id)!, { manager: false });
+  const form = { folder_name: 'Mine', parent_id: 0, type: 'channel', type_id: channel.id };
+  assert.equal(await refusal(mara.call('/folder/create', form)), 'no_permission');
+});

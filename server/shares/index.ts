@@ -1,0 +1,16 @@
+import type { Domain } from '../kernel/domain';
+import { answerPublicLink, PUBLIC_PATH } from './public-link';
+import { shareTables } from './tables';
+import './paths';
+
+declare module '../kernel/state' {
+  interface State extends ReturnType<typeof shareTables> {}
+}
+
+export const domain: Domain = {
+  tables: shareTables,
+  routes: [
+    { method: 'GET', path: PUBLIC_PATH, answer: answerPublicLink },
+    { method: 'POST', path: PUBLIC_PATH, answer: answerPublicLink },
+  ],
+};

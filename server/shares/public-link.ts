@@ -1,0 +1,110 @@
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { Readable } from 'node:stream';
+import { text } from 'node:stream/consumers';
+import { pipeline } from 'node:stream/promises';
+import { compare } from 'bcryptjs';
+import { makeZip } from 'client-zip';
+import type { RawRequest } from '../kernel/domain';
+import { respond, type Api } from '../kernel/http';
+import type { State } from '../kernel/state';
+import { sendFile } from '../files/download';
+import type { FolderRecord } from '../files/tables';
+import { mayPublish } from './access';
+import type { ShareLinkRecord } from './tables';
+
+export const PUBLIC_PATH = '/s/';
+const MAX_FORM_BYTES = 4096;
+
+/** Anyone with the address, and the password if there is one, gets the file or a ZIP of the folder. */
+export async function answerPublicLink(
+  { state }: Api,
+  { path, request, response }: RawRequest,
+): Promise<void> {
+  response.setHeader(
+    'Content-Security-Policy',
+    "default-src 'none'; form-action 'self'; frame-ancestors 'none'",
+  );
+  response.setHeader('Referrer-Policy', 'no-referrer');
+  const key = path.slice(PUBLIC_PATH.length);
+  const hash = findActiveLink(state, key)?.password_hash;
+  const isPosted = request.method === 'POST';
+  const isUnlocked = !hash || (isPosted && (await compare(await readPassword(request), hash)));
+
+  // The link may have been revoked while the password was checked.
+  const link = findActiveLink(state, key);
+  if (!link) return respond(response, 404, 'text/plain', 'This link does not exist or is no longer active.');
+  if (request.method === 'HEAD') return void response.writeHead(isUnlocked ? 200 : 403).end();
+  state.shareLinks.update(link, {
+    views: link.views + Number(!isPosted),
+    downloads: link.downloads + Number(isUnlocked),
+  });
+  if (!isUnlocked)
+    return respond(response, isPosted ? 403 : 200, 'text/html; charset=utf-8', passwordPage(isPosted));
+  if (link.file_id) await sendFile(state, state.files.get(link.file_id)!, request, response);
+  else await sendFolder(state, state.folders.get(link.folder_id)!, response);
+}
+
+function findActiveLink(state: State, key: string): Readonly<ShareLinkRecord> | undefined {
+  const link = state.shareLinksByKey.first(key);
+  return link?.status === 'active' && mayPublish(state, link.created_by, link) ? link : undefined;
+}
+
+async function readPassword(request: IncomingMessage): Promise<string> {
+  if (!(Number(request.headers['content-length']) <= MAX_FORM_BYTES)) return '';
+  return new URLSearchParams(await text(request)).get('password') ?? '';
+}
+
+const passwordPage = (wasWrong: boolean): string => `<!doctype html>
+<html lang="en">
+<meta name="viewport" content="width=device-width">
+<meta name="color-scheme" content="light dark">
+<title>Protected link</title>
+<h1>This link is protected</h1>
+${wasWrong ? '<p role="alert">The password is not correct.</p>' : ''}
+<form method="post">
+<label>Password <input type="password" name="password" required autofocus></label>
+<button>Download</button>
+</form>
+</html>`;
+
+async function sendFolder(
+  state: State,
+  folder: Readonly<FolderRecord>,
+  response: ServerResponse,
+): Promise<void> {
+  response.writeHead(200, {
+    'Content-Type': 'application/octet-stream',
+    'Content-Disposition': `attachment; filename*=UTF-8''${encodeURIComponent(folder.name)}.zip`,
+    'Cache-Control': 'no-store',
+  });
+  await pipeline(Readable.fromWeb(makeZip(membersOf(state, folder, '')) as never), response);
+}
+
+type Member = { name: string; lastModified: Date; input: AsyncIterable<Uint8Array> };
+
+/** Encrypted files are left out: nobody outside their chat could open them. */
+async function* membersOf(
+  state: State,
+  folder: Readonly<FolderRecord>,
+  prefix: string,
+): AsyncGenerator<Member> {
+  const taken = new Set<string>();
+  const pathOf = ({ id, name }: { id: number; name: string }) => {
+    let safe = name.replace(/[/\\:]|^\.+$/g, '_');
+    while (taken.has(safe.toLowerCase())) safe = `${id} ${safe}`;
+    taken.add(safe.toLowerCase());
+    return prefix + safe;
+  };
+  for (const file of state.filesBySpace.get(folder.space)) {
+    if (file.folder_id !== folder.id || file.encrypted) continue;
+    const content = await state.contents.open(file.id);
+    if (!content) continue;
+    yield {
+      name: pathOf(file),
+      lastModified: new Date(file.uploaded * 1000),
+      input: content.createReadStream(),
+    };
+  }
+  for (const inner of state.foldersBySpace.get(folder.space))
+    if (inner.parent_id === folder.id) yield* membersOf(state, inner, `${pathOf(inner)}/`);
+}

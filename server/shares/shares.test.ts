@@ -1,0 +1,51 @@
+import assert from 'node:assert/strict';
+import { after, it } from 'node:test';
+import { demoAccounts } from '../demo/demo';
+import { startServer } from '../start';
+import { Client, silent } from '../testing';
+
+const server = await startServer({ log: silent });
+after(() => server.close());
+const { state } = server;
+const lene = await Client.signIn(server, demoAccounts[0].email, demoAccounts[0].password);
+const own = state.files.filter(({ owner_id }) => owner_id === lene.user.id);
+const file_id = own.find(({ ext }) => ext === 'txt')!.id;
+const create = async (form: Record<string, string | number>) =>
+  (await lene.call('/share/create', form)).payload.share;
+const statusOf = async (url: string) => (await fetch(url)).status;
+
+it('serves an active link as a download, and no other', async () => {
+  const { url } = await create({ file_id });
+  const response = await fetch(url);
+  assert.match(response.headers.get('content-disposition')!, /^attachment/);
+  assert.match(await response.text(), /^Radio channels/);
+  for (const [path, status] of [
+    ['revoke', 404],
+    ['reactivate', 200],
+    ['delete', 404],
+  ] as const) {
+    await lene.call(`/share/${path}`, { file_id });
+    assert.equal(await statusOf(url), status, path);
+  }
+});
+
+it('serves a protected link only after its password', async () => {
+  const share = await create({ file_id, password: ' open sesame' });
+  assert.doesNotMatch(JSON.stringify(share), /hash/);
+  const open = (password: string) =>
+    fetch(share.url, { method: 'POST', body: new URLSearchParams({ password }) });
+  assert.match(await (await fetch(share.url)).text(), /type="password"/);
+  assert.equal((await open('open sesame')).status, 403);
+  assert.match(await (await open(' open sesame')).text(), /^Radio channels/);
+  const { views, downloads } = (await lene.call('/share/get', { file_id })).payload.share;
+  assert.deepEqual([views, downloads], [1, 1]);
+});
+
+it('serves a folder as an archive, until the organisation forbids links', async () => {
+  const { url } = await create({ folder_id: state.folders.find(({ name }) => name === 'Projects')!.id });
+  assert.match(await (await fetch(url)).text(), /^PK.*Control room\/Cabling\/Desk plan\.png/s);
+  for (const company of state.companies.all())
+    state.companies.update(company, { settings: { ...company.settings, share_links: false } });
+  assert.equal(await statusOf(url), 404);
+  assert.equal((await lene.call('/share/create', { file_id })).status.short_message, 'no_permission');
+});

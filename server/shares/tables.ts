@@ -1,0 +1,30 @@
+import type { Store } from '../kernel/store';
+
+/** A public link to either a file or a folder. */
+export interface ShareLinkRecord {
+  id: number;
+  /** The secret part of the address. */
+  key: string;
+  file_id: number | null;
+  folder_id: number | null;
+  status: 'active' | 'revoked';
+  password_hash: string | null;
+  created: number;
+  created_by: number;
+  views: number;
+  downloads: number;
+}
+
+export type SharedItem = Pick<ShareLinkRecord, 'file_id' | 'folder_id'>;
+
+export const itemKey = ({ file_id, folder_id }: SharedItem): string =>
+  file_id ? `file/${file_id}` : `folder/${folder_id}`;
+
+export function shareTables(store: Store) {
+  const shareLinks = store.table<ShareLinkRecord>('share_links');
+  return {
+    shareLinks,
+    shareLinksByKey: shareLinks.index((link) => link.key),
+    shareLinksByItem: shareLinks.index(itemKey),
+  };
+}
