@@ -1,5 +1,6 @@
 import { fileURLToPath } from 'node:url';
 import { parseArgs } from 'node:util';
+import { Brands } from '../client/base/brands';
 import { demoAccounts, fillDemo, fillQuickDemo } from './demo/demo';
 import { fillLargeDemo } from './demo/large';
 import { startServer, type Seed } from './start';
@@ -11,6 +12,9 @@ const { values } = parseArgs({
   options: {
     port: { type: 'string', default: process.env['PORT'] ?? '4201' },
     host: { type: 'string' },
+    edition: { type: 'string' },
+    /** Developer flags that start switched on, separated by commas. */
+    flags: { type: 'string' },
     demo: { type: 'string', default: 'full' },
     data: { type: 'string', default: fileURLToPath(new URL('../data', import.meta.url)) },
   },
@@ -18,6 +22,9 @@ const { values } = parseArgs({
 
 const fill = DEMOS[values.demo as keyof typeof DEMOS];
 if (!fill) throw new Error(`--demo is one of ${Object.keys(DEMOS).join(', ')}`);
+const editions: string[] = Object.values(Brands);
+if (values.edition && !editions.includes(values.edition))
+  throw new Error(`--edition is one of ${editions.join(', ')}`);
 const seed: Seed = (...state) => {
   console.log('Filling the demo organisation. Its keys take some seconds, this once.');
   return fill(...state);
@@ -28,6 +35,7 @@ const server = await startServer({
   host: values.host,
   data: values.data,
   seed,
+  settings: { edition: values.edition, ...(values.flags && { developerFlags: values.flags.split(',') }) },
 }).catch((error: NodeJS.ErrnoException) => {
   if (error.code !== 'EADDRINUSE') throw error;
   console.error(

@@ -32,6 +32,13 @@ const HASHED = /^\/[\w-]+-[\w-]{8}\.(?:js|css)$|-[A-Z0-9]{8}\.\w+$/;
 const brotli = promisify(brotliCompress);
 const compressGzip = promisify(gzip);
 
+/** Values for the client's settings file, besides this server's own addresses. */
+export interface PageSettings {
+  edition?: string;
+  developerFlags?: readonly string[];
+  [name: string]: unknown;
+}
+
 interface Asset {
   modified: number;
   plain: Buffer;
@@ -46,6 +53,7 @@ export class Page {
   constructor(
     private readonly folder: string,
     private readonly keys: ServerKeys,
+    private readonly overrides: PageSettings = {},
   ) {}
 
   async answer(path: string, request: IncomingMessage, response: ServerResponse): Promise<void> {
@@ -65,7 +73,12 @@ export class Page {
   /** The client talks to the address under which it was opened. */
   private settings(request: IncomingMessage): string {
     const origin = originOf(request);
-    return JSON.stringify({ apiBaseUrl: origin, pushUrl: origin, serverPublicKey: this.keys.publicKeyPem });
+    return JSON.stringify({
+      apiBaseUrl: origin,
+      pushUrl: origin,
+      serverPublicKey: this.keys.publicKeyPem,
+      ...this.overrides,
+    });
   }
 
   private answerIndex({ plain }: Asset, response: ServerResponse): void {

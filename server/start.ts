@@ -9,7 +9,7 @@ import { Push } from './kernel/push';
 import { ServerKeys } from './kernel/server-keys';
 import type { State } from './kernel/state';
 import { Store } from './kernel/store';
-import { Page } from './page';
+import { Page, type PageSettings } from './page';
 import { announceDevice, announcePresence } from './people/presence';
 
 const domains = Object.values(allDomains);
@@ -26,6 +26,7 @@ export interface ServerOptions {
   host?: string;
   /** What fills an empty state. By default the demo organisation, in memory with ready-made keys to be quick. */
   seed?: Seed;
+  settings?: PageSettings;
   /** Where refused forms, unknown paths and failures are told; the console by default. */
   log?: (line: string) => void;
 }
@@ -61,7 +62,7 @@ export async function startServer(options: ServerOptions = {}): Promise<RunningS
   });
   const faults = new Faults(push);
   const api: Api = { state, push, keys, store, faults, log };
-  const page = new Page(PAGE_FOLDER, keys);
+  const page = new Page(PAGE_FOLDER, keys, options.settings);
 
   async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const path = decodeURIComponent(new URL(request.url ?? '/', 'http://localhost').pathname);

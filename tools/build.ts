@@ -1,9 +1,11 @@
 /** npm run build: the client as it is delivered. */
 import { spawnSync } from 'node:child_process';
+import { addAssetLicences } from './licences';
 import { mergeChunks } from './merge-chunks';
 import { writeLanguageFiles } from './texts/sources';
 
 writeLanguageFiles();
 const { status } = spawnSync('npx', ['ng', 'build', '--stats-json'], { stdio: 'inherit' });
-if (status === 0) await mergeChunks('dist/client');
-else process.exitCode = 1;
+if (status !== 0) process.exit(1);
+await mergeChunks('dist/client');
+addAssetLicences('dist/client');

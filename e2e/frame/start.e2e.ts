@@ -2,7 +2,7 @@ import type { Page } from '@playwright/test';
 import { demoAccounts } from '../../server/demo/demo';
 import { startServer } from '../../server/start';
 import { expect, test } from '../support/fixtures';
-import { signIn } from '../support/sign-in';
+import { signInWithForm } from '../support/sign-in';
 
 async function logOut(page: Page): Promise<void> {
   await page.getByRole('link', { name: 'Settings' }).click();
@@ -15,7 +15,7 @@ test('a start without a working server says so, keeps the session and goes on by
   server,
 }) => {
   const dashboard = page.getByRole('navigation', { name: 'Areas' });
-  await signIn(page);
+  await signInWithForm(page);
 
   server.faults.every('*', 'gone');
   await page.reload();
@@ -47,7 +47,7 @@ test('a start without a working server says so, keeps the session and goes on by
 });
 
 test('only a rejected session ends on the login page, with nothing left of it', async ({ page, server }) => {
-  await signIn(page);
+  await signInWithForm(page);
   for (const path of ['/auth/check', '/auth/logout']) server.faults.next(path, 'session rejected');
   await page.reload();
   await expect(page.getByText('Your session has ended.')).toBeVisible();
@@ -63,7 +63,7 @@ test('a session outlives a reload, and the window only for those who stay signed
     const context = await browser.newContext();
     const page = await context.newPage();
     await page.goto(server.url);
-    await signIn(page, { ...demoAccounts[0], stays });
+    await signInWithForm(page, { ...demoAccounts[0], stays });
     await page.reload();
     await page.getByRole('navigation', { name: 'Areas' }).waitFor();
     await page.close();
@@ -82,14 +82,14 @@ test('signs out from the settings, and in again, in every window of the session'
   page,
   server,
 }) => {
-  await signIn(page, { ...demoAccounts[0], stays: true });
+  await signInWithForm(page, { ...demoAccounts[0], stays: true });
   const other = await page.context().newPage();
   await other.goto(server.url);
   await other.getByRole('navigation', { name: 'Areas' }).waitFor();
   await logOut(page);
   for (const each of [page, other])
     await expect(each.getByRole('heading', { name: 'Welcome' })).toBeVisible();
-  await signIn(page, { ...demoAccounts[0], stays: true });
+  await signInWithForm(page, { ...demoAccounts[0], stays: true });
   await expect(other.getByRole('button', { name: 'Use encryption password' })).toBeVisible();
 });
 
@@ -99,9 +99,9 @@ test('a login page keeps its session also when another window has logged out bes
 }) => {
   const other = await page.context().newPage();
   await other.goto(server.url);
-  await signIn(other);
+  await signInWithForm(other);
   await Promise.all([page.waitForEvent('load'), logOut(other)]);
-  await signIn(page, { ...demoAccounts[0], stays: true });
+  await signInWithForm(page, { ...demoAccounts[0], stays: true });
   await page.reload();
   await expect(page.getByRole('navigation', { name: 'Areas' })).toBeVisible();
 });
@@ -110,7 +110,7 @@ test.describe(() => {
   test.use({ showsChangelog: true });
 
   test('shows the news of a version once', async ({ page }) => {
-    await signIn(page);
+    await signInWithForm(page);
     const news = page.getByRole('dialog', { name: "What's new?" });
     await expect(news).toContainText('6.58');
     await page.keyboard.press('Escape');
@@ -121,7 +121,7 @@ test.describe(() => {
 });
 
 test('says when a screen cannot be fetched, and opens it after a reload', async ({ page }) => {
-  await signIn(page);
+  await signInWithForm(page);
   await page.route('**/*.js', (route) => route.abort());
   await page.getByRole('link', { name: 'Settings' }).click();
   const retry = page.getByRole('dialog').getByRole('button', { name: 'Retry' });
@@ -141,5 +141,5 @@ test('works for as long as the page is open in a browser that keeps no site data
     IDBFactory.prototype.open = refuse;
   });
   await page.reload();
-  await signIn(page);
+  await signInWithForm(page);
 });

@@ -5,7 +5,7 @@ import { startServer } from '../../server/start';
 import { keyPairId } from '../../server/keys/tables';
 import { Client } from '../../server/testing';
 import { expect, test } from '../support/fixtures';
-import { signIn } from '../support/sign-in';
+import { signInWithForm } from '../support/sign-in';
 
 const withKeys = demoAccounts[0];
 const newcomer = demoAccounts.find(({ keyPassword }) => !keyPassword)!;
@@ -203,7 +203,7 @@ test('a sign-in link asks before it replaces a session, and its key leaves the a
 }) => {
   const { deviceId, clientKey } = await Client.signIn(server, newcomer.email, newcomer.password);
   const link = `${server.url}/#/start/login/${deviceId}`;
-  await signIn(page, withKeys);
+  await signInWithForm(page, withKeys);
 
   await page.goto(`${link}/no-such-key`);
   await expect(heading(page, 'This link no longer works')).toBeVisible();

@@ -30,8 +30,17 @@ interface ReadyKeys {
   protectedKey: ProtectedPrivateKey;
 }
 
+const readKeys = () => (JSON.parse(readFileSync(FILE, 'utf8')) as { keys: Record<string, ReadyKeys> }).keys;
+
+/** The private keys of a person in the quick demo. */
+export function privateTestKeys(email: string): Pick<ReadyKeys, 'encryption' | 'signing'> {
+  const person = people.find(({ first, last }) => email.startsWith(`${first}.${last}@`.toLowerCase()));
+  if (!person?.keys) throw new Error(`${email} has no keys in the demo`);
+  return readKeys()[person.name];
+}
+
 export const readyKeys: KeySource = (owners) => {
-  const { keys } = JSON.parse(readFileSync(FILE, 'utf8')) as { keys: Record<string, ReadyKeys> };
+  const keys = readKeys();
   return Promise.all(owners.map(({ id, name }) => rebuild(id, keys[name])));
 };
 

@@ -5,7 +5,7 @@ import { type Figure, summarise, table } from './figures';
 import { measureCatchingUp } from './measures/catching-up';
 import { measureHistory } from './measures/history';
 import { measureOpening } from './measures/open-chat';
-import { measureRain } from './measures/rain';
+import { measureEventLoad } from './measures/event-load';
 import { measureStart } from './measures/start';
 import { measureWriting } from './measures/writing';
 import { Stage } from './stage';
@@ -14,7 +14,7 @@ const MEASURES = {
   start: measureStart,
   open: measureOpening,
   write: measureWriting,
-  rain: measureRain,
+  events: measureEventLoad,
   history: measureHistory,
   'catch-up': measureCatchingUp,
 };

@@ -1,3 +1,4 @@
+import { Brands } from '@base/brands';
 import { sleep } from '@base/sleep';
 import { environment } from './environment';
 
@@ -12,8 +13,15 @@ const NAMES = [
   'mapAccessToken',
 ] as const;
 
+type TextSettings = Record<(typeof NAMES)[number], string>;
+
 /** What a deployment may set in `settings.json` beside the page; the edition's environment record fills the gaps. */
-export type Settings = Record<(typeof NAMES)[number], string> & { pushUrl?: string };
+export type Settings = TextSettings & {
+  pushUrl?: string;
+  edition: Brands;
+  /** The developer flags that start switched on. */
+  developerFlags: readonly string[];
+};
 
 let fromFile: Partial<Settings> = {};
 
@@ -25,6 +33,9 @@ export async function loadSettings(address = './settings.json'): Promise<void> {
   const json: Record<string, unknown> = await readFile(address).catch(() => ({}));
   const named = [...NAMES, 'pushUrl'].map((name) => [name, json[name]]);
   fromFile = Object.fromEntries(named.filter(([, value]) => value && typeof value === 'string'));
+  const edition = Object.values(Brands).find((brand) => brand === json['edition']);
+  if (edition) fromFile.edition = edition;
+  if (Array.isArray(json['developerFlags'])) fromFile.developerFlags = json['developerFlags'].map(String);
 }
 
 /** A server that is just starting is asked again: the client keeps the address that it finds at its first start. */
@@ -38,8 +49,8 @@ async function readFile(address: string): Promise<Record<string, unknown>> {
 }
 
 export function settings(): Readonly<Settings> {
-  const defaults = Object.fromEntries(NAMES.map((name) => [name, environment[name]])) as Settings;
-  return { ...defaults, ...fromFile };
+  const defaults = Object.fromEntries(NAMES.map((name) => [name, environment[name]])) as TextSettings;
+  return { ...defaults, edition: environment.brand, developerFlags: [], ...fromFile };
 }
 
 /** The server that a client without a stored choice talks to. */

@@ -33,7 +33,7 @@ export class DeveloperToolsService {
       .filter((flag) => flag !== DeveloperFlags.LiveLocation)
       .map((flag) => {
         const valueToEnable = enablingValue(flag);
-        return [flag, { valueToEnable, value: localStorage.getItem(flag) === valueToEnable }];
+        return [flag, { valueToEnable, value: isOn(flag) }];
       }),
   );
   readonly flagChanged$ = new Subject<DeveloperFlags>();
@@ -46,8 +46,9 @@ export class DeveloperToolsService {
   toggleFlag(flag: DeveloperFlags): void {
     const state = this.devTools.get(flag);
     if (!state) return;
-    state.value = localStorage.getItem(flag) !== state.valueToEnable;
+    state.value = !isOn(flag);
     if (state.value) localStorage.setItem(flag, state.valueToEnable);
+    else if (startsOn(flag)) localStorage.setItem(flag, 'false');
     else localStorage.removeItem(flag);
     this.flagChanged$.next(flag);
   }
@@ -63,6 +64,13 @@ export class DeveloperToolsService {
   hideTools(): void {
     this.showTools$.next(false);
   }
+}
+
+const startsOn = (flag: DeveloperFlags): boolean => settings().developerFlags.includes(flag);
+
+function isOn(flag: DeveloperFlags): boolean {
+  const stored = localStorage.getItem(flag);
+  return stored === null ? startsOn(flag) : stored === enablingValue(flag);
 }
 
 function enablingValue(flag: DeveloperFlags): string {

@@ -72,7 +72,7 @@ export class TolvarinService {
   private readonly translate = inject(TranslateService);
 
   readonly appVersion = environment.version || packageInfo.version;
-  readonly appType: string = environment.brand || Brands.Tolvarin;
+  readonly appType: string = settings().edition;
   readonly appTitle = environment.title || 'tolvarin';
   readonly isDC = this.bridge.isShellApp;
   readonly appBaseUrl = this.isDC ? environment.baseUrl : location.host + location.pathname;

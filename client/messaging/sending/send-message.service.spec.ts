@@ -38,6 +38,8 @@ const opened = (text: string | null | undefined, iv: string | null | undefined) 
 let posted: any[];
 let answer: () => Message | ApiError;
 let uploads: AttachmentUpload[] | null;
+/** The chat as the store holds it by the time of sending. */
+let listed: Chat | undefined;
 let sharedKey: true | ApiError;
 let settings: { link_preview: boolean };
 
@@ -64,7 +66,7 @@ function open(features: CompanyFeaturesEnum[] = []): SendMessageService {
       { provide: EncryptionService, useValue: encryption },
       { provide: SecurityService, useValue: { setFileAccessKey: () => of(sharedKey) } },
       { provide: LinkService, useValue: { crawl } },
-      { provide: ChatService, useValue: { findChat: () => undefined } },
+      { provide: ChatService, useValue: { findChat: () => listed } },
       { provide: TolvarinService, useValue: { deviceId: 'device', userInfo: { settings } } },
       { provide: AttachmentUploads, useValue: { addFiles: async () => uploads } },
       {
@@ -83,9 +85,20 @@ function open(features: CompanyFeaturesEnum[] = []): SendMessageService {
 beforeEach(() => {
   posted = [];
   uploads = null;
+  listed = undefined;
   sharedKey = true;
   settings = { link_preview: true };
   answer = () => Object.assign(new Message(), { id: 9, text: 'as the server has it' });
+});
+
+it.each([
+  ['was written to an encrypted chat that the server now calls open', secret(), conversation(5)],
+  ['waited while its chat became encrypted', conversation(5), secret()],
+])('encrypts a message that %s', async (_, writtenTo, latest) => {
+  listed = latest;
+  await open().send(write('for your eyes', writtenTo));
+  expect(posted[0].encrypted).toBe(true);
+  expect(await opened(posted[0].text, posted[0].iv)).toBe('for your eyes');
 });
 
 it('posts plain text to an open chat, with the links that have a preview', async () => {

@@ -8,8 +8,7 @@ import {
   signal,
 } from '@angular/core';
 import { Router, RouterLink } from '@angular/router';
-import { Brands } from '@base/brands';
-import { environment } from '@core/environment/environment';
+import { settings } from '@core/environment/settings';
 import { Chat } from '@core/models/chats/chat';
 import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
@@ -41,7 +40,7 @@ export class ChatListItemComponent {
 
   private readonly router = inject(Router);
   protected readonly icons = IconBaseEnum;
-  protected readonly brand = environment.brand || Brands.Tolvarin;
+  protected readonly brand = settings().edition;
   /** Compares texts: RouterLinkActive parses an address for each row at each navigation. */
   protected readonly isOpen = computed(() => {
     this.router.lastSuccessfulNavigation();

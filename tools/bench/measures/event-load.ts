@@ -7,7 +7,7 @@ const SECONDS = 15;
 const EVENTS_A_SECOND = 20;
 
 /** Messages, likes and typing in all chats, twenty times a second, while one chat is open. */
-export async function measureRain(stage: Stage): Promise<Figure[]> {
+export async function measureEventLoad(stage: Stage): Promise<Figure[]> {
   const { colleagues } = stage;
   const desk = await stage.enter();
   const open = busyConversations(stage).find((place) => colleagues.places().includes(place))!;
@@ -35,9 +35,9 @@ export async function measureRain(stage: Stage): Promise<Figure[]> {
   const tasks = await desk.page.evaluate(() => probe.longTasks.map(({ duration }) => duration));
   await desk.close();
   return [
-    { name: 'longest task while events rain', unit: 'ms', value: Math.max(0, ...tasks), floor: 0 },
-    { name: 'tasks above 50 ms while events rain', unit: '', value: tasks.length, floor: 0 },
-    { name: "page's thread busy while events rain", unit: '%', value: busy * 100, floor: 0 },
+    { name: 'longest task at 20 events a second', unit: 'ms', value: Math.max(0, ...tasks), floor: 0 },
+    { name: 'tasks above 50 ms at 20 events a second', unit: '', value: tasks.length, floor: 0 },
+    { name: "page's thread busy at 20 events a second", unit: '%', value: busy * 100, floor: 0 },
   ];
 
   async function busyTime(): Promise<number> {
