@@ -34,7 +34,7 @@ const UPLOADED_STEPS = {
 const D2D_WAIT = 1000;
 const STAY_TEXT = "Key generation in progress please don't close the page.";
 
-/** The signed-in user's keys from their making to their use; what they encrypt in chats stands in `ChatEncryption`. */
+/** The signed-in user's keys from their making to their use; what they encrypt in chats is in `ChatEncryption`. */
 @Injectable({ providedIn: 'root' })
 export class EncryptionService extends ChatEncryption {
   readonly megolmEncryptionService = inject(DeviceEncryption);
@@ -287,8 +287,8 @@ export class EncryptionService extends ChatEncryption {
   }
 
   /**
-   * Whether the user has made new keys on another device: those here open nothing that is written from now on. His
-   * record may be an old one, so the server is asked before he is.
+   * Whether the user has made new keys on another device: those here open nothing that is written from now on. Their
+   * record may be an old one, so the server is asked before the user is.
    */
   private async isReplaced(): Promise<boolean> {
     const { userInfo } = this.session;

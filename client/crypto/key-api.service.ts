@@ -23,7 +23,7 @@ export function succeeded(payload: Json): true {
   return true;
 }
 
-/** The server's paths for the user's own keys and for chat and file keys. What needs a key to ask stands in `SecurityService`. */
+/** The server's paths for the user's own keys and for chat and file keys. What needs a key to ask is in `SecurityService`. */
 @Injectable({ providedIn: 'root' })
 export class KeyApiService extends BaseApiService {
   /** The account password's bcrypt hash. */

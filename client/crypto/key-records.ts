@@ -6,7 +6,7 @@ export interface UserPublicKey {
   type: 'encryption' | 'signing';
   /** PEM or JWK text, by format. */
   publicKey: string;
-  /** On encryption keys: made by the user himself. */
+  /** On encryption keys: made by the user. */
   publicKeySignature?: string;
   /** On signing keys: made by the server. */
   publicKeyCASignature?: string;

@@ -23,11 +23,11 @@ export class SecurityService extends DeviceKeyApi {
   private readonly unsignedReceivers = inject(UnsignedReceiversService);
   private readonly translate = inject(TranslateService);
 
-  /** Open questions by receiver: the keys of many chats may go to him at once. */
+  /** Open questions by receiver: the keys of many chats may go to them at once. */
   private readonly questions = new Map<number, Promise<boolean>>();
 
   /**
-   * Hands a chat's key to a member who lacks it; yields whether he has got it. The public key that came with the
+   * Hands a chat's key to a member who lacks it; yields whether they have got it. The public key that came with the
    * request counts only for a member without signing key, and only if the user agrees: anybody could have named it.
    */
   setMissingKey(

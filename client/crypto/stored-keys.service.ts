@@ -43,7 +43,7 @@ export class StoredKeysService {
     if (signing instanceof ApiError) return 'noAnswer';
     if (typeof opened === 'string') return opened;
     await this.adopt(opened, signing);
-    // A user without signing key gets one next; he need not type the password again for it.
+    // A user without signing key gets one next; they need not type the password again for it.
     this.encryption.tempEncPass = password;
     return 'done';
   }

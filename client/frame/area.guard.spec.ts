@@ -36,7 +36,7 @@ it('leads to the chats when the client is opened at an area that is closed to th
   expect(await open('/calendar')).toBe('/chats');
 });
 
-it('leaves the user where he is when he asks for a closed area', async () => {
+it('leaves the user where they are when they ask for a closed area', async () => {
   const open = await openClient(['list_users'], []);
   expect(await open('/contacts')).toBe('/contacts');
   expect(await open('/calendar')).toBe('/contacts');

@@ -9,7 +9,7 @@ const CONTACTS = 'contacts';
 
 /**
  * Keeps people out of areas that their organisation or their rights do not include. Who is somewhere stays there; who
- * opens the client at such an address lands in his chats.
+ * opens the client at such an address lands in their chats.
  */
 export const areaGuard: CanActivateChildFn = (route) => {
   const router = inject(Router);
@@ -18,7 +18,7 @@ export const areaGuard: CanActivateChildFn = (route) => {
   return router.navigated && path !== CONTACTS ? false : router.parseUrl('/chats');
 };
 
-/** Who loses the right to see his colleagues while he looks at them is led to his chats. */
+/** Whoever loses the right to see their colleagues while they look at them is led to their chats. */
 export function leaveClosedContacts(): void {
   const router = inject(Router);
   const viewer = currentViewer();

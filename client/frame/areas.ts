@@ -3,7 +3,7 @@ import { CompanyFeaturesEnum, MarketplaceToolsEnum } from '@core/models/company/
 import type { Permissions } from '@core/models/company/permissions';
 import { IconBaseEnum } from '@kit/icon/icon-table';
 
-/** Who is looking: his rights and organisation; none until they are loaded. */
+/** The current user's rights and organisation; none until they are loaded. */
 export interface Viewer {
   company: Company | null;
   permissions: Permissions | null;

@@ -15,7 +15,7 @@ export function startPageServices(injector: Injector): void {
 }
 
 /**
- * Windows of a user who stays signed in share one session. After a log-out in one, no other goes on showing his chats;
+ * Windows of a user who stays signed in share one session. After a log-out in one, no other goes on showing their chats;
  * after a log-in, none goes on asking for it, as a second one would replace the session of the first.
  */
 function followOtherWindows(injector: Injector): void {

@@ -23,7 +23,7 @@ function apply(values: Partial<RegistryValues>) {
   return { session, starts };
 }
 
-it('leaves the user his choices where no policy is set', () => {
+it('leaves the user their choices where no policy is set', () => {
   const { session, starts } = apply({});
   expect(session).toMatchObject({
     baseUrl: 'https://api.stored.example',

@@ -36,6 +36,6 @@ export const logoutRoutes: Routes = [
   },
 ];
 
-/** Gives old keys a signing key; stands in the dashboard, which fetches it once its first picture is there. */
+/** Gives old keys a signing key; is in the dashboard, which fetches it once its first picture is there. */
 export const loadKeyMigration = () =>
   import('./keys/key-migration.component').then((m) => m.KeyMigrationComponent);

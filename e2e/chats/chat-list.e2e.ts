@@ -23,7 +23,7 @@ async function chooseFromMenu(page: Page, chat: string, entry: string): Promise<
   await page.getByRole('menuitem', { name: entry }).click();
 }
 
-test('somebody finds colleagues, writes to one and to a group, and tidies his list', async ({
+test('somebody finds colleagues, writes to one and to a group, and tidies their list', async ({
   page,
   otherPage: other,
 }) => {

@@ -65,7 +65,7 @@ test('weeks of history come in while the row being read stays where it is', asyn
   await expect(page.getByText('Line 400')).toBeInViewport();
 });
 
-test('two people see each other typing, writing and reading, and miss nothing after a cut', async ({
+test('two people see each other typing, writing and reading, and miss nothing after a disconnect', async ({
   page,
   otherPage: other,
   server,

@@ -16,7 +16,7 @@ const bundle = async (): Promise<string> => {
   return outputFiles[0].text;
 };
 
-/** The messaging client of one person, in a browser of his own and without any screen. */
+/** The messaging client of one person, in a browser of their own and without any screen. */
 export class HeadlessClient {
   private constructor(private readonly page: Page) {}
 

@@ -133,7 +133,7 @@ path('/account/delete', {}, (call) => {
   }
   for (const device of state.devicesByUser.get(user.id)) endSession(state, push, device);
   for (const membership of state.membershipsByUser.get(user.id)) leaveCompany(call, membership);
-  // The public keys stay: others check with them what he signed.
+  // The public keys stay: others check with them what they signed.
   for (const pair of state.keyPairsByUser.get(user.id)) state.keyPairs.update(pair, { private_key: '' });
   state.masterKeys.delete(user.id);
   deletePicture(state, user.image);

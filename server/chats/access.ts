@@ -60,7 +60,7 @@ export function requireManager(call: Caller, id: number): OwnChat<ChannelRecord>
   return own.member.manager ? own : refuse('no_permission', 'Only managers of the channel may do this');
 }
 
-/** A channel that the user may find: his own, a visible one of his organisation, or one he is invited to. */
+/** A channel that the user may find: their own, a visible one of their organisation, or one they are invited to. */
 export function requireChannel({ state, user }: Caller, id: number): Readonly<ChannelRecord> {
   const channel = state.channels.get(id);
   return channel && maySeeChannel(state, channel, user.id) ? channel : noSuchChat();

@@ -57,7 +57,7 @@ export const tellChannelModified = (
     new_value: channel[property as keyof ChannelRecord] ?? null,
   });
 
-/** Tells a user's devices how much of a chat he still has to read. */
+/** Tells a user's devices how much of a chat they still have to read. */
 export function tellUnread(teller: Teller, chat: Readonly<ChatRecord>, member: ChatMemberRecord): void {
   const { push, state } = teller;
   if (chat.kind === 'conversation') {
@@ -73,7 +73,7 @@ export function tellUnread(teller: Teller, chat: Readonly<ChatRecord>, member: C
   });
 }
 
-/** Members see a message that already stands in their chat differently now. */
+/** Members see a message that already is in their chat differently now. */
 export function tellMessagesChanged(
   { state, push }: Teller,
   userIds: Iterable<number>,

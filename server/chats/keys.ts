@@ -31,7 +31,7 @@ export function readKeyEntries(list: Record<string, unknown>[]): KeyEntry[] {
 export const hasKeys = (state: State, userId: number): boolean =>
   state.keyPairs.get(keyPairId(userId, 'encryption', 'pem')) !== undefined;
 
-/** What a member's record keeps when a new copy replaces his old one. */
+/** What a member's record keeps when a new copy replaces their old one. */
 export const withNewKey = (copy: WrappedKey) => ({ ...copy, key_requested: null });
 
 /** Whether the chat has one key of which every member holds a copy. Device encryption works without. */

@@ -5,7 +5,7 @@ import { userView } from '../people/views';
 import { membersOf, placeOfChat, requestsOf, type ChannelRecord, type ChatMemberRecord } from './tables';
 import { channelMemberView } from './views';
 
-/** Somebody in a list of a channel's people, and what the list shows of him. */
+/** Somebody in a list of a channel's people, and what the list shows of them. */
 export interface Listed extends Person {
   view: () => Record<string, unknown>;
 }

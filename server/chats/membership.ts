@@ -87,7 +87,7 @@ function settleRequest(state: State, channel: Readonly<ChannelRecord>): void {
   for (const id of memberIdsOf(state, place)) removeNotification(state, id, 'membership_request', channel.id);
 }
 
-/** Takes a user out of a channel, with everything that was his there, an invitation or a request as well. */
+/** Takes a user out of a channel, with everything that was theirs there, an invitation or a request as well. */
 export function dismiss(teller: Teller, channel: Readonly<ChannelRecord>, userId: number): void {
   const { state } = teller;
   const place = placeOfChat(channel);

@@ -63,7 +63,7 @@ export function addMessage(
   return stored;
 }
 
-/** The message that this sender already stored under the same verification: his client asks again after a lost answer. */
+/** The message that this sender already stored under the same verification: their client asks again after a lost answer. */
 export const findRetried = (state: State, place: ChatPlace, senderId: number, verification: string) =>
   verification ? state.messagesByVerification.first(retryKey(place, senderId, verification)) : undefined;
 
@@ -114,8 +114,8 @@ function bringBack(teller: Teller, chat: Readonly<ChatRecord>): void {
 }
 
 /**
- * Notes that a user has read messages of a chat, and shows the senders so, if he lets them know.
- * Returns those that were new to him.
+ * Notes that a user has read messages of a chat, and shows the senders so, if they let them know.
+ * Returns those that were new to them.
  */
 export function markRead(
   teller: Teller,
@@ -145,7 +145,7 @@ export const countReaders = (state: State, messageId: number): number =>
   state.receiptsByMessage.get(messageId).filter(({ seen }) => seen !== null).length;
 
 /**
- * Who opens a chat has done with everything before the page that he gets; the page's own messages
+ * Whoever opens a chat has done with everything before the page that they get; the page's own messages
  * are marked one by one as they are shown. An empty page thus marks the whole chat as read.
  */
 export function openChat(

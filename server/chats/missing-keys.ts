@@ -4,11 +4,11 @@ import { chatAt, memberOf, type ChatMemberRecord } from './tables';
 import { publicKeysOf } from '../keys/tables';
 import type { State } from '../kernel/state';
 
-/** The user's places in chats of which he holds a copy of the key. */
+/** The user's places in chats of which they hold a copy of the key. */
 export const keyCopiesOf = (state: State, userId: number): Readonly<ChatMemberRecord>[] =>
   state.chatMembersByUser.get(userId).filter(({ key }) => key !== null);
 
-/** What a user could hand out: chats whose key he has, with the members who lack it or asked for it again. */
+/** What a user could hand out: chats whose key they have, with the members who lack it or asked for it again. */
 export function missingKeysFor(state: State, userId: number, onlyUserId?: number) {
   const content: Record<'channels' | 'conversations', object[]> = { channels: [], conversations: [] };
   for (const own of keyCopiesOf(state, userId)) {

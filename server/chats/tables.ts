@@ -50,14 +50,14 @@ export interface ConversationRecord extends ChatBase {
 
 export type ChatRecord = ChannelRecord | ConversationRecord;
 
-/** A user's place in a chat, with everything that he alone sets there. */
+/** A user's place in a chat, with everything that they alone set there. */
 export interface ChatMemberRecord extends WrappedKey {
   /** The chat's place and the user's id, such as "channel/5/12". */
   id: string;
   chat: ChatPlace;
   user_id: number;
   joined: number;
-  /** When he became a member; null while he only asks to become one. */
+  /** When they became a member; null while they only asks to become one. */
   confirmation: number | null;
   manager: boolean;
   write: boolean;
@@ -67,7 +67,7 @@ export interface ChatMemberRecord extends WrappedKey {
   muted: number | null;
   is_marked_as_unread: boolean;
   disclaimer_accepted_at: number | null;
-  /** When he asked the others for the chat key. */
+  /** When they asked the others for the chat key. */
   key_requested: number | null;
 }
 
@@ -190,7 +190,7 @@ export function chatAt(state: State, place: ChatPlace): Readonly<ChatRecord> | u
   return type === 'channel' ? state.channels.get(Number(id)) : state.conversations.get(Number(id));
 }
 
-/** The user's place in the chat, once he is a member. */
+/** The user's place in the chat, once they are a member. */
 export function memberOf(
   state: State,
   place: ChatPlace,

@@ -19,7 +19,7 @@ import type { WrappedKey } from '../keys/tables';
 import type { State } from '../kernel/state';
 import { pictureUrl, userView } from '../people/views';
 
-/** Who asks decides what a record says: his own key, his unread messages, his likes. */
+/** Who asks decides what a record says: their own key, their unread messages, their likes. */
 export interface Viewer {
   state: State;
   push: Push;
@@ -131,7 +131,7 @@ export function membersWithoutKey(state: State, chat: Readonly<ChatRecord>): Rea
 export const mayWrite = (channel: Readonly<ChannelRecord>, member: Readonly<ChatMemberRecord>): boolean =>
   channel.writable === 'all' || member.manager || member.write;
 
-/** A channel member as the member list shows him. */
+/** A channel member as the member list shows them. */
 export const channelMemberView = (
   viewer: Viewer,
   channel: Readonly<ChannelRecord>,

@@ -35,7 +35,7 @@ interface Written {
   accessKey?: Uint8Array;
 }
 
-/** A member's copy of a chat key, as the chat's creator gives it to him. */
+/** A member's copy of a chat key, as the chat's creator gives it to them. */
 export async function sealedKey(
   accessKey: Uint8Array<ArrayBuffer>,
   chat: Readonly<ChatRecord>,

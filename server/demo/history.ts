@@ -1,7 +1,7 @@
 // The histories are plain text, so that they read like chats:
 //
 //   @ -3                 three working days ago
-//   09:10 lene re=09:03  who wrote when, and which message of that day he answers
+//   09:10 lene re=09:03  who wrote when, and which message of that day they answer
 //     Indented lines are the text.
 //     + mara ilse        who liked it
 

@@ -75,7 +75,7 @@ export const FEATURES = ['managed-channels', 'files-e2e', 'export-users'];
 export const TOOLS = ['calendar', 'survey', 'voip', 'broadcasts', 'read-only-channels'];
 export const STATUSES = ['Available', 'In a meeting', 'On site', 'Do not disturb'];
 
-/** The first of the printed accounts, and whom he has compared keys with. */
+/** The first of the printed accounts, and whom they have compared keys with. */
 export const VERIFIED_CONTACTS: [owner: string, contacts: string[]] = ['lene', ['mara', 'ilse']];
 
 export const companies: DemoCompany[] = [

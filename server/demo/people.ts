@@ -9,7 +9,7 @@ export interface Person {
   groups: string[];
   /** Without one the client shows its placeholder. */
   face?: Face;
-  /** Has made his keys; the others write in open chats until they do. */
+  /** Has keys; the others write in open chats until they do. */
   keys?: true;
   /** Shown beside the name. */
   status?: string;

@@ -57,7 +57,7 @@ const limitedText = (most: number) =>
 
 /** As long as a message may be: the 30,000 characters of the composer take up to six times the room, encrypted. */
 export const text = limitedText(200_000);
-/** What stands in lists, such as the name of a channel. */
+/** What is in lists, such as the name of a channel. */
 export const shortText = limitedText(255);
 /** A picture in Base64; its size is checked where it is kept. */
 export const picture = field<string>('a picture', (value) => value);

@@ -74,7 +74,7 @@ export class Push {
     this.send(event, args, ({ userId }) => ids.has(userId));
   }
 
-  /** Sends an event to the user's other devices, to keep them in step with what he did on this one. */
+  /** Sends an event to the user's other devices, to keep them in step with what they did on this one. */
   notifyOtherDevices(
     { user, device }: { user: Pick<UserRecord, 'id'>; device: Pick<DeviceRecord, 'device_id'> },
     event: string,

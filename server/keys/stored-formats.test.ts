@@ -73,7 +73,7 @@ test('the public key and the master key carry the signature of their owner', () 
   assert.equal(unwrap(privateKey, wrapped).toString('base64url'), keys.local.masterKey!.k);
 });
 
-test('a member opens his copy of a chat key, and with it texts and files', async () => {
+test('a member opens their copy of a chat key, and with it texts and files', async () => {
   const accessKey = csw.getRandomBytes(32);
   const sender = await csw.generateRSA_KeyPair(KeyPurpose.Signing);
   const receiver = await csw.RSA_OAEP_publicKeyFromPem(keys.entries[0].publicKey);

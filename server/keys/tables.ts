@@ -6,7 +6,7 @@ import type { State } from '../kernel/state';
 export type KeyType = 'encryption' | 'signing';
 export type KeyFormat = 'pem' | 'jwk';
 
-/** One of a user's key pairs as his client stored it; the private part is sealed by his key password. */
+/** One of a user's key pairs as their client stored it; the private part is sealed by their key password. */
 export interface KeyPairRecord {
   /** User id, type and format, such as "12/encryption/pem". */
   id: string;
@@ -23,7 +23,7 @@ export interface KeyPairRecord {
   time: number;
 }
 
-/** The key over a user's backups, wrapped for himself. */
+/** The key over a user's backups, wrapped for that user. */
 export interface MasterKeyRecord {
   /** The user's id. */
   id: number;
@@ -39,7 +39,7 @@ export interface KeyLockRecord {
   until: number;
 }
 
-/** A contact whose signing key the owner has compared with him. */
+/** A contact whose signing key the owner has compared with them. */
 export interface VerifiedKeyRecord {
   /** The owner's id and the contact's, such as "12/7". */
   id: string;
@@ -100,7 +100,7 @@ export function fingerprintOf({ kty, e, n }: JsonWebKey): string {
 /** What a signature on a user's public key covers. */
 export const signedKeyText = (fingerprint: string, userId: number): string => `${fingerprint}$${userId}`;
 
-/** One member's copy of a chat key: wrapped for him, signed by whoever handed it out. */
+/** One member's copy of a chat key: wrapped for them, signed by whoever handed it out. */
 export interface WrappedKey {
   key: string | null;
   key_signature: string | null;

@@ -2,7 +2,7 @@ import type { Push } from '../kernel/push';
 import { currentMemberships, unixNow } from './tables';
 import type { State } from '../kernel/state';
 
-/** Everybody who shares an organisation with the user, without himself. */
+/** Everybody who shares an organisation with the user, except that user. */
 export function colleaguesOf(state: State, userId: number): Set<number> {
   const colleagues = new Set(
     currentMemberships(state, userId).flatMap(({ company_id }) =>
@@ -13,7 +13,7 @@ export function colleaguesOf(state: State, userId: number): Set<number> {
   return colleagues;
 }
 
-/** Tells colleagues that somebody came or left, unless he keeps that to himself. */
+/** Tells colleagues that somebody came or left, unless they hide their online status. */
 export function announcePresence(state: State, push: Push, userId: number, online: boolean): void {
   if (!state.users.get(userId)?.settings.online_status) return;
   push.notify(colleaguesOf(state, userId), 'online_status_change', { time: unixNow(), userId, online });

@@ -6,7 +6,7 @@ export interface Person {
   id: number;
   first_name: string;
   last_name: string;
-  /** When he came to what the list is about: an organisation, a channel. */
+  /** When they came to what the list is about: an organisation, a channel. */
   joined: number;
 }
 

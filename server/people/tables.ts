@@ -9,7 +9,7 @@ export interface UserRecord {
   id: number;
   /** Lower case; people sign in with it. */
   email: string;
-  /** bcrypt. The user's own client compares it, so that nobody takes the account's password for his keys. */
+  /** bcrypt. The user's own client compares it, so that nobody takes the account's password for their keys. */
   password: string;
   first_name: string | null;
   last_name: string | null;
@@ -31,7 +31,7 @@ export interface UserRecord {
   server_admin: boolean;
   allows_voip_calls: boolean;
   settings: UserSettingsRecord;
-  /** What the user says he is doing: one of his organisation's suggestions or his own words. */
+  /** What the user says they are doing: one of their organisation's suggestions or their own words. */
   status: StatusRecord | null;
   totp: { secret: string; verified: boolean; recovery: string[] } | null;
 }
@@ -223,7 +223,7 @@ export function currentMemberships(state: State, userId: number): Readonly<Membe
     );
 }
 
-/** What the user may do in an organisation: what any of his roles there allows. */
+/** What the user may do in an organisation: what any of their roles there allows. */
 export function permissionsOf(state: State, userId: number, companyId: number): Set<string> {
   const membership = membershipOf(state, userId, companyId);
   return new Set((membership?.role_ids ?? []).flatMap((id) => state.roles.get(id)?.permissions ?? []));

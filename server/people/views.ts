@@ -26,7 +26,7 @@ export interface Viewer {
 export const pictureUrl = ({ push, origin }: Viewer, picture: string): string =>
   picture.startsWith('/') ? (origin ?? push.address) + picture : picture;
 
-/** A user as any colleague sees him; `keys` adds what it takes to wrap a chat key for him. */
+/** A user as any colleague sees them; `keys` adds what it takes to wrap a chat key for them. */
 export function userView(viewer: Viewer, user: Readonly<UserRecord>, options: { keys?: boolean } = {}) {
   const { state } = viewer;
   const gone = user.deleted !== null;
@@ -49,7 +49,7 @@ export function userView(viewer: Viewer, user: Readonly<UserRecord>, options: { 
   };
 }
 
-/** What only the user himself and his administrators learn of his account and his place in an organisation. */
+/** What only the user and their administrators learn of their account and their place in an organisation. */
 function accountView(
   state: State,
   user: Readonly<UserRecord>,
@@ -71,7 +71,7 @@ function accountView(
   };
 }
 
-/** The signed-in user's own record, with what only he may know. */
+/** The signed-in user's own record, with what only they may know. */
 export function ownView(viewer: Viewer, user: Readonly<UserRecord>) {
   const { state } = viewer;
   const [membership] = currentMemberships(state, user.id);
@@ -86,7 +86,7 @@ export function ownView(viewer: Viewer, user: Readonly<UserRecord>) {
   };
 }
 
-/** A member as the organisation's administrators see him. */
+/** A member as the organisation's administrators see them. */
 export const managedUserView = (
   viewer: Viewer,
   { user, membership }: Member,
@@ -103,7 +103,7 @@ export const managedUserView = (
 export const isSeenOnline = ({ push }: Viewer, user: Readonly<UserRecord>): boolean =>
   user.settings.online_status && push.isOnline(user.id);
 
-/** An organisation as its member sees it, with what he may do there. */
+/** An organisation as its member sees it, with what they may do there. */
 export function companyView(viewer: Viewer, company: Readonly<CompanyRecord>, userId: number) {
   const { state } = viewer;
   const { settings: _settings, statuses: _statuses, user_attributes: _attributes, ...record } = company;

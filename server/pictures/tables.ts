@@ -1,6 +1,6 @@
 import type { Store } from '../kernel/store';
 
-/** A picture that somebody uploaded. Its id cannot be guessed and stands in its address. */
+/** A picture that somebody uploaded. Its id cannot be guessed and is in its address. */
 export interface PictureRecord {
   id: string;
   type: string;

@@ -108,7 +108,7 @@ export class Colleagues {
     return median(durations);
   }
 
-  /** Many messages at once while the reader is away: they only wait for him. */
+  /** Many messages at once while the reader is away: they only wait for them. */
   async leave(place: ChatPlace, texts: readonly string[]): Promise<void> {
     const { state } = this.server;
     const chat = chatAt(state, place)!;

@@ -38,7 +38,7 @@ const readDetails = ({ secret, otpauthUri, recoveryCodes }: Json): TotpDetails =
   recoveryCodes: listOfValues(recoveryCodes),
 });
 
-/** One-time codes as a second factor. The user proves himself with his password each time, without a session. */
+/** One-time codes as a second factor. The user authenticates with their password each time, without a session. */
 @Injectable({ providedIn: 'root' })
 export class MfaService extends BaseApiService {
   init(email: string, password: string): Observable<TotpDetails | ApiError> {

@@ -1,6 +1,6 @@
 import { flag, integerOr, text, type Json } from '@core/models/reading';
 
-/** Terms of use, with what the user allowed if he was asked before. */
+/** Terms of use, with what the user allowed if they were asked before. */
 export class TermsEntry {
   id = 0;
   description = '';

@@ -335,7 +335,7 @@ export class ChannelsService extends ChannelExtensions {
     return this.call('/channels/declineInvite', { invite_id: inviteId }, success);
   }
 
-  /** Lets a user in, with his copy of the channel's key if the channel has one; false when the user cancels. */
+  /** Lets a user in, with their copy of the channel's key if the channel has one; false when the user cancels. */
   confirmMembershipRequest(
     channelId: number,
     uniqueIdentifier: string,
@@ -382,7 +382,7 @@ export class ChannelsService extends ChannelExtensions {
     return this.session.company?.id;
   }
 
-  /** The creator's copy of a closed channel's key; everybody else gets his with the invitation. */
+  /** The creator's copy of a closed channel's key; everybody else gets theirs with the invitation. */
   private async firstKey(type: ChannelTypeEnum, uniqueIdentifier: string): Promise<ChatKeyEntry | null> {
     if (type !== ChannelTypeEnum.Closed || !encryptsChats(this.session.company)) return null;
     const self = await this.encryption.getCurrentUserEncryptionInfo();
@@ -427,7 +427,7 @@ export class ChannelsService extends ChannelExtensions {
     };
   }
 
-  /** Sends the copies of a key only when everybody has one: whoever lacked his could not read the channel. */
+  /** Sends the copies of a key only when everybody has one: whoever lacked theirs could not read the channel. */
   private async handOut(
     entries: readonly ChatKeyEntry[],
     path: string,

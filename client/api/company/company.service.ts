@@ -28,7 +28,7 @@ const templates = (payload: Json) => required<EmailTemplates>(payload.templates)
 /** Organisations: who belongs to them, their settings, mails and figures, and (the base class) their connections. */
 @Injectable({ providedIn: 'root' })
 export class CompanyService extends CompanyConnections {
-  /** The organisations that the user belongs to. None means the end of his session, so the list must be there. */
+  /** The organisations that the user belongs to. None means the end of their session, so the list must be there. */
   companyMember(noCache?: boolean): Observable<Company[] | ApiError> {
     return this.call('/company/member', { no_cache: noCache }, (p) => listOf(Company, required(p.companies)));
   }

@@ -151,7 +151,7 @@ export abstract class ManagePeople extends BaseApiService {
     return this.call('/manage/get_user', fields, (p) => required(model(User, p.user)), options);
   }
 
-  /** What the signed-in user may do in an organisation that he administers. */
+  /** What the signed-in user may do in an organisation that they administer. */
   getUsersPermissions(companyId: number): Observable<Permissions | ApiError> {
     return this.call(
       '/manage/get_users_permissions',

@@ -89,7 +89,7 @@ export class ChatKeysService {
     );
   }
 
-  /** The members with their public keys, fetched anew when any of them lacks his. */
+  /** The members with their public keys, fetched anew when any of them lacks theirs. */
   async getUsersArr(members: readonly User[] | null | undefined): Promise<User[] | ApiError> {
     if (!members?.length) {
       console.info('[INFO] MessageService.getUsersArr() is missing the users variable');
@@ -103,7 +103,7 @@ export class ChatKeysService {
     const ids = members.map(({ id }) => id);
     const fetched = await firstValueFrom(this.users.infos(ids, true));
     if (fetched instanceof ApiError) return fetched;
-    // The server tells nothing about somebody who has left the organisation, but he is still a member of the chat.
+    // The server tells nothing about somebody who has left the organisation, but they are still a member of the chat.
     return members.map((member) => fetched.find(({ id }) => id === member.id) ?? member);
   }
 }

@@ -298,7 +298,7 @@ describe('keys of a conversation', () => {
     expect(await harness.result(service.createConversation([user(66)]))).toMatchObject({ id: 12 });
   });
 
-  it('are fetched before an upgrade when any member lacks his', async () => {
+  it('are fetched before an upgrade when any member lacks theirs', async () => {
     const { harness, service } = setUp();
     harness.answer('/users/infos', {
       users: [
@@ -307,7 +307,7 @@ describe('keys of a conversation', () => {
       ],
     });
     harness.answer('/message/upgradeConversationEncryption', { success: true });
-    // 99 has left the organisation: no record of him comes, but he is still a member.
+    // 99 has left the organisation: no record of them comes, but they are still a member.
     const half = chat(ChatTypeEnum.Conversation, { members: [user(5), user(6, ''), user(99, '')] });
     expect(await harness.result(service.upgradeConversationEncryption(half))).toBe(true);
     expect(harness.sent.map(({ path }) => path)).toEqual([

@@ -90,7 +90,7 @@ export class SearchService extends BaseApiService {
 
   /**
    * Everybody and everything that can be written to: channels, then users, then conversations. Whoever already has
-   * a conversation of his own among them is left to it. One failed search leaves its part out.
+   * a conversation of their own among them is left to it. One failed search leaves its part out.
    */
   usersAndChats(text: string): Observable<(Chat | User)[] | ApiError> {
     const users$ = this.users.listing(this.session.company?.id ?? null, {

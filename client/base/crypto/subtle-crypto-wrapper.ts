@@ -7,7 +7,7 @@ import { getRandomBytes, getRandomString } from './random';
 import * as rsa from './rsa';
 import { createSHA256Digest } from './sha256-digest';
 
-/** Every cryptographic operation of the client; the functions themselves stand in the files imported above. */
+/** Every cryptographic operation of the client; the functions themselves are in the files imported above. */
 export const SubtleCryptoWrapper = {
   encrypt: aes.encrypt,
   decrypt: aes.decrypt,

@@ -30,7 +30,7 @@ export type KeyPairEntry = { publicKey: string; signature: string | null } & (
   | { type: 'signing'; format: 'jwk'; privateKey: PubKeyEncryptedJWK }
 );
 
-/** The master key, wrapped for its owner (base64) and signed by him (hex). */
+/** The master key, wrapped for its owner (base64) and signed by them (hex). */
 export interface MasterKeyEntry {
   ciphertext: string;
   signature: string;
@@ -45,7 +45,7 @@ export interface LocalUserKeys {
   masterKey?: JsonWebKey;
 }
 
-/** A user's new keys: what his device keeps and what the server gets. Plain data, so that it can be stored. */
+/** A user's new keys: what their device keeps and what the server gets. Plain data, so that it can be stored. */
 export interface UserKeySet {
   local: LocalUserKeys;
   entries: KeyPairEntry[];

@@ -31,7 +31,7 @@ export function findLinks(text: string | null | undefined): LinkMatch[] {
   }));
 }
 
-/** Wraps every link of a piece of markup in an anchor. Tags, and what already stands in an anchor, stay as they are. */
+/** Wraps every link of a piece of markup in an anchor. Tags, and what already is in an anchor, stay as they are. */
 export function linkifyString<T extends string | null | undefined>(html: T): T | string {
   if (!html) return html;
   let anchors = 0;

@@ -80,7 +80,7 @@ beforeEach(() => {
 
 afterEach(() => vi.useRealTimers());
 
-it('tells after a cut, once the server knows the session, from when on events may be missing', () => {
+it('emits after a disconnect, once the server knows the session, from when on events may be missing', () => {
   const [socket] = sockets;
   socket.connect();
   expect(socket.sent).toEqual([identity]);
@@ -101,7 +101,7 @@ it('tells after a cut, once the server knows the session, from when on events ma
   expect(told).toEqual([true, false, true, '08:29:50']);
 });
 
-it('counts a first connection that took several attempts as a cut: what was loaded meanwhile is old', () => {
+it('counts a first connection that took several attempts as a disconnect: what was loaded meanwhile is old', () => {
   const [socket] = sockets;
   socket.io.raise('error', new Error('refused'));
   vi.setSystemTime(new Date('2030-01-01T10:05:00Z'));

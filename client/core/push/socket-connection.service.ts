@@ -36,7 +36,7 @@ const identityChecks = [0, 500, 1000, 2000, 4000, 8000];
 
 /**
  * The one real-time connection to the push server. It republishes every event unchanged, keeps the session identified
- * and tells, after a cut, from when on the client may have missed something.
+ * and reports, after a disconnect, from when on the client may have missed something.
  */
 @Injectable({ providedIn: 'root' })
 export class SocketConnectionService {
@@ -52,7 +52,7 @@ export class SocketConnectionService {
   connected = false;
   readonly socketEvents$ = new Subject<SocketEventRecord>();
   readonly connected$ = new Subject<boolean>();
-  /** After a cut, once the server sends events again: the moment, in the server's time, from which they may be missing. */
+  /** After a disconnect, once the server sends events again: the moment, in the server's time, from which they may be missing. */
   readonly reconnect$ = new Subject<Date>();
   lastConnectionDate = new Date();
 
@@ -155,7 +155,7 @@ export class SocketConnectionService {
     this.on(SocketEvent.Disconnect, (reason) => {
       this.logger.info(`[PUSH] disconnected ${now()} Reason : ${reason}`);
       this.lose();
-      // The library comes back by itself from every cut but one that the server asked for, such as its restart.
+      // The library comes back by itself from every disconnect but one that the server asked for, such as its restart.
       if (reason === 'io server disconnect') this.reconnectLater(this.socket);
     });
     this.on(SocketEvent.Error, (error) => {

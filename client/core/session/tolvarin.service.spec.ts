@@ -77,7 +77,7 @@ it('gives the configured push address to the configured server alone', async () 
   expect(pushOf('http://localhost:42010')).toBe('https://push.');
 });
 
-it('keeps the stored user until the data load has brought him, with his models in working order', async () => {
+it('keeps the stored user until the data load has fetched them, with their models in working order', async () => {
   const session = await openSession({
     [StorageKey.UserInfo]: { id: 7, firstName: 'Ada' },
     [StorageKey.Company]: { id: 1, features: ['marketplace'] },

@@ -61,7 +61,7 @@ const CHANGELOG_VERSION = 'changelogVersion';
 const randomId = (length: number) => getRandomString(length, CryptoConstants.ALPHANUMERIC_CHARS);
 
 /**
- * The client's session: who it is, which server it talks to, who is signed in and what he prefers. It must not be
+ * The client's session: who it is, which server it talks to, who is signed in and what they prefer. It must not be
  * created before the encrypted local storage is ready, or its initial values would hide the stored ones.
  */
 @Injectable({ providedIn: 'root' })
@@ -108,7 +108,7 @@ export class TolvarinService {
   @persistedField(StorageKey.OutputVolumes) accessor outputVolumes: Record<string, number> = {};
   @persistedField(StorageKey.NotificationsDuringCall) accessor muteNotificationsDuringCall = true;
   @persistedField(StorageKey.CallStatus) accessor callState = InternalCallState.Idle;
-  /** The signed-in user; none, or one as it was stored, until the first data load has brought him. */
+  /** The signed-in user; none, or one as it was stored, until the first data load has fetched them. */
   @persistedField(StorageKey.UserInfo) accessor userInfo: User | undefined;
   @persistedField(StorageKey.UserName) accessor userName = '';
   @persistedField(StorageKey.ClientUISettings) accessor clientUISettings: ClientUISettings =
@@ -319,7 +319,7 @@ export class TolvarinService {
     await Promise.all([this.cleanUpCacheStorage(true), this.databases.deleteAll(...spared)]);
   }
 
-  /** For somebody who signs in where the last user has not logged out. Reload the page before he works in it. */
+  /** For somebody who signs in where the last user has not logged out. Reload the page before they work in it. */
   async forgetUser(): Promise<void> {
     EncryptedLocalStorage.forget(...VALUES_OF_ANY_USER);
     // The key of the stored values stays: the next ones are written with it.

@@ -13,7 +13,7 @@ import { unreadChatsCountReducer } from './unread-chats-count';
 import { userInfoReducer } from './user-info';
 import { verifiedUsersReducer } from './verified-users';
 
-/** One line a slice; its actions, reducer and selectors stand in the slice's own file. */
+/** One line a slice; its actions, reducer and selectors are in the slice's own file. */
 const reducers = {
   channels: channelsReducer,
   conversations: conversationsReducer,

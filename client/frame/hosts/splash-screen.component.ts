@@ -8,7 +8,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 /** From then on the user is told that it takes long, and offered a way on. */
 const PATIENCE_MS = 10_000;
 
-/** Covers the window until the first chats are there or the login page opens. Its look stands in splash.css. */
+/** Covers the window until the first chats are there or the login page opens. Its look is in splash.css. */
 @Component({
   selector: 'app-splash-screen',
   imports: [TranslatePipe],

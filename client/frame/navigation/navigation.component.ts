@@ -21,7 +21,7 @@ import { ResponsiveWebAppService } from '@kit/layout/responsive-web-app.service'
 import { CompanySwitcherComponent } from './company-switcher.component';
 import { NavigationItemComponent } from './navigation-item.component';
 
-/** The column at the window's edge: the user, the areas, his organisations and the settings. */
+/** The column at the window's edge: the user, the areas, their organisations and the settings. */
 @Component({
   selector: 'app-navigation',
   imports: [

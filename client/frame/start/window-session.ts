@@ -2,7 +2,7 @@ import { sleep } from '@base/sleep';
 import { IndexedDBDatabase } from '@core/databases/indexed-db-schema';
 import { keepIn } from '@core/storage/keep-in';
 
-/** Marks that a user who does not stay signed in left his data in the databases of this browser. */
+/** Marks that a user who does not stay signed in left their data in the databases of this browser. */
 const LEAVES_DATA = 'leavesData';
 /** Written by the session into the session storage, so it is gone with the window. */
 const STAYS_SIGNED_IN = 'stayLoggedIn';

@@ -115,7 +115,7 @@ export class LoginFormComponent {
     this.error.set('');
   }
 
-  /** Who goes on typing after his address means the password, which must not end up, readable, behind it. */
+  /** Whoever goes on typing after their address means the password, which must not end up, readable, behind it. */
   protected holdTyping(event: Event): void {
     // The field outlives the answer until the next step is drawn.
     if (this.isChecking() || this.loginStep() !== LoginUIs.Start) event.preventDefault();

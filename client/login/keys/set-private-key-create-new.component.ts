@@ -25,7 +25,7 @@ const ERROR_TEXTS: Readonly<Record<string, string>> = {
   [KeyGenerationError.Store]: 'encryptInit.notStored',
 };
 
-/** Makes the user's keys under a new key password: his first ones, or new ones in place of those he cannot open. */
+/** Makes the user's keys under a new key password: their first ones, or new ones in place of those they cannot open. */
 @Component({
   selector: 'app-set-private-key-create-new',
   imports: [
@@ -44,7 +44,7 @@ export class SetPrivateKeyCreateNewComponent {
   /** The account has no keys yet, so that none are lost. */
   readonly noKey = input(false);
   readonly onClose = output<void>();
-  /** The user has made his first keys on another device while this page was open. */
+  /** The user has made their first keys on another device while this page was open. */
   readonly keyFound = output<void>();
   private readonly session = inject(TolvarinService);
   private readonly security = inject(SecurityService);

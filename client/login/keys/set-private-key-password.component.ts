@@ -11,7 +11,7 @@ import { StepComponent } from '../start/step.component';
 
 const MIN_LENGTH = 8;
 
-/** Opens the keys that the server keeps for the user with his key password. */
+/** Opens the keys that the server keeps for the user with their key password. */
 @Component({
   selector: 'app-set-private-key-password',
   imports: [

@@ -67,7 +67,7 @@ export class SetPrivateKeyComponent {
     this.activeView.set('loading');
     if (!(await this.loadUser())) return this.activeView.set('failed');
     this.push.checkAuthentification();
-    // An earlier set-up that was cut off ends here by itself. Keys that are there but cannot be read count as a failure.
+    // An earlier set-up that was interrupted ends here by itself. Keys that are there but cannot be read count as a failure.
     const isReady = await this.encryption.init().catch(() => null);
     if (isReady) return void this.router.navigateByUrl('/chats');
 

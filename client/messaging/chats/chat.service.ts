@@ -106,7 +106,7 @@ export class ChatService extends ChatFinder {
 
   readonly typeRefs = typeRefs;
   readonly activeChat$ = this.store.select(selectActiveChat);
-  /** The open chat as it stands in the store. */
+  /** The open chat as it is in the store. */
   activeChat: Chat | null = null;
   location: GeoLocation | null = null;
   /** Messages by hash, for the quotes in other messages. */
@@ -227,7 +227,7 @@ export class ChatService extends ChatFinder {
   }
 
   /**
-   * Changes fields of a chat that stands in the store. Each change starts from the newest record, and those of one
+   * Changes fields of a chat that is in the store. Each change starts from the newest record, and those of one
    * moment reach the store together, a twentieth of a second later.
    */
   changeChat(chat: ChatReference, change: (latest: Chat) => Partial<Chat>): void {

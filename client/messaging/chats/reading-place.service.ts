@@ -3,7 +3,7 @@ import { Router } from '@angular/router';
 import { WindowFocusService } from '@core/services/window-focus.service';
 import { type ChatReference, ChatService } from './chat.service';
 
-/** Knows whether the user has a chat's messages before his eyes. */
+/** Knows whether the user is looking at a chat's messages. */
 @Injectable({ providedIn: 'root' })
 export class ReadingPlaceService {
   private readonly chats = inject(ChatService);

@@ -23,7 +23,7 @@ describe('TypingMembersService', () => {
   });
   afterEach(() => vi.useRealTimers());
 
-  it('lists who types in this chat until six seconds after his last sign', async () => {
+  it('lists who types in this chat until six seconds after their last sign', async () => {
     type('channel', 5, 2);
     type('conversation', 5, 3);
     await vi.advanceTimersByTimeAsync(4000);

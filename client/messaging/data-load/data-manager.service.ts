@@ -121,7 +121,7 @@ export class DataManagerService {
     this.store.dispatch(new SetActiveCompanyAction(active));
   }
 
-  /** Follows a change of the memberships; the user is told when he lost the active organisation. */
+  /** Follows a change of the memberships; the user is told when they lost the active organisation. */
   async updateCompanies(): Promise<void> {
     const companies = await firstValueFrom(this.companyApi.companyMember(true));
     if (companies instanceof ApiError) return;
@@ -191,7 +191,7 @@ export class DataManagerService {
       this.earlyChannels = { companyId, answer };
     }
     this.liveUpdates.start();
-    // After a cut also for the unread messages in other organisations.
+    // After a disconnect also for the unread messages in other organisations.
     merge(this.objectChanges.companyMembershipChanged$, this.connection.reconnect$).subscribe(
       () => void this.updateCompanies(),
     );
@@ -209,7 +209,7 @@ export class DataManagerService {
 
   private async loadUserAndKeys(): Promise<void> {
     const user = await this.untilLoaded(() =>
-      // An answer without the user is no reason to end his session.
+      // An answer without the user is no reason to end their session.
       this.account.info().pipe(map((answer) => answer ?? new ApiError())),
     );
     if (!user) return;
@@ -301,7 +301,7 @@ export class DataManagerService {
 
   /**
    * Repeats a request until it brings data, asking the user before each repetition. Null: the session has ended, or
-   * the user gave up, which he can only once there is something else to look at.
+   * the user gave up, which they can only once there is something else to look at.
    */
   private async untilLoaded<T>(request: () => Observable<T | ApiError>): Promise<T | null> {
     for (;;) {

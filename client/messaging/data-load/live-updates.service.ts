@@ -201,7 +201,7 @@ export class LiveUpdatesService {
       this.channelsApi.infos([...new Set(ids)]).subscribe((channels) => {
         if (channels instanceof ApiError) return;
         this.put(channels);
-        // What the server no longer shows to a former member is gone for him.
+        // What the server no longer shows to a former member is gone for them.
         for (const id of ids) {
           if (lost.delete(id) && !channels.some((channel) => channel.id === id)) this.channelDeleted(id);
         }

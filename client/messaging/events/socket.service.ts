@@ -64,7 +64,7 @@ export class SocketService {
   readonly typing$ = new Subject<TypingEvent>();
   readonly newInvite$ = new Subject<ChannelInvite>();
   readonly keyReceived$ = new Subject<ReceivedChatKey>();
-  /** Who asks for a chat key, as the server names him. */
+  /** Who asks for a chat key, as the server names them. */
   readonly keyRequest$ = new Subject<Json>();
   readonly onlineStatusChange$ = new Subject<OnlineStatusChange>();
   readonly newDeviceLogin$ = new Subject<Device>();

@@ -30,7 +30,7 @@ interface UnsentMessage {
   message: Pick<Message, (typeof keptFields)[number]>;
 }
 
-/** Keeps what the user wrote, encrypted on this device, until the server has it or he deletes it. */
+/** Keeps what the user wrote, encrypted on this device, until the server has it or they delete it. */
 @Injectable({ providedIn: 'root' })
 export class UnsentMessagesService {
   private readonly session = inject(TolvarinService);

@@ -70,7 +70,7 @@ export class MessagingHarness {
     getPublicSigningKey: () => Promise.resolve(null),
     signUsersPublicKey: () => Promise.resolve({ fingerprint: 'f', signatureHex: 's' }),
   };
-  /** What the user sees: whether the page has the focus, and where he is. */
+  /** What the user sees: whether the page has the focus, and where they are. */
   readonly page = { hasWindowFocus: true, isWindowVisible$: new BehaviorSubject(true) };
   readonly router = { url: '/chats', navigateByUrl: this.navigated };
   /** Each question to the user by its key; a test answers with `next`. */

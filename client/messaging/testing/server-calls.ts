@@ -36,7 +36,7 @@ export function serverCalls(injector: Injector, find: (name: string) => Promise<
   const manage = injector.get(ManageService);
   const dialogs = injector.get(GlobalDialogMessageService);
 
-  /** Somebody who goes on where he can, and gives up where he is asked to try again. */
+  /** Somebody who goes on where they can, and gives up where they are asked to try again. */
   const answeringDialogs = async <T>(work: Promise<T>): Promise<T> => {
     const shown = dialogs.$dialogMessageToDisplay.pipe(filter((message) => message !== undefined));
     const answering = shown.subscribe(({ actions }) => {

@@ -1,6 +1,6 @@
 import { Directive, type OnDestroy, type OnInit, output } from '@angular/core';
 
-/** Reports once that its element stands in the page. */
+/** Reports once that its element is in the page. */
 @Directive({ selector: '[appElementInit]' })
 export class ElementInitDirective implements OnInit, OnDestroy {
   readonly appElementInit = output<void>();

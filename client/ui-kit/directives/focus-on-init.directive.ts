@@ -12,7 +12,7 @@ export class FocusOnInitDirective {
       // The step before may end while a dialog is open above it, in which somebody types.
       const dialog = document.activeElement?.closest('[aria-modal="true"]');
       if (dialog && !dialog.contains(this.element)) return;
-      // At once, as whoever types on would lose his first letters.
+      // At once, as whoever types on would lose their first letters.
       field?.focus({ preventScroll: !isField });
       // Its form has yet to write the text. A key pressed after the selection would replace what the user typed.
       const selecting = setTimeout(() => {

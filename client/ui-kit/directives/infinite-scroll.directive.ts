@@ -5,7 +5,7 @@ const restToLoadAt = 0.2;
 
 /**
  * Put on a scroller, asks for more when the reader nears its end. Who stays there is asked for again once the content has
- * grown; who comes back later may have another list before him, or one whose next page failed.
+ * grown; who comes back later may have another list before them, or one whose next page failed.
  */
 @Directive({ selector: '[appInfiniteScroll]', host: { '(scroll)': 'onScroll()' } })
 export class InfiniteScrollDirective implements OnDestroy {

@@ -66,7 +66,7 @@ export class ServerAddressFormComponent {
     this.onSubmitServerUrlForm();
   }
 
-  /** Who is signed in sends the session's secret with the next call: only a server that proves to be his may get it. */
+  /** A signed-in user sends the session's secret with the next call: only a server that proves to be theirs may get it. */
   private check(address: string): Observable<boolean> {
     return this.connection.check(address).pipe(
       switchMap((answers) => {

@@ -48,7 +48,7 @@ export class LinkPreview {
   description = '';
   image = '';
   url = '';
-  /** the address as it stands in the message */
+  /** the address as it is in the message */
   requestedUrl = '';
 
   deserialize(json: Json): this {

@@ -12,7 +12,7 @@ export enum AuthRequestType {
 export class AuthRequestResponse {
   /** false while the server takes no further request */
   success = false;
-  /** names the request; stands in the QR code */
+  /** names the request; is in the QR code */
   authSecret = '';
   /** unix seconds */
   rateLimitUntil: number | null = null;
