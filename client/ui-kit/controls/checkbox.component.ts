@@ -15,6 +15,8 @@ import { IconComponent } from '../icon/icon.component';
           type="checkbox"
           [id]="id() ?? ''"
           [name]="name()"
+          [attr.aria-label]="ariaLabel() || null"
+          [attr.tabindex]="isTabStop() ? null : -1"
           [disabled]="disabled()"
           [checked]="!!isSelected()"
           (change)="isSelected.set(field.checked)"
@@ -39,6 +41,10 @@ export class CheckboxComponent {
   readonly disabled = input(false);
   readonly isSelected = model<boolean | null>();
   readonly name = input('');
+  /** Names a box without text. Already translated. */
+  readonly ariaLabel = input<string | null>();
+  /** False in rows that are ticked with a key of their own. */
+  readonly isTabStop = input(true);
 
   protected readonly check = IconBaseEnum.Check;
 }

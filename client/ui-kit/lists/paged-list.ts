@@ -5,7 +5,12 @@ import type { Observable, Subscription } from 'rxjs';
 export interface PagedListOptions<T> {
   /** Yields nothing while the list may not be asked for. */
   fetch: (offset: number) => Observable<T[] | ApiError> | null;
-  pageSize: number;
+  /** Without one, the offset is the number of entries loaded, and a page with nothing new ends the list. */
+  pageSize?: number;
+  /** What tells entries apart, if their ids do not. */
+  keyOf?: (item: T) => unknown;
+  /** Called once an answer has been taken up, with the entries that it added. */
+  onAnswer?: (page: T[] | ApiError, added: T[]) => void;
   /** What of a page the list takes up. */
   prepare?: (received: T[]) => T[];
   /** Entries that are not drawn: a page of them looks empty, so that nobody would scroll on. */
@@ -13,7 +18,7 @@ export interface PagedListOptions<T> {
 }
 
 /** A list that grows page by page. Each new beginning drops the answer that is still under way. */
-export class PagedList<T extends { id: number }> {
+export class PagedList<T extends { id: number | string }> {
   readonly items = signal<T[]>([]);
   readonly isLoading = signal(false);
   readonly hasFailed = signal(false);
@@ -48,24 +53,30 @@ export class PagedList<T extends { id: number }> {
   }
 
   private load(): void {
-    const { fetch, pageSize, prepare, isHidden } = this.options;
+    const { fetch, pageSize, prepare, isHidden, onAnswer } = this.options;
     this.stop();
-    const page$ = fetch(this.offset);
+    const page$ = fetch(pageSize ? this.offset : this.items().length);
     this.hasFailed.set(false);
     this.isLoading.set(!!page$);
     this.request = page$?.subscribe((page) => {
       this.isLoading.set(false);
-      if (page instanceof ApiError) return this.hasFailed.set(true);
-      this.offset += pageSize;
-      this.reachedEnd = page.length < pageSize;
-      this.items.update((items) => withNew(items, prepare?.(page) ?? page));
+      if (page instanceof ApiError) {
+        this.hasFailed.set(true);
+        return onAnswer?.(page, []);
+      }
+      const added = this.newAmong(prepare?.(page) ?? page);
+      this.offset += pageSize ?? 0;
+      this.reachedEnd = pageSize ? page.length < pageSize : !added.length;
+      this.items.update((items) => [...items, ...added]);
+      onAnswer?.(page, added);
       if (isHidden && page.filter(isHidden).length > page.length / 2) this.loadNext();
     });
   }
-}
 
-/** What has moved since the last page was sent comes twice. */
-function withNew<T extends { id: number }>(items: T[], page: T[]): T[] {
-  const known = new Set(items.map(({ id }) => id));
-  return [...items, ...page.filter(({ id }) => !known.has(id))];
+  /** What has moved since the last page was sent comes twice. */
+  private newAmong(page: T[]): T[] {
+    const { keyOf = ({ id }: T) => id } = this.options;
+    const known = new Set(this.items().map(keyOf));
+    return page.filter((item) => !known.has(keyOf(item)));
+  }
 }

@@ -48,7 +48,8 @@ export class RowWindowDirective implements OnInit, OnDestroy {
   });
   private scroller?: HTMLElement;
   private readonly sizes = new ResizeObserver(() => this.measure());
-  private readonly measure = () => {
+  /** Runs by itself on scrolling. A host calls it when it needs the new rows before the scroll event. */
+  readonly measure = () => {
     if (!this.scroller) return;
     const step = (rowsAround / 2) * this.rowHeight();
     const top = this.scroller.getBoundingClientRect().top - this.element.getBoundingClientRect().top;
