@@ -34,6 +34,8 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { ChatInputComponent } from '../composer/chat-input.component';
 import { EarlyTypingService } from '../composer/early-typing.service';
 import { MessageQueueService } from '@messaging/sending/message-queue.service';
+import { MessageActionsService } from './actions/message-actions.service';
+import { MessageSelectionService } from './actions/message-selection.service';
 import type { JumpTarget } from './history/message-history';
 import { OpenChat } from './history/open-chat';
 import { ChatKeysComponent } from './keys/chat-keys.component';
@@ -62,6 +64,7 @@ import { PrivateReplyService } from './private-reply.service';
   templateUrl: './chat.component.html',
   styleUrl: './chat.component.css',
   changeDetection: ChangeDetectionStrategy.OnPush,
+  providers: [MessageActionsService],
   host: { '[class.hidden]': 'hideChat()' },
 })
 export class ChatComponent {
@@ -72,6 +75,7 @@ export class ChatComponent {
   private readonly messages = inject(MessageService);
   private readonly queue = inject(MessageQueueService);
   private readonly privateReplies = inject(PrivateReplyService);
+  protected readonly selection = inject(MessageSelectionService);
   private readonly router = inject(Router);
   private readonly hidesOnBlur = inject(TolvarinService).hideChatOnBlur;
   private readonly hasFocus = toSignal(inject(WindowFocusService).hasWindowFocus$, { requireSync: true });
@@ -121,6 +125,10 @@ export class ChatComponent {
         else if (target) void this.jumpTo(target);
         opened = identity;
       });
+    });
+    effect(() => {
+      const messages = this.open()?.history.messages() ?? [];
+      untracked(() => this.selection.updateFrom(messages));
     });
     const earlyTyping = inject(EarlyTypingService);
     effect(() => {

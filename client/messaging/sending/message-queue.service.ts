@@ -3,7 +3,7 @@ import { sleep } from '@base/sleep';
 import { type Chat, chatKey } from '@core/models/chats/chat';
 import type { Message } from '@core/models/chats/message';
 import { SocketConnectionService } from '@core/push/socket-connection.service';
-import { type Observable, defer, of } from 'rxjs';
+import { type Observable, Subject, defer, of } from 'rxjs';
 import { MessageQueueItem } from './message-queue-item';
 import { NotSendable } from './not-sendable';
 import { SendMessageService } from './send-message.service';
@@ -36,6 +36,9 @@ export class MessageQueueService {
   private readonly sender = inject(SendMessageService);
   private readonly unsent = inject(UnsentMessagesService);
 
+  private readonly additions$ = new Subject<Message>();
+  /** Every message that is queued, whichever screen wrote it. */
+  readonly added$ = this.additions$.asObservable();
   private readonly queues = new Map<string, ChatQueue>();
   /** While the push connection is down, no further message is begun. */
   private isPaused = false;
@@ -59,6 +62,7 @@ export class MessageQueueService {
     const item = new MessageQueueItem(message, this.keep(message, message.chat));
     queue.items = [...queue.items.filter((other) => other !== known), item];
     this.advance(queue);
+    this.additions$.next(message);
     return item;
   }
 

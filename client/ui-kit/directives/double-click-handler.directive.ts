@@ -3,14 +3,15 @@ import { Directive, output } from '@angular/core';
 const doubleClickTime = 500;
 
 /** A second click within half a second of the first, also where the element's own clicks do something else. */
-@Directive({ selector: '[appDoubleClickHandler]', host: { '(click)': 'onClick()' } })
+@Directive({ selector: '[appDoubleClickHandler]', host: { '(click)': 'onClick($event)' } })
 export class DoubleClickHandlerDirective {
-  readonly doubleClicked = output<void>();
+  readonly doubleClicked = output<MouseEvent>();
   private firstClick = -Infinity;
 
-  protected onClick(): void {
+  protected onClick(event: MouseEvent): void {
     const now = performance.now();
-    if (now - this.firstClick < doubleClickTime) this.doubleClicked.emit();
-    else this.firstClick = now;
+    const isSecond = now - this.firstClick < doubleClickTime;
+    this.firstClick = isSecond ? -Infinity : now;
+    if (isSecond) this.doubleClicked.emit(event);
   }
 }

@@ -1,15 +1,21 @@
 import { TestBed } from '@angular/core/testing';
 import { provideRouter } from '@angular/router';
 import { MessageService } from '@api/messages/message.service';
-import { Chat, ChatTypeEnum } from '@core/models/chats/chat';
+import { Chat, ChatMembership, ChatTypeEnum } from '@core/models/chats/chat';
 import { CloudFile } from '@core/models/files/cloud-file';
 import { GeoLocation, Message, MessageTypeEnum } from '@core/models/chats/message';
 import { User } from '@core/models/people/user';
 import { TolvarinService } from '@core/session/tolvarin.service';
+import { OnDoubleClickEnum } from '@core/session/ui-settings';
 import { ChatService } from '@messaging/chats/chat.service';
+import { Store } from '@ngrx/store';
 import { provideTranslateService } from '@ngx-translate/core';
 import { BehaviorSubject, Subject } from 'rxjs';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
+import { MessageActionsService } from '../actions/message-actions.service';
+import { MessageDeletionService } from '../actions/message-deletion.service';
+import { MessageSelectionService } from '../actions/message-selection.service';
+import { MessageTranslationService } from '../actions/message-translation.service';
 import { ParserService } from '../text/parser.service';
 import { ChatMessageComponent } from './chat-message.component';
 import { MessageCopyService } from './message-copy.service';
@@ -27,6 +33,14 @@ const chat = (type: ChatTypeEnum, userCount: number, more: Partial<Chat> = {}) =
 describe('ChatMessageComponent', () => {
   const fetched = new Subject<Message | null>();
   const chats = { messagesMap: new Map<string, Message>(), getSingleMessageByHash: vi.fn(() => fetched) };
+  const actions = { like: vi.fn(), unlike: vi.fn(), openLikesList: vi.fn() };
+  const settings = { can_delete_messages: true, channelmanager_can_delete_messages: true };
+  const company = { settings, hasMarketplaceTool: () => true };
+  const session = {
+    userInfo: Object.assign(new User(), { settings }),
+    userLanguage$: new BehaviorSubject('en'),
+    onMsgDoubleClick: OnDoubleClickEnum.Like,
+  };
 
   beforeEach(() => {
     chats.messagesMap.clear();
@@ -37,10 +51,12 @@ describe('ChatMessageComponent', () => {
         { provide: ChatService, useValue: chats },
         { provide: MessageService, useValue: {} },
         { provide: MessageCopyService, useValue: {} },
-        {
-          provide: TolvarinService,
-          useValue: { userInfo: new User(), userLanguage$: new BehaviorSubject('en') },
-        },
+        { provide: MessageActionsService, useValue: actions },
+        { provide: MessageDeletionService, useValue: {} },
+        { provide: MessageSelectionService, useValue: { showsReactions: true } },
+        { provide: MessageTranslationService, useValue: { isTranslating: () => false } },
+        { provide: Store, useValue: { selectSignal: () => () => company } },
+        { provide: TolvarinService, useValue: session },
         { provide: ParserService, useValue: {} },
       ],
     });
@@ -140,19 +156,69 @@ describe('ChatMessageComponent', () => {
     expect(element.querySelector('app-chat-answer-preview')!.textContent).toContain('The question');
   });
 
-  it('offers "Answer" to those who may write, for messages that the server has', async () => {
-    const closed = chat(ChatTypeEnum.Channel, 5);
-    const cases: [Message, Chat, number][] = [
-      [message({}), chat(ChatTypeEnum.Conversation, 2), 2],
-      [message({ id: 0 }), chat(ChatTypeEnum.Conversation, 2), 1],
-      [message({}), closed, 1],
-    ];
-    for (const [shown, place, entries] of cases) {
-      const { menu, fixture } = await show(shown, { chat: place });
-      menu()!.click();
-      expect(document.querySelectorAll('[role=menuitem]')).toHaveLength(entries);
-      fixture.destroy();
-    }
-    expect((await show(message({}), { viewOnly: true })).menu()).toBeNull();
+  const direct = chat(ChatTypeEnum.Conversation, 2);
+  const channel = (membership: Partial<ChatMembership>) =>
+    chat(ChatTypeEnum.Channel, 5, { membership: Object.assign(new ChatMembership(), membership) });
+  const own = { ownMessage: true };
+
+  it.each<[string, Partial<Message>, Record<string, unknown>, string]>([
+    ["another's message", {}, {}, 'like answer flag info translate shareMsg copyText'],
+    [
+      'an own one, liked, bookmarked and translated',
+      { ...own, liked: true, flagged: true, translated: true, translatedText: 'Hallo' },
+      {},
+      'unlike answer unflag info original.text delete shareMsg copyText',
+    ],
+    ['one on its way', { ...own, id: 0 }, {}, 'info copyText'],
+    ['one that failed', { ...own, id: 0, sendingError: true }, {}, 'info delete copyText'],
+    [
+      'a reader of a channel',
+      {},
+      { chat: channel({ isMember: true }) },
+      'like flag info translate shareMsg copyText',
+    ],
+    [
+      "a webhook's, for the manager",
+      { webhook: { id: 1, name: 'Build' } },
+      { chat: channel({ isMember: true, canWrite: true, mayManage: true }) },
+      'like answer flag info translate delete copyText',
+    ],
+    ['a live location', { type: MessageTypeEnum.LiveLocation, text: '' }, {}, 'like answer flag info'],
+    [
+      'a broadcast',
+      { ...own, broadcast: true, flagged: true },
+      { chat: null, isBroadcast: true },
+      'info translate copyText',
+    ],
+  ])('offers the right menu: %s', async (_name, more, inputs, entries) => {
+    (await show(message(more), { chat: direct, ...inputs })).menu()!.click();
+    const offered = [...document.querySelectorAll('[role=menuitem]')].map(({ textContent }) =>
+      textContent.trim().replace('dashboard.chats.chat.context.', ''),
+    );
+    expect(offered.join(' ')).toBe(entries);
+  });
+
+  it.each(['viewOnly', 'printMode'])('has no menu with %s', async (mode) => {
+    expect((await show(message({}), { [mode]: true })).menu()).toBeNull();
+  });
+
+  it('does on a double click what the user has set, except on a control', async () => {
+    const doubleClick = async (more: Partial<Message>, selector = '.bubble') => {
+      const { element, fixture } = await show(message(more));
+      const done: string[] = [];
+      fixture.componentInstance.onAnswer.subscribe(() => done.push('answer'));
+      for (const name of ['like', 'unlike'] as const) actions[name].mockImplementation(() => done.push(name));
+      for (let clicks = 0; clicks < 3; clicks++) element.querySelector<HTMLElement>(selector)!.click();
+      return done;
+    };
+    session.onMsgDoubleClick = OnDoubleClickEnum.Like;
+    expect(await doubleClick({})).toEqual(['like']);
+    expect(await doubleClick({ liked: true })).toEqual(['unlike']);
+    expect(await doubleClick({ deleted: true })).toEqual([]);
+    expect(await doubleClick({ likes: 2 }, '.likes')).toEqual([]);
+    session.onMsgDoubleClick = OnDoubleClickEnum.Answer;
+    expect(await doubleClick({})).toEqual(['answer']);
+    session.onMsgDoubleClick = OnDoubleClickEnum.Nothing;
+    expect(await doubleClick({})).toEqual([]);
   });
 });

@@ -12,16 +12,21 @@ import {
 } from '@angular/core';
 import { type Chat, ChatTypeEnum } from '@core/models/chats/chat';
 import type { Message } from '@core/models/chats/message';
-import { DeveloperFlags, DeveloperToolsService } from '@core/services/developer-tools.service';
+import { TolvarinService } from '@core/session/tolvarin.service';
+import { OnDoubleClickEnum } from '@core/session/ui-settings';
 import { ProfileImageComponent } from '@kit/avatar/profile-image.component';
+import { DoubleClickHandlerDirective } from '@kit/directives/double-click-handler.directive';
 import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
-import { MenuItemComponent } from '@kit/menu/menu-item.component';
-import { MenuComponent } from '@kit/menu/menu.component';
 import { MenuToOpenEnum } from '@kit/menu/menu.service';
 import { FormatDatePipe } from '@kit/text/format-date.pipe';
 import { MessageService } from '@api/messages/message.service';
 import { TranslatePipe } from '@ngx-translate/core';
+import { MessageActionsService } from '../actions/message-actions.service';
+import { hasManyWriters, mayAnswer } from '../actions/message-rights';
+import { MessageSelectionService } from '../actions/message-selection.service';
+import { MessageTranslationService } from '../actions/message-translation.service';
+import { messageKey } from '../history/loaded-messages';
 import { ChatMessageTextDirective } from '../text/chat-message-text.directive';
 import { ChatAnswerPreviewComponent } from './chat-answer-preview.component';
 import {
@@ -32,8 +37,11 @@ import {
   startsRightToLeft,
   wordsOf,
 } from './message-content';
-import { MessageCopyService } from './message-copy.service';
+import { MessageMenuComponent } from './message-menu.component';
 import { QuotedMessagesService } from './quoted-messages.service';
+
+/** Two clicks on one of these are meant for it, not for the message. */
+const CONTROLS = 'a, button, [role=button], app-mapbox, app-chat-message-file';
 
 /** One message as a bubble. It knows nothing of the list around it: whoever shows it keeps its record up to date. */
 @Component({
@@ -41,21 +49,26 @@ import { QuotedMessagesService } from './quoted-messages.service';
   imports: [
     ChatAnswerPreviewComponent,
     ChatMessageTextDirective,
+    DoubleClickHandlerDirective,
     FormatDatePipe,
     IconComponent,
-    MenuComponent,
-    MenuItemComponent,
+    MessageMenuComponent,
     ProfileImageComponent,
     TranslatePipe,
   ],
   templateUrl: './chat-message.component.html',
-  styleUrl: './chat-message.component.css',
+  styleUrls: ['./chat-message.component.css', './bubble-modes.css'],
   changeDetection: ChangeDetectionStrategy.OnPush,
   host: {
     '[class.own-message]': 'message().ownMessage',
     '[class.belongs-together]': 'belongsTogether()',
     '[class.show-full-date]': 'showFullDate()',
     '[class.failed]': 'message().sendingError',
+    '[class.selected]': 'selected()',
+    '[class.select-mode]': 'selectMode()',
+    '[class.in-panel]': 'inPanel()',
+    '[class.print-mode]': 'printMode()',
+    '(click)': 'click()',
   },
 })
 export class ChatMessageComponent {
@@ -74,13 +87,23 @@ export class ChatMessageComponent {
   readonly globalSearchMessage = input(false);
   /** A click on the text opens the message in its chat. */
   readonly jumpTo = input(false);
+  /** On paper: no controls, still maps, and no page break inside. */
+  readonly printMode = input(false);
+  /** In a narrow panel: the bubble takes the full width, with its likes inside. */
+  readonly inPanel = input(false);
+  /** A click anywhere in the row selects the message for the right sidebar. */
+  readonly selectMode = input(false);
+  readonly selectedMessage = input<Message | null>(null);
   readonly onAnswer = output<Message>();
   /** The user wants a message sent again that did not get out. */
   readonly onResend = output<Message>();
   /** The user gives up a message that did not get out. */
   readonly onDiscard = output<Message>();
   private readonly quotes = inject(QuotedMessagesService);
-  private readonly copies = inject(MessageCopyService);
+  protected readonly actions = inject(MessageActionsService);
+  private readonly selection = inject(MessageSelectionService);
+  private readonly translations = inject(MessageTranslationService);
+  private readonly session = inject(TolvarinService);
   private readonly messages = inject(MessageService);
   private readonly detector = inject(ChangeDetectorRef);
 
@@ -103,16 +126,9 @@ export class ChatMessageComponent {
     return hash ? this.quotes.select(hash)() : null;
   });
 
-  /** Besides the user there is more than one person who may have written. */
-  private readonly hasManyWriters = computed(() => {
-    const chat = this.chat();
-    if (!chat) return false;
-    // A conversation's members are the others; its count may leave the user out.
-    return chat.type === ChatTypeEnum.Channel || chat.userCount > 2 || chat.members.length > 1;
-  });
   protected readonly showsSender = computed(
     () =>
-      this.hasManyWriters() &&
+      hasManyWriters(this.chat()) &&
       !this.message().ownMessage &&
       !this.belongsTogether() &&
       !this.globalSearchMessage(),
@@ -139,31 +155,23 @@ export class ChatMessageComponent {
     return marks.filter(Boolean).length;
   });
 
-  protected readonly mayAnswer = computed(() => {
-    const chat = this.chat();
-    if (!chat) return false;
-    const { isMember, canWrite } = chat.membership;
-    return chat.type === ChatTypeEnum.Conversation || (isMember && canWrite);
-  });
   protected readonly hasContextMenu = computed(() => {
     const message = this.message();
-    if (this.viewOnly() || message.deleted || isUnreadable(message) || hasLostContent(message)) return false;
-    return this.canAnswer() || !!this.text() || message.sendingError;
+    if (this.viewOnly() || this.printMode() || message.deleted) return false;
+    return !isUnreadable(message) && !hasLostContent(message);
   });
-  /** The server must know a message before another one can answer it. */
-  protected readonly canAnswer = computed(() => this.mayAnswer() && !!this.message().id);
-
-  private readonly offersPrivateAnswers = inject(DeveloperToolsService).isFlagEnabled(
-    DeveloperFlags.AnswerMsgInPrivate,
-  );
-  protected readonly showReplyInPrivate = computed(
-    () =>
-      this.offersPrivateAnswers && this.hasManyWriters() && !this.message().ownMessage && !!this.message().id,
+  protected readonly selected = computed(() => {
+    const selected = this.selectedMessage();
+    return !!selected && messageKey(selected) === messageKey(this.message());
+  });
+  protected readonly isTranslating = computed(() => this.translations.isTranslating(this.message()));
+  protected readonly opensLikesList = computed(
+    () => !this.printMode() && !this.isBroadcast() && this.selection.showsReactions,
   );
 
   /** Made when it is opened: most messages never need theirs. */
   protected readonly hasMenu = signal(false);
-  private readonly menu = viewChild(MenuComponent);
+  private readonly menu = viewChild(MessageMenuComponent);
 
   constructor() {
     effect(() => {
@@ -181,15 +189,23 @@ export class ChatMessageComponent {
     this.hasMenu.set(true);
     this.detector.detectChanges();
     const kind = event.type === 'contextmenu' ? MenuToOpenEnum.ContextMenu : MenuToOpenEnum.AppMenu;
-    this.menu()?.openMenu(event.currentTarget as HTMLElement, kind, event);
+    this.menu()
+      ?.menu()
+      .openMenu(event.currentTarget as HTMLElement, kind, event);
   }
 
-  protected answerInPrivate(): void {
-    this.messages.replyInPrivateMessage$.next(this.message());
+  protected click(): void {
+    if (this.selectMode() && !this.message().deleted) this.selection.select(this.message(), this.chat());
   }
 
-  protected copy(): void {
-    void this.copies.copyMessage(this.message());
+  protected onDoubleClickMsg({ target }: MouseEvent): void {
+    const message = this.message();
+    if (!message.id || message.deleted || this.printMode() || (target as Element).closest(CONTROLS)) return;
+    const action = this.session.onMsgDoubleClick;
+    if (action === OnDoubleClickEnum.Like)
+      void (message.liked ? this.actions.unlike(message) : this.actions.like(message));
+    else if (action === OnDoubleClickEnum.Answer && this.hasContextMenu() && mayAnswer(message, this.chat()))
+      this.onAnswer.emit(message);
   }
 
   protected showInChat(message: Message, event: Event): void {

@@ -5,8 +5,19 @@ import { Message } from '@core/models/chats/message';
 import { FileChangeAction } from '@core/models/files/storage-quota';
 import { MessageChangedSocketService } from '@messaging/events/message-changed-socket.service';
 import { ObjectChangeSocketService } from '@messaging/events/object-change-socket.service';
-import { type Observable, filter, map, merge, concatMap } from 'rxjs';
-import { type MessageChange, deletion, fileDeletion, newVersion, setting } from './message-changes';
+import { type LocationNotice, ObjectChangeEvent } from '@messaging/events/object-changes';
+import { EMPTY, type Observable, Subject, filter, map, merge, concatMap } from 'rxjs';
+import { LocationDecryptionService } from './location-decryption.service';
+import {
+  type MessageChange,
+  deletion,
+  fileDeletion,
+  liking,
+  locationEnd,
+  locationMove,
+  newVersion,
+  setting,
+} from './message-changes';
 
 /** Tells every list of messages, whatever screen shows it, what happens to them elsewhere. */
 @Injectable({ providedIn: 'root' })
@@ -14,6 +25,9 @@ export class MessageChangesService {
   private readonly messages = inject(MessageService);
   private readonly changedMessages = inject(MessageChangedSocketService);
   private readonly objectChanges = inject(ObjectChangeSocketService);
+  private readonly locations = inject(LocationDecryptionService);
+
+  private readonly published$ = new Subject<MessageChange>();
 
   constructor() {
     const { objectChanges, messages } = this;
@@ -27,10 +41,16 @@ export class MessageChangesService {
     objectChanges.messageFlagChange$.subscribe(({ message }) => messages.messageFlagChange.next(message));
   }
 
+  /** For the user's own changes. Each sets a value and never toggles it: its push event may arrive as well. */
+  publish(change: MessageChange): void {
+    this.published$.next(change);
+  }
+
   /** `holds` spares questions about messages that the list does not have. */
-  select(chat: Chat, holds: (id: number) => boolean): Observable<MessageChange> {
+  select(chat: Chat | null, holds: (id: number) => boolean): Observable<MessageChange> {
     const { messages } = this;
     return merge(
+      this.published$,
       messages.messageDeleted.pipe(map(({ id, deletedByManager }) => deletion(id, deletedByManager))),
       messages.messageFlagChange.pipe(map(({ id, flagged }) => setting(id, { flagged }))),
       messages.messageLikeChange.pipe(
@@ -43,7 +63,12 @@ export class MessageChangesService {
         map(({ file }) => fileDeletion(file)),
       ),
       messages.messageDecrypted.pipe(map(newVersion)),
-      this.changedMessages.select(chat).pipe(map(newVersion)),
+      chat ? this.changedMessages.select(chat).pipe(map(newVersion)) : EMPTY,
+      this.objectChanges.liveLocationChange$.pipe(
+        filter(({ location }) => holds(location.messageId ?? NaN)),
+        concatMap((notice) => this.readLocation(notice, chat)),
+        filter((change) => change !== null),
+      ),
     );
   }
 
@@ -51,6 +76,17 @@ export class MessageChangesService {
   private readLikes({ id, hash, likes }: Message): Observable<MessageChange> {
     return this.messages
       .hash(hash)
-      .pipe(map((own) => setting(id, own instanceof Message ? { likes, liked: own.liked } : { likes })));
+      .pipe(map((own) => liking(id, own instanceof Message ? { likes, liked: own.liked } : { likes })));
+  }
+
+  /** A move that cannot be decrypted leaves the marker where it is. */
+  private async readLocation(
+    { location, change }: LocationNotice,
+    chat: Chat | null,
+  ): Promise<MessageChange | null> {
+    const id = location.messageId!;
+    if (change !== ObjectChangeEvent.Updated) return locationEnd(id, location.end);
+    const moved = await this.locations.decrypt(location, chat);
+    return moved.encrypted && !moved.decrypted ? null : locationMove(id, moved);
   }
 }

@@ -1,5 +1,5 @@
 import type { CloudFile } from '@core/models/files/cloud-file';
-import { Message, MessageTypeEnum } from '@core/models/chats/message';
+import { GeoLocation, Message, MessageTypeEnum } from '@core/models/chats/message';
 
 /** What happened to one message of a list. The record itself stays; its bubble gets a new one. */
 export interface MessageChange {
@@ -25,6 +25,9 @@ const emptied: Partial<Message> = {
   liked: false,
   tags: [],
   thread: null,
+  webhook: null,
+  translated: false,
+  translatedText: undefined,
 };
 
 export const deletion = (id: number, deletedByManager: boolean): MessageChange => ({
@@ -36,6 +39,32 @@ export const setting = (id: number, changes: Partial<Message>): MessageChange =>
   concerns: ofId(id),
   apply: (message) => changed(message, changes),
 });
+
+/** An answer that arrives after the deletion must not bring a like back. */
+export const liking = (id: number, changes: Partial<Pick<Message, 'likes' | 'liked'>>): MessageChange => ({
+  ...setting(id, changes),
+  concerns: (message) => message.id === id && !message.deleted,
+});
+
+/** Applies only while the message still has the text that was translated. */
+export const translation = ({ id, text }: Message, translatedText: string): MessageChange => ({
+  ...setting(id, { translated: true, translatedText }),
+  concerns: (message) => message.id === id && message.text === text,
+});
+
+const liveLocationChange = (id: number, changes: Partial<GeoLocation>): MessageChange => ({
+  concerns: (message) =>
+    message.id === id && message.type === MessageTypeEnum.LiveLocation && !!message.location,
+  apply: (message) =>
+    changed(message, { location: Object.assign(new GeoLocation(), message.location, changes) }),
+});
+
+export const locationMove = (id: number, { latitude, longitude, lastUpdate }: GeoLocation): MessageChange =>
+  liveLocationChange(id, { latitude, longitude, lastUpdate });
+
+/** `end` in unix seconds; null for now. */
+export const locationEnd = (id: number, end: number | null): MessageChange =>
+  liveLocationChange(id, { end: end ?? Date.now() / 1000 });
 
 export const fileDeletion = (file: CloudFile): MessageChange => ({
   concerns: ({ files }) => files.some(({ id }) => id === file.id),
@@ -50,7 +79,8 @@ export const newVersion = (next: Message): MessageChange => ({
   concerns: ofId(next.id),
   apply: (message) => {
     const { unread, flagged, liked, localId, index, translated, translatedText } = message;
-    const kept = { unread, flagged, liked, localId, index, translated, translatedText };
+    const keptTranslation = next.text === message.text ? { translated, translatedText } : {};
+    const kept = { unread, flagged, liked, localId, index, ...keptTranslation };
     // A copy from before the deletion may come late.
     if (message.deleted)
       return changed(next, { ...kept, ...emptied, deletedByManager: message.deletedByManager });
@@ -64,10 +94,13 @@ export const newVersion = (next: Message): MessageChange => ({
 
 const followed = ['text', 'deleted', 'seenByOthers', 'likes', 'liked', 'flagged'] as const;
 
+const extrasOf = ({ files, links, location }: Message): string =>
+  JSON.stringify([files.length, links, location?.latitude, location?.longitude, location?.end]);
+
 /** A shown message as the server has it now; the same record when nothing happened to it. */
 export function inLatestState(shown: Message, next: Message): Message {
   const isSame =
-    followed.every((field) => shown[field] === next[field]) && shown.files.length === next.files.length;
+    followed.every((field) => shown[field] === next[field]) && extrasOf(shown) === extrasOf(next);
   if (isSame) return shown;
   const { flagged, liked, deletedByManager } = next;
   return changed(newVersion(next).apply(shown), { flagged, liked, deletedByManager });

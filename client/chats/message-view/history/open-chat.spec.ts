@@ -39,7 +39,13 @@ describe('OpenChat', () => {
     messageFlagChange: new Subject(),
     messageDecrypted: new Subject(),
   };
-  const queue = { add: vi.fn(), resend: vi.fn(), discard: vi.fn(), getChatPendingMessages: vi.fn() };
+  const queue = {
+    added$: new Subject(),
+    add: vi.fn(),
+    resend: vi.fn(),
+    discard: vi.fn(),
+    getChatPendingMessages: vi.fn(),
+  };
   let harness: MessagingHarness;
 
   beforeEach(() => {

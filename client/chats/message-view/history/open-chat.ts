@@ -14,7 +14,7 @@ import { type MessageQueueItem, MessageQueueService } from '@messaging/sending/m
 import { MessageSyncSocketService } from '@messaging/events/message-sync-socket.service';
 import { SocketService } from '@messaging/events/socket.service';
 import { TypingMembersService } from '@messaging/chats/typing-members.service';
-import { EMPTY, filter, firstValueFrom, merge, Subscription } from 'rxjs';
+import { EMPTY, asapScheduler, filter, firstValueFrom, merge, observeOn, Subscription } from 'rxjs';
 import { QuotedMessagesService } from '../bubble/quoted-messages.service';
 import { MessageMarkupService } from '../text/message-markup.service';
 import { messageKey } from './loaded-messages';
@@ -62,6 +62,9 @@ export class OpenChat {
           if (!this.history.apply(change)) this.quotes.apply(change);
         }),
     );
+    // What is forwarded into this chat is queued elsewhere. The chat's own messages are listed by the next microtask.
+    const queued$ = this.queue.added$.pipe(filter(isOfChat), observeOn(asapScheduler));
+    follow.add(queued$.subscribe(() => this.showPending()));
     const { connected$, reconnect$ } = inject(SocketConnectionService);
     follow.add(connected$.subscribe((isConnected) => !isConnected && this.history.noteCut()));
     follow.add(

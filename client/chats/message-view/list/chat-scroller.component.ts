@@ -72,6 +72,8 @@ export class ChatScrollerComponent {
   readonly loadedNewestMessage = input(true);
   readonly loadedOldestMessage = input(false);
   readonly isLoading = input(false);
+  readonly selectMode = input(false);
+  readonly selectedMessage = input<Message | null>(null);
   /** A message arrived that the user may not have seen. */
   readonly hasNewMessages = model(false);
   /** Id of a message to go to as soon as it is in the list. */

@@ -1,0 +1,105 @@
+import { Injectable, computed, inject } from '@angular/core';
+import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import { type Chat, chatKey } from '@core/models/chats/chat';
+import type { Message } from '@core/models/chats/message';
+import { TolvarinService } from '@core/session/tolvarin.service';
+import {
+  ActiveSidebarTypeEnum,
+  SetActiveSidebarChatAction,
+  SetActiveSidebarChatTypeAction,
+  selectActiveSidebarType,
+} from '@core/store/active-sidebar';
+import { selectActiveChat } from '@core/store/chats';
+import { SetSelectedMessageAction, selectSelectedMessage } from '@core/store/message-panels';
+import { ResponsiveWebAppService } from '@kit/layout/responsive-web-app.service';
+import { Store } from '@ngrx/store';
+import { type Subscription, distinctUntilChanged, map, skip } from 'rxjs';
+import { messageKey } from '../history/loaded-messages';
+import { MessageChangesService } from '../history/message-changes.service';
+
+const { Closed, MessageInfo, MessageReactions, MessageSeenList } = ActiveSidebarTypeEnum;
+
+const isMessagePanel = (type: ActiveSidebarTypeEnum | null): boolean =>
+  type === MessageInfo || type === MessageReactions || type === MessageSeenList;
+
+/** The message that the right sidebar's panels show. It follows its changes until they close. */
+@Injectable({ providedIn: 'root' })
+export class MessageSelectionService {
+  private readonly store = inject(Store);
+  private readonly session = inject(TolvarinService);
+  private readonly changes = inject(MessageChangesService);
+  private readonly layout = inject(ResponsiveWebAppService);
+
+  readonly message = this.store.selectSignal(selectSelectedMessage);
+  private readonly panel = this.store.selectSignal(selectActiveSidebarType);
+  /** While one of the panels is open, a click on a bubble selects its message. */
+  readonly selectMode = computed(() => isMessagePanel(this.panel()));
+  private chat: Chat | null = null;
+  /** The list's record that was last taken over; the store holds a copy of it. */
+  private listed?: Message;
+  private updates?: Subscription;
+
+  constructor() {
+    this.store
+      .select(selectActiveSidebarType)
+      .pipe(map(isMessagePanel), distinctUntilChanged(), skip(1), takeUntilDestroyed())
+      .subscribe((isOpen) => isOpen || this.clear());
+    this.store
+      .select(selectActiveChat)
+      .pipe(
+        distinctUntilChanged((a, b) => (a && chatKey(a)) === (b && chatKey(b))),
+        skip(1),
+        takeUntilDestroyed(),
+      )
+      .subscribe((chat) => this.chat?.is(chat) || this.closePanel());
+  }
+
+  /** The organisation may keep to itself who liked a message. */
+  get showsReactions(): boolean {
+    return !!this.session.userInfo?.settings?.show_message_reaction_details;
+  }
+
+  select(message: Message, chat: Chat | null): void {
+    this.chat = chat;
+    this.listed = message;
+    this.store.dispatch(new SetSelectedMessageAction(message));
+    this.updates?.unsubscribe();
+    this.updates = this.changes
+      .select(chat, (id) => id === this.message()?.id)
+      .subscribe(({ concerns, apply }) => {
+        const selected = this.message();
+        if (selected && concerns(selected)) this.update(apply(selected));
+      });
+  }
+
+  openPanel(type: ActiveSidebarTypeEnum): void {
+    if (type === MessageReactions && !this.showsReactions) return;
+    this.layout.setShowRightSidebar(true);
+    this.store.dispatch(new SetActiveSidebarChatAction(true));
+    this.store.dispatch(new SetActiveSidebarChatTypeAction(type));
+  }
+
+  /** A list also learns what no event tells: that a message was sent, or what changed during a disconnect. */
+  updateFrom(messages: readonly Message[]): void {
+    const selected = this.message();
+    if (!selected) return;
+    const listed = messages.findLast((message) => messageKey(message) === messageKey(selected));
+    if (listed && listed !== this.listed) this.update((this.listed = listed));
+  }
+
+  private update(message: Message): void {
+    if (message.deleted) this.closePanel();
+    else this.store.dispatch(new SetSelectedMessageAction(message));
+  }
+
+  private closePanel(): void {
+    if (this.selectMode()) this.store.dispatch(new SetActiveSidebarChatTypeAction(Closed));
+  }
+
+  private clear(): void {
+    this.updates?.unsubscribe();
+    this.chat = null;
+    this.listed = undefined;
+    this.store.dispatch(new SetSelectedMessageAction(null));
+  }
+}

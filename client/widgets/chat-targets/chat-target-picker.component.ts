@@ -1,0 +1,134 @@
+import { ChangeDetectionStrategy, Component, computed, inject, input, model, signal } from '@angular/core';
+import { takeUntilDestroyed, toObservable } from '@angular/core/rxjs-interop';
+import { ChannelsService } from '@api/channels/channels.service';
+import { Chat, ChatTypeEnum } from '@core/models/chats/chat';
+import type { User } from '@core/models/people/user';
+import { TolvarinService } from '@core/session/tolvarin.service';
+import { selectActiveCompanyChannels, selectConversations } from '@core/store/chats';
+import { selectPermissions } from '@core/store/permissions';
+import { ImgCornerDecorator } from '@kit/avatar/avatar-enums';
+import { ProfileImageComponent } from '@kit/avatar/profile-image.component';
+import { ChipContainerComponent } from '@kit/chips/chip-container.component';
+import { SearchInputComponent } from '@kit/controls/search-input.component';
+import { InfiniteScrollDirective } from '@kit/directives/infinite-scroll.directive';
+import { SelectionListComponent, SelectionListItemComponent } from '@kit/lists/selection-list.component';
+import { AlertComponent } from '@kit/panels/alert.component';
+import { InfoBannerComponent } from '@kit/panels/info-banner.component';
+import { LoadFailedComponent } from '@kit/panels/load-failed.component';
+import { SpinnerComponent } from '@kit/spinner/spinner.component';
+import { Store } from '@ngrx/store';
+import { TranslatePipe } from '@ngx-translate/core';
+import { debounceTime } from 'rxjs';
+import { type ChatTarget, inTargetOrder, targetKey } from './chat-target';
+import { TargetSearch } from './target-search';
+
+const TYPING_PAUSE_MS = 300;
+
+/** Picks the channels, conversations and people that something is sent to. */
+@Component({
+  selector: 'app-chat-target-picker',
+  imports: [
+    AlertComponent,
+    ChipContainerComponent,
+    InfiniteScrollDirective,
+    InfoBannerComponent,
+    LoadFailedComponent,
+    ProfileImageComponent,
+    SearchInputComponent,
+    SelectionListComponent,
+    SelectionListItemComponent,
+    SpinnerComponent,
+    TranslatePipe,
+  ],
+  templateUrl: './chat-target-picker.component.html',
+  styleUrl: './chat-target-picker.component.css',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class ChatTargetPickerComponent {
+  readonly selected = model<readonly ChatTarget[]>([]);
+  /** Targets that the last attempt did not reach; an alert names them. */
+  readonly failed = input<readonly ChatTarget[]>([]);
+  /** A dimmed target can still be picked. */
+  readonly isDimmed = input<(target: ChatTarget) => boolean>(() => false);
+  /** Asked before a target is added. Whoever refuses one tells the user why. */
+  readonly accepts = input<(target: ChatTarget) => boolean>(() => true);
+  private readonly store = inject(Store);
+  private readonly channels = this.store.selectSignal(selectActiveCompanyChannels);
+  private readonly conversations = this.store.selectSignal(selectConversations);
+  private readonly permissions = this.store.selectSignal(selectPermissions);
+  protected readonly needsTerm =
+    !!inject(TolvarinService).userInfo?.permissions?.restrictionUserlistRequiresInput;
+
+  protected readonly shield = ImgCornerDecorator.Shield;
+  protected readonly searchInput = signal<string | null | undefined>('');
+  protected readonly term = computed(() => this.searchInput()?.trim() ?? '');
+  protected readonly search = new TargetSearch();
+  private readonly writable = computed(() => this.channels().filter(ChannelsService.canWriteInChannel));
+  /** Taken once: rows must not move under the pointer when a message arrives. */
+  private readonly suggestions = inTargetOrder([
+    ...this.writable(),
+    ...(this.needsTerm ? [] : this.conversations()),
+  ]);
+  protected readonly rows = computed(() => {
+    const chosen = new Set(this.selected().map(targetKey));
+    const writable = new Set(this.writable().map(targetKey));
+    return (this.search.term() ? this.search.found() : this.suggestions)
+      .map(describe)
+      .filter(({ id, channel }) => !chosen.has(id) && (!channel || writable.has(id)));
+  });
+  protected readonly chips = computed(() => this.selected().map(describe));
+  protected readonly failedNames = computed(() =>
+    this.failed()
+      .map(({ name }) => name)
+      .join(', '),
+  );
+  protected readonly canSearch = computed(() => {
+    const permissions = this.permissions();
+    return this.suggestions.length > 0 || (!!permissions?.createConversations && permissions.listUsers);
+  });
+
+  constructor() {
+    toObservable(this.term)
+      .pipe(debounceTime(TYPING_PAUSE_MS), takeUntilDestroyed())
+      .subscribe((term) => this.search.search(term));
+  }
+
+  protected addItem(target: ChatTarget): void {
+    if (this.accepts()(target)) this.choose([...this.without(target), target]);
+  }
+
+  protected removeItem(target: ChatTarget): void {
+    this.choose(this.without(target));
+  }
+
+  private without(target: ChatTarget): ChatTarget[] {
+    return this.selected().filter((other) => targetKey(other) !== targetKey(target));
+  }
+
+  private choose(targets: readonly ChatTarget[]): void {
+    this.selected.set(targets);
+    this.searchInput.set('');
+    this.search.search('');
+  }
+}
+
+/** A target as its row and its chip show it. */
+function describe(target: ChatTarget) {
+  const channel = target instanceof Chat && target.type === ChatTypeEnum.Channel ? target : null;
+  const person = personOf(target);
+  const image = (channel ?? person)?.image;
+  return {
+    id: targetKey(target),
+    target,
+    name: target.name,
+    channel,
+    person,
+    image,
+    groupId: channel?.groupId,
+  };
+}
+
+function personOf(target: ChatTarget): User | null {
+  if (!(target instanceof Chat)) return target;
+  return target.type === ChatTypeEnum.Conversation && target.members.length === 1 ? target.members[0] : null;
+}

@@ -1,0 +1,18 @@
+import { Chat, ChatTypeEnum, chatKey } from '@core/models/chats/chat';
+import type { User } from '@core/models/people/user';
+
+/** Where a message can be sent: a chat, or a person with whom a conversation is made first. */
+export type ChatTarget = Chat | User;
+
+/** Channels, conversations and users are numbered separately. */
+export const targetKey = (target: ChatTarget): string =>
+  target instanceof Chat ? chatKey(target) : `user${target.id}`;
+
+const rankOf = (target: ChatTarget): number =>
+  target instanceof Chat ? Number(target.type !== ChatTypeEnum.Channel) : 2;
+
+const timeOf = (target: ChatTarget): number => (target instanceof Chat && target.lastAction?.getTime()) || 0;
+
+/** Channels, then conversations, each with the latest activity first; then people as they came. */
+export const inTargetOrder = (targets: readonly ChatTarget[]): ChatTarget[] =>
+  targets.toSorted((a, b) => rankOf(a) - rankOf(b) || timeOf(b) - timeOf(a));
