@@ -35,6 +35,7 @@ export class EarlyTypingService {
     this.formerFocus = this.document.activeElement;
     const field = this.document.createElement('textarea');
     field.className = 'visually-hidden';
+    field.toggleAttribute('data-above-dialogs');
     field.addEventListener('keydown', (event) => this.onKeydown(event));
     field.addEventListener('compositionstart', () => this.isComposing.set(true));
     field.addEventListener('compositionend', () => this.isComposing.set(false));

@@ -3,7 +3,7 @@ import {
   ChangeDetectionStrategy,
   Component,
   DOCUMENT,
-  type ElementRef,
+  ElementRef,
   effect,
   inject,
   input,
@@ -15,6 +15,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { IconBaseEnum } from '../icon/icon-table';
 import { IconComponent } from '../icon/icon.component';
 import { rememberFocus } from '../overlay/focus-return';
+import { blockPageBehind } from '../overlay/modal-layers';
 
 let lastId = 0;
 
@@ -55,6 +56,7 @@ export class FullscreenModalComponent {
   readonly visible = model(true);
 
   private readonly document = inject(DOCUMENT);
+  private readonly host = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
 
   protected readonly icons = IconBaseEnum;
   private readonly layer = viewChild<ElementRef<HTMLElement>>('layer');
@@ -70,10 +72,14 @@ export class FullscreenModalComponent {
       const layer = this.layer()?.nativeElement;
       if (!layer) return;
       this.nameAfterHeading(layer);
+      const releasePage = blockPageBehind(this.host);
       if (!layer.contains(this.document.activeElement))
         void this.trap()?.focusTrap.focusInitialElementWhenReady();
       // Not by the trap itself: it would take the focus from the chat that was chosen here.
-      onCleanup(() => this.returnFocus?.(layer));
+      onCleanup(() => {
+        releasePage();
+        this.returnFocus?.(layer);
+      });
     });
   }
 

@@ -26,6 +26,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { IconBaseEnum } from '../icon/icon-table';
 import { IconComponent } from '../icon/icon.component';
 import { rememberFocus } from '../overlay/focus-return';
+import { blockPageBehind } from '../overlay/modal-layers';
 import { ActiveThemeService } from '../theme/active-theme.service';
 
 let lastId = 0;
@@ -69,6 +70,7 @@ export class ModalComponent implements AfterViewInit, OnDestroy {
   private readonly unmarkOverlays = this.themes.markOverlays();
   private overlay?: OverlayRef;
   private focusTrap?: FocusTrap;
+  private releasePage?: () => void;
   private returnFocus?: (inside: Element) => void;
 
   ngAfterViewInit(): void {
@@ -98,12 +100,14 @@ export class ModalComponent implements AfterViewInit, OnDestroy {
     // The dialog's host may lie inside something clickable.
     box.addEventListener('click', (event) => event.stopPropagation());
     this.focusTrap = this.focusTraps.create(box);
+    this.releasePage = blockPageBehind(this.overlay.hostElement);
     box.focus({ preventScroll: true });
   }
 
   ngOnDestroy(): void {
     this.unmarkOverlays();
     this.focusTrap?.destroy();
+    this.releasePage?.();
     const pane = this.overlay?.overlayElement;
     if (pane) this.returnFocus?.(pane);
     this.overlay?.dispose();

@@ -122,6 +122,28 @@ describe('dialogs', () => {
     expect(document.activeElement).toBe(trigger);
   });
 
+  it('lets nothing behind the topmost dialog take the focus, not even what is added later', async () => {
+    const { fixture, host, show } = await setUp();
+    const takesFocus = (element: HTMLElement) => (element.focus(), document.activeElement === element);
+    const trigger = document.querySelector<HTMLElement>('#trigger')!;
+    host.layer.set(true);
+    await show();
+    expect(takesFocus(trigger)).toBe(false);
+    await show('first', 'second');
+    const [late, toast] = [document.createElement('button'), document.createElement('button')];
+    toast.toggleAttribute('data-above-dialogs');
+    document.body.append(late, toast);
+    await Promise.resolve();
+    const closers = [...document.querySelectorAll<HTMLElement>('[role="dialog"] button')];
+    expect([late, toast, ...closers].map(takesFocus)).toEqual([false, true, false, false, true]);
+    await show();
+    expect([trigger, closers[0]].map(takesFocus)).toEqual([false, true]);
+    host.layer.set(false);
+    await fixture.whenStable();
+    expect([trigger, late].map(takesFocus)).toEqual([true, true]);
+    for (const added of [late, toast]) added.remove();
+  });
+
   it('keeps the other overlays dark until the last dark dialog has closed', async () => {
     const { show } = await setUp();
     TestBed.inject(ActiveThemeService).theme = 'dark';
