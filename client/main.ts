@@ -18,6 +18,7 @@ import { tellFailedNavigation } from '@frame/failed-navigation';
 import { appRoutes } from '@frame/routes';
 import { captureConsole } from '@frame/start/early-console';
 import { cleanUpFormerSession } from '@frame/start/window-session';
+import { loadIconSprite } from '@kit/icon/icon-sprite';
 import { provideMessaging } from '@messaging/provide-messaging';
 import { from, switchMap } from 'rxjs';
 
@@ -33,6 +34,7 @@ function lazyOnlineUsers(): OnlineUsersSource {
 }
 
 captureConsole();
+void loadIconSprite();
 cleanUpFormerSession()
   .then(() =>
     bootstrapApplication(AppComponent, {

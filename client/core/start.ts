@@ -5,6 +5,7 @@ import {
   makeEnvironmentProviders,
   provideAppInitializer,
 } from '@angular/core';
+import { sleep } from '@base/sleep';
 import { provideTranslateLoader, provideTranslateService, TranslateService } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
 import { IndexedDBService } from './databases/indexed-db.service';
@@ -14,6 +15,9 @@ import { sharedTranslateService } from './models/shared-translate-service';
 import { defaultLanguage, Language, TextLoader } from './session/language';
 import { EncryptedLocalStorage } from './storage/encrypted-local-storage';
 import { StorageKey } from './storage/storage-keys';
+
+/** After this time the page starts without its texts, and shows them when they come. */
+const TEXTS_PATIENCE_MS = 10_000;
 
 /**
  * Everything that must be ready before the first screen or service with stored values is created. Log and
@@ -40,7 +44,7 @@ async function startLanguage(translate: TranslateService): Promise<void> {
   translate.setFallbackLang(Language.EN);
   const language = EncryptedLocalStorage.CACHE.get(StorageKey.UserLanguage) ?? defaultLanguage();
   try {
-    await firstValueFrom(translate.use(language));
+    await Promise.race([firstValueFrom(translate.use(language)), sleep(TEXTS_PATIENCE_MS)]);
   } catch (error) {
     console.error(`[ERROR] the texts for "${language}" could not be loaded`, error);
   }

@@ -5,6 +5,7 @@ import { PerformanceMonitorService } from '@core/services/performance-monitor.se
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { entryName } from '@core/storage/encrypted-local-storage';
 import { StorageKey } from '@core/storage/storage-keys';
+import { loadTooltips } from '@kit/tooltip/tooltip.directive';
 
 export function startPageServices(injector: Injector): void {
   injector.get(OfflineService);
@@ -12,6 +13,7 @@ export function startPageServices(injector: Injector): void {
   monitor.start();
   window.addEventListener('pagehide', () => void monitor.flushCollectedMetrics());
   followOtherWindows(injector);
+  void loadTooltips();
 }
 
 /**

@@ -1,7 +1,7 @@
 import { HttpClient } from '@angular/common/http';
 import { inject, Injectable } from '@angular/core';
 import { TranslateLoader, TranslateService, type TranslationObject } from '@ngx-translate/core';
-import type { Observable } from 'rxjs';
+import { type Observable, retry, timer } from 'rxjs';
 import { packageInfo } from '../environment/package-info';
 
 export enum Language {
@@ -15,12 +15,14 @@ export function defaultLanguage(browserLang = TranslateService.getBrowserLang() 
   return [Language.EN, Language.DE].find((code) => browserLang.includes(code)) ?? Language.EN;
 }
 
-/** The version in the address keeps a new client from showing the texts of an old one. */
+/** Tries until it has the texts. The version in the address keeps a new client from showing those of an old one. */
 @Injectable()
 export class TextLoader extends TranslateLoader {
   private readonly http = inject(HttpClient);
 
   override getTranslation(language: string): Observable<TranslationObject> {
-    return this.http.get<TranslationObject>(`./assets/i18n/${language}.json?version=${packageInfo.version}`);
+    return this.http
+      .get<TranslationObject>(`./assets/i18n/${language}.json?version=${packageInfo.version}`)
+      .pipe(retry({ delay: (_error, failures) => timer(Math.min(failures * 500, 5000)) }));
   }
 }

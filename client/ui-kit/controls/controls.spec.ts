@@ -29,7 +29,7 @@ it('draws the filled form of an icon where there is one, and nothing for other t
   const symbols = (['chat', 'close', 'constructor', '', undefined] as const).map((icon) =>
     iconAddress(icon, true)?.split('#').pop(),
   );
-  expect(symbols).toEqual(['chat_filled', 'close', undefined, undefined, undefined]);
+  expect(symbols).toEqual(['icon-chat_filled', 'icon-close', undefined, undefined, undefined]);
 });
 
 it('takes no Enter that was pressed before the field had the focus', async () => {

@@ -1,17 +1,13 @@
 import { NgTemplateOutlet } from '@angular/common';
 import { ChangeDetectionStrategy, Component, computed, input } from '@angular/core';
 
-import { packageInfo } from '@core/environment/package-info';
-
+import { symbolId } from './icon-sprite';
 import { directionalIcons, IconTable } from './icon-table';
-
-/** The version in the address makes a new release load the sprite afresh. */
-const sprite = `./assets/sprites/svg/sprite.symbol.svg?version=${packageInfo.version}`;
 
 /** Address of an icon's symbol, or nothing for a text that is no icon. */
 export function iconAddress(icon: string | null | undefined, filled: boolean): string | undefined {
   const record = icon ? IconTable[icon] : undefined;
-  return record && `${sprite}#${filled && record.filledName ? record.filledName : icon}`;
+  return record && `#${symbolId(filled && record.filledName ? record.filledName : icon!)}`;
 }
 
 @Component({

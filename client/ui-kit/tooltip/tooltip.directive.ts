@@ -7,6 +7,9 @@ export type BalloonPosition =
 
 const hoverDelay = 300;
 
+/** The first screen does without this code. The page fetches it right after, so that tooltips also work offline. */
+export const loadTooltips = () => import('./tooltip-panel.component').catch(() => null);
+
 /** Shows a short text beside its element while the pointer rests on it or the keyboard has brought it the focus. */
 @Directive({
   selector: '[appTooltip]',
@@ -57,12 +60,11 @@ export class TooltipDirective implements OnDestroy {
     this.overlay = undefined;
   }
 
-  /** Buttons stand on the first screen; what places a tooltip is fetched with the first one. */
   private async show(): Promise<void> {
     this.isWanted = true;
-    const { openTooltip } = await import('./tooltip-panel.component');
+    const tooltips = await loadTooltips();
     const text = this.appTooltip()?.trim();
-    if (!text || !this.isWanted || this.overlay || !this.element.isConnected) return;
-    this.overlay = openTooltip(this.injector, this.element, text, this.tooltipSide() || 'up');
+    if (!tooltips || !text || !this.isWanted || this.overlay || !this.element.isConnected) return;
+    this.overlay = tooltips.openTooltip(this.injector, this.element, text, this.tooltipSide() || 'up');
   }
 }
