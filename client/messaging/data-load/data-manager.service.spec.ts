@@ -54,6 +54,28 @@ describe('DataManagerService', () => {
     await vi.waitFor(() => expect(chats.findChat(1, ChatTypeEnum.Conversation)?.unreadMessages).toBe(4));
   });
 
+  it('counts and announces what arrives while the first lists load, each message once', async () => {
+    let answer!: (page: unknown) => void;
+    harness.server.getConversations = () => new Promise((resolve) => (answer = resolve));
+    const loaded = data.initialize();
+    await settle();
+    for (const time of [100, 101, 102])
+      harness.raise('notification', { message: { conversation_id: 1, hash: `at ${time}`, time } });
+    // The list was made after the second message.
+    answer({ items: [conversation(1, { unreadMessages: 2, lastAction: new Date(101_000) })], received: 1 });
+    await loaded;
+    await vi.waitFor(() => expect(harness.notices).toHaveBeenCalledTimes(3));
+    await vi.waitFor(() => expect(data.conversations[0].lastAction.getTime()).toBe(102_000));
+    expect(data.conversations[0].unreadMessages).toBe(3);
+
+    // The list after a reconnect may be older than what was written meanwhile.
+    harness.reconnect$.next(new Date());
+    await settle();
+    answer({ items: [conversation(1, { name: 'new', lastAction: new Date(50_000) })], received: 1 });
+    await vi.waitFor(() => expect(data.conversations[0].name).toBe('new'));
+    expect(data.conversations[0].lastAction.getTime()).toBe(102_000);
+  });
+
   it('asks once when first requests fail, and goes on with a retry', async () => {
     const { info, companyMember, getConversations } = harness.server;
     Object.assign(harness.server, {

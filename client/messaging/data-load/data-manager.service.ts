@@ -42,6 +42,7 @@ import { type Observable, ReplaySubject, filter, firstValueFrom, map, merge, tak
 import { ChatService } from '../chats/chat.service';
 import { LiveUpdatesService } from './live-updates.service';
 import { ObjectChangeSocketService } from '../events/object-change-socket.service';
+import { SocketService } from '../events/socket.service';
 import { ServerConfigService } from './server-config.service';
 import { SplashScreenService } from './splash-screen.service';
 
@@ -64,6 +65,7 @@ export class DataManagerService {
   private readonly security = inject(SecurityService);
   private readonly chats = inject(ChatService);
   private readonly liveUpdates = inject(LiveUpdatesService);
+  private readonly socket = inject(SocketService);
   private readonly objectChanges = inject(ObjectChangeSocketService);
   private readonly serverConfig = inject(ServerConfigService);
   private readonly splash = inject(SplashScreenService);
@@ -191,6 +193,7 @@ export class DataManagerService {
       this.earlyChannels = { companyId, answer };
     }
     this.liveUpdates.start();
+    this.socket.holdMessagesUntil(this.initialized$);
     // After a disconnect also for the unread messages in other organisations.
     merge(this.objectChanges.companyMembershipChanged$, this.connection.reconnect$).subscribe(
       () => void this.updateCompanies(),

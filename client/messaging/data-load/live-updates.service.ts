@@ -30,6 +30,7 @@ import { type ChatReference, ChatService, unreadMark } from '../chats/chat.servi
 import { MessageSyncSocketService } from '../events/message-sync-socket.service';
 import { ObjectChangeSocketService } from '../events/object-change-socket.service';
 import type { ChatNotice, FileNotice } from '../events/object-changes';
+import { SocketService } from '../events/socket.service';
 import { ReadingPlaceService } from '../chats/reading-place.service';
 
 /** Changed channels of this time are fetched together. */
@@ -54,6 +55,7 @@ export class LiveUpdatesService {
   private readonly readingPlace = inject(ReadingPlaceService);
   private readonly objectChanges = inject(ObjectChangeSocketService);
   private readonly channelChanges = inject(ChannelSocketService);
+  private readonly socket = inject(SocketService);
   private readonly messageSync = inject(MessageSyncSocketService);
 
   @persistedField(StorageKey.LastUrl) private accessor lastUrl: string | undefined;
@@ -70,7 +72,7 @@ export class LiveUpdatesService {
     objectChanges.settingsChanged$.subscribe(() => this.loadSettings());
     objectChanges.userInfo$.subscribe(() => this.userInfoChanged());
     objectChanges.chat$.subscribe((notice) => this.chatChanged(notice));
-    objectChanges.chatCreated$.subscribe(({ chat }) => this.chatCreated(chat));
+    objectChanges.chatCreated$.subscribe(({ chat }) => this.fetchChat(chat));
     objectChanges.conversationArchived$.subscribe(({ chat }) => this.conversationArchived(chat));
     objectChanges.conversationUnarchived$.subscribe(({ chat }) => this.fetchConversation(chat.id));
     objectChanges.messageRead$.subscribe(({ conversationId, channelId }) =>
@@ -81,6 +83,11 @@ export class LiveUpdatesService {
     channelChanges.channelUpdated$.subscribe(({ channelId }) => this.changedChannels$.next(channelId));
     channelChanges.channelDeleted$.subscribe(({ channelId }) => this.channelDeleted(channelId));
     channelChanges.channelUnreadCountChanged$.subscribe((id) => this.channelUnreadCountChanged(id));
+    // The open chat checks and takes a new key by itself.
+    this.socket.keyReceived$.subscribe(({ chatId: id, chatType: type }) => {
+      if (this.chats.findChat(id, type) && !this.chats.isActiveChat({ id, type }))
+        this.fetchChat({ id, type });
+    });
     this.followChangedChannels();
     this.followFiles();
     // the first value is the language that the names were made in
@@ -123,7 +130,7 @@ export class LiveUpdatesService {
     const known = this.chats.findChat(chat.id, chat.type);
     if (!known) {
       if (chat.type === ChatTypeEnum.Channel && chat.membership.isMember && chat.groupId)
-        this.chatCreated(chat);
+        this.fetchChat(chat);
       return;
     }
     const { lastActivity, lastAction, members } = chat;
@@ -149,7 +156,7 @@ export class LiveUpdatesService {
     });
   }
 
-  private chatCreated({ id, type }: Chat): void {
+  private fetchChat({ id, type }: ChatReference): void {
     if (type === ChatTypeEnum.Channel) this.changedChannels$.next(id);
     else this.fetchConversation(id);
   }
@@ -244,7 +251,12 @@ export class LiveUpdatesService {
   /** Puts fresh records of one type into the store; what the user is reading right now has nothing unread. */
   private put(chats: Chat[]): void {
     if (!chats.length) return;
-    for (const chat of chats) if (this.readingPlace.isReading(chat)) chat.unreadMessages = 0;
+    for (const chat of chats) {
+      if (this.readingPlace.isReading(chat)) chat.unreadMessages = 0;
+      // The server may not have the message yet that the user just wrote there.
+      const known = this.chats.findChat(chat.id, chat.type);
+      if (known && known.lastAction > chat.lastAction) chat.lastAction = known.lastAction;
+    }
     this.store.dispatch(
       chats[0].type === ChatTypeEnum.Channel
         ? new ChannelAction(ChannelActionType.ADD_CHANNELS, chats)

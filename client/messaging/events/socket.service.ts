@@ -14,7 +14,7 @@ import { BrowserSupportService } from '@core/services/browser-support.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { EncryptionService } from '@crypto/encryption.service';
 import { TranslateService } from '@ngx-translate/core';
-import { Subject, firstValueFrom } from 'rxjs';
+import { type Observable, Subject, firstValueFrom, take } from 'rxjs';
 import { type ChatReference, ChatService, unreadMark } from '../chats/chat.service';
 import { MessageNoticeService, fullName } from '../notifications/message-notice.service';
 import { PushService } from '../notifications/push.service';
@@ -71,10 +71,14 @@ export class SocketService {
   readonly callSignaling$ = new Subject<RTCSignal>();
   /** For each chat the end of its last message's way through this service. */
   private readonly lastOfChat = new Map<string, Promise<void>>();
+  /** Collects the new messages that come while the first lists are loading. */
+  private held?: Json[];
 
   constructor() {
     const on = (event: SocketEvent, handler: (...args: any[]) => void) => this.connection.on(event, handler);
-    on(SocketEvent.Notification, ({ message }) => void this.onNotification(message));
+    on(SocketEvent.Notification, ({ message }) =>
+      this.held ? this.held.push(message) : void this.onNotification(message),
+    );
     on(SocketEvent.ChatMarkedAsReadChanged, ({ chatId, chatType, isMarkedAsUnread }) =>
       this.chats.changeChat({ id: Number(chatId), type: chatType }, unreadMark(flag(isMarkedAsUnread))),
     );
@@ -90,6 +94,15 @@ export class SocketService {
     );
     on(SocketEvent.Signal, (signal) => this.callSignaling$.next(RTCSignal.deserialize(signal)));
     on(SocketEvent.NewDeviceLogin, (payload) => this.onDeviceLogin(payload));
+  }
+
+  /** New messages wait for the first lists, which would else overwrite their counts, and for the user's keys. */
+  holdMessagesUntil(loaded$: Observable<unknown>): void {
+    const held: Json[] = (this.held = []);
+    loaded$.pipe(take(1)).subscribe(() => {
+      this.held = undefined;
+      for (const record of held) void this.onNotification(record, true);
+    });
   }
 
   emitIsTyping(chatId: number, chatType: ChatTypeEnum): void {
@@ -137,13 +150,13 @@ export class SocketService {
     return this.chats.isActiveChat(chat);
   }
 
-  private async onNotification(record: Json): Promise<void> {
+  private async onNotification(record: Json, wasHeld = false): Promise<void> {
     if (StringUtils.toBoolean(record.encrypted) && !this.encryption.initialized) return;
     this.connection.refreshLastConnectionDate();
     const key = record.conversation_id
       ? `conversation${record.conversation_id}`
       : `channel${record.channel_id}`;
-    const message = this.receive(record).catch((error: unknown) => {
+    const message = this.receive(record, wasHeld).catch((error: unknown) => {
       console.error('[ERROR] SocketService.onNotification failed to receive a message', error);
       return null;
     });
@@ -157,8 +170,8 @@ export class SocketService {
     await turn;
   }
 
-  private async receive(record: Json): Promise<Message | null> {
-    const chat = await this.countMessage(record);
+  private async receive(record: Json, wasHeld: boolean): Promise<Message | null> {
+    const chat = await this.countMessage(record, wasHeld);
     const message = await this.fetchMessage(record, chat);
     if (!message) return null;
     if (chat) message.chat = chat;
@@ -167,20 +180,21 @@ export class SocketService {
   }
 
   /** The chat of a new message, with its counters brought up to date. */
-  private async countMessage(record: Json): Promise<Chat | null> {
+  private async countMessage(record: Json, wasHeld: boolean): Promise<Chat | null> {
     const type = record.conversation_id ? ChatTypeEnum.Conversation : ChatTypeEnum.Channel;
     const id = Number(record.conversation_id || record.channel_id);
     if (!id) return null;
-    // A chat that is fetched only now comes with a count that includes this message.
-    const isCounted = !this.chats.findChat(id, type);
+    // In the server's time, like all others: on a machine whose clock is behind, the chat would not come to the top.
+    const time = timeOrNone(record.time) ?? new Date();
+    const listed = this.chats.findChat(id, type);
+    // The count of a chat that is fetched only now includes this message, as does that of a list made after it.
+    const isCounted = !listed || (wasHeld && listed.lastAction >= time);
     const chat = await this.chats.forceFindChat(id, type);
     if (!(chat instanceof Chat)) return null;
     const isRead = this.readingPlace.isReading(chat);
-    // In the server's time, like all others: on a machine whose clock is behind, the chat would not come to the top.
-    const lastAction = timeOrNone(record.time) ?? new Date();
-    this.chats.changeChat(chat, ({ unreadMessages }) => ({
+    this.chats.changeChat(chat, ({ unreadMessages, lastAction }) => ({
       unreadMessages: isRead ? 0 : isCounted ? Math.max(unreadMessages, 1) : unreadMessages + 1,
-      lastAction,
+      lastAction: isCounted && lastAction > time ? lastAction : time,
     }));
     return chat;
   }
