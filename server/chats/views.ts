@@ -15,6 +15,7 @@ import {
 } from './tables';
 import { fileView } from '../files/views';
 import { hasChatKey } from './keys';
+import { lacksKey } from './missing-keys';
 import type { WrappedKey } from '../keys/tables';
 import type { State } from '../kernel/state';
 import { pictureUrl, userView } from '../people/views';
@@ -122,10 +123,10 @@ const wrappedKeyView = (copy: Readonly<WrappedKey> | undefined) => ({
   key_sender: copy?.key_sender ?? null,
 });
 
-/** Chats with device encryption have no chat key that a member could lack. */
+/** Also those who asked for a new copy. Chats with device encryption have no chat key that a member could lack. */
 export function membersWithoutKey(state: State, chat: Readonly<ChatRecord>): Readonly<ChatMemberRecord>[] {
   if (!hasChatKey(chat)) return [];
-  return membersOf(state, placeOfChat(chat)).filter(({ key }) => !key);
+  return membersOf(state, placeOfChat(chat)).filter(lacksKey);
 }
 
 export const mayWrite = (channel: Readonly<ChannelRecord>, member: Readonly<ChatMemberRecord>): boolean =>

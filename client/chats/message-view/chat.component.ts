@@ -105,14 +105,7 @@ export class ChatComponent {
   /** Another value is another view: nothing of the former one may stay. */
   private readonly identity = computed(() => {
     const chat = this.chat();
-    return [
-      chatKey(chat),
-      this.isReadable(),
-      this.isMember(),
-      chat.encrypted,
-      !!chat.key,
-      this.keyVersion(),
-    ].join();
+    return [chatKey(chat), this.isReadable(), this.isMember(), chat.encrypted, this.keyVersion()].join();
   });
 
   constructor() {

@@ -1,6 +1,7 @@
 import { Injectable, inject } from '@angular/core';
 import { ChannelsService } from '@api/channels/channels.service';
 import { MessageService } from '@api/messages/message.service';
+import type { Bytes } from '@base/crypto/constants';
 import { Chat, ChatTypeEnum, EncryptionType } from '@core/models/chats/chat';
 import { encryptsChats } from '@core/models/company/company';
 import { ApiError } from '@core/request/api-error';
@@ -28,13 +29,12 @@ export class ChatKeyCareService {
   private readonly messages = inject(MessageService);
   private readonly channels = inject(ChannelsService);
 
-  /** Whether the chat's content can be read and written with the key that this user holds. */
-  async openKey(chat: Chat): Promise<boolean> {
-    if (chat.accessKey || !usesChatKey(chat)) return true;
+  /** The chat's key as this user holds it; null when there is none that opens. */
+  async openKey(chat: Chat): Promise<Bytes | null> {
+    if (chat.accessKey) return chat.accessKey;
     const accessKey = await this.encryption.decryptSecret(chat.key);
-    if (!accessKey) return false;
-    this.chats.changeChat(chat, (latest) => (latest.key === chat.key ? { accessKey } : {}));
-    return true;
+    if (accessKey) this.chats.changeChat(chat, (latest) => (latest.key === chat.key ? { accessKey } : {}));
+    return accessKey;
   }
 
   /** A key that was signed for a while only is signed again by this user. False when its signature does not hold. */
@@ -158,5 +158,5 @@ export class ChatKeyCareService {
 }
 
 /** Channels of the device encryption have no key of their own. */
-const usesChatKey = (chat: Chat): boolean =>
+export const usesChatKey = (chat: Chat): boolean =>
   chat.encrypted && chat.cryptoProperties?.encryptionType !== EncryptionType.Megolm;

@@ -10,12 +10,15 @@ import {
   untracked,
 } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import type { Bytes } from '@base/crypto/constants';
+import { ab2HexString } from '@base/crypto/encodings';
 import {
   DialogMessageKind,
   ErrorMessageReaction,
   GlobalDialogMessageService,
 } from '@core/dialogs/global-dialog-message.service';
 import { type Chat, chatKey } from '@core/models/chats/chat';
+import { SocketConnectionService } from '@core/push/socket-connection.service';
 import { FeedbackService } from '@core/services/feedback.service';
 import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
@@ -27,11 +30,11 @@ import {
 import { ModalComponent } from '@kit/modal/modal.component';
 import { SocketService } from '@messaging/events/socket.service';
 import { TranslatePipe, TranslateService } from '@ngx-translate/core';
-import { filter } from 'rxjs';
-import { ChatKeyCareService } from './chat-key-care.service';
+import { filter, merge } from 'rxjs';
+import { ChatKeyCareService, usesChatKey } from './chat-key-care.service';
 import { type KeyRequest, MissingKeysService } from './missing-keys.service';
 
-type KeyDialog = 'undecryptable' | 'requested' | 'invalidSignature';
+type KeyDialog = 'noKey' | 'invalidSignature';
 
 const TEXTS = 'dashboard.chats.corruptEncryptionOverlay.';
 const requestDialogs = {
@@ -87,24 +90,43 @@ export class ChatKeysComponent {
 
   protected readonly looks = ButtonEnum;
   protected readonly dialog = signal<KeyDialog | null>(null);
-  protected readonly requestDialog = computed(() => {
-    const dialog = this.dialog();
-    return dialog && dialog !== 'invalidSignature' ? requestDialogs[dialog] : null;
-  });
+  protected readonly requestDialog = computed(() =>
+    this.dialog() === 'noKey'
+      ? requestDialogs[this.chat().keyRequested ? 'requested' : 'undecryptable']
+      : null,
+  );
   protected readonly keyRequests = signal<readonly KeyRequest[]>([]);
   private readonly identity = computed(() => chatKey(this.chat()));
+  /** What the checks depend on. The stored record is shown first, and the server's may tell another story. */
+  private readonly keyState = computed(() => {
+    const { encrypted, key, keySignature, keyExpiryTimestamp } = this.chat();
+    return [this.identity(), encrypted, key, keySignature, keyExpiryTimestamp].join();
+  });
+  /** The result of the last check; `accessKey` is empty when the key did not open. */
+  private readonly opened = signal<{ identity: string; accessKey: string } | null>(null);
+  private readonly canGiveKey = computed(() => {
+    const opened = this.opened();
+    return opened?.identity === this.identity() && !!opened.accessKey && !this.chat().keyRequested;
+  });
+  private readonly membersWithoutKeys = computed(() => this.chat().membersWithoutKeysCount);
+  private opening: Promise<Bytes | null> = Promise.resolve(null);
 
   constructor() {
     effect(() => {
-      this.identity();
+      this.keyState();
       untracked(() => void this.check());
     });
+    const { reconnect$ } = inject(SocketConnectionService);
     effect((onCleanup) => {
       this.identity();
       this.keyRequests.set([]);
-      if (untracked(this.chat).membersWithoutKeysCount) void this.listRequests();
+      if (!this.canGiveKey()) return;
+      if (this.membersWithoutKeys()) untracked(() => void this.listRequests());
       // The chat's record may be older than the loss of a key.
-      const requests = this.socket.keyRequest$.subscribe(() => void this.listRequests());
+      const requests = merge(
+        this.socket.keyRequest$,
+        reconnect$.pipe(filter(() => !!this.membersWithoutKeys())),
+      ).subscribe(() => void this.listRequests());
       onCleanup(() => requests.unsubscribe());
     });
     this.socket.keyReceived$
@@ -112,11 +134,7 @@ export class ChatKeysComponent {
         filter(({ chatId, chatType }) => chatId === this.chat().id && chatType === this.chat().type),
         takeUntilDestroyed(),
       )
-      .subscribe(async (received) => {
-        if (!(await this.care.takeKey(this.chat(), received))) return;
-        this.dialog.set(null);
-        this.keyChanged.emit();
-      });
+      .subscribe((received) => void this.care.takeKey(this.chat(), received));
   }
 
   protected async sendMissingKeys(): Promise<void> {
@@ -140,16 +158,23 @@ export class ChatKeysComponent {
   }
 
   private async check(): Promise<void> {
-    const chat = this.chat();
-    const isCurrent = () => chat.is(this.chat());
+    const [chat, identity, state] = [this.chat(), this.identity(), this.keyState()];
+    const isCurrent = () => state === this.keyState();
     this.dialog.set(null);
     if (!chat.membership.isMember) return;
     if (!chat.encrypted) return this.upgrade(chat);
-    if (!(await this.care.openKey(chat))) {
-      if (isCurrent()) this.dialog.set(chat.keyRequested ? 'requested' : 'undecryptable');
-    } else if (!(await this.care.checkForSignatureUpdate(chat)) && isCurrent()) {
-      this.dialog.set('invalidSignature');
-    }
+    if (!usesChatKey(chat)) return;
+    // One after the other: the key that the first page was read with must be known when the next one opens.
+    const key = await (this.opening = this.opening.then(() => this.care.openKey(chat)));
+    if (identity !== this.identity()) return;
+    const before = this.opened();
+    const accessKey = key ? ab2HexString(key) : '';
+    this.opened.set({ identity, accessKey });
+    // A key that was only signed anew opens the same messages.
+    if (key && before?.identity === identity && before.accessKey !== accessKey) this.keyChanged.emit();
+    if (!isCurrent()) return;
+    if (!key) return this.dialog.set('noKey');
+    if (!(await this.care.checkForSignatureUpdate(chat)) && isCurrent()) this.dialog.set('invalidSignature');
   }
 
   /** The chat's record says so itself once it is encrypted, and the view opens anew. */
@@ -168,7 +193,7 @@ export class ChatKeysComponent {
   private async listRequests(): Promise<void> {
     const chat = untracked(this.chat);
     const requests = await this.missingKeys.listRequests(chat);
-    if (chat.is(this.chat())) this.keyRequests.set(requests);
+    if (chat.is(this.chat()) && this.canGiveKey()) this.keyRequests.set(requests);
   }
 
   private text(key: string): string {
