@@ -22,5 +22,7 @@ async function fetchSprite(): Promise<SVGSVGElement | null> {
   // The version in the address makes a new release load the sprite afresh.
   const answer = await fetch(`./assets/sprites/svg/sprite.symbol.svg?version=${packageInfo.version}`);
   if (!answer.ok) return null;
-  return new DOMParser().parseFromString(await answer.text(), 'image/svg+xml').querySelector('svg:root');
+  return new DOMParser()
+    .parseFromString(await answer.text(), 'image/svg+xml')
+    .querySelector<SVGSVGElement>('svg:root');
 }

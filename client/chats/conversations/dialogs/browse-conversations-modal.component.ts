@@ -8,6 +8,7 @@ import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import { SearchInputComponent } from '@kit/controls/search-input.component';
 import { InfiniteScrollDirective } from '@kit/directives/infinite-scroll.directive';
+import { RovingListDirective } from '@kit/lists/roving-list.directive';
 import { RowWindowDirective } from '@kit/lists/row-window.directive';
 import { SpinnerComponent } from '@kit/spinner/spinner.component';
 import { Store } from '@ngrx/store';
@@ -30,6 +31,7 @@ const TYPING_PAUSE_MS = 300;
     ChatListItemComponent,
     ChatPictureComponent,
     InfiniteScrollDirective,
+    RovingListDirective,
     RowWindowDirective,
     TranslatePipe,
     SearchInputComponent,
@@ -70,7 +72,7 @@ const TYPING_PAUSE_MS = 300;
             {{ 'dashboard.chats.chatList.browseConversationsModal.noneFound' | translate }}
           </p>
         }
-        <ul #rows="rowWindow" [appRowWindow]="conversations().length" [rowHeight]="rowHeight">
+        <ul appRovingList #rows="rowWindow" [appRowWindow]="conversations().length" [rowHeight]="rowHeight">
           @for (chat of conversations().slice(rows.start(), rows.end()); track chat.id) {
             <li>
               <app-chat-list-item

@@ -29,6 +29,7 @@ import { SearchInputComponent } from '@kit/controls/search-input.component';
 import { InfiniteScrollDirective } from '@kit/directives/infinite-scroll.directive';
 import { TouchHandlerDirective } from '@kit/directives/touch-handler.directive';
 import { IconBaseEnum } from '@kit/icon/icon-table';
+import { RovingListDirective } from '@kit/lists/roving-list.directive';
 import { RowWindowDirective } from '@kit/lists/row-window.directive';
 import { rememberFocus } from '@kit/overlay/focus-return';
 import { type PanelResize, ResizableDirective, ResizeHandleDirective } from '@kit/panels/resizable.directive';
@@ -66,6 +67,7 @@ interface ChatSection {
     InfiniteScrollDirective,
     ResizableDirective,
     ResizeHandleDirective,
+    RovingListDirective,
     RowWindowDirective,
     TranslatePipe,
     SearchInputComponent,

@@ -1,7 +1,7 @@
 import { Injectable, inject } from '@angular/core';
 import { ChannelsService } from '@api/channels/channels.service';
 import { MessageService } from '@api/messages/message.service';
-import type { Bytes } from '@base/crypto/constants';
+import type { ByteSource } from '@base/crypto/constants';
 import { Chat, ChatTypeEnum, EncryptionType } from '@core/models/chats/chat';
 import { encryptsChats } from '@core/models/company/company';
 import { ApiError } from '@core/request/api-error';
@@ -30,7 +30,7 @@ export class ChatKeyCareService {
   private readonly channels = inject(ChannelsService);
 
   /** The chat's key as this user holds it; null when there is none that opens. */
-  async openKey(chat: Chat): Promise<Bytes | null> {
+  async openKey(chat: Chat): Promise<ByteSource | null> {
     if (chat.accessKey) return chat.accessKey;
     const accessKey = await this.encryption.decryptSecret(chat.key);
     if (accessKey) this.chats.changeChat(chat, (latest) => (latest.key === chat.key ? { accessKey } : {}));

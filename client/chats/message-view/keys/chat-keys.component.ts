@@ -10,7 +10,7 @@ import {
   untracked,
 } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
-import type { Bytes } from '@base/crypto/constants';
+import type { ByteSource } from '@base/crypto/constants';
 import { ab2HexString } from '@base/crypto/encodings';
 import {
   DialogMessageKind,
@@ -109,7 +109,7 @@ export class ChatKeysComponent {
     return opened?.identity === this.identity() && !!opened.accessKey && !this.chat().keyRequested;
   });
   private readonly membersWithoutKeys = computed(() => this.chat().membersWithoutKeysCount);
-  private opening: Promise<Bytes | null> = Promise.resolve(null);
+  private opening: Promise<ByteSource | null> = Promise.resolve(null);
 
   constructor() {
     effect(() => {

@@ -21,6 +21,7 @@ import type { Message } from '@core/models/chats/message';
 import { PerformanceMonitorService, TrackedInteraction } from '@core/services/performance-monitor.service';
 import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
+import { RovingListDirective } from '@kit/lists/roving-list.directive';
 import { SpinnerComponent } from '@kit/spinner/spinner.component';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ChatMessageComponent } from '../bubble/chat-message.component';
@@ -56,6 +57,7 @@ const HIGHLIGHT_MS = 3000;
     DayLabelComponent,
     IconComponent,
     NewMessagesLabelComponent,
+    RovingListDirective,
     TranslatePipe,
     SpinnerComponent,
   ],
@@ -162,7 +164,9 @@ export class ChatScrollerComponent {
     this.tellPosition();
   }
 
-  protected goToBottom(): void {
+  protected goToBottom({ currentTarget }: Event): void {
+    // The button is about to go.
+    if (currentTarget === document.activeElement) this.scroller().nativeElement.focus();
     if (this.loadedNewestMessage()) this.scrollToBottom();
     else this.jumpToBottom.emit();
   }

@@ -1,0 +1,22 @@
+/** The longest text that a client lets anybody write. */
+export const MAX_TEXT_LENGTH = 30_000;
+/** Enough for a text that is shown in a line or two. */
+export const MAX_LINE_LENGTH = 1000;
+
+/** No script puts more accents on one letter. */
+const surplusAccents = /(\p{M}{8})\p{M}+/gu;
+const directionMarks = /[\u061C\u200E\u200F\u202A-\u202C\u2066-\u2069]/g;
+const MAX_DIRECTION_MARKS = 100;
+
+/** Characters that turn a text round: a program's name could end in "gpj.", and a message's time would lie over its words. */
+export const withoutOverrides = (text: string): string => text.replace(/[\u202D\u202E]/g, '');
+
+/** Another person's text, reduced to what a browser lays out in a moment. An honest text stays as it is. */
+export function displayText(text: string, maxLength = MAX_TEXT_LENGTH): string {
+  const cut = text.length > maxLength ? `${text.slice(0, maxLength).replace(/[\uD800-\uDBFF]$/, '')}…` : text;
+  const hasTooManyMarks = (cut.match(directionMarks)?.length ?? 0) > MAX_DIRECTION_MARKS;
+  return withoutOverrides(hasTooManyMarks ? cut.replace(directionMarks, '') : cut).replace(
+    surplusAccents,
+    '$1',
+  );
+}

@@ -1,0 +1,153 @@
+import { afterNextRender, DestroyRef, Directive, ElementRef, inject, input } from '@angular/core';
+
+import { scrollingAncestor } from './row-window.directive';
+
+const focusable = 'button, a[href], input, textarea, select, audio[controls], video[controls], [tabindex]';
+const usesArrows =
+  'input:not([type="checkbox"]), textarea, select, audio, video, [role="slider"], [contenteditable="true"]';
+
+const canTakeFocus = (element: HTMLElement): boolean =>
+  !element.matches(':disabled') && element.getClientRects().length > 0;
+
+/**
+ * Makes a list one tab stop. Up, Down, Home and End move between its rows, Left and Right between the controls of a
+ * row. It sets every `tabindex` inside by itself, also of rows that come later; a row that has one is a stop itself.
+ *
+ * A list that has a `tabindex` is its own tab stop, and the arrow keys enter it at the rows in view.
+ */
+@Directive({
+  selector: '[appRovingList]',
+  host: { '(keydown)': 'onKey($event)', '(focusin)': 'onFocus($event)', '(focusout)': 'onBlur($event)' },
+})
+export class RovingListDirective {
+  /** A selector for the rows; `li` when empty. */
+  readonly appRovingList = input('');
+  private readonly list = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
+
+  private isOwnStop = false;
+  /** The control that has the focus, or had it last, and the position of its row. */
+  private current?: { control: HTMLElement; position: number };
+  private hasFocus = false;
+
+  constructor() {
+    const changes = new MutationObserver(() => this.update());
+    afterNextRender(() => {
+      this.isOwnStop = this.list.hasAttribute('tabindex');
+      changes.observe(this.list, { childList: true, subtree: true, attributeFilter: ['disabled'] });
+      this.update();
+    });
+    inject(DestroyRef).onDestroy(() => changes.disconnect());
+  }
+
+  protected onFocus({ target }: FocusEvent): void {
+    const position = this.rows().findIndex((row) => row.contains(target as Node));
+    this.current = position < 0 ? undefined : { control: target as HTMLElement, position };
+    this.hasFocus = true;
+    this.update();
+  }
+
+  protected onBlur({ target }: FocusEvent): void {
+    // A control also loses the focus when it is removed, which only shows afterwards.
+    queueMicrotask(() => {
+      if (!(target as Node).isConnected || this.list.contains(document.activeElement)) return;
+      this.hasFocus = false;
+    });
+    if (this.isOwnStop) setTimeout(() => this.update());
+  }
+
+  protected onKey(event: KeyboardEvent): void {
+    const { key, altKey, ctrlKey, metaKey, shiftKey } = event;
+    const from = event.target as HTMLElement;
+    if (event.defaultPrevented || altKey || ctrlKey || metaKey || shiftKey || from.matches(usesArrows))
+      return;
+    const row = this.rows().find((one) => one.contains(from));
+    if (!row && from !== this.list) return;
+    if (key === 'ArrowDown' || key === 'ArrowUp') this.moveToRow(row, key === 'ArrowDown');
+    else if (row && (key === 'ArrowLeft' || key === 'ArrowRight')) this.moveInRow(row, from, key);
+    else if (row && (key === 'Home' || key === 'End')) this.moveToEdge(key === 'End');
+    else return;
+    event.preventDefault();
+  }
+
+  private moveToRow(from: HTMLElement | undefined, isDown: boolean): void {
+    const rows = isDown ? this.rows() : this.rows().reverse();
+    const next = from ? rows.indexOf(from) + 1 : rows.findIndex((row) => this.isInView(row));
+    focusFirstOf(rows.slice(Math.max(next, 0)));
+  }
+
+  private moveInRow(row: HTMLElement, from: HTMLElement, key: string): void {
+    const isForward = (key === 'ArrowRight') === (getComputedStyle(this.list).direction === 'ltr');
+    const stops = stopsOf(row).filter(canTakeFocus);
+    stops[stops.indexOf(from) + (isForward ? 1 : -1)]?.focus();
+  }
+
+  /** A windowed list draws the rows at its ends only after it has scrolled there. */
+  private moveToEdge(isEnd: boolean): void {
+    const edge = () => focusFirstOf(isEnd ? this.rows().reverse() : this.rows());
+    edge();
+    const focused = document.activeElement;
+    const scroller = focused && scrollingAncestor(focused as HTMLElement);
+    if (!scroller) return;
+    if (this.list.contains(scroller)) scroller.scrollTop = (isEnd ? 1 : -1) * scroller.scrollHeight;
+    else this.list.scrollIntoView({ block: isEnd ? 'end' : 'start' });
+    const reached = this.current;
+    // Unless the user has moved on, which leaves the row in place.
+    const isUndisturbed = () => this.current === reached || !reached?.control.isConnected;
+    requestAnimationFrame(() => requestAnimationFrame(() => this.hasFocus && isUndisturbed() && edge()));
+  }
+
+  private update(): void {
+    const rows = this.rows();
+    if (this.current && !this.list.contains(this.current.control)) this.replaceRemoved(rows);
+    const stop = this.findStop(rows);
+    for (const row of rows) {
+      // The arrow keys cannot lead out of a control that needs them, so Tab must.
+      const isOpen = !!stop?.matches(usesArrows) && row.contains(stop);
+      for (const control of stopsOf(row)) setTabIndex(control, isOpen || control === stop ? 0 : -1);
+    }
+    if (this.isOwnStop) setTabIndex(this.list, stop ? -1 : 0);
+  }
+
+  private findStop(rows: HTMLElement[]): HTMLElement | undefined {
+    const last = this.current?.control;
+    if (this.isOwnStop) return this.hasFocus ? last : undefined;
+    const enabled = rows.flatMap(stopsOf).filter((control) => !control.matches(':disabled'));
+    return (
+      enabled.find((control) => control === last) ??
+      enabled.find((control) => control.matches('[aria-current], [aria-selected="true"]')) ??
+      enabled[0]
+    );
+  }
+
+  /** The focus stays in the list when its row is deleted or scrolled out of a window. */
+  private replaceRemoved(rows: HTMLElement[]): void {
+    const { position } = this.current!;
+    this.current = undefined;
+    this.hasFocus &&= document.activeElement === document.body;
+    if (!this.hasFocus) return;
+    if (this.isOwnStop) this.list.focus({ preventScroll: true });
+    else focusFirstOf(rows.slice(Math.min(position, rows.length - 1)), { preventScroll: true });
+  }
+
+  private isInView(row: HTMLElement): boolean {
+    const [place, view] = [row, this.list].map((element) => element.getBoundingClientRect());
+    return place.bottom > view.top && place.top < view.bottom;
+  }
+
+  private rows(): HTMLElement[] {
+    return [...this.list.querySelectorAll<HTMLElement>(this.appRovingList() || 'li')];
+  }
+}
+
+const stopsOf = (row: HTMLElement): HTMLElement[] => [
+  ...(row.matches(focusable) ? [row] : []),
+  ...row.querySelectorAll<HTMLElement>(focusable),
+];
+
+function focusFirstOf(rows: HTMLElement[], options?: FocusOptions): void {
+  rows.flatMap(stopsOf).find(canTakeFocus)?.focus(options);
+}
+
+function setTabIndex(element: HTMLElement, index: number): void {
+  if (element.getAttribute('tabindex') !== String(index)) element.tabIndex = index;
+}
