@@ -2,6 +2,7 @@ import {
   ChangeDetectionStrategy,
   Component,
   DestroyRef,
+  afterRenderEffect,
   computed,
   effect,
   inject,
@@ -107,12 +108,19 @@ export class ChatInputComponent {
     inject(DestroyRef).onDestroy(() => (this.isGone = true));
     effect(() => {
       const chat = this.chat();
+      untracked(() => this.open(chat));
+    });
+    // After rendering: the dialog that led here may close in the same pass, and until then this field is inert.
+    let focusedFor: Chat | null = null;
+    afterRenderEffect(() => {
+      const chat = this.chat();
       const isReady = !this.textEditor().isLoading() && !this.earlyTyping.isComposing();
       const isAwaited = isReady && !!chat?.is(this.earlyTyping.chat());
       untracked(() => {
-        this.open(chat);
+        if (chat && !chat.is(focusedFor)) this.focusOnDesktop();
         if (isAwaited) this.continueEarlyTyping();
       });
+      focusedFor = chat;
     });
     effect(() => {
       if (this.answerOnMessage()) untracked(() => this.focus());
@@ -223,7 +231,6 @@ export class ChatInputComponent {
     this.writtenFor = chat;
     this.lastTypingSignal = 0;
     this.editorContent = this.drafts.getStoredMessage(chat);
-    this.focusOnDesktop();
   }
 
   private continueEarlyTyping(): void {
