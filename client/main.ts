@@ -13,6 +13,7 @@ import { onlineStatusInterceptor } from '@core/services/online-status-intercepto
 import { OnlineUsersSource } from '@core/services/online-users-source';
 import { provideCoreStart } from '@core/start';
 import { provideAppStore } from '@core/store/app-state';
+import { provideAttachmentUploads } from '@files/entries/provide-uploads';
 import { AppComponent } from '@frame/app.component';
 import { tellFailedNavigation } from '@frame/failed-navigation';
 import { appRoutes } from '@frame/routes';
@@ -54,6 +55,7 @@ cleanUpFormerSession()
         { provide: OnlineUsersSource, useFactory: lazyOnlineUsers },
         provideCoreStart(),
         provideMessaging(),
+        provideAttachmentUploads(),
       ],
     }),
   )

@@ -1,0 +1,18 @@
+import { inject, Injector, type Provider } from '@angular/core';
+import { AttachmentUploads } from '@messaging/sending/attachment-uploads';
+
+/** Lets messages upload their files. The queue's code is fetched with the first one. */
+export function provideAttachmentUploads(): Provider {
+  return {
+    provide: AttachmentUploads,
+    useFactory: (): AttachmentUploads => {
+      const injector = inject(Injector);
+      return {
+        async addFiles(...details) {
+          const { ResumableFileUploadService } = await import('./uploads');
+          return injector.get(ResumableFileUploadService).addFiles(...details);
+        },
+      };
+    },
+  };
+}
