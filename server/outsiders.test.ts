@@ -54,6 +54,10 @@ const firstPage = {
   fields: '',
   only_messages_having_files: false,
 };
+const upload = (folder_type: string, folder_type_id: number) => ({
+  ...{ filename: 'a.txt', mime: 'text/plain', filesize: 1, num_total_chunks: 1, chunk_size: 5242880 },
+  ...{ folder_type, folder_type_id, folder_id: 0 },
+});
 const top = { folder_id: 0, folder_only: 'no' };
 
 // prettier-ignore
@@ -97,6 +101,11 @@ const rows: Row[] = [
   ['colleague', '/share/revoke', () => ({ file_id: ids.personalFile })],
   ['colleague', '/share/reactivate', () => ({ file_id: ids.personalFile })],
   ['colleague', '/share/delete', () => ({ file_id: ids.personalFile })],
+
+  // Uploads
+  ['colleague', '/file/create_upload_context', () => upload('personal', ids.lene)],
+  ['colleague', '/file/create_upload_context', () => upload('channel', ids.publicChannel)],
+  ['former', '/file/create_upload_context', () => upload('channel', ids.closedChannel)],
 
   // Administration
   ['colleague', '/manage/get_user', () => ({ company_id: ids.company, user_id: ids.lene })],

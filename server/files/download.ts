@@ -1,7 +1,9 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
+import { setTimeout as wait } from 'node:timers/promises';
 import { findSession, unixNow } from '../people/tables';
+import type { Api } from '../kernel/http';
 import type { State } from '../kernel/state';
 import { mayReadFile } from './access';
 import type { FileRecord } from './tables';
@@ -11,15 +13,22 @@ const READ_BYTES = 1024 * 1024;
 
 /** Answers with a file's bytes as they are stored; the client decrypts them. */
 export async function answerDownload(
-  state: State,
+  { state, faults }: Api,
   request: IncomingMessage,
   response: ServerResponse,
 ): Promise<void> {
+  const fault = faults.take('/file/download');
+  if (fault === 'never') return;
+  if (fault === 'gone' || fault === 'lost answer') return void request.socket.destroy();
+  if (typeof fault === 'object' && 'late' in fault) await wait(fault.late, undefined, { ref: false });
+  else if (fault) return void response.writeHead(fault === 'unavailable' ? 503 : 403).end('Refused');
+
   const form = await readForm(request).catch(() => undefined);
   const session = form && findSession(state, form.get('client_key'), form.get('device_id'));
   if (!session) return void response.writeHead(form ? 403 : 400).end();
 
-  const id = Number(new URL(request.url!, 'http://localhost').searchParams.get('id'));
+  const asked = new URL(request.url!, 'http://localhost').searchParams.get('id');
+  const id = state.filesByMxcUri.first(String(form.get('mxc_url') ?? asked))?.id ?? Number(asked);
   const file = mayReadFile({ state, user: session.user }, id) ? state.files.get(id) : undefined;
   if (!file) return void response.writeHead(404).end();
   await sendFile(state, file, request, response);

@@ -4,6 +4,7 @@ import { answerDownload } from './download';
 import { fileTables } from './tables';
 import './files.paths';
 import './paths';
+import './upload.paths';
 
 declare module '../kernel/state' {
   interface State extends ReturnType<typeof fileTables> {}
@@ -16,7 +17,7 @@ export const domain: Domain = {
     {
       method: 'POST',
       path: '/file/download',
-      answer: ({ state }, { request, response }) => answerDownload(state, request, response),
+      answer: (api, { request, response }) => answerDownload(api, request, response),
     },
   ],
 };

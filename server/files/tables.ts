@@ -1,3 +1,4 @@
+import { join } from 'node:path';
 import type { Store } from '../kernel/store';
 import type { ChatType } from '../chats/tables';
 import { Contents } from './contents';
@@ -35,6 +36,21 @@ export interface FileRecord {
   e2e_iv: string | null;
   /** A small picture as a data address; for an encrypted file its ciphertext in hex. */
   preview?: string;
+  /** The address of a file whose key travels in a device-encrypted message. */
+  mxc_uri?: string;
+}
+
+/** A file that is being uploaded. The chunks received so far lie in one file, named by the context's id. */
+export interface UploadContextRecord {
+  id: string;
+  file: Omit<FileRecord, 'id' | 'uploaded' | 'md5'>;
+  /** The file's key, wrapped for the chat whose storage it goes to. */
+  wrapped_key: { key: string; iv: string } | null;
+  total_chunks: number;
+  received_chunks: number;
+  /** Set once the file is stored, to answer a repeated last chunk. */
+  file_id: number | null;
+  last_used: number;
 }
 
 export function fileTables(store: Store) {
@@ -43,9 +59,12 @@ export function fileTables(store: Store) {
   return {
     files,
     filesBySpace: files.index((file) => file.space),
+    filesByMxcUri: files.index((file) => file.mxc_uri),
     folders,
     foldersBySpace: folders.index((folder) => folder.space),
     contents: new Contents(store),
+    uploadContexts: store.table<UploadContextRecord>('uploadContexts'),
+    partialUploadPath: (contextId: string) => join(store.folder('uploads'), contextId),
   };
 }
 

@@ -31,6 +31,7 @@ export function fileView(viewer: Viewer, file: Readonly<FileRecord>) {
     deleted: false,
     encrypted: file.encrypted,
     e2e_iv: file.e2e_iv,
+    mxc_uri: file.mxc_uri ?? null,
     base_64: file.preview ?? null,
     // Each reader gets his own copy of the chat's key with it.
     keys: state.fileKeysByFile.get(file.id).flatMap(({ target, target_id, key, iv }) => {

@@ -11,7 +11,7 @@ import type { Store } from './store';
 /** A form holds at most a picture; files travel in chunks below this. */
 const MAX_FORM_BYTES = 32 * 1024 * 1024;
 
-export interface Api extends Omit<OpenCall, 'origin' | 'ipAddress' | 'mail'> {
+export interface Api extends Omit<OpenCall, 'fileParts' | 'origin' | 'ipAddress' | 'mail'> {
   store: Store;
   faults: Faults;
   log: (line: string) => void;
@@ -50,10 +50,10 @@ async function carryOut(
   fault: Fault | undefined,
 ): Promise<Envelope> {
   try {
-    const form = await readForm(request);
+    const sent = await readForm(request);
     if (typeof fault === 'object' && 'refuse' in fault) refuse(fault.refuse, fault.message);
     if (fault === 'session rejected') rejectSession();
-    const payload = await handle(api, path, form, request);
+    const payload = await handle(api, path, sent, request);
     await api.store.flush();
     return success(payload);
   } catch (error) {
@@ -69,7 +69,7 @@ async function carryOut(
   }
 }
 
-async function handle(api: Api, name: string, form: URLSearchParams, request: IncomingMessage) {
+async function handle(api: Api, name: string, { form, fileParts }: SentForm, request: IncomingMessage) {
   const path = findPath(name);
   if (!path) {
     api.log(`${name} is not served here`);
@@ -79,6 +79,7 @@ async function handle(api: Api, name: string, form: URLSearchParams, request: In
     state: api.state,
     push: api.push,
     keys: api.keys,
+    fileParts,
     origin: originOf(request),
     ipAddress: request.socket.remoteAddress?.replace('::ffff:', '') ?? '',
     mail: (to: string, text: string) => api.log(`Mail to ${to}: ${text}`),
@@ -102,7 +103,12 @@ const rejectSession = (): never =>
 
 export const originOf = (request: IncomingMessage): string => `http://${request.headers.host ?? 'localhost'}`;
 
-async function readForm(request: IncomingMessage): Promise<URLSearchParams> {
+interface SentForm {
+  form: URLSearchParams;
+  fileParts: Map<string, Blob>;
+}
+
+async function readForm(request: IncomingMessage): Promise<SentForm> {
   const chunks: Buffer[] = [];
   let size = 0;
   for await (const chunk of request as AsyncIterable<Buffer>) {
@@ -110,7 +116,22 @@ async function readForm(request: IncomingMessage): Promise<URLSearchParams> {
     if (size <= MAX_FORM_BYTES) chunks.push(chunk);
   }
   if (size > MAX_FORM_BYTES) refuse('data_too_large', 'The form is too large');
-  return new URLSearchParams(Buffer.concat(chunks).toString('utf8'));
+  const body = Buffer.concat(chunks);
+  const type = request.headers['content-type'] ?? '';
+  if (type.startsWith('multipart/form-data')) return readMultipart(body, type);
+  return { form: new URLSearchParams(body.toString('utf8')), fileParts: new Map() };
+}
+
+async function readMultipart(body: Buffer<ArrayBuffer>, type: string): Promise<SentForm> {
+  const parts = await new Response(body, { headers: { 'Content-Type': type } })
+    .formData()
+    .catch(() => refuse('invalid_request', 'The form cannot be read'));
+  const sent: SentForm = { form: new URLSearchParams(), fileParts: new Map() };
+  parts.forEach((value, name) => {
+    if (typeof value === 'string') sent.form.append(name, value);
+    else sent.fileParts.set(name, value);
+  });
+  return sent;
 }
 
 export function respond(response: ServerResponse, status: number, type: string, body: string): void {

@@ -9,6 +9,8 @@ export interface OpenCall {
   state: State;
   push: Push;
   keys: ServerKeys;
+  /** The files of a multipart form, by the names of their parts. */
+  fileParts: ReadonlyMap<string, Blob>;
   /** The address at which this server was asked, such as "http://localhost:4201". */
   origin: string;
   ipAddress: string;

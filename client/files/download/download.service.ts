@@ -140,7 +140,7 @@ export class DownloadService extends BaseApiService {
 
   /** False outside the desktop shell, which fetches and opens the file itself. */
   saveAndOpenUnencryptedFile(file: CloudFile, open = false): boolean {
-    const { clientSecret, deviceId } = this.session;
+    const { clientSecret = '', deviceId } = this.session;
     this.shell.shellBridge?.saveFile(file.name, file.downloadUrl, open, clientSecret, deviceId);
     return this.shell.isShellApp;
   }
@@ -184,7 +184,7 @@ export class DownloadService extends BaseApiService {
   private async loadFileWithStream(job: DownloadJob, signal: AbortSignal): Promise<ByteStream> {
     const { downloadUrl, mxcUri } = job.file;
     const body = new FormData();
-    body.set('client_key', this.session.clientSecret);
+    body.set('client_key', this.session.clientSecret ?? '');
     body.set('device_id', this.session.deviceId);
     if (mxcUri) body.set('mxc_url', mxcUri);
 

@@ -26,7 +26,7 @@ export class UploadRequestsService extends BaseApiService implements Uploader {
   /** The stored file after the last chunk, else whether the chunk was accepted. The answer's signature is not checked. */
   async uploadChunk({ upload, chunkNumber, data }: Chunk): Promise<CloudFile | boolean | ApiError> {
     const form = new FormData();
-    form.set('client_key', this.session.clientSecret);
+    form.set('client_key', this.session.clientSecret ?? '');
     form.set('device_id', this.session.deviceId);
     form.set('identifier', upload.uploadCtxIdentifier!);
     form.set('current_chunk_number', String(chunkNumber + 1));

@@ -1,0 +1,172 @@
+import { createHash, randomUUID } from 'node:crypto';
+import { createReadStream } from 'node:fs';
+import { open, rm, writeFile } from 'node:fs/promises';
+import { boolean, integer, optional, shortText, text } from '../kernel/fields';
+import { path, type Call } from '../kernel/path';
+import { refuse } from '../kernel/refusal';
+import type { State } from '../kernel/state';
+import { unixNow } from '../people/tables';
+import { requireSpace, requireWritableFolder } from './access';
+import { tellFile } from './events';
+import { spaceType } from './files.paths';
+import { usageOf } from './folders';
+import { partsOf, type FileRecord, type UploadContextRecord } from './tables';
+import { fileView } from './views';
+
+export const CHUNK_BYTES = 5 * 1024 * 1024;
+/** The last chunk of a CBC encryption grows by up to one block. */
+const PADDING_BYTES = 16;
+const CONTEXT_LIFETIME_SECONDS = 24 * 60 * 60;
+
+path(
+  '/file/create_upload_context',
+  {
+    filename: shortText,
+    mime: shortText,
+    filesize: integer,
+    num_total_chunks: integer,
+    chunk_size: integer,
+    folder_type: spaceType,
+    folder_type_id: integer,
+    folder_id: integer,
+    encrypted: optional(boolean),
+    iv: optional(shortText),
+    width: optional(integer),
+    height: optional(integer),
+    file_access_key: optional(shortText),
+    file_access_key_iv: optional(shortText),
+    preview_image_base64: optional(text),
+  },
+  async (call, form) => {
+    const { state, user } = call;
+    const { filename: name, encrypted = false, width = 0, height = 0 } = form;
+    const { file_access_key: key, file_access_key_iv: keyIv } = form;
+    const lastChunkBytes = form.filesize - (form.num_total_chunks - 1) * CHUNK_BYTES;
+    const isLastChunkSound = lastChunkBytes > 0 && lastChunkBytes <= CHUNK_BYTES + PADDING_BYTES;
+    if (form.chunk_size !== CHUNK_BYTES || form.num_total_chunks < 1 || !isLastChunkSound)
+      refuse('invalid_value', 'The size and the number of chunks do not fit together');
+    if (!name.trim()) refuse('invalid_value', 'A file needs a name');
+    if (key && !(encrypted && keyIv && isIv(keyIv) && isIv(form.iv) && form.folder_type !== 'personal'))
+      refuse('invalid_value', 'A file key needs its IVs and a chat');
+
+    const file: UploadContextRecord['file'] = {
+      name,
+      ext: /\.([^.]+)$/.exec(name)?.[1].toLowerCase() ?? '',
+      mime: form.mime,
+      space: requireSpace(call, form.folder_type, form.folder_type_id),
+      folder_id: form.folder_id,
+      owner_id: user.id,
+      size_byte: form.filesize,
+      last_download: null,
+      times_downloaded: 0,
+      dimensions: width > 0 && height > 0 ? { width, height } : null,
+      encrypted,
+      e2e_iv: key ? form.iv! : null,
+      preview: form.preview_image_base64,
+      mxc_uri: encrypted && !key ? `mxc://tolvarin/${randomUUID()}` : undefined,
+    };
+    requireRoom(call, file);
+    const id = randomUUID();
+    await dropExpiredContexts(state);
+    await writeFile(state.partialUploadPath(id), '');
+    state.uploadContexts.put({
+      id,
+      file,
+      wrapped_key: key ? { key, iv: keyIv! } : null,
+      total_chunks: form.num_total_chunks,
+      received_chunks: 0,
+      file_id: null,
+      last_used: unixNow(),
+    });
+    return { identifier: id };
+  },
+);
+
+path(
+  '/file/upload_chunk',
+  { identifier: shortText, current_chunk_number: integer, current_chunk_size: integer },
+  (call, { identifier, current_chunk_number: number, current_chunk_size: size }) =>
+    inTurn(identifier, async () => {
+      const { state, user } = call;
+      const context = state.uploadContexts.get(identifier);
+      if (!context || context.file.owner_id !== user.id || isExpired(context))
+        return refuse('upload_context_not_found', 'There is no such upload');
+      const isLast = number === context.total_chunks;
+      if (context.file_id !== null) {
+        const stored = isLast && state.files.get(context.file_id);
+        return stored ? { file: fileView(call, stored) } : refuse('invalid_value', 'This upload is over');
+      }
+
+      if (number < 1 || number > context.total_chunks || number > context.received_chunks + 1)
+        refuse('invalid_value', `Chunk ${context.received_chunks + 1} comes next`);
+      const position = (number - 1) * CHUNK_BYTES;
+      const expected = isLast ? context.file.size_byte - position : CHUNK_BYTES;
+      const part = call.fileParts.get('-') ?? refuse('missing_values', 'The chunk is missing');
+      if (part.size !== expected || size !== expected)
+        refuse('invalid_value', `This chunk must have ${expected} bytes`);
+      requireWritableFolder(call, context.file.space, context.file.folder_id);
+
+      await writeAt(state.partialUploadPath(identifier), position, part);
+      const received_chunks = Math.max(context.received_chunks, number);
+      state.uploadContexts.update(context, { received_chunks, last_used: unixNow() });
+      return isLast ? { file: fileView(call, await storeFile(call, context)) } : { success: true };
+    }),
+);
+
+const isIv = (hex: string | undefined): boolean => /^[\da-f]{32}$/i.test(hex ?? '');
+
+function requireRoom(call: Call, { space, folder_id, size_byte }: UploadContextRecord['file']): void {
+  requireWritableFolder(call, space, folder_id);
+  if (usageOf(call.state, call.user.id).used + size_byte / 1024 > call.user.quota)
+    refuse('quota_exceeded', 'There is not enough free space');
+}
+
+async function writeAt(file: string, position: number, part: Blob): Promise<void> {
+  const handle = await open(file, 'r+');
+  try {
+    await handle.write(new Uint8Array(await part.arrayBuffer()), 0, part.size, position);
+  } finally {
+    await handle.close();
+  }
+}
+
+async function storeFile(call: Call, context: Readonly<UploadContextRecord>): Promise<Readonly<FileRecord>> {
+  const { state } = call;
+  const partial = state.partialUploadPath(context.id);
+  const md5 = createHash('md5');
+  for await (const bytes of createReadStream(partial, { highWaterMark: CHUNK_BYTES })) md5.update(bytes);
+
+  // Other uploads may have taken the space since this one began.
+  requireRoom(call, context.file);
+  const file = state.files.add({ ...context.file, uploaded: unixNow(), md5: md5.digest('hex') });
+  state.contents.adopt(file.id, partial);
+  const { type: target, id: target_id } = partsOf(file.space);
+  if (context.wrapped_key && target !== 'personal') {
+    const id = `${file.id}/${file.space}`;
+    state.fileKeys.put({ id, file_id: file.id, target, target_id, ...context.wrapped_key });
+  }
+  state.uploadContexts.update(context, { file_id: file.id });
+  tellFile(call, file, 'created');
+  return file;
+}
+
+const isExpired = ({ last_used }: UploadContextRecord): boolean =>
+  unixNow() - last_used > CONTEXT_LIFETIME_SECONDS;
+
+async function dropExpiredContexts(state: State): Promise<void> {
+  for (const { id } of state.uploadContexts.filter(isExpired)) {
+    state.uploadContexts.delete(id);
+    await rm(state.partialUploadPath(id), { force: true });
+  }
+}
+
+const turns = new Map<string, Promise<unknown>>();
+
+/** A client that lost an answer repeats its chunk, perhaps while the first is still being handled. */
+function inTurn<T>(contextId: string, work: () => Promise<T>): Promise<T> {
+  const result = (turns.get(contextId) ?? Promise.resolve()).then(work, work);
+  const forget = () => turns.get(contextId) === result && turns.delete(contextId);
+  turns.set(contextId, result);
+  result.then(forget, forget);
+  return result;
+}
