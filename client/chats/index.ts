@@ -10,6 +10,11 @@ export const chatsRoutes: Routes = [
     component: ChatPageComponent,
     children: [
       { path: '', pathMatch: 'full', component: ChatDefaultComponent },
+      {
+        path: 'threads',
+        loadComponent: () =>
+          import('./sidebars/threads/chat-threads.component').then((m) => m.ChatThreadsComponent),
+      },
       { path: 'messages/:chatType/:chatId', loadComponent: loadChatScreen },
       { path: 'messages/:chatType/:chatId/:messageId', loadComponent: loadChatScreen },
     ],

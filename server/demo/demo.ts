@@ -150,6 +150,7 @@ function addCompany(state: State, company: DemoCompany, ids: Map<string, number>
     created: unixNow() - 400 * DAY,
     features: FEATURES,
     marketplace_modules: TOOLS,
+    user_attributes: ['Team', 'Extension'].map((name, index) => ({ id: index + 1, name, is_visible: true })),
     statuses: STATUSES.map((name, index) => ({
       id: index + 1,
       name,
@@ -171,6 +172,7 @@ function addCompany(state: State, company: DemoCompany, ids: Map<string, number>
       manager: isManager,
       time_joined: unixNow() - (399 - index) * DAY,
       group_ids: groups.map((group) => groupIds.get(group)!),
+      attributes: { 1: groups[0] ?? '', 2: String(100 * stored.id + 110 + index) },
     });
   }
   return stored;

@@ -78,7 +78,9 @@ export class DraftsService {
     if (!this.changed.size) return;
     const stored = structuredClone(this.messageStore) ?? { channel: {}, conversation: {} };
     for (const [key, { chat, content, leaving }] of this.changed) {
-      stored[chat.type][chat.id] = leaving.length ? joinContents([...leaving, content]) : content;
+      // A thread has no type and no id to be stored under.
+      if (chat.type)
+        stored[chat.type][chat.id] = leaving.length ? joinContents([...leaving, content]) : content;
       if (!leaving.length) this.changed.delete(key);
     }
     this.messageStore = stored;

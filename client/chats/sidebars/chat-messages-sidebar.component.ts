@@ -2,6 +2,9 @@ import { NgComponentOutlet } from '@angular/common';
 import {
   ChangeDetectionStrategy,
   Component,
+  DOCUMENT,
+  ElementRef,
+  afterRenderEffect,
   computed,
   effect,
   inject,
@@ -15,12 +18,14 @@ import { AsideTitleComponent } from '@kit/panels/aside-title.component';
 import { AsideComponent } from '@kit/panels/aside.component';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
 import { ChatMessagesSidebarService, ChatSidebarType } from '@messaging/chats/chat-messages-sidebar.service';
+import { TranslatePipe } from '@ngx-translate/core';
+import { ChatInfoService } from './bookmarks/chat-info.service';
 import { sidebarPanels } from './sidebar-panels';
 
 /** Shows the chosen panel beside the chat, and fetches its code when it is first needed. */
 @Component({
   selector: 'app-chat-messages-sidebar',
-  imports: [AsideComponent, AsideTitleComponent, LoadFailedComponent, NgComponentOutlet],
+  imports: [AsideComponent, AsideTitleComponent, LoadFailedComponent, NgComponentOutlet, TranslatePipe],
   template: `
     @if (component.hasValue()) {
       @for (key of [chatKey()]; track key) {
@@ -28,7 +33,9 @@ import { sidebarPanels } from './sidebar-panels';
       }
     } @else if (panel()) {
       <app-aside>
-        <app-aside-title (onClose)="sidebar.setSidebar(null)" />
+        <app-aside-title (onClose)="sidebar.setSidebar(null)"
+          ><span class="visually-hidden">{{ 'label.loading' | translate }}</span></app-aside-title
+        >
         @if (component.error()) {
           <app-load-failed (retry)="component.reload()" />
         }
@@ -41,13 +48,33 @@ import { sidebarPanels } from './sidebar-panels';
       flex: none;
       min-height: 0;
     }
+
+    @media (max-width: 1200px) {
+      :host(.open) {
+        position: absolute;
+        inset-block: 0;
+        inset-inline-end: 0;
+        z-index: var(--layer-panel);
+        width: 310px;
+      }
+    }
+
+    :host-context(.phone).open,
+    :host-context(.phone) ::ng-deep app-aside {
+      width: 100%;
+    }
   `,
+  providers: [ChatInfoService],
   changeDetection: ChangeDetectionStrategy.OnPush,
+  host: { '[class.open]': 'panel()', '[class.slide-in-enter]': 'panel()' },
 })
 export class ChatMessagesSidebarComponent {
   readonly chat = input.required<Chat>();
   protected readonly sidebar = inject(ChatMessagesSidebarService);
+  private readonly document = inject(DOCUMENT);
+  private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
 
+  private opener?: HTMLElement;
   private readonly type = toSignal(this.sidebar.activeSidebar$, { requireSync: true });
   protected readonly chatKey = computed(() => chatKey(this.chat()));
   protected readonly panel = computed(() => {
@@ -64,6 +91,21 @@ export class ChatMessagesSidebarComponent {
         if (!this.suitsChat()) this.sidebar.setSidebar(ChatSidebarType.ChatInfo);
       });
     });
+    let shown = this.type();
+    afterRenderEffect(() => {
+      if (this.component.isLoading() || this.type() === shown) return;
+      shown = this.type();
+      this.moveFocus(!!shown);
+    });
+  }
+
+  /** Takes the keyboard into a panel that the user opened, and back out. Whoever is typing elsewhere is left alone. */
+  private moveFocus(isOpen: boolean): void {
+    const focused = this.document.activeElement as HTMLElement | null;
+    if (isOpen && focused?.closest('app-chat-head')) this.opener = focused;
+    else if (focused !== this.document.body) return;
+    const target = isOpen ? this.element.querySelector<HTMLElement>('button, [tabindex="0"]') : this.opener;
+    target?.focus({ preventScroll: true });
   }
 
   private suitsChat(): boolean {

@@ -1,5 +1,6 @@
 import type { Type } from '@angular/core';
-import type { ChatSidebarType } from '@messaging/chats/chat-messages-sidebar.service';
+import { ChannelMembersFilter } from '@core/models/chats/chat';
+import { ChatSidebarType } from '@messaging/chats/chat-messages-sidebar.service';
 
 /** A component around an `app-aside`, with an input `chat`. It is created anew for each chat. */
 export interface SidebarPanel {
@@ -8,4 +9,23 @@ export interface SidebarPanel {
   inputs?: Record<string, unknown>;
 }
 
-export const sidebarPanels: Partial<Record<ChatSidebarType, SidebarPanel>> = {};
+const members = (membersToShow: ChannelMembersFilter): SidebarPanel => ({
+  load: () => import('./members/chat-members.component').then((m) => m.ChatMembersComponent),
+  inputs: { membersToShow },
+});
+
+export const sidebarPanels: Partial<Record<ChatSidebarType, SidebarPanel>> = {
+  [ChatSidebarType.ChatInfo]: {
+    load: () => import('./info/chat-info.component').then((m) => m.ChatInfoComponent),
+  },
+  [ChatSidebarType.ChatMembers]: members(ChannelMembersFilter.Members),
+  [ChatSidebarType.ChatMembersPending]: members(ChannelMembersFilter.MembershipPending),
+  [ChatSidebarType.ChatMembersRequested]: members(ChannelMembersFilter.MembershipRequested),
+  [ChatSidebarType.FlaggedMessages]: {
+    load: () =>
+      import('./bookmarks/chat-flagged-messages.component').then((m) => m.ChatFlaggedMessagesComponent),
+  },
+  [ChatSidebarType.ChatKeySignature]: {
+    load: () => import('./info/chat-key-signature.component').then((m) => m.ChatKeySignatureComponent),
+  },
+};

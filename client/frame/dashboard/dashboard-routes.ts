@@ -19,6 +19,10 @@ export const dashboardRoutes: Routes = [
       { path: '', pathMatch: 'full', redirectTo: '/chats' },
       { path: 'chats', loadChildren: () => import('@chats/index').then((m) => m.chatsRoutes) },
       {
+        path: 'contacts',
+        loadChildren: () => import('@chats/entries/contacts').then((m) => m.contactsRoutes),
+      },
+      {
         path: 'client-settings',
         loadChildren: () => import('@client-settings/index').then((m) => m.clientSettingsRoutes),
       },

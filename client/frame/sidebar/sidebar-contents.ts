@@ -9,6 +9,10 @@ type Load = () => Promise<Type<unknown>>;
  */
 export const sidebarPanels: Partial<Record<ActiveSidebarTypeEnum, Load>> = {
   // Chats
+  [ActiveSidebarTypeEnum.ChatInfo]: () =>
+    import('@chats/entries/chat-info').then((m) => m.ActiveChatInfoComponent),
+  [ActiveSidebarTypeEnum.Threads]: () =>
+    import('@chats/entries/thread-panel').then((m) => m.SidebarThreadsComponent),
   // Messages
   // Transfers
   // File storage

@@ -292,7 +292,7 @@ export class ChatService extends ChatFinder {
     return chat;
   }
 
-  /** Tells the user when the server refuses, like the two after it. */
+  /** Tells the user when the server refuses, like the methods after it. */
   archiveConversation(chat: Chat): Observable<true | ApiError> {
     return this.messages.archiveConversation(chat.id).pipe(
       tap((result) => {
@@ -312,6 +312,29 @@ export class ChatService extends ChatFinder {
         this.applyChanges();
       }),
     );
+  }
+
+  /** Mutes the chat for so many seconds. */
+  disableNotifications(chat: Chat, duration: number): Observable<true | ApiError> {
+    return this.messages.disableNotifications(chat, duration).pipe(
+      map((end) => {
+        if (end instanceof ApiError) {
+          this.tellRefusal();
+          return end;
+        }
+        this.changeChat(chat, () => ({ muted: end ?? new Date(Date.now() + duration * 1000) }));
+        this.applyChanges();
+        return true;
+      }),
+    );
+  }
+
+  toggleFavorite(chat: Chat): void {
+    const isFavorite = !chat.isFavorite;
+    this.messages.setFavorite(chat, isFavorite).subscribe((result) => {
+      if (result === true) this.changeChat(chat, () => ({ isFavorite }));
+      else this.tellRefusal();
+    });
   }
 
   markChatAsUnread(type: ChatTypeEnum, id: number): void {

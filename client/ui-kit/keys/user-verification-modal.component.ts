@@ -110,8 +110,10 @@ export class UserVerificationModalComponent implements OnInit {
       .getPublicKeys([userId], 'signing')
       .pipe(takeUntilDestroyed(this.destroyRef))
       .subscribe((keys) => {
-        if (keys instanceof ApiError)
-          return console.error(`[ERROR] ${name}.ngOnInit error while retrieving user public key`);
+        if (keys instanceof ApiError) {
+          console.error(`[ERROR] ${name}.ngOnInit error while retrieving user public key`);
+          return this.giveUp();
+        }
         void this.showKey(
           userId,
           keys.find((key) => key.userId === userId),
@@ -173,6 +175,13 @@ export class UserVerificationModalComponent implements OnInit {
         userId,
         entry,
       );
+      this.giveUp();
     }
+  }
+
+  /** Without the key there is nothing to compare. */
+  private giveUp(): void {
+    this.dialogs.showToastError(GlobalErrorKey.GeneralRequestError);
+    if (!this.destroyRef.destroyed) this.close.emit();
   }
 }

@@ -77,6 +77,7 @@ const TYPING_PAUSE_MS = 300;
             <li>
               <app-chat-list-item
                 [name]="chat.name"
+                [chat]="chat"
                 [isMuted]="chat.isMuted"
                 [isFavorite]="chat.isFavorite"
                 [unreadMessages]="chat.unreadMessages"

@@ -23,6 +23,7 @@ import { Store } from '@ngrx/store';
 import { firstValueFrom } from 'rxjs';
 import type { FindChatDialogsComponent } from './find-chat-dialogs.component';
 import { PartFromChannelModalComponent } from './part-from-channel-modal.component';
+import { hostRequestedDialog } from './requested-dialog';
 
 const { Cancel, Retry } = ErrorMessageReaction;
 
@@ -74,6 +75,9 @@ export class ChatDialogsComponent {
   private isGone = false;
 
   constructor() {
+    hostRequestedDialog(this.chats.showNotificationSettings$, () =>
+      import('./chat-info-notifications.component').then((m) => m.ChatInfoNotificationsComponent),
+    );
     afterNextRender(() => whenIdle(() => void loadFindDialogs().catch(() => undefined)));
     inject(DestroyRef).onDestroy(() => (this.isGone = true));
   }

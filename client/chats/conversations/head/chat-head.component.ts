@@ -1,7 +1,6 @@
 import { ChangeDetectionStrategy, Component, computed, inject, signal } from '@angular/core';
-import { MessageService } from '@api/messages/message.service';
-import { GlobalDialogMessageService, GlobalErrorKey } from '@core/dialogs/global-dialog-message.service';
-import { type Chat, ChatTypeEnum } from '@core/models/chats/chat';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { ChannelTypeEnum, type Chat, ChatTypeEnum } from '@core/models/chats/chat';
 import { BrowserSupportService } from '@core/services/browser-support.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { selectActiveChat } from '@core/store/chats';
@@ -11,6 +10,7 @@ import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { LinkifyDirective } from '@kit/text/linkify.directive';
 import { TooltipDirective } from '@kit/tooltip/tooltip.directive';
+import { ChatMessagesSidebarService, ChatSidebarType } from '@messaging/chats/chat-messages-sidebar.service';
 import { ChatService } from '@messaging/chats/chat.service';
 import { Store } from '@ngrx/store';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -36,16 +36,21 @@ import { EditDescriptionModalComponent } from './edit-description-modal.componen
 })
 export class ChatHeadComponent {
   private readonly chats = inject(ChatService);
-  private readonly messages = inject(MessageService);
-  private readonly dialogs = inject(GlobalDialogMessageService);
+  private readonly sidebar = inject(ChatMessagesSidebarService);
   private readonly panes = inject(ResponsiveWebAppService);
   protected readonly isMobile = inject(BrowserSupportService).isMobileBrowser;
 
   protected readonly icons = IconBaseEnum;
+  protected readonly sidebars = ChatSidebarType;
+  protected readonly activeSidebar = toSignal(this.sidebar.activeSidebar$, { requireSync: true });
   protected readonly titleOf = chatTitle;
   protected readonly activeChat = inject(Store).selectSignal(selectActiveChat);
   protected readonly disableFavoritesFromRegistry = inject(TolvarinService).disableFavoritesFromRegistry;
   protected readonly isChannel = computed(() => this.activeChat()?.type === ChatTypeEnum.Channel);
+  protected readonly mayListMembers = computed(() => {
+    const chat = this.activeChat();
+    return !!chat && (chat.membership.isMember || chat.channelType === ChannelTypeEnum.Public);
+  });
   protected readonly mayEdit = computed(() => {
     const membership = this.activeChat()?.membership;
     return this.isChannel() && !!membership?.isMember && membership.mayManage;
@@ -62,12 +67,12 @@ export class ChatHeadComponent {
   toggleFavorite(event: Event): void {
     event.stopPropagation();
     const chat = this.activeChat();
-    if (!chat) return;
-    const isFavorite = !chat.isFavorite;
-    this.messages.setFavorite(chat, isFavorite).subscribe((result) => {
-      if (result === true) this.chats.changeChat(chat, () => ({ isFavorite }));
-      else this.dialogs.showToastError(GlobalErrorKey.GeneralRequestError);
-    });
+    if (chat) this.chats.toggleFavorite(chat);
+  }
+
+  /** A second click closes the panel. */
+  setSidebar(type: ChatSidebarType): void {
+    this.sidebar.setSidebar(type === this.activeSidebar() ? null : type);
   }
 
   openEditDescriptionModal(): void {

@@ -51,6 +51,7 @@ const refusals = ['channel_is_group_based', 'invalid_value', 'missing_values', '
       <app-modal-content>
         <textarea
           #field
+          class="text-area"
           rows="3"
           dir="auto"
           [attr.aria-label]="'dashboard.chats.chatHead.editDescription.title' | translate"
@@ -66,25 +67,6 @@ const refusals = ['channel_is_group_based', 'invalid_value', 'missing_values', '
         />
       </app-modal-footer>
     </app-modal>
-  `,
-  styles: `
-    textarea {
-      display: block;
-      width: calc(100% - 4px);
-      margin: 2px;
-      padding: 10px var(--space-3);
-      border: 0;
-      border-radius: var(--radius-m);
-      background: none;
-      box-shadow: inset 0 0 0 1px var(--line-control);
-      color: var(--text);
-      outline: none;
-      resize: vertical;
-    }
-
-    textarea:focus {
-      box-shadow: inset 0 0 0 2px var(--focus);
-    }
   `,
   changeDetection: ChangeDetectionStrategy.OnPush,
 })

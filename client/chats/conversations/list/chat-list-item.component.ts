@@ -9,10 +9,13 @@ import {
 } from '@angular/core';
 import { Router, RouterLink } from '@angular/router';
 import { settings } from '@core/environment/settings';
-import { Chat } from '@core/models/chats/chat';
+import { Chat, ChatTypeEnum } from '@core/models/chats/chat';
+import { selectPermissions } from '@core/store/permissions';
+import { TouchHandlerDirective } from '@kit/directives/touch-handler.directive';
 import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { TooltipDirective } from '@kit/tooltip/tooltip.directive';
+import { Store } from '@ngrx/store';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ChatMenuComponent } from './chat-menu.component';
 
@@ -21,7 +24,14 @@ const MOST_SHOWN = 99;
 /** One row of a list of chats. Its host puts the picture into it, marked "listItemImage". */
 @Component({
   selector: 'app-chat-list-item',
-  imports: [ChatMenuComponent, IconComponent, RouterLink, TranslatePipe, TooltipDirective],
+  imports: [
+    ChatMenuComponent,
+    IconComponent,
+    RouterLink,
+    TranslatePipe,
+    TooltipDirective,
+    TouchHandlerDirective,
+  ],
   templateUrl: './chat-list-item.component.html',
   styleUrl: './chat-list-item.component.css',
   changeDetection: ChangeDetectionStrategy.OnPush,
@@ -39,6 +49,7 @@ export class ChatListItemComponent {
   readonly routerLink = input<readonly (string | number)[]>([]);
 
   private readonly router = inject(Router);
+  private readonly permissions = inject(Store).selectSignal(selectPermissions);
   protected readonly icons = IconBaseEnum;
   protected readonly brand = settings().edition;
   /** Compares texts: RouterLinkActive parses an address for each row at each navigation. */
@@ -67,6 +78,16 @@ export class ChatListItemComponent {
 
   protected markMotion(): string {
     return this.isSettled ? 'scale-enter' : '';
+  }
+
+  /** The face of the other person leads to their profile. It cannot be a link, as the whole row is one. */
+  protected showProfile(click: Event): void {
+    const { type, members } = this.chat();
+    const partner = type === ChatTypeEnum.Conversation && members.length === 1 ? members[0] : null;
+    if (!partner || partner.deleted || this.isCollapsed() || !this.permissions()?.listUsers) return;
+    click.preventDefault();
+    click.stopPropagation();
+    void this.router.navigate(['/contacts/profile', partner.id], { state: { data: partner } });
   }
 
   /** Ctrl with a right click leaves the browser's own menu to the user. */

@@ -51,6 +51,7 @@ export class ChatMenuComponent implements AfterViewInit {
     const { type, channelType, groupId, membership } = this.chat();
     const isCompanyChannel = channelType === ChannelTypeEnum.Company;
     const entries: MenuEntry[] = [
+      { text: 'notifications', run: () => this.showNotificationSettings() },
       this.isUnread()
         ? { text: 'markAsRead', run: () => this.markAsRead() }
         : { text: 'markAsUnread', run: () => this.markAsUnread() },
@@ -78,6 +79,10 @@ export class ChatMenuComponent implements AfterViewInit {
     const pointer = this.pointer();
     const kind = pointer ? MenuToOpenEnum.ContextMenu : MenuToOpenEnum.AppMenu;
     this.menu().openMenu(this.anchor(), kind, pointer ?? undefined);
+  }
+
+  showNotificationSettings(): void {
+    this.chats.showNotificationSettings$.next({ visible: true, chat: this.chat() });
   }
 
   markAsUnread(): void {

@@ -12,6 +12,7 @@ import { ProfileImageComponent } from '@kit/avatar/profile-image.component';
       <app-profile-image
         [user]="partner"
         [sizePx]="size()"
+        [showProfileOnClick]="opensProfile()"
         [typingIndicator]="isTyping()"
         [bottomDecoType]="marks.OnlineStatus"
         [topDecoType]="marks.Shield"
@@ -30,6 +31,8 @@ export class ChatPictureComponent {
   readonly chat = input.required<Chat>();
   readonly size = input(30);
   readonly isTyping = input(false);
+  /** The other person's face is a link to their profile. */
+  readonly opensProfile = input(false);
   readonly showsFederation = input(false);
 
   protected readonly marks = ImgCornerDecorator;

@@ -1,0 +1,26 @@
+import { DestroyRef, inject, signal } from '@angular/core';
+import { Router } from '@angular/router';
+import type { User } from '@core/models/people/user';
+import { ChatService } from '@messaging/chats/chat.service';
+import { firstValueFrom } from 'rxjs';
+import { chatLink } from '../conversations/list/chat-title';
+
+/** Opens the conversation with one person, creating it if need be. Whoever has moved on meanwhile is not led there. */
+export function injectConversationOpener() {
+  const chats = inject(ChatService);
+  const router = inject(Router);
+  const owner = inject(DestroyRef);
+  const isOpening = signal(false);
+
+  async function open(user: User): Promise<void> {
+    if (isOpening()) return;
+    const from = router.url;
+    isOpening.set(true);
+    const conversation = await firstValueFrom(chats.createConversation([user]));
+    isOpening.set(false);
+    if (conversation && !owner.destroyed && router.url === from)
+      await router.navigate(chatLink(conversation));
+  }
+
+  return { open, isOpening: isOpening.asReadonly() };
+}

@@ -1,0 +1,119 @@
+import { ChangeDetectionStrategy, Component, DestroyRef, computed, inject, signal } from '@angular/core';
+import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import { ActivatedRoute, Router } from '@angular/router';
+import { UsersService } from '@api/users/users.service';
+import { User } from '@core/models/people/user';
+import { ApiError } from '@core/request/api-error';
+import { BrowserSupportService } from '@core/services/browser-support.service';
+import { TolvarinService } from '@core/session/tolvarin.service';
+import { selectPermissions } from '@core/store/permissions';
+import { ImgCornerDecorator } from '@kit/avatar/avatar-enums';
+import { ProfileImageComponent } from '@kit/avatar/profile-image.component';
+import { ButtonEnum } from '@kit/button/button-styles';
+import { ButtonComponent } from '@kit/button/button.component';
+import { IconButtonComponent } from '@kit/button/icon-button.component';
+import { TouchHandlerDirective } from '@kit/directives/touch-handler.directive';
+import { IconBaseEnum } from '@kit/icon/icon-table';
+import { IconComponent } from '@kit/icon/icon.component';
+import { UserVerificationModalComponent } from '@kit/keys/user-verification-modal.component';
+import { ResponsiveWebAppService } from '@kit/layout/responsive-web-app.service';
+import { ModalContentComponent, ModalHeadComponent } from '@kit/modal/modal-slots.component';
+import { ModalComponent } from '@kit/modal/modal.component';
+import { LoadFailedComponent } from '@kit/panels/load-failed.component';
+import { SpinnerComponent } from '@kit/spinner/spinner.component';
+import { DisplayTextPipe } from '@kit/text/display-text.pipe';
+import { Store } from '@ngrx/store';
+import { TranslatePipe } from '@ngx-translate/core';
+import { UserAttributesListComponent } from '@widgets/user-attributes/user-attributes-list.component';
+import type { Subscription } from 'rxjs';
+import { injectConversationOpener } from './conversation-opener';
+
+/** Refusals by which the server says that it shows no such person to this user. */
+const UNKNOWN_PERSON = ['access_to_user_not_allowed', 'no_permission'];
+
+/** A person's picture, status and attributes, and what can be started with them. */
+@Component({
+  selector: 'app-user-profile',
+  hostDirectives: [TouchHandlerDirective],
+  imports: [
+    ButtonComponent,
+    DisplayTextPipe,
+    IconButtonComponent,
+    IconComponent,
+    LoadFailedComponent,
+    ModalComponent,
+    ModalContentComponent,
+    ModalHeadComponent,
+    ProfileImageComponent,
+    SpinnerComponent,
+    TranslatePipe,
+    UserAttributesListComponent,
+    UserVerificationModalComponent,
+  ],
+  templateUrl: './user-profile.component.html',
+  styleUrl: './user-profile.component.css',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class UserProfileComponent {
+  private readonly router = inject(Router);
+  private readonly users = inject(UsersService);
+  private readonly lifetime = inject(DestroyRef);
+  private readonly session = inject(TolvarinService);
+  protected readonly isMobile = inject(BrowserSupportService).isMobileBrowser;
+  protected readonly opener = injectConversationOpener();
+
+  protected readonly icons = IconBaseEnum;
+  protected readonly looks = ButtonEnum;
+  protected readonly marks = ImgCornerDecorator;
+  private readonly permissions = inject(Store).selectSignal(selectPermissions);
+  protected readonly userId = signal(0);
+  /** The former person stays on screen until the answer comes. */
+  protected readonly user = signal<User | null>(null);
+  protected readonly state = signal<'loading' | 'found' | 'unknown' | 'failed'>('loading');
+  protected readonly showProfilePreview = signal(false);
+  protected readonly showVerification = signal(false);
+  /** What the avatar that led here knew of the person. */
+  private passedUser: User | null = null;
+  private request?: Subscription;
+
+  protected readonly isOwnUser = computed(() => this.user()?.id === this.session.userInfo?.id);
+  protected readonly canMessageUser = computed(
+    () => this.state() === 'found' && !!this.permissions()?.createConversations,
+  );
+
+  constructor() {
+    const panes = inject(ResponsiveWebAppService);
+    inject(TouchHandlerDirective).onRightSwipe.subscribe(() => this.isMobile && this.openContactList());
+    inject(ActivatedRoute)
+      .paramMap.pipe(takeUntilDestroyed())
+      .subscribe((params) => {
+        const id = Number.parseInt(params.get('id') ?? '', 10) || 0;
+        const passed = this.router.currentNavigation()?.extras.state?.['data'] as User | undefined;
+        // From the history it comes back as a plain record.
+        this.passedUser = passed?.id === id ? Object.assign(new User(), passed) : null;
+        this.userId.set(id);
+        this.showProfilePreview.set(false);
+        this.showVerification.set(false);
+        panes.setShowContactlist(false);
+        if (this.isMobile) panes.setShowNavigationbar(false);
+        this.load();
+      });
+  }
+
+  protected load(): void {
+    this.request?.unsubscribe();
+    this.state.set('loading');
+    this.request = this.users
+      .info(this.userId(), true)
+      .pipe(takeUntilDestroyed(this.lifetime))
+      .subscribe((answer) => {
+        const hasFailed = answer instanceof ApiError && !UNKNOWN_PERSON.includes(answer.shortMessage ?? '');
+        this.user.set(answer instanceof User ? answer : hasFailed ? null : this.passedUser);
+        this.state.set(answer instanceof User ? 'found' : hasFailed ? 'failed' : 'unknown');
+      });
+  }
+
+  protected openContactList(): void {
+    void this.router.navigateByUrl('/contacts');
+  }
+}

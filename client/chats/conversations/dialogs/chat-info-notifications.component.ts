@@ -1,0 +1,123 @@
+import {
+  ChangeDetectionStrategy,
+  Component,
+  computed,
+  inject,
+  input,
+  output,
+  signal,
+  DestroyRef,
+} from '@angular/core';
+import { type Chat, ChatTypeEnum } from '@core/models/chats/chat';
+import { ButtonEnum } from '@kit/button/button-styles';
+import { ButtonComponent } from '@kit/button/button.component';
+import { RadioButtonComponent } from '@kit/controls/radio-button.component';
+import {
+  ModalContentComponent,
+  ModalFooterComponent,
+  ModalHeadComponent,
+} from '@kit/modal/modal-slots.component';
+import { ModalComponent } from '@kit/modal/modal.component';
+import { ChatService } from '@messaging/chats/chat.service';
+import { TranslatePipe } from '@ngx-translate/core';
+import { firstValueFrom } from 'rxjs';
+
+const TEXTS = 'dashboard.chats.sidebar.chatInfo.notifications';
+const HOUR = 3600;
+
+/** In seconds; 0 switches the notifications on again. */
+const durations = [
+  { seconds: 0, text: `${TEXTS}.activate` },
+  { seconds: 8 * HOUR, text: `${TEXTS}.deactivateEightHour` },
+  { seconds: 7 * 24 * HOUR, text: `${TEXTS}.deactivateOneWeek` },
+  { seconds: 2 ** 31 - 1, text: `${TEXTS}.deactivatePermanent` },
+];
+
+/** Mutes a chat for a while or for good, or switches its notifications on again. */
+@Component({
+  selector: 'app-chat-info-notifications',
+  imports: [
+    ButtonComponent,
+    ModalComponent,
+    ModalContentComponent,
+    ModalFooterComponent,
+    ModalHeadComponent,
+    RadioButtonComponent,
+    TranslatePipe,
+  ],
+  template: `
+    <app-modal [width]="500" (close)="closed.emit()">
+      <app-modal-head>{{ 'dashboard.chats.sidebar.chatInfo.notifications.head' | translate }}</app-modal-head>
+      <app-modal-content>
+        <fieldset>
+          <legend>
+            {{ sentence()[0] | translate
+            }}<bdi
+              ><b>{{ chat().name }}</b></bdi
+            >{{ sentence()[1] | translate }}
+          </legend>
+          @for (choice of choices(); track choice.seconds) {
+            <app-radio-button
+              name="duration"
+              [text]="choice.text"
+              [value]="choice.seconds"
+              [model]="duration()"
+              (changeValue)="duration.set($event)"
+            />
+          }
+        </fieldset>
+      </app-modal-content>
+      <app-modal-footer>
+        <app-button
+          text="dashboard.chats.sidebar.chatInfo.notifications.save"
+          [buttonType]="look"
+          [loading]="isSaving()"
+          (clicked)="submit()"
+        />
+      </app-modal-footer>
+    </app-modal>
+  `,
+  styles: `
+    fieldset {
+      white-space: normal;
+    }
+
+    legend {
+      margin-block-end: var(--space-2);
+      padding: 0;
+    }
+
+    app-radio-button {
+      color: var(--text);
+    }
+  `,
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class ChatInfoNotificationsComponent {
+  readonly chat = input.required<Chat>();
+  readonly closed = output<void>();
+  private readonly chats = inject(ChatService);
+  private readonly lifetime = inject(DestroyRef);
+
+  protected readonly look = ButtonEnum.ContainedButton;
+  protected readonly duration = signal(0);
+  protected readonly isSaving = signal(false);
+  protected readonly choices = computed(() => (this.chat().isMuted ? durations : durations.slice(1)));
+  /** The words before and after the chat's name. */
+  protected readonly sentence = computed(() => {
+    const kind = this.chat().type === ChatTypeEnum.Channel ? 'Channel' : 'Conversation';
+    return [`${TEXTS}.description${kind}.1`, `${TEXTS}.description${kind}.2`];
+  });
+
+  protected async submit(): Promise<void> {
+    if (this.isSaving()) return;
+    this.isSaving.set(true);
+    const result = await firstValueFrom(
+      this.duration()
+        ? this.chats.disableNotifications(this.chat(), this.duration())
+        : this.chats.enableNotifications(this.chat()),
+    );
+    this.isSaving.set(false);
+    if (result === true && !this.lifetime.destroyed) this.closed.emit();
+  }
+}

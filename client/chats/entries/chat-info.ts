@@ -1,0 +1,1 @@
+export { ActiveChatInfoComponent } from '../sidebars/info/active-chat-info.component';

@@ -1,0 +1,1 @@
+export { SidebarThreadsComponent } from '../sidebars/threads/sidebar-threads.component';

@@ -1,0 +1,179 @@
+import {
+  ChangeDetectionStrategy,
+  Component,
+  DestroyRef,
+  type ElementRef,
+  afterNextRender,
+  viewChild,
+  inject,
+  input,
+  linkedSignal,
+  output,
+  signal,
+} from '@angular/core';
+import { ChannelsService } from '@api/channels/channels.service';
+import { type Chat, ChatMembership } from '@core/models/chats/chat';
+import { ApiError } from '@core/request/api-error';
+import { TolvarinService } from '@core/session/tolvarin.service';
+import { ButtonEnum } from '@kit/button/button-styles';
+import { ButtonComponent } from '@kit/button/button.component';
+import { injectDialogs } from '@kit/modal/dialogs';
+import { FormRedirectionGuardComponent } from '@kit/modal/form-redirection-guard.component';
+import {
+  ModalContentComponent,
+  ModalFooterComponent,
+  ModalHeadComponent,
+} from '@kit/modal/modal-slots.component';
+import { ModalComponent } from '@kit/modal/modal.component';
+import { AlertComponent } from '@kit/panels/alert.component';
+import { DisplayTextPipe } from '@kit/text/display-text.pipe';
+import { ChatService } from '@messaging/chats/chat.service';
+import { TranslatePipe } from '@ngx-translate/core';
+import { firstValueFrom } from 'rxjs';
+
+/** A channel's terms: managers edit them, everybody else reads them. */
+@Component({
+  selector: 'app-channel-terms-modal',
+  imports: [
+    AlertComponent,
+    ButtonComponent,
+    DisplayTextPipe,
+    FormRedirectionGuardComponent,
+    ModalComponent,
+    ModalContentComponent,
+    ModalFooterComponent,
+    ModalHeadComponent,
+    TranslatePipe,
+  ],
+  template: `
+    @if (chat().membership.mayManage) {
+      <app-form-redirection-guard [visible]="true" [disableAutomaticClosing]="true" />
+      <app-modal [width]="500" (close)="closeEditDisclaimerModal()">
+        <app-modal-head>{{
+          'dashboard.chatPage.chatMessages.editDisclaimerModal.head' | translate
+        }}</app-modal-head>
+        <app-modal-content>
+          @let label = 'dashboard.chatPage.chatMessages.editDisclaimerModal.label' | translate;
+          <textarea
+            #field
+            class="text-area"
+            rows="6"
+            dir="auto"
+            [placeholder]="label"
+            [attr.aria-label]="label"
+            [readOnly]="isSaving()"
+            [value]="channelDisclaimer()"
+            (input)="channelDisclaimer.set(field.value)"
+          ></textarea>
+          <p class="hint">
+            {{
+              'dashboard.chats.chatList.createChannelModal.createChannel.disclaimerDescription' | translate
+            }}
+          </p>
+          @if (hasFailed()) {
+            <app-alert type="danger">{{
+              'dashboard.chatPage.chatMessages.editDisclaimerModal.failed' | translate
+            }}</app-alert>
+          }
+        </app-modal-content>
+        <app-modal-footer>
+          <app-button
+            text="dashboard.chatPage.chatMessages.editDisclaimerModal.okBtn"
+            [buttonType]="look"
+            [disabled]="channelDisclaimer() === chat().disclaimer"
+            [loading]="isSaving()"
+            (clicked)="saveChannelDisclaimer()"
+          />
+        </app-modal-footer>
+      </app-modal>
+    } @else {
+      <app-modal [width]="400" (close)="closed.emit()">
+        <app-modal-head>{{
+          'dashboard.chatPage.chatMessages.disclaimerModal.title' | translate
+        }}</app-modal-head>
+        <app-modal-content
+          ><p class="terms" dir="auto">{{ chat().disclaimer | displayText }}</p></app-modal-content
+        >
+        <app-modal-footer>
+          <app-button text="globalError.action.Close" [buttonType]="look" (clicked)="closed.emit()" />
+        </app-modal-footer>
+      </app-modal>
+    }
+  `,
+  styles: `
+    .hint {
+      margin-block: var(--space-2);
+      font: var(--type-note);
+      white-space: normal;
+    }
+
+    .terms {
+      overflow-wrap: anywhere;
+    }
+  `,
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class ChannelTermsModalComponent {
+  readonly chat = input.required<Chat>();
+  readonly closed = output<void>();
+  private readonly channels = inject(ChannelsService);
+  private readonly chats = inject(ChatService);
+  private readonly session = inject(TolvarinService);
+  private readonly lifetime = inject(DestroyRef);
+  private readonly dialogs = injectDialogs();
+
+  protected readonly look = ButtonEnum.ContainedButton;
+  protected readonly channelDisclaimer = linkedSignal(() => this.chat().disclaimer);
+  protected readonly isSaving = signal(false);
+  protected readonly hasFailed = signal(false);
+  private readonly field = viewChild<ElementRef<HTMLElement>>('field');
+
+  constructor() {
+    afterNextRender(() => this.field()?.nativeElement.focus());
+  }
+
+  protected async saveChannelDisclaimer(): Promise<void> {
+    if (this.isSaving()) return;
+    const chat = this.chat();
+    const disclaimer = this.channelDisclaimer().trim();
+    if (disclaimer === chat.disclaimer) return this.closed.emit();
+    this.isSaving.set(true);
+    this.hasFailed.set(false);
+    const companyId = chat.companyId ?? this.session.company!.id;
+    const saved = await firstValueFrom(this.channels.edit(chat.id, companyId, { disclaimer }));
+    if (saved instanceof ApiError) {
+      console.error(
+        '[ERROR] ChannelTermsModalComponent.saveChannelDisclaimer failed to edit channel',
+        saved.message,
+      );
+      this.isSaving.set(false);
+      return this.hasFailed.set(true);
+    }
+    const disclaimerAcceptedAt =
+      saved.membership.disclaimerAcceptedAt || (await this.acceptOwnTerms(chat.id));
+    this.chats.changeChat(chat, ({ membership }) => ({
+      disclaimer: saved.disclaimer,
+      membership: Object.assign(new ChatMembership(), membership, { disclaimerAcceptedAt }),
+    }));
+    if (!this.lifetime.destroyed) this.closed.emit();
+  }
+
+  protected async closeEditDisclaimerModal(): Promise<void> {
+    const mayClose =
+      this.channelDisclaimer() === this.chat().disclaimer ||
+      (await this.dialogs.confirm({
+        title: 'globalError.ChannelTerms.discardModal.title',
+        message: 'globalError.ChannelTerms.discardModal.message',
+        confirm: 'globalError.action.Discard',
+      }));
+    if (mayClose) this.closed.emit();
+  }
+
+  /** Whoever wrote the terms is not asked to accept them. Yields the time of the acceptance. */
+  private async acceptOwnTerms(channelId: number): Promise<number | null> {
+    const result = await firstValueFrom(this.channels.acceptDisclaimer(channelId));
+    if (result === true) return Math.floor(Date.now() / 1000);
+    console.error(`[ERROR] ChannelTermsModalComponent.acceptOwnTerms channel ${channelId}`, result.message);
+    return null;
+  }
+}

@@ -1,0 +1,147 @@
+import { ChangeDetectionStrategy, Component, computed, inject, input, signal } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { MessageService } from '@api/messages/message.service';
+import { writeToClipboard } from '@base/clipboard';
+import { DialogMessageKind, GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
+import { type Chat, ChatTypeEnum } from '@core/models/chats/chat';
+import { selectActiveCompany } from '@core/store/companies';
+import { selectPermissions } from '@core/store/permissions';
+import { IconButtonComponent } from '@kit/button/icon-button.component';
+import { IconBaseEnum } from '@kit/icon/icon-table';
+import { UserVerificationModalComponent } from '@kit/keys/user-verification-modal.component';
+import { ListItemTitleComponent } from '@kit/lists/list-item-title.component';
+import { ListItemComponent, ListItemValueComponent } from '@kit/lists/list-item.component';
+import { MenuItemComponent } from '@kit/menu/menu-item.component';
+import { MenuComponent } from '@kit/menu/menu.component';
+import { MenuDirective } from '@kit/menu/menu.directive';
+import { injectDialogs } from '@kit/modal/dialogs';
+import { AsideTitleComponent } from '@kit/panels/aside-title.component';
+import { AsideComponent } from '@kit/panels/aside.component';
+import { DisplayTextPipe } from '@kit/text/display-text.pipe';
+import { TooltipDirective } from '@kit/tooltip/tooltip.directive';
+import { ChatMessagesSidebarService, ChatSidebarType } from '@messaging/chats/chat-messages-sidebar.service';
+import { type ChatDialogRequest, ChatService } from '@messaging/chats/chat.service';
+import { Store } from '@ngrx/store';
+import { TranslatePipe, TranslateService } from '@ngx-translate/core';
+import type { Subject } from 'rxjs';
+import { chatTitle } from '../../conversations/list/chat-title';
+import { ChatInfoService } from '../bookmarks/chat-info.service';
+import { sidebarPanels } from '../sidebar-panels';
+import {
+  type InfoEntry,
+  type InfoSources,
+  canInvite,
+  contentEntries,
+  isCompanyChannel,
+  settingEntries,
+} from './chat-info-entries';
+import { ChatInfoPictureComponent } from './chat-info-picture.component';
+import { injectKeySignature } from './key-signature';
+
+const loadTerms = () => import('./channel-terms-modal.component').then((m) => m.ChannelTermsModalComponent);
+
+/** Describes the open chat, offers what can be done with it, and leads to the other panels. */
+@Component({
+  selector: 'app-chat-info',
+  imports: [
+    AsideComponent,
+    AsideTitleComponent,
+    ChatInfoPictureComponent,
+    DisplayTextPipe,
+    IconButtonComponent,
+    ListItemComponent,
+    ListItemTitleComponent,
+    ListItemValueComponent,
+    MenuComponent,
+    MenuDirective,
+    MenuItemComponent,
+    TooltipDirective,
+    TranslatePipe,
+    UserVerificationModalComponent,
+  ],
+  templateUrl: './chat-info.component.html',
+  styleUrl: './chat-info.component.css',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class ChatInfoComponent {
+  readonly chat = input.required<Chat>();
+  protected readonly chats = inject(ChatService);
+  protected readonly sidebar = inject(ChatMessagesSidebarService);
+  private readonly messages = inject(MessageService);
+  private readonly notices = inject(GlobalDialogMessageService);
+  private readonly translate = inject(TranslateService);
+  private readonly store = inject(Store);
+  private readonly dialogs = injectDialogs();
+
+  protected readonly icons = IconBaseEnum;
+  private readonly company = this.store.selectSignal(selectActiveCompany);
+  private readonly permissions = this.store.selectSignal(selectPermissions);
+  private readonly bookmarks = toSignal(inject(ChatInfoService).flaggedMessages$, { requireSync: true });
+  private readonly language = toSignal(this.translate.onLangChange);
+  private readonly signature = injectKeySignature(this.chat);
+  protected readonly showUserVerification = signal(false);
+
+  protected readonly isChannel = computed(() => this.chat().type === ChatTypeEnum.Channel);
+  protected readonly isCompanyChannel = computed(() => isCompanyChannel(this.chat()));
+  protected readonly canInvite = computed(() => canInvite(this.chat(), this.permissions()));
+  protected readonly name = computed(() => chatTitle(this.chat()));
+  /** The other person of a one-to-one conversation. */
+  protected readonly partner = computed(() => {
+    const { members } = this.chat();
+    return !this.isChannel() && members.length === 1 ? members[0] : null;
+  });
+  protected readonly subline = computed(() =>
+    this.isChannel() ? this.chat().description : this.partner()?.userStatus?.name,
+  );
+  protected readonly sections = computed(() => {
+    this.language();
+    const sources: InfoSources = {
+      chat: this.chat(),
+      company: this.company(),
+      permissions: this.permissions(),
+      bookmarks: this.bookmarks()?.length ?? 0,
+      signature: this.signature(),
+      translate: (key) => this.translate.instant(key) as string,
+    };
+    return [contentEntries(sources).filter(leadsSomewhere), settingEntries(sources)];
+  });
+
+  protected open({ action, disabled }: InfoEntry): void {
+    if (!action || disabled) return;
+    if (action === 'terms') void this.dialogs.open(loadTerms, { chat: this.chat() });
+    else if (action === 'copyRoomId') void this.copyChatMxIdToClipboard();
+    else if (action === 'locations') this.messages.showLiveLocationsModal$.next(true);
+    else this.sidebar.setSidebar(action);
+  }
+
+  protected request(dialog$: Subject<ChatDialogRequest>): void {
+    dialog$.next({ visible: true, chat: this.chat() });
+  }
+
+  protected toggleNotifications(): void {
+    if (this.chat().isMuted) this.chats.enableNotifications(this.chat()).subscribe();
+    else this.request(this.chats.showNotificationSettings$);
+  }
+
+  protected async archiveConversation(): Promise<void> {
+    const chat = this.chat();
+    const isConfirmed = await this.dialogs.confirm({
+      title: 'dashboard.chats.chatHead.archiveConversationModal.title',
+      message: 'dashboard.chats.chatHead.archiveConversationModal.description',
+      parameters: { name: chat.name },
+      confirm: 'dashboard.chats.chatHead.archiveConversationModal.button',
+    });
+    if (isConfirmed) this.chats.archiveConversation(chat).subscribe();
+  }
+
+  private async copyChatMxIdToClipboard(): Promise<void> {
+    if (!(await writeToClipboard(this.chat().mxRoomId))) return;
+    const text = 'dashboard.settings.encryption.keyFingerprint.text.copy.successful';
+    this.notices.showToastWithHtml(DialogMessageKind.success, text).subscribe();
+  }
+}
+
+const sidebarTypes: readonly unknown[] = Object.values(ChatSidebarType);
+
+const leadsSomewhere = ({ action }: InfoEntry): boolean =>
+  !sidebarTypes.includes(action) || action! in sidebarPanels;

@@ -1,0 +1,57 @@
+import type { Page } from '@playwright/test';
+import { demoAccounts } from '../../server/demo/demo';
+import { expectAccessible } from '../support/accessibility';
+import { expect, test } from '../support/fixtures';
+import { signIn } from '../support/sign-in';
+
+const mara = demoAccounts[1];
+const ilse = { ...mara, email: mara.email.replace('mara.lindqvist', 'ilse.okoro').replace('mara', 'ilse') };
+
+const profile = (page: Page) => page.locator('app-user-profile');
+const shield = (page: Page) => profile(page).locator('.verification_shield app-icon');
+
+async function openProfile(page: Page, name: string): Promise<void> {
+  await page.getByRole('navigation', { name: 'Areas' }).getByRole('link', { name: 'Contacts' }).click();
+  await page.getByRole('searchbox').fill(name);
+  await page.getByRole('option', { name }).click();
+  await expect(profile(page).getByRole('heading', { name })).toBeVisible();
+}
+
+test('two people verify each other from the profile, and both see the shield', async ({
+  page,
+  otherPage,
+}) => {
+  await Promise.all([signIn(page, mara), signIn(otherPage, ilse)]);
+  for (const [own, name] of [
+    [page, 'Ilse Okoro'],
+    [otherPage, 'Mara Lindqvist'],
+  ] as const) {
+    await openProfile(own, name);
+    await expect(shield(own)).toHaveCount(0);
+    await profile(own).getByRole('button', { name: 'Verify' }).click();
+    await expect(own.getByRole('button', { name: 'Display key as text' })).toBeVisible();
+    await own.getByRole('dialog').getByRole('button', { name: 'Verify' }).click();
+    await expect(shield(own)).toBeVisible();
+  }
+  await expect(profile(page)).toContainText('Extension');
+  await expectAccessible(page);
+  await profile(page).getByRole('button', { name: 'Message' }).click();
+  await expect(page.locator('app-chat-head').getByRole('heading')).toHaveText('Ilse Okoro');
+});
+
+test('avatars open the profile, which never shows one person in place of another', async ({
+  page,
+  server,
+}) => {
+  await signIn(page);
+  await page.getByRole('link', { name: 'Mara Lindqvist' }).locator('.picture').click();
+  await expect(profile(page).getByRole('heading', { name: 'Mara Lindqvist' })).toBeVisible();
+
+  server.faults.next('/users/info', { refuse: 'operation_failed' });
+  await page.getByRole('option', { name: 'Lene Marwick' }).click();
+  await expect(profile(page).getByRole('alert')).toBeVisible();
+  await expect(profile(page)).not.toContainText('Mara');
+  await profile(page).getByRole('button', { name: 'Retry' }).click();
+  await expect(profile(page).getByRole('heading', { name: 'Lene Marwick' })).toBeVisible();
+  await expect(profile(page).getByRole('button', { name: 'Message' })).toHaveCount(0);
+});
