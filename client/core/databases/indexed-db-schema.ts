@@ -67,6 +67,8 @@ export interface StoreSchema {
   key?: string | string[];
   /** One member: a record whose member is a list is found under each element. Several: a compound index. */
   indexes?: (string | string[])[];
+  /** The version that changed its key: a store from before that is dropped with its records. */
+  replacedAt?: number;
 }
 
 export interface DatabaseSchema {
@@ -87,7 +89,7 @@ const time = Path.CacheDB_Messages_Time;
 /** A list of one member: records are found under [id], not under id. */
 const id = [Path.CacheDB_Id];
 
-/** Raise a database's version to add stores or indexes; what exists is never changed or removed. */
+/** Raise a database's version to add stores or indexes; what exists stays, unless it has `replacedAt`. */
 export const IndexedDBSchema: readonly DatabaseSchema[] = [
   { name: Db.BaseDB, version: 10000, stores: [{ name: Store.BaseDB_ConfigData, key: Path.StandardKeyPath }] },
   {
@@ -123,20 +125,30 @@ export const IndexedDBSchema: readonly DatabaseSchema[] = [
   },
   {
     name: Db.CacheDB,
-    version: 100000,
+    version: 100001,
     stores: [
       {
         name: Store.CacheDB_Messages,
         key: id,
         indexes: [channel, conversation, time, [channel, time], [conversation, time]],
       },
-      { name: Store.CacheDB_Chats, key: id, indexes: [Path.CacheDB_Chats_Type] },
+      {
+        name: Store.CacheDB_Chats,
+        key: [Path.CacheDB_Chats_Type, ...id],
+        indexes: [Path.CacheDB_Chats_Type],
+        replacedAt: 100001,
+      },
       {
         name: Store.CacheDB_Files,
         key: id,
         indexes: [Path.CacheDB_Files_TypeId, Path.CacheDB_Files_FolderId],
       },
-      { name: Store.CacheDB_Users, key: id, indexes: [Path.CacheDB_Users_OrganizationId] },
+      {
+        name: Store.CacheDB_Users,
+        key: [Path.CacheDB_Users_OrganizationId, ...id],
+        indexes: [Path.CacheDB_Users_OrganizationId],
+        replacedAt: 100001,
+      },
     ],
   },
 ];

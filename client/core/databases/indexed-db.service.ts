@@ -137,7 +137,7 @@ export class IndexedDBService implements OnDestroy {
   private async open(schema: DatabaseSchema): Promise<void> {
     try {
       const request = indexedDB.open(schema.name, schema.version);
-      request.onupgradeneeded = () => upgrade(request, schema.stores);
+      request.onupgradeneeded = ({ oldVersion }) => upgrade(request, schema.stores, oldVersion);
       const opened = idbRequestToPromise(request);
       const database = await within(OPENING_PATIENCE_MS, opened);
       if (!database) {
@@ -166,9 +166,10 @@ export class IndexedDBService implements OnDestroy {
   }
 }
 
-function upgrade(request: IDBOpenDBRequest, stores: StoreSchema[]): void {
+function upgrade(request: IDBOpenDBRequest, stores: StoreSchema[], oldVersion: number): void {
   const { result: database, transaction } = request;
-  for (const { name, key, indexes = [] } of stores) {
+  for (const { name, key, indexes = [], replacedAt = 0 } of stores) {
+    if (oldVersion < replacedAt && database.objectStoreNames.contains(name)) database.deleteObjectStore(name);
     const store = database.objectStoreNames.contains(name)
       ? transaction!.objectStore(name)
       : database.createObjectStore(name, key ? { keyPath: key } : { autoIncrement: true });

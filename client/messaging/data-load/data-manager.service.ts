@@ -1,9 +1,10 @@
-import { Injectable, inject } from '@angular/core';
+import { Injectable, Injector, inject } from '@angular/core';
 import { Router } from '@angular/router';
 import { AccountService } from '@api/account/account.service';
 import { ChannelsService } from '@api/channels/channels.service';
 import { CompanyService } from '@api/company/company.service';
 import { MessageService } from '@api/messages/message.service';
+import { whenIdle } from '@base/when-idle';
 import {
   DialogMessageKind,
   ErrorMessageReaction,
@@ -52,6 +53,7 @@ const { Ok, Retry, Cancel } = ErrorMessageReaction;
 /** Fills the store with what the dashboard needs after the login. */
 @Injectable({ providedIn: 'root' })
 export class DataManagerService {
+  private readonly injector = inject(Injector);
   private readonly store = inject(Store);
   private readonly router = inject(Router);
   private readonly session = inject(TolvarinService);
@@ -277,6 +279,13 @@ export class DataManagerService {
     this.initialized = true;
     this.initialized$.next(true);
     this.splash.isLoading$.next(false);
+    if (this.session.stayLoggedIn) whenIdle(() => this.startCache());
+  }
+
+  private startCache(): void {
+    import('../cache/start-cache')
+      .then(({ startCache }) => startCache(this.injector))
+      .catch((error: unknown) => console.error('[ERROR] DataManagerService the cache did not start', error));
   }
 
   private async loadVerifiedUsers(): Promise<void> {

@@ -39,6 +39,8 @@ export class MessageQueueService {
   private readonly additions$ = new Subject<Message>();
   /** Every message that is queued, whichever screen wrote it. */
   readonly added$ = this.additions$.asObservable();
+  /** Each message that the server has stored; no push event tells the window that sent it. */
+  readonly messageSent$ = new Subject<Message>();
   private readonly queues = new Map<string, ChatQueue>();
   /** While the push connection is down, no further message is begun. */
   private isPaused = false;
@@ -141,6 +143,7 @@ export class MessageQueueService {
         const sent = await this.sender.send(message);
         if (sent) {
           this.unsent.forget(message);
+          this.messageSent$.next(sent);
           return item.emitSend(sent);
         }
       } catch (error) {

@@ -154,6 +154,7 @@ export class MessagingHarness {
             emit: (...event: unknown[]) => this.sentEvents.push(event),
             refreshLastConnectionDate: () => undefined,
             checkAuthentification: () => undefined,
+            connected: true,
             connected$: this.connected$,
             reconnect$: this.reconnect$,
           },

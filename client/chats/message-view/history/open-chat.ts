@@ -9,6 +9,7 @@ import { SocketConnectionService } from '@core/push/socket-connection.service';
 import { DeveloperFlags, DeveloperToolsService } from '@core/services/developer-tools.service';
 import { PerformanceMonitorService, TrackedInteraction } from '@core/services/performance-monitor.service';
 import { WindowFocusService } from '@core/services/window-focus.service';
+import { CacheService } from '@messaging/cache/cache.service';
 import { ChatService } from '@messaging/chats/chat.service';
 import { type MessageQueueItem, MessageQueueService } from '@messaging/sending/message-queue.service';
 import { MessageSyncSocketService } from '@messaging/events/message-sync-socket.service';
@@ -30,6 +31,7 @@ import { type JumpTarget, MessageHistory } from './message-history';
 export class OpenChat {
   private readonly api = inject(MessageService);
   private readonly chats = inject(ChatService);
+  private readonly cache = inject(CacheService);
   private readonly queue = inject(MessageQueueService);
   private readonly socket = inject(SocketService);
   private readonly typing = inject(TypingMembersService);
@@ -178,6 +180,7 @@ export class OpenChat {
 
   private onLoaded(messages: readonly Message[]): void {
     for (const message of messages) this.quotes.keep(message);
+    void this.cache.storeMessages(messages);
     this.markRead();
   }
 
