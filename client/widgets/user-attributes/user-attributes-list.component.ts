@@ -32,8 +32,7 @@ import { TranslatePipe } from '@ngx-translate/core';
             @for (attribute of group.attributes; track $index) {
               <div>
                 <dt>
-                  <bdi>{{ attribute.name }}</bdi
-                  >:
+                  <bdi>{{ attribute.name }}</bdi>:
                 </dt>
                 @if (attribute.value) {
                   <dd>
