@@ -53,6 +53,15 @@ beforeEach(() => {
 });
 afterEach(() => vi.useRealTimers());
 
+it("does not take another member's message with the same verification for the own one", async () => {
+  const queue = openPage();
+  server = async () => null;
+  const { message } = queue.add(write('mine', channel(5)));
+  await passing(600);
+  const copy = Object.assign(new Message(), { id: 9, verification: message.verification });
+  expect(await pending(queue, channel(5), [copy])).toEqual([message]);
+});
+
 it('sends one message of a chat at a time, in order, and chats side by side even when their ids are equal', async () => {
   const queue = openPage();
   const answers: (() => void)[] = [];
@@ -161,7 +170,7 @@ it('forgets a failed message that the history shows to have arrived', async () =
   queue.add(message);
   await passing(0);
   const { verification } = message;
-  const history = [Object.assign(new Message(), { id: 7, verification })];
+  const history = [Object.assign(new Message(), { id: 7, sender: ada, verification })];
   expect(await pending(queue, channel(5), history)).toEqual([]);
   expect(await pending(openPage(), channel(5))).toEqual([]);
 });

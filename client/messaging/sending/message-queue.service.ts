@@ -5,6 +5,7 @@ import type { Message } from '@core/models/chats/message';
 import { SocketConnectionService } from '@core/push/socket-connection.service';
 import { type Observable, Subject, defer, of } from 'rxjs';
 import { MessageQueueItem } from './message-queue-item';
+import { sentAs } from './message-verification';
 import { NotSendable } from './not-sendable';
 import { SendMessageService } from './send-message.service';
 import { UnsentMessagesService } from './unsent-messages.service';
@@ -25,7 +26,7 @@ interface ChatQueue {
 const isSameMessage = (a: Message, b: Message): boolean =>
   (a.localId !== '' && a.localId === b.localId) ||
   (a.id > 0 && a.id === b.id) ||
-  (a.verification !== '' && a.verification === b.verification);
+  (a.verification !== '' && sentAs(a) === sentAs(b));
 
 /**
  * Sends what the user writes: one message of a chat at a time, in order, again after a failure. A message that failed
@@ -96,8 +97,7 @@ export class MessageQueueService {
   getChatPendingMessages(chat: Chat, listed: readonly Message[] = []): Observable<MessageQueueItem[]> {
     return defer(() => {
       for (const { error, message } of this.queueOf(chat).items)
-        if (error && listed.some((other) => other.id && other.verification === message.verification))
-          this.discard(message);
+        if (error && listed.some((other) => other.id && isSameMessage(other, message))) this.discard(message);
       const isListed = (message: Message) => listed.some((other) => isSameMessage(other, message));
       return of(this.queueOf(chat).items.filter(({ message }) => !isListed(message)));
     });

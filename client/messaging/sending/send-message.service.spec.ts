@@ -208,3 +208,14 @@ it('names a file and its key only inside the encrypted content of a device-encry
   ]);
   await expect(service.send(write('words', vault, { files: [file] }))).rejects.toThrow(NotSendable);
 });
+
+it('makes a verification that cannot be worked out from the text, the device and the time', async () => {
+  const service = open();
+  const message = write('no', secret());
+  const now = vi.spyOn(Date, 'now').mockReturnValue(1000);
+  const hashes = [service.getVerification(message), service.getVerification(message)];
+  now.mockRestore();
+  const [first, second] = await Promise.all(hashes);
+  expect(first).toMatch(/^[\da-f]{64}$/);
+  expect(second).not.toBe(first);
+});

@@ -59,7 +59,8 @@ export class SendMessageService {
 
   /** Differs with every call. */
   getVerification(message: Message, fileReference?: number): Promise<string> {
-    return verificationOf(message, this.session.deviceId, fileReference, Date.now());
+    const salt = SubtleCryptoWrapper.getRandomBytes(32, DataEncoding.HEX);
+    return verificationOf(message, this.session.deviceId, fileReference, `${Date.now()}${salt}`);
   }
 
   private async sendNormalMessage(message: Message, chat: Chat): Promise<Message | null> {

@@ -1,4 +1,5 @@
 import type { Message } from '@core/models/chats/message';
+import { sentAs } from '@messaging/sending/message-verification';
 
 /** By this a message keeps its place on the screen, from its writing on and after the server gave it an id. */
 export const messageKey = ({ localId, id }: Message): string | number => localId || id;
@@ -16,14 +17,14 @@ export function mergeMessages(
   incoming: readonly Message[],
 ): { messages: readonly Message[]; added: readonly Message[] } {
   const added = new Map<string | number, Message>();
-  for (const message of incoming) added.set(message.verification || messageKey(message), message);
+  for (const message of incoming) added.set(sentAs(message) || messageKey(message), message);
   // The list may be long and the page is short, so the list is searched only once.
   const names = new Map<string | number, string | number>();
   for (const [name, { id }] of added) names.set(name, name).set(id || name, name);
 
   let merged = listed;
   listed.forEach((known, at) => {
-    const name = names.get(known.verification) ?? names.get(known.id || known.localId);
+    const name = names.get(sentAs(known)) ?? names.get(known.id || known.localId);
     const message = name === undefined ? undefined : added.get(name);
     if (!message) return;
     added.delete(name!);
@@ -34,7 +35,8 @@ export function mergeMessages(
 
   const fresh = [...added.values()];
   if (!fresh.length) return { messages: merged, added: fresh };
-  const isOlder = merged.length > 0 && !isAfter(fresh[fresh.length - 1], merged[0]);
+  const last = fresh[fresh.length - 1];
+  const isOlder = merged.length > 0 && !!last.id && !isAfter(last, merged[0]);
   return { messages: inOrder(isOlder ? [...fresh, ...merged] : [...merged, ...fresh]), added: fresh };
 }
 

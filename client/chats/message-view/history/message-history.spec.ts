@@ -1,9 +1,10 @@
 import type { MessagePaging } from '@api/messages/message.service';
 import { Message } from '@core/models/chats/message';
+import { CloudFile } from '@core/models/files/cloud-file';
 import { User } from '@core/models/people/user';
 import { ApiError } from '@core/request/api-error';
 import { describe, expect, it, vi } from 'vitest';
-import { deletion, newVersion } from './message-changes';
+import { deletion, fileDeletion, newVersion } from './message-changes';
 import { MessageHistory } from './message-history';
 
 const message = (id: number, more: Partial<Message> = {}): Message =>
@@ -54,6 +55,31 @@ const ids = (history: MessageHistory) => history.messages().map(({ id }) => id);
 const upTo = (from: number, to: number) => Array.from({ length: to - from + 1 }, (_, at) => from + at);
 
 describe('MessageHistory', () => {
+  it("lets nobody hide another's message by sending its verification again", async () => {
+    const server = new Server(2);
+    const copy = (id: number) =>
+      message(id, { verification: 'v1', sender: Object.assign(new User(), { id }) });
+    server.messages.push(copy(3));
+    const history = new MessageHistory(server.fetch);
+    await history.open();
+    history.add(copy(4));
+    expect(ids(history)).toEqual([1, 2, 3, 4]);
+  });
+
+  it('keeps unsent messages in their order when nothing else could be loaded', () => {
+    const history = new MessageHistory(new Server(0).fetch);
+    for (const text of ['1', '2', '3']) history.add(message(0, { text, localId: text, verification: text }));
+    expect(history.messages().map(({ text }) => text)).toEqual(['1', '2', '3']);
+  });
+
+  it('takes a deleted file out of every message that holds it', () => {
+    const history = new MessageHistory(new Server(0).fetch);
+    const file = Object.assign(new CloudFile(), { id: 7 });
+    for (const id of [1, 2]) history.add(message(id, { files: [file] }));
+    history.apply(fileDeletion(file));
+    expect(history.messages().map(({ files }) => files)).toEqual([[], []]);
+  });
+
   it.each([
     { unread: 0, loaded: 30, line: undefined },
     { unread: 25, loaded: 35, line: 76 },

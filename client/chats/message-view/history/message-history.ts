@@ -113,12 +113,14 @@ export class MessageHistory {
 
   /** False when it concerns no message of the list. */
   apply({ concerns, apply }: MessageChange): boolean {
-    const messages = this.list();
-    const at = messages.findIndex(concerns);
-    if (at < 0) return false;
-    const changed = apply(messages[at]);
-    this.list.set(messages.with(at, changed));
-    this.onLoaded([changed]);
+    const changed = new Map(
+      this.list()
+        .filter(concerns)
+        .map((message) => [message, apply(message)]),
+    );
+    if (!changed.size) return false;
+    this.list.update((messages) => messages.map((message) => changed.get(message) ?? message));
+    this.onLoaded([...changed.values()]);
     return true;
   }
 
