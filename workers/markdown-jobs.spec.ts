@@ -16,6 +16,8 @@ describe('markdown worker', () => {
   it.each([
     ['**a** and *b*', '<strong>a</strong> and <em>b</em>'],
     ['~~a~~ `*b*` \\*c*', '<s>a</s> <code class="inline">*b*</code> *c*'],
+    ['https://a.org/pkg/__init__.py a.org/*x*/~~y~~/z', 'https://a.org/pkg/__init__.py a.org/*x*/~~y~~/z'],
+    ['**https://a.org/_b_/c**, _www.a.org/d_', '<strong>https://a.org/_b_/c</strong>, <em>www.a.org/d</em>'],
     ['2 * 3 * 4', '2 * 3 * 4'],
     ['# a\n- b\n[c](d) ![e](f) https://g.de', '# a\n- b\n[c](d) ![e](f) https://g.de'],
     ['a\\\nb', 'a<br>b'],

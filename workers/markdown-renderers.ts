@@ -1,6 +1,6 @@
 import { decodeHtml } from '@base/text/escape-html';
 import type { HLJSApi } from 'highlight.js';
-import MarkdownParser, { type MarkdownIt, type StateBlock } from 'markdown-it';
+import MarkdownParser, { type MarkdownIt, type StateBlock, type StateInline } from 'markdown-it';
 
 export interface MarkdownRenderers {
   /** Makes markup of text that is escaped already. */
@@ -38,6 +38,7 @@ export function createRenderers(enableHighlighting: boolean): MarkdownRenderers 
   styled.block.ruler.at('paragraph', paragraph('<br>'));
   plain.block.ruler.at('paragraph', paragraph('\n'));
   for (const parser of [styled, plain]) {
+    parser.inline.ruler.before('strikethrough', 'address', markInAddress);
     parser.renderer.rules['text'] = (tokens, index) => tokens[index].content;
     parser.renderer.rules['paragraph_open'] = () => '';
     parser.renderer.rules['paragraph_close'] = () => '\n';
@@ -54,6 +55,28 @@ export function createRenderers(enableHighlighting: boolean): MarkdownRenderers 
   for (const mark of ['em', 'strong', 's'])
     plain.renderer.rules[`${mark}_open`] = plain.renderer.rules[`${mark}_close`] = () => '';
   return { styled, plain };
+}
+
+/** An address from its "://" or from the slash after its host, in text that may be escaped. */
+const address = /(?::\/\/|\.[a-z]{2,24}\/)[^\s<`]*/gi;
+/** Punctuation after an address, and the marks that close what was opened before it. */
+const afterAddress = /(?:[*_~.,;:!?)\]'"]|&(?:quot|gt|#\w+);){1,12}$/;
+const addressesOf = new WeakMap<StateInline, { start: number; end: number }[]>();
+
+/** Takes a mark inside an address as text: "pkg/__init__.py" names a file. */
+function markInAddress(state: StateInline, silent: boolean): boolean {
+  const { src, pos } = state;
+  if (!'*_~'.includes(src[pos])) return false;
+  let addresses = addressesOf.get(state);
+  addresses ??= Array.from(src.matchAll(address), ({ 0: found, index: start }) => ({
+    start,
+    end: start + found.replace(afterAddress, '').length,
+  }));
+  addressesOf.set(state, addresses);
+  if (!addresses.some(({ start, end }) => start < pos && pos < end)) return false;
+  if (!silent) state.pending += src[pos];
+  state.pos++;
+  return true;
 }
 
 const languageOf = (info: string): string => info.trim().split(/\s/)[0];

@@ -1,7 +1,5 @@
 /** The longest text that a client lets anybody write. */
 export const MAX_TEXT_LENGTH = 30_000;
-/** Enough for a text that is shown in a line or two. */
-export const MAX_LINE_LENGTH = 1000;
 
 /** No script puts more accents on one letter. */
 const surplusAccents = /(\p{M}{8})\p{M}+/gu;

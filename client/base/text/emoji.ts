@@ -30,3 +30,5 @@ export function emojiCode(emoji: string): string {
 
 export const replaceEmojis = (text: string, replacement: (emoji: string) => string): string =>
   text.replace(emojis, replacement);
+
+export const countEmojis = (text: string): number => text.match(emojis)?.length ?? 0;

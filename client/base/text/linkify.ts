@@ -20,8 +20,16 @@ const matcher = new LinkifyIt({ fuzzyLink: true }).add('smb:', {
 const tag = /(<(?:"[^"]*"|'[^']*'|[^'">])*>)/;
 const character = /&(?:#\d+|#x[\da-f]+|amp|lt|gt|quot|apos|nbsp);|[^]/gi;
 
+/** The search grows with the square of the number of addresses, and of the length of one. */
+const MAX_LINK_SIGNS = 1500;
+const MAX_WORD_LENGTH = 4096;
+
+const isTooMuchToSearch = (text: string): boolean =>
+  (text.match(/[.:@]\S/g)?.length ?? 0) > MAX_LINK_SIGNS ||
+  text.split(/\s/).some(({ length }) => length > MAX_WORD_LENGTH);
+
 export function findLinks(text: string | null | undefined): LinkMatch[] {
-  if (!text) return [];
+  if (!text || isTooMuchToSearch(text)) return [];
   return (matcher.match(text) ?? []).map(({ schema, index, lastIndex, raw, url }) => ({
     schema,
     index,
@@ -31,9 +39,9 @@ export function findLinks(text: string | null | undefined): LinkMatch[] {
   }));
 }
 
-/** Wraps every link of a piece of markup in an anchor. Tags, and what already is in an anchor, stay as they are. */
+/** Wraps every link of a piece of markup in an anchor. Tags, and what already is in an anchor, stay as they are, and so does a text that would take too long. */
 export function linkifyString<T extends string | null | undefined>(html: T): T | string {
-  if (!html) return html;
+  if (!html || isTooMuchToSearch(html)) return html;
   let anchors = 0;
   return html
     .split(tag)

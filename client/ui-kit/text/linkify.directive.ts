@@ -1,4 +1,5 @@
 import { computed, Directive, inject, input } from '@angular/core';
+import { displayText } from '@base/text/display-text';
 
 import { escapeHtml } from '@base/text/escape-html';
 
@@ -10,5 +11,7 @@ export class LinkifyDirective {
   readonly appLinkify = input<string | null | undefined>('');
   private readonly links = inject(LinkifyService);
 
-  protected readonly html = computed(() => this.links.linkifyString(escapeHtml(this.appLinkify() ?? '')));
+  protected readonly html = computed(() =>
+    this.links.linkifyString(escapeHtml(displayText(this.appLinkify() ?? ''))),
+  );
 }

@@ -1,8 +1,8 @@
+import { withoutOverrides } from '@base/text/display-text';
 import type { CloudFile } from '@core/models/files/cloud-file';
 import { typeRefs } from '@core/models/files/file-types';
 import { type Message, MessageTypeEnum } from '@core/models/chats/message';
 import { IconBaseEnum, IconTable } from '@kit/icon/icon-table';
-import { withoutOverrides } from '../text/message-markup';
 
 /** One line that stands for something this client shows by its name only. */
 export interface ContentLine {

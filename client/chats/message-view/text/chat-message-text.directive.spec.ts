@@ -100,6 +100,21 @@ describe('ChatMessageTextDirective', () => {
     expect(pictures.some(({ className }) => className.includes('big'))).toBe(false);
   });
 
+  it.each([
+    ['emoji', '😀'.repeat(15_000)],
+    ['accents', 'a' + '\u0301'.repeat(200_000)],
+    ['links', 'a.de '.repeat(40_000)],
+    ['formatted links', '*a.de* '.repeat(3000)],
+    ['nested marks', `${'*'.repeat(400)}a${'*'.repeat(400)}`],
+    ['direction marks', 'a\u2067b\u202E\u200F'.repeat(40_000)],
+  ])('gives the browser little to do for a flood of %s', async (_kind, text) => {
+    const element = await show(text, { styled: true });
+    expect(element.querySelectorAll('img, a, strong').length).toBe(0);
+    expect(element.textContent.length).toBeLessThanOrEqual(30_001);
+    expect(element.textContent).not.toMatch(/\p{M}{9}|[\u2067\u202E]/u);
+    expect(element.textContent).toMatch(/a|😀/u);
+  });
+
   it('marks the words searched for in the text, never in its markup', async () => {
     const element = await show('**Class** & amp Über-all the overclass', {
       styled: true,

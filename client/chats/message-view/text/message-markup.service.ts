@@ -1,5 +1,6 @@
 import { Injectable, inject } from '@angular/core';
 import { sleep } from '@base/sleep';
+import { displayText } from '@base/text/display-text';
 import { escapeHtml } from '@base/text/escape-html';
 import { linkifyString } from '@base/text/linkify';
 import { type MessageMetaInfo, MessageTextStyle } from '@core/models/chats/message';
@@ -54,7 +55,7 @@ export class MessageMarkupService {
 
   /** The markup as far as it is known: a text that is not parsed yet shows as it was written. */
   atOnce(message: MessageText, { highlightedText, showBigEmoji = false }: Presentation = {}): string {
-    const { text } = message;
+    const text = displayText(message.text);
     if (!highlightedText)
       return finishMarkup(this.parsedText(message, false) ?? escapeHtml(text), text, showBigEmoji);
     const loadAll = this.translate.instant('dashboard.sidebar.globalSearch.allLoaded') as string;
@@ -77,7 +78,7 @@ export class MessageMarkupService {
     const key = keyOf(text, isHit);
     let parsing = this.parsing.get(key);
     if (parsing) return parsing;
-    const given = isHit ? text : escapeHtml(text);
+    const given = isHit ? displayText(text) : escapeHtml(displayText(text));
     parsing = this.parser.parseMarkdown(given, isHit).pipe(
       map((answer) => {
         this.parsing.delete(key);

@@ -1,4 +1,4 @@
-import { isSingleEmoji, emojiCode, replaceEmojis } from '@base/text/emoji';
+import { countEmojis, isSingleEmoji, emojiCode, replaceEmojis } from '@base/text/emoji';
 import { escapeHtml } from '@base/text/escape-html';
 import { linkifyString } from '@base/text/linkify';
 
@@ -9,12 +9,25 @@ const WORDS_AROUND = 3;
 
 const delimiter = /[\s.,:;=)(#!?'"$%&[\]{}\-<>*+~]/;
 
-/** Characters that turn a text round: a program's name could end in "gpj.", and a message's time would lie over its words. */
-export const withoutOverrides = (text: string): string => text.replace(/[\u202D\u202E]/g, '');
+/** More markup than this takes the browser seconds. No honest text comes near it, and a long listing of code stays below. */
+const MAX_ELEMENTS = 4000;
+const MAX_DEPTH = 20;
+/** With more emoji than this, all of them show in the system's own font. */
+const MAX_PICTURES = 300;
 
 /** Every text of a message goes through here on its way to the page: the given markup holds no character unescaped. */
 export function finishMarkup(markup: string, text: string, showBigEmoji: boolean): string {
-  return withPictures(linkifyString(markup), showBigEmoji && isSingleEmoji(text));
+  const bounded = isTooComplex(markup) ? escapeHtml(text) : markup;
+  return withPictures(linkifyString(bounded), showBigEmoji && isSingleEmoji(text));
+}
+
+function isTooComplex(markup: string): boolean {
+  let [elements, depth] = [0, 0];
+  for (const [tag] of markup.matchAll(/<(?:\/|br>)?/g)) {
+    if (tag === '</') depth--;
+    else if (++elements > MAX_ELEMENTS || (tag === '<' && ++depth > MAX_DEPTH)) return true;
+  }
+  return false;
 }
 
 /** A text as a search hit, its words marked. `loadAll` stands at the end of a text that was cut. */
@@ -27,9 +40,10 @@ export function hitMarkup(text: string, term: string, loadAll: string): string {
 }
 
 function withPictures(markup: string, isBig: boolean): string {
+  if (countEmojis(markup) > MAX_PICTURES) return markup;
   const picture = (emoji: string) =>
     `<img class="emoji-picture${isBig ? ' big' : ''}" alt="${emoji}" src="./assets/images/emoji/${emojiCode(emoji)}.svg">`;
-  return withoutOverrides(markup)
+  return markup
     .split(/(<[^>]*>)/)
     .map((part, position) => (position % 2 ? part : replaceEmojis(part, picture)))
     .join('');
