@@ -122,3 +122,15 @@ test('whoever clicks a chat and types at once finds each letter there', async ({
   await openChat(page, 'it-help');
   await expect(field(page)).toHaveText('for help');
 });
+
+test('code pasted from an editor keeps its indentation', async ({ page }) => {
+  await signIn(page);
+  await openChat(page, 'Mara Lindqvist');
+  await field(page).evaluate((editor) => {
+    const clipboardData = new DataTransfer();
+    const lines = '<div><span>if  a:</span></div><div><span>    </span><span>b</span></div><div>\tc</div>';
+    clipboardData.setData('text/html', `<div style="color: red; white-space: pre;">${lines}</div>`);
+    editor.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
+  });
+  expect(await field(page).locator('p').allTextContents()).toEqual(['if  a:', '    b', '\tc']);
+});

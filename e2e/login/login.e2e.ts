@@ -4,6 +4,7 @@ import { demoAccounts } from '../../server/demo/demo';
 import { startServer } from '../../server/start';
 import { keyPairId } from '../../server/keys/tables';
 import { Client } from '../../server/testing';
+import { expectAccessible } from '../support/accessibility';
 import { expect, test } from '../support/fixtures';
 import { signInWithForm } from '../support/sign-in';
 
@@ -69,6 +70,7 @@ test('a newcomer makes keys, comes back, logs out and opens the keys on another 
   const { payload } = (await (await answer).json()) as { payload: { client_key: string } };
 
   await expect(page.getByText('nobody, not even your administrator, can restore it')).toBeVisible();
+  await expectAccessible(page);
   await makeKeys(page);
   await expect(page.getByText('generating encryption key')).toBeVisible();
   await expect(page).toHaveURL(/#\/chats/, MAKING_KEYS);
@@ -114,11 +116,16 @@ test('what is typed before the password field is there does not show behind the 
   server,
 }) => {
   server.faults.next('/auth/method', { late: 500 });
-  await page.getByLabel('E-mail address').fill(withKeys.email);
+  // A blank before the address is left out, and leaves the caret alone.
+  await page.getByLabel('E-mail address').fill(withKeys.email.slice(2));
+  await page.keyboard.press('Home');
+  await page.keyboard.type(` ${withKeys.email.slice(0, 2)}`, { delay: 50 });
+  await expectAccessible(page);
   await page.keyboard.press('Enter');
   await page.keyboard.type(withKeys.password);
   await expect(page.getByText(withKeys.email, { exact: true })).toBeVisible();
   await expect(page.getByLabel('Password', { exact: true })).toBeFocused();
+  await expectAccessible(page);
 });
 
 test('a server that fails while keys are set up costs no keys and no second typing', async ({

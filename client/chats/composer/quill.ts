@@ -16,8 +16,21 @@ const styledAs = [
   ['s', /text-decoration[^;]*line-through/],
 ] as const;
 
+/** Whether the nearest style that speaks of white space keeps it, as in code from an editor. */
+function keepsWhiteSpace(node: Node): boolean {
+  const style = node.parentElement?.closest('[style*="white-space"]')?.getAttribute('style');
+  return /white-space(-collapse)?: *(pre(serve|-wrap)?|break-spaces) *(;|!|$)/.test(style ?? '');
+}
+
 /** Takes texts and the three formats from what is pasted. A picture leaves the words that stand for it. */
 class TextClipboard extends (Quill.import('modules/clipboard') as typeof Clipboard) {
+  constructor(...settings: ConstructorParameters<typeof Clipboard>) {
+    super(...settings);
+    this.addMatcher(Node.TEXT_NODE, (node, text) =>
+      keepsWhiteSpace(node) ? new Delta().insert(node.nodeValue!.replaceAll('\u00A0', ' ')) : text,
+    );
+  }
+
   override convert(...pasted: Pasted): Delta {
     const text = new Delta();
     for (const { insert, attributes = {} } of super.convert(...pasted).ops)

@@ -1,4 +1,14 @@
-import { ChangeDetectionStrategy, Component, computed, input, output, signal } from '@angular/core';
+import {
+  ChangeDetectionStrategy,
+  Component,
+  computed,
+  effect,
+  type ElementRef,
+  input,
+  output,
+  signal,
+  viewChild,
+} from '@angular/core';
 import { TranslatePipe } from '@ngx-translate/core';
 
 import { IconBaseEnum } from '../icon/icon-table';
@@ -68,6 +78,17 @@ export class LabelInputComponent extends FormControlBase<string | null> {
       !this.disabled() &&
       (this.focus() || this.hasValue()),
   );
+
+  private readonly field = viewChild.required<ElementRef<HTMLInputElement>>('field');
+
+  constructor() {
+    super();
+    // An e-mail field reports its text without blanks. Writing that back would remove them and move the caret.
+    effect(() => {
+      const field = this.field().nativeElement;
+      if (field.value !== this.value()) field.value = this.value();
+    });
+  }
 
   override writeValue(value: string | null): void {
     this.value.set(value ?? '');
