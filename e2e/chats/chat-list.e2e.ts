@@ -1,5 +1,6 @@
-import type { Locator, Page } from '@playwright/test';
+import type { Locator, Page, Route } from '@playwright/test';
 import { demoAccounts } from '../../server/demo/demo';
+import { expectAccessible } from '../support/accessibility';
 import { expect, test } from '../support/fixtures';
 import { signIn } from '../support/sign-in';
 
@@ -26,6 +27,7 @@ async function chooseFromMenu(page: Page, chat: string, entry: string): Promise<
 test('somebody finds colleagues, writes to one and to a group, and tidies their list', async ({
   page,
   otherPage: other,
+  server,
 }) => {
   test.slow();
   await Promise.all([signIn(page), signIn(other, mara)]);
@@ -41,15 +43,21 @@ test('somebody finds colleagues, writes to one and to a group, and tidies their 
   await pick(page, 'Mara Lindqvist');
   await pick(page, 'Ilse Okoro');
   await pick(page, 'Henrik Tollmarsson');
-  await press(page, 'Remove Henrik Tollmarsson');
+  await expectAccessible(page);
+  await page.getByRole('button', { name: 'Remove Henrik Tollmarsson' }).press('Enter');
+  await expect(page.getByRole('searchbox')).toBeFocused();
+  await expect(page.getByRole('searchbox')).toHaveAttribute('aria-activedescendant', /^list-entry/);
+  server.faults.next('/message/createEncryptedConversation', { late: 500 });
   await press(page, 'Create conversation');
+  await page.keyboard.type('Coffee at');
   await expect(title(page)).toHaveText('Mara, Ilse');
 
   // The group comes to the other's list with its first message, on top and marked as unread.
   await expect(page.getByRole('textbox', { name: 'Write to' })).toBeFocused();
-  await page.keyboard.type('Coffee at three?');
+  await page.keyboard.type(' three?');
   await page.keyboard.press('Enter');
-  await expect(row(other, 'Ilse, Lene').or(row(other, 'Lene, Ilse'))).toContainText('1');
+  await expect(page.locator('app-chat-message')).toContainText('Coffee at three?');
+  await expect(row(other, 'Ilse, Lene').or(row(other, 'Lene, Ilse'))).toHaveAccessibleName(/1 unread/);
 
   await row(other, 'Lene Marwick').click();
   await other.getByRole('textbox', { name: 'Write to' }).pressSequentially('One moment');
@@ -70,6 +78,7 @@ test('somebody finds colleagues, writes to one and to a group, and tidies their 
   await expect(row(page, 'Ilse Okoro')).toHaveCount(0);
   await chooseFromMenu(page, 'it-help', 'Mark as unread');
   await expect(row(page, 'it-help')).toContainText('unread');
+  await expectAccessible(page);
   await page.reload();
   await expect(title(page)).toHaveText('Mara, Ilse');
   await expect(row(page, 'it-help')).toContainText('unread');
@@ -78,29 +87,46 @@ test('somebody finds colleagues, writes to one and to a group, and tidies their 
 
 test('somebody joins an open channel and one with a password, and leaves again', async ({ page }) => {
   await signIn(page, mara);
-  const findChannel = async (name: string) => {
+  const findChannel = async (name: string, early = '') => {
     await press(page, 'Join a channel');
     await page.getByRole('searchbox', { name: 'Search channels' }).fill(name);
+    await expect(page.getByRole('option')).toHaveCount(1);
+    await expectAccessible(page);
+    // The channel opens only after the last key.
+    const request = new Promise<Route>(
+      (resolve) => void page.route('**/channels/infos', resolve, { times: 1 }),
+    );
     await page.getByRole('option', { name }).first().click();
+    await page.keyboard.type(early);
+    await (await request).continue();
     await expect(title(page)).toHaveText(`#${name}`);
     await expect(row(page, name)).toHaveCount(0);
   };
 
-  await findChannel('cycling-to-work');
+  await findChannel('cycling-to-work', 'Hello');
+  await expect(page.getByRole('button', { name: 'Mark as favorite' })).toHaveCount(0);
   await press(page, 'Join channel');
   await expect(row(page, 'cycling-to-work')).toBeVisible();
-  await expect(page.getByRole('textbox', { name: 'Write to' })).toBeVisible();
+  await expect(page.getByRole('textbox', { name: 'Write to' })).toHaveText('Hello');
 
   await findChannel('storm-desk');
   const password = page.getByRole('dialog').getByLabel('Password');
+  await expect(password).toBeFocused();
+  await expect(page.getByText('Closed channel')).toHaveCount(0);
   await password.fill('eastwind');
   await page.keyboard.press('Enter');
   await expect(page.getByText('The password entered was incorrect.')).toBeVisible();
+  await expectAccessible(page);
   await expect(row(page, 'storm-desk')).toHaveCount(0);
   await password.fill('westwind');
   await page.keyboard.press('Enter');
   await expect(row(page, 'storm-desk')).toBeVisible();
-  await press(page.getByRole('dialog'), 'Ok'); // the channel's terms
+  await expect(page.getByRole('dialog', { name: 'Channel terms' })).toBeFocused();
+  const composer = page.locator('.ql-editor');
+  await composer.evaluate((field: HTMLElement) => field.focus());
+  await page.keyboard.type('past the terms');
+  await expect(composer).toHaveText('');
+  await press(page.getByRole('dialog'), 'Ok');
 
   await chooseFromMenu(page, 'cycling-to-work', 'Leave Channel');
   await press(page.getByRole('dialog'), 'leave Channel');

@@ -2,6 +2,7 @@ import type { Page } from '@playwright/test';
 import { addMessage } from '../../server/chats/messages';
 import { demoAccounts } from '../../server/demo/demo';
 import type { RunningServer } from '../../server/start';
+import { expectAccessible } from '../support/accessibility';
 import { expect, test } from '../support/fixtures';
 import { signIn } from '../support/sign-in';
 
@@ -41,6 +42,7 @@ test('weeks of history come in while the row being read stays where it is', asyn
     .locator('app-chat-scroller .row')
     .filter({ has: page.locator('app-new-messages-label') });
   await expect(newest).toContainText('Line 376');
+  await expectAccessible(page);
 
   const drift = await page.locator('app-chat-scroller .scroller').evaluate(async (scroller) => {
     const frame = () => new Promise(requestAnimationFrame);
@@ -61,8 +63,15 @@ test('weeks of history come in while the row being read stays where it is', asyn
   expect(drift).toBeLessThan(2);
   await expect(page.getByText('Line 1', { exact: false }).first()).toBeVisible();
 
-  await page.getByRole('button', { name: 'To the newest message' }).click();
+  await page.getByRole('button', { name: 'To the newest message' }).press('Enter');
   await expect(page.getByText('Line 400')).toBeInViewport();
+  const list = page.locator('app-chat-scroller .scroller');
+  await expect(list).toBeFocused();
+  await page.keyboard.press('ArrowUp');
+  await page.keyboard.press('ArrowUp');
+  await expect(list.locator('.row:focus')).toContainText('Line 399');
+  await expect(page.locator('app-chat-scroller [tabindex="0"]')).toHaveCount(1);
+  await expect(page.locator('app-chat-list li [tabindex="0"]')).toHaveCount(2);
 });
 
 test('two people see each other typing, writing and reading, and miss nothing after a disconnect', async ({
@@ -83,6 +92,9 @@ test('two people see each other typing, writing and reading, and miss nothing af
   await openChat(page, 'Mara Lindqvist');
   await expect(bubble(page, 'On my way')).toBeVisible();
   await expect(bubble(other, 'On my way')).toContainText('Read');
+  await expect(bubble(page, 'On my way').getByRole('group', { name: 'Mara Lindqvist' })).toBeVisible();
+  await other.keyboard.type('Here\n');
+  await expect(page.locator('[aria-live]', { hasText: 'New message from Mara Lindqvist' })).toBeAttached();
 
   await openChat(page, 'canteen');
   await expect(page.locator('app-chat-message').first()).toBeVisible();
@@ -130,6 +142,7 @@ test('who cannot open a chat asks for its key, and reads on once another member 
   await Promise.all([signIn(page), signIn(other, mara)]);
   await openChat(page, 'Mara Lindqvist');
   await expect(page.locator('app-chat-message').last()).toContainText('could not be decrypted');
+  await expectAccessible(page);
   await page.getByRole('button', { name: 'Request', exact: true }).click();
   await expect(page.getByText('The key for this chat was requested')).toBeVisible();
 

@@ -1,3 +1,4 @@
+import { expectAccessible } from '../support/accessibility';
 import { expect, test } from '../support/fixtures';
 import { signIn } from '../support/sign-in';
 
@@ -5,6 +6,7 @@ test('switching the organisation leaves its channel, but not a conversation', as
   await signIn(page);
   const switchTo = async (name: string) => {
     await page.locator('app-company-switcher').getByRole('button').click();
+    await expectAccessible(page);
     await page.getByRole('dialog').getByRole('button', { name }).click();
     await expect(page.locator('app-company-switcher').getByRole('button', { name })).toBeVisible();
   };

@@ -1,6 +1,7 @@
 import type { Page } from '@playwright/test';
 import { demoAccounts } from '../../server/demo/demo';
 import { startServer } from '../../server/start';
+import { expectAccessible } from '../support/accessibility';
 import { expect, test } from '../support/fixtures';
 import { signInWithForm } from '../support/sign-in';
 
@@ -113,6 +114,7 @@ test.describe(() => {
     await signInWithForm(page);
     const news = page.getByRole('dialog', { name: "What's new?" });
     await expect(news).toContainText('6.58');
+    await expectAccessible(page);
     await page.keyboard.press('Escape');
     await page.reload();
     await page.getByRole('navigation', { name: 'Areas' }).waitFor();

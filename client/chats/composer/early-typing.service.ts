@@ -30,7 +30,14 @@ export class EarlyTypingService {
    * not when the click opened a tab of its own.
    */
   start(chat: ChatReference, click: Event): void {
-    if (this.isMobile || !click.defaultPrevented) return;
+    if (!click.defaultPrevented) return;
+    this.collect();
+    this.assign(chat);
+  }
+
+  /** Begins before the chat is known, while it is being created. Follow it with `assign` or `cancel`. */
+  collect(): void {
+    if (this.isMobile) return;
     this.keepAsDraft();
     this.formerFocus = this.document.activeElement;
     const field = this.document.createElement('textarea');
@@ -42,7 +49,10 @@ export class EarlyTypingService {
     this.document.body.append(field);
     field.focus({ preventScroll: true });
     this.field = field;
-    this.chat.set(chat);
+  }
+
+  assign(chat: ChatReference): void {
+    if (this.field) this.chat.set(chat);
   }
 
   /** False also when the user has gone to another field meanwhile. */
@@ -62,10 +72,11 @@ export class EarlyTypingService {
     return field.value ? [...parts, field.value] : parts;
   }
 
-  /** There is nothing to write in this chat. */
-  cancel(): void {
+  /** There is nothing to write in this chat, or not yet. */
+  cancel({ keepsDraft = false } = {}): void {
     const hadFocus = this.hasFocus();
-    this.take();
+    if (keepsDraft) this.keepAsDraft();
+    else this.take();
     if (hadFocus && this.formerFocus instanceof HTMLElement) this.formerFocus.focus({ preventScroll: true });
   }
 

@@ -5,6 +5,7 @@ import {
   computed,
   effect,
   inject,
+  linkedSignal,
   signal,
   untracked,
 } from '@angular/core';
@@ -23,12 +24,16 @@ import {
 } from '@core/store/chats';
 import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
+import { TouchHandlerDirective } from '@kit/directives/touch-handler.directive';
+import { ResponsiveWebAppService } from '@kit/layout/responsive-web-app.service';
 import {
   ModalContentComponent,
   ModalFooterComponent,
   ModalHeadComponent,
 } from '@kit/modal/modal-slots.component';
 import { ModalComponent } from '@kit/modal/modal.component';
+import { LoadFailedComponent } from '@kit/panels/load-failed.component';
+import { DisplayTextPipe } from '@kit/text/display-text.pipe';
 import { ChannelMembershipChange } from '@messaging/events/channel-changes';
 import { ChannelSocketService } from '@messaging/events/channel-socket.service';
 import { type ChatReference, ChatService } from '@messaging/chats/chat.service';
@@ -50,10 +55,13 @@ const types: readonly string[] = Object.values(ChatTypeEnum);
     ChatComponent,
     ChatHeadComponent,
     ChatMessagesSidebarComponent,
+    DisplayTextPipe,
+    LoadFailedComponent,
     ModalComponent,
     ModalContentComponent,
     ModalFooterComponent,
     ModalHeadComponent,
+    TouchHandlerDirective,
     TranslatePipe,
   ],
   templateUrl: './chat-messages.component.html',
@@ -67,6 +75,7 @@ export class ChatMessagesComponent {
   private readonly chats = inject(ChatService);
   private readonly channels = inject(ChannelsService);
   private readonly messages = inject(MessageService);
+  private readonly panes = inject(ResponsiveWebAppService);
 
   protected readonly looks = ButtonEnum;
   private readonly reference = toSignal(
@@ -97,7 +106,12 @@ export class ChatMessagesComponent {
     { equal: (a, b) => a?.id === b?.id },
   );
   protected readonly hasFailed = signal(false);
-  protected readonly showChannelDisclaimerModal = signal(false);
+  private readonly hasPendingTerms = computed(() => !!this.chat()?.hasPendingTerms);
+  /** Opens together with the composer, which would else be usable until the server's record arrives. */
+  protected readonly showChannelDisclaimerModal = linkedSignal({
+    source: () => ({ chat: this.reference(), isPending: this.hasPendingTerms() }),
+    computation: ({ isPending }) => isPending,
+  });
   private chatLoad?: Subscription;
 
   constructor() {
@@ -125,7 +139,6 @@ export class ChatMessagesComponent {
   protected openChat(): void {
     this.chatLoad?.unsubscribe();
     this.hasFailed.set(false);
-    this.showChannelDisclaimerModal.set(false);
     const reference = this.reference();
     if (!reference) return void this.router.navigateByUrl('/chats');
     const known = this.chats.findChat(reference.id, reference.type);
@@ -156,15 +169,25 @@ export class ChatMessagesComponent {
     }));
   }
 
+  /** Terms that were accepted before are only being read. */
+  protected answerTerms(accept: boolean): void {
+    if (this.chat()?.membership.disclaimerAcceptedAt) this.showChannelDisclaimerModal.set(false);
+    else void this.acceptChannelDisclaimer(accept);
+  }
+
+  protected handleLeftSwipe(): void {
+    this.panes.setShowRightSidebar(true);
+  }
+
+  protected handleRightSwiper(): void {
+    this.panes.setShowNavigationbar(true);
+  }
+
   private loadChat({ type, id }: ChatReference): Observable<Chat | null | ApiError> {
     return type === ChatTypeEnum.Channel ? this.channels.infos(id) : this.messages.getConversation(id);
   }
 
   private take(chat: Chat): void {
-    const { disclaimer, membership } = chat;
-    this.showChannelDisclaimerModal.set(
-      !!disclaimer && membership.isMember && !membership.disclaimerAcceptedAt,
-    );
     const shown = this.chat();
     if (!shown) return this.chats.setActiveChat(chat);
     if (shown.key === chat.key) chat.accessKey = shown.accessKey;

@@ -30,6 +30,7 @@ import {
   ModalHeadComponent,
 } from '@kit/modal/modal-slots.component';
 import { ModalComponent } from '@kit/modal/modal.component';
+import { LoadFailedComponent } from '@kit/panels/load-failed.component';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ChatInputComponent } from '../composer/chat-input.component';
 import { EarlyTypingService } from '../composer/early-typing.service';
@@ -54,6 +55,7 @@ import { PrivateReplyService } from './private-reply.service';
     ChatScrollerComponent,
     ChatTypingMembersComponent,
     IconComponent,
+    LoadFailedComponent,
     MembershipNoticeComponent,
     ModalComponent,
     ModalContentComponent,
@@ -95,6 +97,7 @@ export class ChatComponent {
   protected readonly isReadable = computed(
     () => this.isMember() || this.chat().channelType === ChannelTypeEnum.Public,
   );
+  protected readonly isClosed = computed(() => this.chat().channelType === ChannelTypeEnum.Closed);
   protected readonly canWrite = computed(
     () =>
       this.chat().type === ChatTypeEnum.Conversation || (this.isMember() && this.chat().membership.canWrite),
@@ -125,7 +128,11 @@ export class ChatComponent {
     });
     const earlyTyping = inject(EarlyTypingService);
     effect(() => {
-      if (!this.canWrite() && this.chat().is(earlyTyping.chat())) untracked(() => earlyTyping.cancel());
+      const chat = this.chat();
+      if (!chat.is(earlyTyping.chat()) || (this.canWrite() && !chat.hasPendingTerms)) return;
+      // The words wait for the composer, unless they may be the channel's password.
+      const keepsDraft = this.isReadable();
+      untracked(() => earlyTyping.cancel({ keepsDraft }));
     });
     if (inject(DeveloperToolsService).isFlagEnabled(DeveloperFlags.AnswerMsgInPrivate))
       this.messages.replyInPrivateMessage$

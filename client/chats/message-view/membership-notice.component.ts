@@ -8,6 +8,7 @@ import { type Feedback, FeedbackService } from '@core/services/feedback.service'
 import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
+import { FocusOnInitDirective } from '@kit/directives/focus-on-init.directive';
 import { ModalContentComponent, ModalHeadComponent } from '@kit/modal/modal-slots.component';
 import { ModalComponent } from '@kit/modal/modal.component';
 import { ChatService } from '@messaging/chats/chat.service';
@@ -19,6 +20,7 @@ import { firstValueFrom } from 'rxjs';
   selector: 'app-membership-notice',
   imports: [
     ButtonComponent,
+    FocusOnInitDirective,
     FormsModule,
     LabelInputComponent,
     ModalComponent,

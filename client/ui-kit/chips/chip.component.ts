@@ -3,6 +3,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 
 import { IconBaseEnum } from '../icon/icon-table';
 import { IconComponent } from '../icon/icon.component';
+import { neighbourOf } from '../overlay/keyboard-control';
 import { ContactGroupNamePipe } from '../text/contact-group-name.pipe';
 import { TooltipDirective } from '../tooltip/tooltip.directive';
 import type { ChipItem, ChipType } from './chip-name';
@@ -55,7 +56,7 @@ import type { ChipItem, ChipType } from './chip-name';
             type="button"
             class="remove"
             [attr.aria-label]="('label.remove' | translate) + ' ' + (tooltip() ?? chip()?.name ?? '')"
-            (click)="removeClicked.emit(chip())"
+            (click)="remove($event)"
           >
             <app-icon [icon]="icons.Close" />
           </button>
@@ -78,4 +79,10 @@ export class ChipComponent<T extends Partial<ChipItem> = ChipItem> {
   readonly showMoreClicked = output<void>();
 
   protected readonly icons = IconBaseEnum;
+
+  /** The focus goes on to the next control, the next chip or the search field, before this one disappears. */
+  protected remove({ currentTarget }: Event): void {
+    if (currentTarget === document.activeElement) neighbourOf(currentTarget as HTMLElement)?.focus();
+    this.removeClicked.emit(this.chip());
+  }
 }

@@ -34,6 +34,8 @@ export class TouchHandlerDirective implements AfterViewInit, OnDestroy {
     // Listeners of the template would be passive or cost the desktop something.
     const { signal } = this.gone;
     this.element.addEventListener('touchstart', (event) => this.onStart(event), { signal });
+    // A handler further inside keeps a move to the side to itself.
+    this.element.addEventListener('touchmove', () => this.cancelPress(), { capture: true, signal });
     this.element.addEventListener('touchmove', (event) => this.onMove(event), { passive: false, signal });
     this.element.addEventListener('touchend', (event) => this.onEnd(event), { signal });
     this.element.addEventListener('touchcancel', () => this.cancelPress(), { signal });
@@ -57,7 +59,6 @@ export class TouchHandlerDirective implements AfterViewInit, OnDestroy {
 
   /** A move to the side must not scroll the page. */
   private onMove(event: TouchEvent): void {
-    this.cancelPress();
     const touch = event.touches[0] as Touch | undefined;
     if (!touch || !this.sidewaysMove(touch)) return;
     if (event.cancelable) event.preventDefault();

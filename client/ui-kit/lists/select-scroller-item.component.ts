@@ -47,8 +47,12 @@ export class SelectScrollerItemComponent implements OnInit {
     return this.list.selectedItem() === this;
   }
 
-  ngOnInit(): void {
+  constructor() {
+    // The list names its first entry before that entry is initialised.
     this.element.id ||= `list-entry-${++lastId}`;
+  }
+
+  ngOnInit(): void {
     if (this.initialHighlighted()) this.list.selectedItem.set(this);
   }
 

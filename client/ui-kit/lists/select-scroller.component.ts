@@ -8,8 +8,10 @@ import {
   inject,
   input,
   type OnDestroy,
+  signal,
   untracked,
 } from '@angular/core';
+import { TranslateService } from '@ngx-translate/core';
 
 import { SelectScrollerItemComponent } from './select-scroller-item.component';
 import { SelectScrollerService } from './select-scroller.service';
@@ -27,7 +29,11 @@ const scrollingLasts = 100;
   changeDetection: ChangeDetectionStrategy.OnPush,
   providers: [SelectScrollerService],
   host: {
-    role: 'listbox',
+    tabindex: '0',
+    // Without entries it only holds a spinner or a notice.
+    '[attr.role]': "items().length ? 'listbox' : 'group'",
+    '[attr.aria-label]': 'label() || defaultLabel',
+    '(document:focusin)': 'focused.set($event.target)',
     '(document:keydown.arrowDown)': 'move($event, 1)',
     '(document:keydown.arrowUp)': 'move($event, -1)',
     '(document:keydown.enter)': 'choose($event)',
@@ -35,11 +41,17 @@ const scrollingLasts = 100;
 })
 export class SelectScrollerComponent implements OnDestroy {
   readonly disableEnterEvent = input(false);
+  /** Its name for screen readers, already translated. */
+  readonly label = input('');
   private readonly state = inject(SelectScrollerService);
   private readonly document = inject(DOCUMENT);
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
 
-  private readonly items = contentChildren(SelectScrollerItemComponent);
+  protected readonly defaultLabel = inject(TranslateService).instant(
+    'shared.components.selectionList',
+  ) as string;
+  protected readonly focused = signal<EventTarget | null>(null);
+  protected readonly items = contentChildren(SelectScrollerItemComponent);
   private former: readonly SelectScrollerItemComponent[] = [];
   private timer?: ReturnType<typeof setTimeout>;
 
@@ -51,8 +63,10 @@ export class SelectScrollerComponent implements OnDestroy {
     // Screen readers follow the focus. It stays in the search field, which therefore names the highlighted entry.
     effect((onCleanup) => {
       const highlighted = this.state.selectedItem();
+      this.focused();
       const field = this.document.activeElement;
-      if (!highlighted || !(field instanceof HTMLInputElement)) return;
+      const isSteering = field instanceof HTMLInputElement || field === this.element;
+      if (!highlighted || !isSteering || this.isOutOfReach(field)) return;
       field.setAttribute('aria-activedescendant', highlighted.element.id);
       onCleanup(() => field.removeAttribute('aria-activedescendant'));
     });
@@ -63,7 +77,8 @@ export class SelectScrollerComponent implements OnDestroy {
   }
 
   protected move(event: Event, by: 1 | -1): void {
-    if (event.defaultPrevented || this.isOutOfReach(event)) return;
+    if (event.defaultPrevented || this.isOutOfReach(event.target)) return;
+    if (event.target === this.element) event.preventDefault();
     const highlighted = this.state.selectedItem();
     const at = highlighted ? this.items().indexOf(highlighted) : 0;
     const target = this.items()[at + by];
@@ -75,7 +90,8 @@ export class SelectScrollerComponent implements OnDestroy {
 
   /** Enter on a button or link outside the list presses that one. */
   protected choose(event: Event): void {
-    if (event.defaultPrevented || (event as KeyboardEvent).isComposing || this.isOutOfReach(event)) return;
+    if (event.defaultPrevented || (event as KeyboardEvent).isComposing || this.isOutOfReach(event.target))
+      return;
     const control = (event.target as Element | null)?.closest?.('button, a[href]');
     if (control && !this.element.contains(control)) return;
     event.preventDefault();
@@ -85,7 +101,7 @@ export class SelectScrollerComponent implements OnDestroy {
   }
 
   /** The keys come from the whole page: also from a dialog above the list, or while the list's form is being sent. */
-  private isOutOfReach({ target }: Event): boolean {
+  private isOutOfReach(target: EventTarget | null): boolean {
     if (this.element.closest('[inert]')) return true;
     const dialog = target instanceof Element && target.closest('[role="dialog"]');
     return !!dialog && !!(dialog.compareDocumentPosition(this.element) & Node.DOCUMENT_POSITION_PRECEDING);

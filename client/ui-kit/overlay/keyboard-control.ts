@@ -17,3 +17,13 @@ export function keyboardControlOf(trigger: HTMLElement): HTMLElement {
   });
   return trigger;
 }
+
+/** The control after this one in its dialog or on the page, else the one before it. */
+export function neighbourOf(control: HTMLElement): HTMLElement | undefined {
+  const scope = control.closest('[role="dialog"]') ?? document.body;
+  const all = [...scope.querySelectorAll<HTMLElement>(controls)].filter(
+    (one) => !one.matches(':disabled, [inert] *') && one.getClientRects().length > 0,
+  );
+  const at = all.indexOf(control);
+  return all[at + 1] ?? all[at - 1];
+}

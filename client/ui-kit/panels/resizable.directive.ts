@@ -1,4 +1,4 @@
-import { Directive, ElementRef, inject, output } from '@angular/core';
+import { DestroyRef, Directive, ElementRef, inject, output } from '@angular/core';
 
 import { directionOf } from '../overlay/connected-overlay';
 
@@ -35,6 +35,15 @@ const keyStep = 16;
 export class ResizeHandleDirective {
   private readonly panel = inject(ResizableDirective);
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
+
+  constructor() {
+    // Screen readers tell the position of a separator in per cent of the window.
+    const sizes = new ResizeObserver(() => {
+      this.element.ariaValueNow = String(Math.round((100 * this.panel.element.offsetWidth) / innerWidth));
+    });
+    sizes.observe(this.panel.element);
+    inject(DestroyRef).onDestroy(() => sizes.disconnect());
+  }
 
   protected startDrag(press: PointerEvent): void {
     if (press.button !== 0) return;

@@ -64,8 +64,10 @@ export class PopoverComponent implements OnDestroy {
       this.position(),
       classes,
     );
-    if (!this.autoClose()) return;
     const content = overlay.overlayElement.querySelector<HTMLElement>('.panel')!;
+    // It goes by the name of what opened it.
+    content.ariaLabel = (anchor.querySelector(controls) ?? anchor).ariaLabel ?? anchor.textContent.trim();
+    if (!this.autoClose()) return;
     this.focusTrap?.destroy();
     this.focusTrap = this.focusTraps.create(content);
     content.focus({ preventScroll: true });

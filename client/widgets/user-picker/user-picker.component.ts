@@ -27,8 +27,6 @@ import { selectActiveCompany } from '@core/store/companies';
 import { selectUserInfo } from '@core/store/user-info';
 import { ImgCornerDecorator } from '@kit/avatar/avatar-enums';
 import { ProfileImageComponent } from '@kit/avatar/profile-image.component';
-import { ButtonEnum } from '@kit/button/button-styles';
-import { ButtonComponent } from '@kit/button/button.component';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { ChipContainerComponent } from '@kit/chips/chip-container.component';
 import type { ChipItem } from '@kit/chips/chip-name';
@@ -46,6 +44,7 @@ import { Store } from '@ngrx/store';
 import { TranslatePipe } from '@ngx-translate/core';
 import { type Observable, Subject, type Subscription } from 'rxjs';
 import { PagedList } from '@kit/lists/paged-list';
+import { LoadFailedComponent } from '@kit/panels/load-failed.component';
 import { PickerGroups } from './picker-groups';
 import { PAGE_SIZE, PickerLists } from './picker-lists.service';
 import { UserPickerFilterModalComponent } from './user-picker-filter-modal.component';
@@ -62,13 +61,13 @@ const without = <T extends Identified>(list: readonly T[], { id }: Identified): 
 @Component({
   selector: 'app-user-picker',
   imports: [
-    ButtonComponent,
     ChipContainerComponent,
     ContactGroupNamePipe,
     IconButtonComponent,
     IconComponent,
     InfiniteScrollDirective,
     InfoBannerComponent,
+    LoadFailedComponent,
     NgTemplateOutlet,
     ProfileImageComponent,
     TranslatePipe,
@@ -116,7 +115,6 @@ export class UserPickerComponent implements OnInit {
 
   protected readonly icons = IconBaseEnum;
   protected readonly marks = ImgCornerDecorator;
-  protected readonly looks = ButtonEnum;
   protected readonly hasFocus = signal(false);
   protected readonly searchTerm = signal('');
   protected readonly showUserGroupFilterModal = signal(false);

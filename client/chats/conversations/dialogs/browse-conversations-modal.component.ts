@@ -10,6 +10,7 @@ import { SearchInputComponent } from '@kit/controls/search-input.component';
 import { InfiniteScrollDirective } from '@kit/directives/infinite-scroll.directive';
 import { RovingListDirective } from '@kit/lists/roving-list.directive';
 import { RowWindowDirective } from '@kit/lists/row-window.directive';
+import { LoadFailedComponent } from '@kit/panels/load-failed.component';
 import { SpinnerComponent } from '@kit/spinner/spinner.component';
 import { Store } from '@ngrx/store';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -31,6 +32,7 @@ const TYPING_PAUSE_MS = 300;
     ChatListItemComponent,
     ChatPictureComponent,
     InfiniteScrollDirective,
+    LoadFailedComponent,
     RovingListDirective,
     RowWindowDirective,
     TranslatePipe,
@@ -59,14 +61,10 @@ const TYPING_PAUSE_MS = 300;
         @if (isLoading()) {
           <app-spinner />
         } @else if (hasFailed()) {
-          <div class="none" role="alert">
-            <p>{{ 'dashboard.chats.chatList.browseConversationsModal.failed' | translate }}</p>
-            <app-button
-              text="globalError.action.Retry"
-              [buttonType]="looks.TextButton"
-              (clicked)="searchChanged(searchTerm())"
-            />
-          </div>
+          <app-load-failed
+            text="dashboard.chats.chatList.browseConversationsModal.failed"
+            (retry)="searchChanged(searchTerm())"
+          />
         } @else if (!conversations().length) {
           <p class="none">
             {{ 'dashboard.chats.chatList.browseConversationsModal.noneFound' | translate }}

@@ -9,6 +9,8 @@ import { ChatService } from '@messaging/chats/chat.service';
 import { TranslatePipe } from '@ngx-translate/core';
 import { chatLink } from '../list/chat-title';
 import { UserPickerComponent } from '@widgets/user-picker/user-picker.component';
+import { finalize } from 'rxjs';
+import { EarlyTypingService } from '../../composer/early-typing.service';
 
 const MOST_OTHERS = 9;
 
@@ -43,6 +45,7 @@ export class CreateConversationModalComponent {
   readonly onClose = output<void>();
   private readonly chats = inject(ChatService);
   private readonly router = inject(Router);
+  private readonly earlyTyping = inject(EarlyTypingService);
   private readonly destroyRef = inject(DestroyRef);
 
   protected readonly endpoint = UserPickerEndpoints.CreateConversation;
@@ -55,12 +58,17 @@ export class CreateConversationModalComponent {
   protected createConversation(): void {
     if (!this.selectedItems().length || this.isCreating()) return;
     this.isCreating.set(true);
+    this.earlyTyping.collect();
     this.chats
       .createConversation(this.selectedItems())
-      .pipe(takeUntilDestroyed(this.destroyRef))
+      .pipe(
+        takeUntilDestroyed(this.destroyRef),
+        finalize(() => this.earlyTyping.chat() ?? this.earlyTyping.cancel()),
+      )
       .subscribe((conversation) => {
         this.isCreating.set(false);
         if (!conversation) return;
+        this.earlyTyping.assign(conversation);
         this.onClose.emit();
         void this.router.navigate(chatLink(conversation));
       });

@@ -4,8 +4,6 @@ import { Router } from '@angular/router';
 import { ChannelsService } from '@api/channels/channels.service';
 import { ChannelTypeEnum, type Chat } from '@core/models/chats/chat';
 import { ApiError } from '@core/request/api-error';
-import { ButtonEnum } from '@kit/button/button-styles';
-import { ButtonComponent } from '@kit/button/button.component';
 import { SearchInputComponent } from '@kit/controls/search-input.component';
 import { InfiniteScrollDirective } from '@kit/directives/infinite-scroll.directive';
 import { IconBaseEnum } from '@kit/icon/icon-table';
@@ -17,6 +15,9 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { ChatPictureComponent } from '../list/chat-picture.component';
 import { chatLink } from '../list/chat-title';
 import { PagedList } from '@kit/lists/paged-list';
+import { LoadFailedComponent } from '@kit/panels/load-failed.component';
+import { DisplayTextPipe } from '@kit/text/display-text.pipe';
+import { EarlyTypingService } from '../../composer/early-typing.service';
 
 const PAGE_SIZE = 30;
 const TRENDING_FROM = 15;
@@ -25,10 +26,11 @@ const TRENDING_FROM = 15;
 @Component({
   selector: 'app-join-channel-modal',
   imports: [
-    ButtonComponent,
     ChatPictureComponent,
+    DisplayTextPipe,
     IconComponent,
     InfiniteScrollDirective,
+    LoadFailedComponent,
     TranslatePipe,
     SearchInputComponent,
     SelectScrollerComponent,
@@ -43,9 +45,9 @@ export class JoinChannelModalComponent {
   readonly onClose = output<void>();
   private readonly channelsApi = inject(ChannelsService);
   private readonly router = inject(Router);
+  private readonly earlyTyping = inject(EarlyTypingService);
 
   protected readonly icons = IconBaseEnum;
-  protected readonly looks = ButtonEnum;
   protected readonly recommendations = signal<readonly Chat[]>([]);
   protected readonly searchTerm = signal('');
   protected readonly channels = new PagedList<Chat>({
@@ -71,6 +73,8 @@ export class JoinChannelModalComponent {
   }
 
   protected select(channel: Chat): void {
+    this.earlyTyping.collect();
+    this.earlyTyping.assign(channel);
     void this.router.navigate(chatLink(channel));
     this.onClose.emit();
   }

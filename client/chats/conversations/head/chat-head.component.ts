@@ -8,6 +8,7 @@ import { ResponsiveWebAppService } from '@kit/layout/responsive-web-app.service'
 import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
+import { DisplayTextPipe } from '@kit/text/display-text.pipe';
 import { LinkifyDirective } from '@kit/text/linkify.directive';
 import { TooltipDirective } from '@kit/tooltip/tooltip.directive';
 import { ChatMessagesSidebarService, ChatSidebarType } from '@messaging/chats/chat-messages-sidebar.service';
@@ -24,6 +25,7 @@ import { EditDescriptionModalComponent } from './edit-description-modal.componen
   imports: [
     ChatPictureComponent,
     EditDescriptionModalComponent,
+    DisplayTextPipe,
     IconButtonComponent,
     IconComponent,
     LinkifyDirective,

@@ -1,5 +1,5 @@
 import { ChangeDetectionStrategy, Component, computed, inject, input, output } from '@angular/core';
-import type { Message } from '@core/models/chats/message';
+import { type Message, MessageTypeEnum } from '@core/models/chats/message';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
@@ -29,6 +29,8 @@ import { QuotedMessagesService } from './quoted-messages.service';
         <i class="text">{{ reason | translate }}</i>
       } @else if (words()) {
         <div class="text" dir="auto" [appChatMessageText]="words()" [metaInfo]="shown().metaInfo"></div>
+      } @else if (shown().type === types.LiveLocation) {
+        <div class="text">{{ 'dashboard.chats.chat.chatAnswer.livelocation' | translate }}</div>
       } @else if (line) {
         <div class="text" dir="auto">{{ line.name ?? (line.textKey | translate) }}</div>
       }
@@ -62,6 +64,7 @@ export class ChatAnswerPreviewComponent {
   private readonly session = inject(TolvarinService);
 
   protected readonly icons = IconBaseEnum;
+  protected readonly types = MessageTypeEnum;
   /** The message as it is now: it may have been edited or deleted since it was picked. */
   protected readonly shown = computed(() => {
     const message = this.answerOnMessage();

@@ -2,6 +2,7 @@ import {
   ChangeDetectionStrategy,
   ChangeDetectorRef,
   Component,
+  type ElementRef,
   computed,
   effect,
   inject,
@@ -21,6 +22,7 @@ import { IconComponent } from '@kit/icon/icon.component';
 import { MenuToOpenEnum } from '@kit/menu/menu.service';
 import { FormatDatePipe } from '@kit/text/format-date.pipe';
 import { MessageService } from '@api/messages/message.service';
+import { TouchHandlerDirective } from '@kit/directives/touch-handler.directive';
 import { TranslatePipe } from '@ngx-translate/core';
 import { MessageActionsService } from '../actions/message-actions.service';
 import { hasManyWriters, mayAnswer } from '../actions/message-rights';
@@ -54,6 +56,7 @@ const CONTROLS = 'a, button, [role=button], app-mapbox, app-chat-message-file';
     IconComponent,
     MessageMenuComponent,
     ProfileImageComponent,
+    TouchHandlerDirective,
     TranslatePipe,
   ],
   templateUrl: './chat-message.component.html',
@@ -171,6 +174,7 @@ export class ChatMessageComponent {
 
   /** Made when it is opened: most messages never need theirs. */
   protected readonly hasMenu = signal(false);
+  private readonly menuButton = viewChild<ElementRef<HTMLElement>>('more');
   private readonly menu = viewChild(MessageMenuComponent);
 
   constructor() {
@@ -186,12 +190,18 @@ export class ChatMessageComponent {
     if (!this.hasContextMenu() || event.ctrlKey) return;
     event.preventDefault();
     event.stopPropagation();
+    // Some phones also report a long press as a right click.
+    if (this.hasMenu()) return;
     this.hasMenu.set(true);
     this.detector.detectChanges();
     const kind = event.type === 'contextmenu' ? MenuToOpenEnum.ContextMenu : MenuToOpenEnum.AppMenu;
     this.menu()
       ?.menu()
       .openMenu(event.currentTarget as HTMLElement, kind, event);
+  }
+
+  protected openContextMenu(): void {
+    if (!this.isBroadcast()) this.menuButton()?.nativeElement.click();
   }
 
   protected click(): void {

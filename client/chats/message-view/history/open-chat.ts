@@ -1,3 +1,4 @@
+import { LiveAnnouncer } from '@angular/cdk/a11y';
 import { inject, signal } from '@angular/core';
 import { type MessagePaging, MessageService } from '@api/messages/message.service';
 import type { Page } from '@api/page';
@@ -15,6 +16,8 @@ import { type MessageQueueItem, MessageQueueService } from '@messaging/sending/m
 import { MessageSyncSocketService } from '@messaging/events/message-sync-socket.service';
 import { SocketService } from '@messaging/events/socket.service';
 import { TypingMembersService } from '@messaging/chats/typing-members.service';
+import { fullName } from '@messaging/notifications/message-notice.service';
+import { TranslateService } from '@ngx-translate/core';
 import { EMPTY, asapScheduler, filter, firstValueFrom, merge, observeOn, Subscription } from 'rxjs';
 import { QuotedMessagesService } from '../bubble/quoted-messages.service';
 import { MessageMarkupService } from '../text/message-markup.service';
@@ -38,6 +41,8 @@ export class OpenChat {
   private readonly quotes = inject(QuotedMessagesService);
   private readonly performance = inject(PerformanceMonitorService);
   private readonly markup = inject(MessageMarkupService);
+  private readonly announcer = inject(LiveAnnouncer);
+  private readonly translate = inject(TranslateService);
 
   readonly history: MessageHistory;
   readonly typingMembers = signal<readonly User[]>([]);
@@ -175,7 +180,12 @@ export class OpenChat {
   private receive(message: Message): void {
     this.typing.remove(this.chat.id, this.chat.type, message.sender.id);
     const isNew = this.history.add(message) || !this.history.hasNewest();
-    if (isNew && !message.ownMessage) this.hasNewMessages.set(true);
+    if (!isNew || message.ownMessage) return;
+    this.hasNewMessages.set(true);
+    const name = fullName(message.sender);
+    void this.announcer.announce(
+      this.translate.instant('dashboard.chats.chat.newMessageFrom', { name }) as string,
+    );
   }
 
   private onLoaded(messages: readonly Message[]): void {

@@ -191,6 +191,11 @@ export class Chat {
 
   #cryptoKey?: { of: ByteSource; key: CryptoKey };
 
+  /** The user is a member and has yet to accept the channel's terms. */
+  get hasPendingTerms(): boolean {
+    return !!this.disclaimer && this.membership.isMember && !this.membership.disclaimerAcceptedAt;
+  }
+
   get isMuted(): boolean {
     return this.muted !== null && this.muted.getTime() > Date.now();
   }

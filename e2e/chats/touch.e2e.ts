@@ -1,0 +1,38 @@
+import { devices } from '@playwright/test';
+import { expectAccessible } from '../support/accessibility';
+import { expect, test } from '../support/fixtures';
+import { signIn } from '../support/sign-in';
+
+const { userAgent, viewport, hasTouch, isMobile } = devices['Pixel 7'];
+test.use({ userAgent, viewport, hasTouch, isMobile });
+
+test('on a phone a long press opens the menu of a message, and a swipe the navigation', async ({ page }) => {
+  await signIn(page);
+  await page.getByRole('link', { name: 'Mara Lindqvist' }).first().tap();
+  const bubble = page
+    .locator('app-chat-message .bubble')
+    .filter({ has: page.locator('.text') })
+    .last();
+  await bubble.locator('.text').last().tap();
+  await expect(bubble.locator('.more')).toHaveCSS('opacity', '0');
+  await expectAccessible(page);
+
+  const finger = (screenX: number) => [{ identifier: 1, screenX, screenY: 300 }];
+  await bubble.dispatchEvent('touchstart', { changedTouches: finger(50) });
+  await expect(page.getByRole('menuitem', { name: 'Copy text' })).toBeVisible();
+  await bubble.dispatchEvent('touchend', { changedTouches: finger(50) });
+  await page.keyboard.press('Escape');
+
+  await expect(page.getByRole('navigation', { name: 'Areas' })).toBeHidden();
+  await bubble.evaluate((target) => {
+    for (const [type, screenX] of [
+      ['touchstart', 50],
+      ['touchmove', 150],
+      ['touchend', 250],
+    ] as const) {
+      const touches = [new Touch({ identifier: 1, target, screenX })];
+      target.dispatchEvent(new TouchEvent(type, { touches, changedTouches: touches, bubbles: true }));
+    }
+  });
+  await expect(page.getByRole('navigation', { name: 'Areas' })).toBeVisible();
+});

@@ -1,0 +1,24 @@
+import { expect, test } from '../support/fixtures';
+import { signIn } from '../support/sign-in';
+
+test('icons and tooltips need no connection once the page is there', async ({ page, context }) => {
+  await signIn(page);
+  await page.getByRole('link', { name: 'Mara Lindqvist' }).first().click();
+  await expect(page.getByRole('textbox', { name: 'Write to' })).toBeFocused();
+  await page.locator('symbol').first().waitFor({ state: 'attached' });
+  await context.setOffline(true);
+
+  await page.keyboard.type('Unsent\n');
+  const mark = page.locator('app-chat-message', { hasText: 'Unsent' }).locator('.meta use');
+  await expect.poll(() => mark.evaluate((use: SVGUseElement) => use.getBBox().width)).toBeGreaterThan(0);
+  await page.getByRole('button', { name: 'Mark as favorite' }).hover();
+  await expect(page.getByRole('tooltip')).toBeVisible();
+});
+
+test('texts and icons that fail to load at the start are fetched again', async ({ page }) => {
+  for (const file of ['**/i18n/en.json*', '**/sprite.symbol.svg*'])
+    await page.route(file, (route) => route.abort(), { times: 1 });
+  await page.reload();
+  await expect(page.getByLabel('E-mail address')).toBeVisible();
+  await expect(page.locator('symbol').first()).toBeAttached();
+});
