@@ -149,9 +149,9 @@ it('counts false and 0 as chosen filters, an empty list not', async () => {
   ]);
   await fixture.whenStable();
   const choose = async (menu: number, entry: number) => {
-    fixture.nativeElement.querySelectorAll('.field')[menu].click();
-    document.querySelectorAll<HTMLElement>('[role="menu"] [role^="menuitem"]')[entry].click();
-    document.querySelector<HTMLElement>('.context-menu-backdrop')?.click();
+    fixture.nativeElement.querySelectorAll('[role="combobox"]')[menu].click();
+    await fixture.whenStable();
+    document.querySelectorAll<HTMLElement>('[role="option"]')[entry].click();
     await fixture.whenStable();
   };
   await choose(0, 1);

@@ -1,4 +1,5 @@
 import {
+  booleanAttribute,
   ChangeDetectionStrategy,
   Component,
   computed,
@@ -45,6 +46,8 @@ export class LabelInputComponent extends FormControlBase<string | null> {
   readonly name = input<string | null>();
   readonly maxLength = input<number | null>();
   readonly valid = input<boolean | null>();
+  /** Tells screen readers. In a form, Angular's validator of the same name does the checking. */
+  readonly required = input(false, { transform: booleanAttribute });
   readonly emailError = input(false);
   /** For the browser's password store. */
   readonly autocomplete = input<string | null>();

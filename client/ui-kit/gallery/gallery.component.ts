@@ -15,6 +15,8 @@ import { ListsSectionComponent } from './lists-section.component';
 import { OverlaysSectionComponent } from './overlays-section.component';
 import { PanelsSectionComponent } from './panels-section.component';
 import { PeopleSectionComponent } from './people-section.component';
+import { PickersSectionComponent } from './pickers-section.component';
+import { TablesSectionComponent } from './tables-section.component';
 import { galleryTexts } from './texts';
 
 /** Every component of the kit in its states, for the people who build screens. Only development builds reach it. */
@@ -29,7 +31,9 @@ import { galleryTexts } from './texts';
     OverlaysSectionComponent,
     PanelsSectionComponent,
     PeopleSectionComponent,
+    PickersSectionComponent,
     RouterLink,
+    TablesSectionComponent,
   ],
   template: `
     <nav>
@@ -43,6 +47,8 @@ import { galleryTexts } from './texts';
     <app-gallery-controls />
     <app-gallery-fields />
     <app-gallery-lists />
+    <app-gallery-tables />
+    <app-gallery-pickers />
     <app-gallery-people />
     <app-gallery-keys />
     <app-gallery-panels />

@@ -11,7 +11,7 @@ import {
 import { BrowserSupportService } from '@core/services/browser-support.service';
 import { TranslatePipe } from '@ngx-translate/core';
 
-import { type Option, OptionSelectComponent } from './option-select.component';
+import { type Option, SelectBoxComponent } from '../selection/select-box.component';
 
 /** One filter above a list. */
 export interface FilterMenu {
@@ -37,12 +37,13 @@ const hasValue = (value: unknown) =>
 /** The row of filters that lists of the administration put above their tables. */
 @Component({
   selector: 'app-options-list',
-  imports: [OptionSelectComponent, TranslatePipe],
+  imports: [SelectBoxComponent, TranslatePipe],
   template: `
     @for (menu of menus(); track menu.key) {
       <div class="menu" [class.half]="isMobile">
         <span>{{ menu.header | translate }}</span>
-        <app-option-select
+        <app-select-box
+          [clearable]="true"
           [label]="menu.header | translate"
           [placeholder]="menu.placeholder"
           [options]="menu.options"

@@ -13,6 +13,7 @@ import {
 } from '@angular/core';
 import { TranslateService } from '@ngx-translate/core';
 
+import { ScrolledDirective } from './scrolled.directive';
 import { SelectScrollerItemComponent } from './select-scroller-item.component';
 import { SelectScrollerService } from './select-scroller.service';
 
@@ -28,6 +29,7 @@ const scrollingLasts = 100;
   styleUrl: './select-scroller.component.css',
   changeDetection: ChangeDetectionStrategy.OnPush,
   providers: [SelectScrollerService],
+  hostDirectives: [{ directive: ScrolledDirective, outputs: ['appInfiniteScroll: scrolled'] }],
   host: {
     tabindex: '0',
     // Without entries it only holds a spinner or a notice.

@@ -5,6 +5,7 @@ import {
   Injectable,
   Injector,
   type OnDestroy,
+  signal,
   type TemplateRef,
   ViewContainerRef,
 } from '@angular/core';
@@ -22,6 +23,8 @@ export class FieldPanel implements OnDestroy {
   private readonly viewContainer = inject(ViewContainerRef);
   private readonly themes = inject(ActiveThemeService);
 
+  private readonly opened = signal(false);
+  readonly isOpen = this.opened.asReadonly();
   private overlay?: OverlayRef;
   private closing?: Subscription;
 
@@ -40,6 +43,7 @@ export class FieldPanel implements OnDestroy {
       backdropClass: 'modal-transparent-backdrop',
       scrolling: 'block',
     });
+    this.opened.set(true);
     this.overlay.updateSize({ width: element.offsetWidth, maxHeight });
     this.overlay.attach(new TemplatePortal(template, this.viewContainer));
     this.closing = this.overlay.backdropClick().subscribe(() => this.close());
@@ -61,5 +65,6 @@ export class FieldPanel implements OnDestroy {
     this.closing?.unsubscribe();
     this.overlay?.dispose();
     this.overlay = undefined;
+    this.opened.set(false);
   }
 }

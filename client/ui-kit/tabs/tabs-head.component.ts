@@ -2,6 +2,7 @@ import { ChangeDetectionStrategy, Component, input } from '@angular/core';
 
 import { IconBaseEnum } from '../icon/icon-table';
 import { IconComponent } from '../icon/icon.component';
+import { directionOf } from '../overlay/connected-overlay';
 
 /** A row of tab heads; its host decides which is active. */
 @Component({
@@ -16,9 +17,21 @@ import { IconComponent } from '../icon/icon.component';
     }
   `,
   changeDetection: ChangeDetectionStrategy.OnPush,
-  host: { role: 'tablist' },
+  host: {
+    role: 'tablist',
+    '(keydown.arrowLeft)': 'moveFocus($event, -1)',
+    '(keydown.arrowRight)': 'moveFocus($event, 1)',
+  },
 })
-export class TabsHeadComponent {}
+export class TabsHeadComponent {
+  protected moveFocus(event: Event, toTheRight: 1 | -1): void {
+    const head = event.currentTarget as HTMLElement;
+    const tabs = [...head.querySelectorAll<HTMLElement>('[role="tab"]')];
+    const step = directionOf(head) === 'rtl' ? -toTheRight : toTheRight;
+    event.preventDefault();
+    tabs.at((tabs.indexOf(event.target as HTMLElement) + step) % tabs.length)?.focus();
+  }
+}
 
 @Component({
   selector: 'app-tabs-head-item',

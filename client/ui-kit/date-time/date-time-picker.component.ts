@@ -1,0 +1,235 @@
+import { CdkTrapFocus } from '@angular/cdk/a11y';
+import type { OverlayRef } from '@angular/cdk/overlay';
+import { TemplatePortal } from '@angular/cdk/portal';
+import {
+  ChangeDetectionStrategy,
+  Component,
+  computed,
+  effect,
+  ElementRef,
+  inject,
+  Injector,
+  input,
+  model,
+  type OnDestroy,
+  output,
+  signal,
+  type TemplateRef,
+  untracked,
+  viewChild,
+  ViewContainerRef,
+} from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { TranslatePipe, TranslateService } from '@ngx-translate/core';
+import dayjs from 'dayjs';
+import { map } from 'rxjs';
+
+import { ButtonEnum } from '../button/button-styles';
+import { ButtonComponent } from '../button/button.component';
+import { FormControlBase, provideFormControl } from '../controls/form-control';
+import { IconBaseEnum } from '../icon/icon-table';
+import { IconComponent } from '../icon/icon.component';
+import { createConnectedOverlay, dropDownPositions } from '../overlay/connected-overlay';
+import { ActiveThemeService } from '../theme/active-theme.service';
+import { DateCalendarComponent } from './date-calendar.component';
+import { clamp, isWithin } from './date-limits';
+import { TimeStepperComponent } from './time-stepper.component';
+import { type PickerType, TypedDateAdapter } from './typed-date-adapter';
+
+function toDate(value: dayjs.ConfigType): Date | null {
+  if (!value) return null;
+  const date = value instanceof Date ? value : new Date(dayjs.isDayjs(value) ? value.valueOf() : value);
+  return Number.isNaN(date.getTime()) ? null : date;
+}
+
+/** A date field. Focusing it opens a calendar and a clock; the user types on, or goes there with the down arrow. */
+@Component({
+  selector: 'app-date-time-picker',
+  imports: [
+    ButtonComponent,
+    CdkTrapFocus,
+    DateCalendarComponent,
+    IconComponent,
+    TimeStepperComponent,
+    TranslatePipe,
+  ],
+  templateUrl: './date-time-picker.component.html',
+  styleUrl: './date-time-picker.component.css',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+  providers: [provideFormControl(() => DateTimePickerComponent)],
+  host: { '[class.label]': '!!label()', '[class.open]': '!!overlay()', '[class.disabled]': 'disabled()' },
+})
+export class DateTimePickerComponent extends FormControlBase<dayjs.ConfigType> implements OnDestroy {
+  /** The value, for hosts without a form. */
+  readonly defaultValue = model<Date | null>(new Date());
+  /** The earliest moment that can be chosen. */
+  readonly startDate = input<Date | null>();
+  readonly maxDate = input<Date | null>();
+  /** Already translated. Names the field for screen readers when it has no label. */
+  readonly placeholder = input('');
+  /** A translation key or a finished text. */
+  readonly label = input<string | null>();
+  readonly disabled = model(false);
+  readonly showIcon = input(true);
+  readonly timeFormat12Hours = input(false);
+  readonly pickerType = input<PickerType>('both');
+  readonly dateTimeChange = output<Date | null>();
+  readonly dateTimePickerClosed = output<Date | null>();
+  private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
+  private readonly injector = inject(Injector);
+  private readonly viewContainer = inject(ViewContainerRef);
+  private readonly translations = inject(TranslateService);
+  private readonly themes = inject(ActiveThemeService);
+
+  protected readonly icons = IconBaseEnum;
+  protected readonly looks = ButtonEnum;
+  protected readonly overlay = signal<OverlayRef | undefined>(undefined);
+  /** What the open panel shows. It becomes the value when it is confirmed. */
+  protected readonly draft = signal(new Date());
+  protected readonly locale = toSignal(this.translations.onLangChange.pipe(map(({ lang }) => lang)), {
+    initialValue: this.translations.getCurrentLang() ?? 'en',
+  });
+  protected readonly limits = computed(() => ({
+    min: toDate(this.startDate()),
+    max: toDate(this.maxDate()),
+  }));
+  private readonly adapter = computed(
+    () => new TypedDateAdapter(this.locale(), this.pickerType(), this.timeFormat12Hours()),
+  );
+  protected readonly text = computed(() => this.adapter().format(this.defaultValue()));
+  private readonly field = viewChild.required<ElementRef<HTMLInputElement>>('field');
+  private readonly panel = viewChild.required<TemplateRef<void>>('panel');
+  private readonly calendar = viewChild(DateCalendarComponent);
+  private isFormConnected = false;
+
+  constructor() {
+    super();
+    effect(() => {
+      if (this.disabled()) untracked(() => this.close());
+    });
+  }
+
+  ngOnDestroy(): void {
+    const overlay = this.overlay();
+    this.overlay.set(undefined);
+    overlay?.dispose();
+  }
+
+  override registerOnChange(report: (value: dayjs.ConfigType) => void): void {
+    super.registerOnChange(report);
+    this.isFormConnected = true;
+  }
+
+  override writeValue(value: dayjs.ConfigType): void {
+    const date = toDate(value);
+    this.defaultValue.set(date);
+    // A form starts by writing null, which must not overwrite its host's value.
+    if (!this.isFormConnected) return;
+    // Handing the form its own value back would mark it as edited.
+    if (date && date !== value) this.reportChange(date);
+    this.dateTimeChange.emit(date);
+  }
+
+  override setDisabledState(isDisabled: boolean): void {
+    this.disabled.set(isDisabled);
+  }
+
+  protected open(): void {
+    if (this.overlay() || this.disabled()) return;
+    this.setDraft(this.defaultValue() ?? new Date());
+    const overlay = createConnectedOverlay(this.injector, {
+      origin: this.element,
+      anchor: this.element,
+      positions: dropDownPositions,
+      panelClass: this.themes.className,
+      scrolling: 'block',
+    });
+    this.overlay.set(overlay);
+    overlay.attach(new TemplatePortal(this.panel(), this.viewContainer)).detectChanges();
+    overlay.outsidePointerEvents().subscribe(({ target }) => {
+      if (!this.element.contains(target as Node)) this.close();
+    });
+    overlay.keydownEvents().subscribe((event) => {
+      if (event.key !== 'Escape') return;
+      event.preventDefault();
+      this.field().nativeElement.value = this.text();
+      this.closeToField();
+    });
+  }
+
+  /** The panel is still open when the focus arrives, so that it does not open again. */
+  protected closeToField(): void {
+    this.field().nativeElement.focus();
+    this.close();
+  }
+
+  protected enterPanel(event: Event): void {
+    event.preventDefault();
+    this.open();
+    const calendar = this.calendar();
+    if (calendar) calendar.focus();
+    else this.overlay()?.overlayElement.querySelector('input')?.focus();
+  }
+
+  protected setDraft(date: Date): void {
+    this.draft.set(clamp(date, this.limits()));
+  }
+
+  protected chooseDay(date: Date): void {
+    this.setDraft(date);
+    if (this.pickerType() === 'calendar') this.confirm();
+  }
+
+  protected confirm(): void {
+    this.commit(this.draft());
+    this.closeToField();
+  }
+
+  protected commit(date: Date): void {
+    this.setDraft(date);
+    this.defaultValue.set(date);
+    this.reportChange(date);
+    this.dateTimeChange.emit(date);
+  }
+
+  protected onTyping(): void {
+    this.open();
+    const date = this.typedDate();
+    if (date) this.setDraft(date);
+  }
+
+  protected onEnter(event: Event): void {
+    if (this.overlay()) event.preventDefault();
+    this.commitTypedText();
+    this.close();
+  }
+
+  protected onBlur({ relatedTarget }: FocusEvent): void {
+    this.commitTypedText();
+    if (!this.overlay()?.overlayElement.contains(relatedTarget as Node | null)) this.close();
+  }
+
+  private close(): void {
+    const overlay = this.overlay();
+    if (!overlay) return;
+    this.overlay.set(undefined);
+    overlay.dispose();
+    this.dateTimePickerClosed.emit(this.defaultValue());
+  }
+
+  /** Text that is no date, or one outside the limits, gives way to the previous value. */
+  private commitTypedText(): void {
+    const field = this.field().nativeElement;
+    // Reading unchanged text would lose the seconds, and which of a repeated hour is meant.
+    if (field.value === this.text()) return;
+    const date = this.typedDate();
+    if (date) this.commit(date);
+    field.value = this.text();
+  }
+
+  private typedDate(): Date | null {
+    const date = this.adapter().parse(this.field().nativeElement.value, this.defaultValue());
+    const unit = this.pickerType() === 'calendar' ? 'day' : 'minute';
+    return date && isWithin(date, this.limits(), unit) ? clamp(date, this.limits()) : null;
+  }
+}

@@ -1,0 +1,136 @@
+import { ChangeDetectionStrategy, Component, signal } from '@angular/core';
+import { TestBed } from '@angular/core/testing';
+import { FormControl, ReactiveFormsModule } from '@angular/forms';
+import { provideTranslateService } from '@ngx-translate/core';
+import dayjs from 'dayjs';
+import { cdp, page, userEvent } from 'vitest/browser';
+
+import { DateTimePickerComponent } from './date-time-picker.component';
+import { type PickerType, TypedDateAdapter } from './typed-date-adapter';
+
+const local = (date: Date | null) => date && dayjs(date).format('YYYY-MM-DD HH:mm');
+
+describe('typed dates', () => {
+  it.each([
+    ['de', '24.12.2024', '2024-12-24 00:00'],
+    ['de', '24.12.24 18:30', '2024-12-24 18:30'],
+    ['de', '31.04.2024', '2024-05-01 00:00'],
+    ['de', '24.12.2024, 18', null],
+    ['de', '24.12.2024, 25:00', null],
+    ['en', '12/24/2024, 12:15 AM', '2024-12-24 00:15'],
+    ['en', '12/24/2024, 12:30', '2024-12-24 12:30'],
+    ['en', '12/24/2024, 6:30 pm', '2024-12-24 18:30'],
+    ['en', '24/12/2024', null],
+    ['ar', '١٢/٢٤/٢٠٢٤، ١٨:٣٠', '2024-12-24 18:30'],
+  ])('reads %s "%s" as %s', (locale, text, expected) => {
+    expect(local(new TypedDateAdapter(locale).parse(text))).toBe(expected);
+  });
+
+  it('reads back what it writes', () => {
+    for (const locale of ['de', 'en', 'ar'])
+      for (const type of ['both', 'timer'] as const)
+        for (const has12Hours of [false, true])
+          for (const date of [0, 12, 23].map((hour) => new Date(2026, 2, 4, hour, 5))) {
+            const adapter = new TypedDateAdapter(locale, type, has12Hours);
+            expect(adapter.parse(adapter.format(date), date)).toEqual(date);
+          }
+  });
+});
+
+@Component({
+  imports: [DateTimePickerComponent, ReactiveFormsModule],
+  template: `
+    <app-date-time-picker [formControl]="control" [pickerType]="type()" [startDate]="min()" />
+    <button>Next</button>
+  `,
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+class FormComponent {
+  readonly control = new FormControl<Date | null>(null);
+  readonly type = signal<PickerType>('both');
+  readonly min = signal<Date | null>(null);
+}
+
+describe('date and time picker', () => {
+  const setTimeZone = (timezoneId: string) =>
+    (cdp() as any).send('Emulation.setTimezoneOverride', { timezoneId });
+  const panel = () => document.querySelector('[role="dialog"]');
+
+  async function show(value: Date, type: PickerType = 'both', min: Date | null = null) {
+    TestBed.configureTestingModule({ providers: [provideTranslateService()] });
+    const fixture = TestBed.createComponent(FormComponent);
+    const { control } = fixture.componentInstance;
+    fixture.componentInstance.type.set(type);
+    fixture.componentInstance.min.set(min);
+    await fixture.whenStable();
+    control.setValue(value);
+    await fixture.whenStable();
+    const field: HTMLInputElement = fixture.nativeElement.querySelector('input');
+    field.focus();
+    async function press(...keys: string[]) {
+      for (const key of keys) {
+        await userEvent.keyboard(key);
+        await fixture.whenStable();
+      }
+    }
+    return { fixture, control, field, press };
+  }
+
+  it('is worked by keyboard, and changes the value only when confirmed', async () => {
+    const { control, field, press } = await show(new Date(2026, 9, 15, 16, 30));
+    await press('{ArrowDown}{ArrowRight}{Enter}{Escape}');
+    expect([panel(), document.activeElement, control.dirty]).toEqual([null, field, false]);
+
+    await press('{ArrowDown}{PageDown}{ArrowUp}{Home}{Enter}', '{Tab}{ArrowUp}', '{Tab}5{Enter}');
+    expect([local(control.value), field.value, panel()]).toEqual([
+      '2026-11-02 17:05',
+      '11/02/2026, 17:05',
+      null,
+    ]);
+  });
+
+  it('keeps the previous value for unreadable text and for a date before its limit', async () => {
+    const { control, field, press } = await show(new Date(2026, 9, 15, 16, 30), 'both', new Date(2026, 9, 1));
+    for (const [text, expected] of [
+      ['soon', '10/15/2026, 16:30'],
+      ['9/30/26', '10/15/2026, 16:30'],
+      ['10/2/26 8:00', '10/02/2026, 08:00'],
+    ]) {
+      field.select();
+      await press(`${text}{Tab}`);
+      expect([field.value, panel()]).toEqual([expected, null]);
+    }
+    expect(local(control.value)).toBe('2026-10-02 08:00');
+  });
+
+  it('takes a day at once where there is no time, mirrors its arrows and stops at its limit', async () => {
+    const min = new Date(2026, 9, 14, 18, 0);
+    const { fixture, control, press } = await show(new Date(2026, 9, 15, 9, 0), 'calendar', min);
+    await press('{Escape}');
+    fixture.nativeElement.dir = 'rtl';
+    await press('{ArrowDown}{ArrowRight}{ArrowRight}{Enter}');
+    expect([control.value, panel()]).toEqual([min, null]);
+  });
+
+  it('reaches another year through its title', async () => {
+    const { control } = await show(new Date(2028, 1, 29, 9, 0));
+    await page.getByRole('button', { name: 'February 2028' }).click();
+    await page.getByRole('gridcell', { name: '2031' }).click();
+    expect(local(control.value)).toBe('2031-02-28 09:00');
+    await page.getByRole('gridcell', { name: 'June 2031' }).click();
+    expect(local(control.value)).toBe('2031-06-28 09:00');
+  });
+
+  it('keeps the time of day across a change of the clocks, and steps over the skipped hour', async () => {
+    await setTimeZone('Europe/Berlin');
+    try {
+      const { control, press } = await show(new Date(2026, 2, 28, 3, 30));
+      await press('{ArrowDown}{ArrowRight}{Enter}', '{Tab}{Enter}');
+      expect(control.value?.toISOString()).toBe('2026-03-29T01:30:00.000Z');
+      await press('{ArrowDown}', '{Tab}{ArrowDown}', '{Enter}');
+      expect(local(control.value)).toBe('2026-03-29 01:30');
+    } finally {
+      await setTimeZone('');
+    }
+  });
+});

@@ -1,0 +1,47 @@
+import dayjs from 'dayjs';
+
+export type PickerType = 'both' | 'calendar' | 'timer';
+
+const datePattern = /^(\d{1,2})\s*[./-]\s*(\d{1,2})\s*[./-]\s*(\d{4}|\d{2})(?:[\s,،]+(.+))?$/;
+const timePattern = /^(\d{1,2})[:.](\d{1,2})\s*(am|pm)?$/i;
+
+/** Writes dates as text and reads them back: day first in German, month first in every other language. */
+export class TypedDateAdapter {
+  constructor(
+    readonly locale: string,
+    private readonly type: PickerType = 'both',
+    private readonly has12Hours = false,
+  ) {}
+
+  format(date: Date | null): string {
+    if (!date) return '';
+    // Whatever the language, digits and "AM" stay those that `parse` reads.
+    const moment = dayjs(date).locale('en');
+    const day = moment.format(this.locale === 'de' ? 'DD.MM.YYYY' : 'MM/DD/YYYY');
+    const time = moment.format(this.has12Hours ? 'h:mm A' : 'HH:mm');
+    return { both: `${day}, ${time}`, calendar: day, timer: time }[this.type];
+  }
+
+  /** Null for text that is no date. A time field takes its day from `previous`. */
+  parse(typed: string, previous: Date | null = null): Date | null {
+    const text = withLatinDigits(typed).trim();
+    if (this.type === 'timer') return withTime(previous ?? new Date(), text);
+    const [, first, second, year, time = '0:00'] = datePattern.exec(text) ?? [];
+    if (!year) return null;
+    const [day, month] = this.locale === 'de' ? [first, second] : [second, first];
+    // Day and month in the wrong order would otherwise carry over into another year.
+    if (+month < 1 || +month > 12 || +day < 1 || +day > 31) return null;
+    return withTime(new Date(+year < 100 ? 2000 + +year : +year, +month - 1, +day), time);
+  }
+}
+
+function withTime(day: Date, text: string): Date | null {
+  const [, hour, minute, half] = timePattern.exec(text) ?? [];
+  if (!hour || +hour > (half ? 12 : 23) || +minute > 59) return null;
+  const hours = half ? (+hour % 12) + (half.toLowerCase() === 'pm' ? 12 : 0) : +hour;
+  return new Date(day.getFullYear(), day.getMonth(), day.getDate(), hours, +minute);
+}
+
+/** An Arabic keyboard types digits of its own. In both of their ranges the last four bits are the value. */
+export const withLatinDigits = (text: string): string =>
+  text.replace(/[٠-٩۰-۹]/g, (digit) => String(digit.charCodeAt(0) & 0xf));

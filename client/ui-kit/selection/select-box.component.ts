@@ -1,0 +1,207 @@
+import { NgTemplateOutlet } from '@angular/common';
+import {
+  afterRenderEffect,
+  ChangeDetectionStrategy,
+  Component,
+  computed,
+  contentChild,
+  effect,
+  ElementRef,
+  inject,
+  input,
+  linkedSignal,
+  output,
+  signal,
+  TemplateRef,
+  viewChild,
+} from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { TranslatePipe, TranslateService } from '@ngx-translate/core';
+
+import { FormControlBase, provideFormControl } from '../controls/form-control';
+import { IconBaseEnum } from '../icon/icon-table';
+import { IconComponent } from '../icon/icon.component';
+import { RowWindowDirective } from '../lists/row-window.directive';
+import { FieldPanel } from '../overlay/field-panel';
+
+export interface Option<Value = any> {
+  value: Value;
+  /** A translation key or a finished text. */
+  text: string;
+  disabled?: boolean;
+}
+
+const rowHeight = 36;
+let lastId = 0;
+
+/**
+ * A select box for one option or several, with or without search. It takes its value from a form or from `value`.
+ * An `<ng-template let-option>` inside draws the entries of the list.
+ */
+@Component({
+  selector: 'app-select-box',
+  imports: [IconComponent, NgTemplateOutlet, RowWindowDirective, TranslatePipe],
+  templateUrl: './select-box.component.html',
+  styleUrl: './select-box.component.css',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+  providers: [FieldPanel, provideFormControl(() => SelectBoxComponent)],
+  host: { '[class.disabled]': 'isDisabled()', '[class.labelled]': 'showLabel()' },
+})
+export class SelectBoxComponent extends FormControlBase<any> {
+  readonly options = input<readonly Option[]>([]);
+  /** The value of the chosen option, or a list of values with `multiple`. */
+  readonly value = input<any>();
+  /** Already translated. */
+  readonly label = input('');
+  /** Shows the label inside the box; otherwise it is for screen readers only. */
+  readonly showLabel = input(false);
+  /** Translation key. */
+  readonly placeholder = input('');
+  /** Translation key. */
+  readonly notFoundText = input('shared.components.selectBox.notFound');
+  readonly multiple = input(false);
+  readonly searchable = input(false);
+  readonly clearable = input(false);
+  readonly disabled = input(false);
+  /** Replaces the search in the options' texts. */
+  readonly searchFn = input<(term: string, option: Option) => boolean>();
+  readonly valueChange = output<any>();
+  readonly clear = output<void>();
+  protected readonly panel = inject(FieldPanel);
+  private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
+  private readonly translations = inject(TranslateService);
+
+  protected readonly icons = IconBaseEnum;
+  protected readonly rowHeight = rowHeight;
+  protected readonly listId = `select-box-${++lastId}`;
+  protected readonly entryTemplate = contentChild(TemplateRef);
+  private readonly list = viewChild.required<TemplateRef<void>>('list');
+  private readonly scroller = viewChild<ElementRef<HTMLElement>>('scroller');
+  private readonly language = toSignal(this.translations.onLangChange);
+  private readonly current = linkedSignal(() => this.value());
+  private readonly isFormDisabled = signal(false);
+
+  protected readonly isDisabled = computed(() => this.disabled() || this.isFormDisabled());
+  protected readonly term = linkedSignal({ source: this.panel.isOpen, computation: () => '' });
+  private readonly entries = computed(() => {
+    this.language();
+    return this.options().map((option) => ({
+      option,
+      text: option.text && String(this.translations.instant(option.text)),
+    }));
+  });
+  protected readonly values = computed<unknown[]>(() =>
+    this.multiple() ? (this.current() ?? []) : [this.current()],
+  );
+  protected readonly chosenText = computed(() =>
+    this.entries()
+      .filter(({ option }) => this.values().includes(option.value))
+      .map(({ text }) => text)
+      .join(', '),
+  );
+  protected readonly matches = computed(() => {
+    const [term, matches] = [this.term().trim(), this.searchFn()];
+    if (!term) return this.entries();
+    return this.entries().filter(({ option, text }) =>
+      matches ? matches(term, option) : text.toLowerCase().includes(term.toLowerCase()),
+    );
+  });
+  /** Position of the highlighted entry among the matches. */
+  protected readonly active = signal(0);
+
+  constructor() {
+    super();
+    effect(() => {
+      if (this.isDisabled()) this.panel.close();
+    });
+    afterRenderEffect(() => {
+      this.matches();
+      this.panel.updatePosition();
+      const scroller = this.scroller()?.nativeElement;
+      if (!scroller) return;
+      const top = this.active() * rowHeight;
+      scroller.scrollTop = Math.min(
+        top,
+        Math.max(scroller.scrollTop, top + rowHeight - scroller.clientHeight),
+      );
+    });
+  }
+
+  override writeValue(value: unknown): void {
+    this.current.set(value);
+  }
+
+  override setDisabledState(isDisabled: boolean): void {
+    this.isFormDisabled.set(isDisabled);
+  }
+
+  protected open(): void {
+    if (this.panel.isOpen()) return;
+    this.panel.open(this.list(), this.element);
+    const chosen = this.matches().findIndex(({ option }) => this.values().includes(option.value));
+    this.active.set(Math.max(chosen, 0));
+  }
+
+  protected search(text: string): void {
+    this.open();
+    this.term.set(text);
+    this.active.set(0);
+  }
+
+  protected choose(option: Option | undefined): void {
+    if (!option || option.disabled) return;
+    const isChosen = this.values().includes(option.value);
+    if (this.multiple()) {
+      const others = this.values().filter((value) => value !== option.value);
+      return this.change(isChosen ? others : [...others, option.value]);
+    }
+    this.panel.close();
+    if (!isChosen) this.change(option.value);
+  }
+
+  protected empty(field: HTMLInputElement): void {
+    this.change(this.multiple() ? [] : null);
+    this.clear.emit();
+    field.focus();
+  }
+
+  protected leave(): void {
+    this.panel.close();
+    this.reportTouched();
+  }
+
+  protected onKey(event: KeyboardEvent): void {
+    const { key } = event;
+    if (event.isComposing || event.ctrlKey || event.metaKey) return;
+    const isOpen = this.panel.isOpen();
+    const confirms = key === 'Enter' || (key === ' ' && !(isOpen && this.searchable()));
+    const step = key === 'ArrowDown' ? 1 : key === 'ArrowUp' ? -1 : 0;
+    const last = this.matches().length - 1;
+    if (confirms || step) {
+      if (!isOpen) this.open();
+      else if (confirms) this.choose(this.matches()[this.active()]?.option);
+      else this.active.update((at) => Math.max(0, Math.min(at + step, last)));
+    } else if (this.searchable()) {
+      // The first letter replaces the chosen text that the closed box shows.
+      if (!isOpen && key.length === 1) (event.target as HTMLInputElement).select();
+      return;
+    } else if (isOpen && (key === 'Home' || key === 'End')) this.active.set(key === 'Home' ? 0 : last);
+    else if (key.length === 1) this.jumpTo(key.toLowerCase());
+    else return;
+    event.preventDefault();
+  }
+
+  private jumpTo(letter: string): void {
+    this.open();
+    const found = this.matches().flatMap(({ text }, at) =>
+      text.toLowerCase().startsWith(letter) ? [at] : [],
+    );
+    this.active.update((active) => found.find((at) => at > active) ?? found[0] ?? active);
+  }
+
+  private change(value: unknown): void {
+    this.current.set(value);
+    this.reportChange(value);
+    this.valueChange.emit(value);
+  }
+}
