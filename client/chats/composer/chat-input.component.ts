@@ -64,6 +64,8 @@ export class ChatInputComponent {
   /** Absent in the upload dialog. */
   readonly chat = input<Chat | null>(null);
   readonly isInChatUpload = input(false);
+  /** In the upload dialog: the name of the file whose caption is being written. */
+  readonly captionFor = input<string>();
   readonly isChatUploadModalVisible = model(false);
   readonly isStickerModalVisible = model(false);
   readonly answerOnMessage = model<Message | null>(null);
@@ -153,6 +155,14 @@ export class ChatInputComponent {
     this.textEditor().focus();
   }
 
+  focusEnd(): void {
+    this.textEditor().focusEnd();
+  }
+
+  isMarkdownStyled(text: string): Promise<boolean> {
+    return this.parser.isMessageMarkdownStyled(text);
+  }
+
   /** Chat and text are those of this moment, whatever is opened or written while the message is made ready. */
   protected send(): void {
     const chat = this.chat();
@@ -240,7 +250,7 @@ export class ChatInputComponent {
   }
 
   /** On a phone, opening a chat must not bring up the keyboard. What is typed for another chat must not end here. */
-  private focusOnDesktop(): void {
+  focusOnDesktop(): void {
     if (!this.isMobile && !this.earlyTyping.hasFocus()) this.textEditor().focusEnd();
   }
 
@@ -248,7 +258,7 @@ export class ChatInputComponent {
     if (this.session.userLanguage === 'ar') this.activeTextDir.set(TextDirection.Right);
   }
 
-  private replyTarget(): Message['replyTo'] {
+  replyTarget(): Message['replyTo'] {
     const picked = this.answerOnMessage();
     if (!picked) return null;
     // It may have been deleted since.

@@ -1,3 +1,4 @@
+import { NgComponentOutlet } from '@angular/common';
 import {
   ChangeDetectionStrategy,
   Component,
@@ -44,6 +45,7 @@ import { ChatScrollerComponent } from './list/chat-scroller.component';
 import { ChatTypingMembersComponent } from './list/chat-typing-members.component';
 import { MembershipNoticeComponent } from './membership-notice.component';
 import { PrivateReplyService } from './private-reply.service';
+import { ChatUploads } from './upload/chat-uploads';
 
 /** The body of a chat: its messages, who is typing, and the composer, or what stands in their way. */
 @Component({
@@ -61,13 +63,17 @@ import { PrivateReplyService } from './private-reply.service';
     ModalContentComponent,
     ModalFooterComponent,
     ModalHeadComponent,
+    NgComponentOutlet,
     TranslatePipe,
   ],
   templateUrl: './chat.component.html',
   styleUrl: './chat.component.css',
   changeDetection: ChangeDetectionStrategy.OnPush,
   providers: [MessageActionsService],
-  host: { '[class.hidden]': 'hideChat()' },
+  host: { '[class.hidden]': 'hideChat()',
+'(dragenter)': 'uploads.processOpenUploadModal($event)',
+'(dragleave)': 'uploads.processDragLeave($event)',
+'(drop)': 'uploads.onDrop($event)' },
 })
 export class ChatComponent {
   readonly chat = input.required<Chat>();
@@ -92,6 +98,12 @@ export class ChatComponent {
   private privateAnswer: Message | null = null;
   private readonly list = viewChild(ChatScrollerComponent);
   private readonly composer = viewChild(ChatInputComponent);
+  protected readonly uploads = new ChatUploads({
+    chat: this.chat,
+    composer: this.composer,
+    answerOnMessage: this.answerOnMessage,
+    send: (message) => this.onSend(message),
+  });
 
   protected readonly isMember = computed(() => this.chat().membership.isMember);
   protected readonly isReadable = computed(
@@ -102,7 +114,7 @@ export class ChatComponent {
     () =>
       this.chat().type === ChatTypeEnum.Conversation || (this.isMember() && this.chat().membership.canWrite),
   );
-  protected readonly hideChat = computed(() => this.hidesOnBlur && !this.hasFocus());
+  protected readonly hideChat = computed(() => this.hidesOnBlur && !this.hasFocus() && !this.uploads.isDragging());
   /** Rises when the messages can be read with a key that was not there before. */
   private readonly keyVersion = signal(0);
   /** Another value is another view: nothing of the former one may stay. */

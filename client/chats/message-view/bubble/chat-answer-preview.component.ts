@@ -3,18 +3,22 @@ import { type Message, MessageTypeEnum } from '@core/models/chats/message';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
+import { DisplayTextPipe } from '@kit/text/display-text.pipe';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ChatMessageTextDirective } from '../text/chat-message-text.directive';
-import { linesOf, noticeOf, wordsOf } from './message-content';
+import { filesOf, linesOf, noticeOf, wordsOf } from './message-content';
+import { QuoteThumbnailComponent } from './quote-thumbnail.component';
 import { QuotedMessagesService } from './quoted-messages.service';
 
 /** The small quote of a message that is being answered: in a bubble, and above the composer. */
 @Component({
   selector: 'app-chat-answer-preview',
-  imports: [ChatMessageTextDirective, IconComponent, TranslatePipe],
+  imports: [ChatMessageTextDirective, DisplayTextPipe, IconComponent, QuoteThumbnailComponent, TranslatePipe],
   template: `
     @let line = lines()[0];
-    @if (line) {
+    @if (file(); as attached) {
+      <app-quote-thumbnail [file]="attached" [chat]="shown().chat" />
+    } @else if (line) {
       <app-icon class="media" [icon]="line.icon" />
     }
     <div class="what">
@@ -31,8 +35,10 @@ import { QuotedMessagesService } from './quoted-messages.service';
         <div class="text" dir="auto" [appChatMessageText]="words()" [metaInfo]="shown().metaInfo"></div>
       } @else if (shown().type === types.LiveLocation) {
         <div class="text">{{ 'dashboard.chats.chat.chatAnswer.livelocation' | translate }}</div>
+      } @else if (file(); as attached) {
+        <div class="text" dir="auto">{{ attached.name | displayText }}</div>
       } @else if (line) {
-        <div class="text" dir="auto">{{ line.name ?? (line.textKey | translate) }}</div>
+        <div class="text" dir="auto">{{ line.textKey | translate }}</div>
       }
     </div>
     @if (closeButton()) {
@@ -73,5 +79,6 @@ export class ChatAnswerPreviewComponent {
   protected readonly isOwn = computed(() => this.shown().sender.id === this.session.userInfo?.id);
   protected readonly notice = computed(() => noticeOf(this.shown()));
   protected readonly words = computed(() => wordsOf(this.shown()));
+  protected readonly file = computed(() => filesOf(this.shown()).at(0));
   protected readonly lines = computed(() => linesOf(this.shown()));
 }

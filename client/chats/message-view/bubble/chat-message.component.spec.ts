@@ -14,6 +14,7 @@ import { BehaviorSubject, Subject } from 'rxjs';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { MessageActionsService } from '../actions/message-actions.service';
 import { MessageDeletionService } from '../actions/message-deletion.service';
+import { MessageFilesService } from '../actions/message-files.service';
 import { MessageSelectionService } from '../actions/message-selection.service';
 import { MessageTranslationService } from '../actions/message-translation.service';
 import { ParserService } from '../text/parser.service';
@@ -52,6 +53,7 @@ describe('ChatMessageComponent', () => {
         { provide: MessageService, useValue: {} },
         { provide: MessageCopyService, useValue: {} },
         { provide: MessageActionsService, useValue: actions },
+        { provide: MessageFilesService, useValue: {} },
         { provide: MessageDeletionService, useValue: {} },
         { provide: MessageSelectionService, useValue: { showsReactions: true } },
         { provide: MessageTranslationService, useValue: { isTranslating: () => false } },

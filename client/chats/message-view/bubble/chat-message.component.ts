@@ -13,8 +13,10 @@ import {
 } from '@angular/core';
 import { type Chat, ChatTypeEnum } from '@core/models/chats/chat';
 import type { Message } from '@core/models/chats/message';
+import type { CloudFile } from '@core/models/files/cloud-file';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { OnDoubleClickEnum } from '@core/session/ui-settings';
+import { ChatMessageFileComponent } from '@files/entries/file-bubble';
 import { ProfileImageComponent } from '@kit/avatar/profile-image.component';
 import { DoubleClickHandlerDirective } from '@kit/directives/double-click-handler.directive';
 import { IconBaseEnum } from '@kit/icon/icon-table';
@@ -25,6 +27,7 @@ import { MessageService } from '@api/messages/message.service';
 import { TouchHandlerDirective } from '@kit/directives/touch-handler.directive';
 import { TranslatePipe } from '@ngx-translate/core';
 import { MessageActionsService } from '../actions/message-actions.service';
+import { MessageFilesService } from '../actions/message-files.service';
 import { hasManyWriters, mayAnswer } from '../actions/message-rights';
 import { MessageSelectionService } from '../actions/message-selection.service';
 import { MessageTranslationService } from '../actions/message-translation.service';
@@ -32,6 +35,7 @@ import { messageKey } from '../history/loaded-messages';
 import { ChatMessageTextDirective } from '../text/chat-message-text.directive';
 import { ChatAnswerPreviewComponent } from './chat-answer-preview.component';
 import {
+  filesOf,
   hasLostContent,
   isUnreadable,
   linesOf,
@@ -50,6 +54,7 @@ const CONTROLS = 'a, button, [role=button], app-mapbox, app-chat-message-file';
   selector: 'app-chat-message',
   imports: [
     ChatAnswerPreviewComponent,
+    ChatMessageFileComponent,
     ChatMessageTextDirective,
     DoubleClickHandlerDirective,
     FormatDatePipe,
@@ -98,6 +103,7 @@ export class ChatMessageComponent {
   readonly selectMode = input(false);
   readonly selectedMessage = input<Message | null>(null);
   readonly onAnswer = output<Message>();
+  readonly onOpenPreview = output<CloudFile>();
   /** The user wants a message sent again that did not get out. */
   readonly onResend = output<Message>();
   /** The user gives up a message that did not get out. */
@@ -106,12 +112,14 @@ export class ChatMessageComponent {
   protected readonly actions = inject(MessageActionsService);
   private readonly selection = inject(MessageSelectionService);
   private readonly translations = inject(MessageTranslationService);
+  private readonly fileActions = inject(MessageFilesService);
   private readonly session = inject(TolvarinService);
   private readonly messages = inject(MessageService);
   private readonly detector = inject(ChangeDetectorRef);
 
   protected readonly icons = IconBaseEnum;
   protected readonly text = computed(() => wordsOf(this.message()));
+  protected readonly files = computed(() => filesOf(this.message()));
   protected readonly lines = computed(() => linesOf(this.message()));
   protected readonly notice = computed(() => noticeOf(this.message()));
   protected readonly lostFile = computed(() => {
@@ -202,6 +210,14 @@ export class ChatMessageComponent {
 
   protected openContextMenu(): void {
     if (!this.isBroadcast()) this.menuButton()?.nativeElement.click();
+  }
+
+  protected openPreview(file: CloudFile): void {
+    this.onOpenPreview.emit(file);
+  }
+
+  protected save(file: CloudFile): void {
+    this.fileActions.save(file, this.chat(), true);
   }
 
   protected click(): void {

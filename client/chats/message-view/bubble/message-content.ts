@@ -7,9 +7,7 @@ import { IconBaseEnum, IconTable } from '@kit/icon/icon-table';
 /** One line that stands for something this client shows by its name only. */
 export interface ContentLine {
   icon: string;
-  /** As the sender named it, else nothing. */
-  name?: string;
-  textKey?: string;
+  textKey: string;
 }
 
 const TEXTS = 'dashboard.chats.chat.';
@@ -40,13 +38,13 @@ export const fileIcon = ({ ext, fileType }: CloudFile): string => {
   return fileType === 'audio' ? IconBaseEnum.Music : IconBaseEnum.File;
 };
 
-/** The attached things of a message, each as one line. */
+export const filesOf = (message: Message): readonly CloudFile[] =>
+  message.deleted || isUnreadable(message) ? [] : message.files;
+
+/** What a message holds besides words and files, each as one line. */
 export function linesOf(message: Message): ContentLine[] {
   if (message.deleted || isUnreadable(message)) return [];
-  const lines = message.files.map((file): ContentLine => ({
-    icon: fileIcon(file),
-    name: withoutOverrides(file.name),
-  }));
+  const lines: ContentLine[] = [];
   if (message.type === MessageTypeEnum.Sticker)
     lines.push({ icon: IconBaseEnum.Emoticon, textKey: `${TEXTS}chatAnswer.sticker` });
   if (message.type === MessageTypeEnum.Location)

@@ -22,6 +22,7 @@ import { Store } from '@ngrx/store';
 import { TranslatePipe } from '@ngx-translate/core';
 import { MessageActionsService } from '../actions/message-actions.service';
 import { MessageDeletionService } from '../actions/message-deletion.service';
+import { MessageFilesService } from '../actions/message-files.service';
 import { hasManyWriters, mayAnswer, mayDelete } from '../actions/message-rights';
 import { MessageTranslationService } from '../actions/message-translation.service';
 import { wordsOf } from './message-content';
@@ -61,6 +62,7 @@ export class MessageMenuComponent {
   readonly close = output<void>();
   private readonly actions = inject(MessageActionsService);
   private readonly deletions = inject(MessageDeletionService);
+  private readonly files = inject(MessageFilesService);
   private readonly translations = inject(MessageTranslationService);
   private readonly copies = inject(MessageCopyService);
   private readonly messages = inject(MessageService);
@@ -79,6 +81,7 @@ export class MessageMenuComponent {
     const isSticker = type === MessageTypeEnum.Sticker;
     const hasText = !!wordsOf(message);
     const isStored = !!message.id;
+    const file = message.files.find(({ downloadUrl }) => downloadUrl);
     const isInChat = isStored && !this.isBroadcast();
     const isForwardable = isInChat && type !== MessageTypeEnum.LiveLocation;
     const isTranslatable =
@@ -129,6 +132,8 @@ export class MessageMenuComponent {
         run: () => (message.sendingError ? this.discard.emit() : this.deletions.delete(message, chat)),
         danger: true,
       },
+      { text: 'dashboard.chats.chat.context.copy', when: !!file && !file.encrypted, run: () => this.files.copy(file!) },
+      { text: 'dashboard.chats.chat.context.save', when: !!file, run: () => this.files.save(file!, chat) },
       {
         text: 'dashboard.chats.chat.context.shareMsg',
         when: isForwardable && !message.files.length && !isSticker && !message.webhook,

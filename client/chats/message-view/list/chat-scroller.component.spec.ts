@@ -176,6 +176,20 @@ describe('ChatScrollerComponent', () => {
     expect(fixture.componentInstance.searchedMsgIndex()).toBeNull();
   });
 
+  it('holds the message it went to while rows above it grow, until the user scrolls', async () => {
+    await open({ messages: messages(1, 1000) });
+    await set({ searchedMsgIndex: 302 });
+    heights.set({ 300: 336, 301: 336 });
+    await frames();
+    expect(Math.round(topOf(302))).toBe(100);
+
+    await scrollTo(scroller.scrollTop - 250);
+    const top = topOf(301);
+    heights.set({ 300: 336, 301: 400 });
+    await frames();
+    expect(topOf(301)).toBeCloseTo(top, 0);
+  });
+
   it('asks for more at both ends of a stretch, not beyond the history', async () => {
     const asked: string[] = [];
     fixture.componentInstance.scrolledTop.subscribe(() => asked.push('older'));

@@ -28,13 +28,11 @@ import { ChatMessageComponent } from '../bubble/chat-message.component';
 import { messageKey } from '../history/loaded-messages';
 import { ChatMetaMessageComponent } from './chat-meta-message.component';
 import { DayLabelComponent } from './day-label.component';
-import { rowAt } from './message-rows';
+import { estimateHeight, rowAt } from './message-rows';
 import { NewMessagesLabelComponent } from './new-messages-label.component';
 import { ReadingPlace } from './reading-place';
 import { type RowRange, covers, follow, heightOf, rowsBetween, sizeOf } from './row-window';
 
-/** Assumed for a row until it was drawn once. */
-const ROW_HEIGHT = 56;
 /** Drawn at first, before anything could be measured: about a screenful. */
 const FIRST_ROWS = 14;
 const BOTTOM_ZONE = 30;
@@ -98,7 +96,7 @@ export class ChatScrollerComponent {
   private readonly heights = new Map<string | number, number>();
   /** The same for the whole list, in its order; kept up to date by `measure`. */
   private readonly allHeights = computed(() =>
-    this.messages().map((message) => this.heights.get(messageKey(message)) ?? ROW_HEIGHT),
+    this.messages().map((message) => this.heights.get(messageKey(message)) ?? estimateHeight(message)),
   );
   private readonly range = linkedSignal<readonly Message[], RowRange>({
     source: this.messages,

@@ -1,4 +1,5 @@
 import { type Message, MessageKindEnum } from '@core/models/chats/message';
+import { estimateFileHeight } from '@files/entries/file-bubble';
 import { messageKey } from '../history/loaded-messages';
 
 /** One message of the list with what stands before it. */
@@ -14,6 +15,12 @@ export interface MessageRow {
 }
 
 const GROUP_MS = 2 * 60 * 1000;
+const ROW_HEIGHT = 56;
+const QUOTE_HEIGHT = 52;
+
+/** Assumed for a row until it was drawn once. */
+export const estimateHeight = ({ files, replyTo }: Message): number =>
+  files.reduce((sum, file) => sum + estimateFileHeight(file), ROW_HEIGHT + (replyTo ? QUOTE_HEIGHT : 0));
 
 export const startsDay = (messages: readonly Message[], at: number): boolean =>
   at === 0 || messages[at].dayMicroTime > messages[at - 1].dayMicroTime;

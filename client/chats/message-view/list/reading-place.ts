@@ -3,6 +3,8 @@ export class ReadingPlace {
   private anchor: { key: string; top: number } | null = null;
   /** Where the list was scrolled to when the place was last taken or restored. */
   private position?: number;
+  /** The row that the list was moved to stays the anchor until the user scrolls, whatever grows above it. */
+  private isPinned = false;
   private size = { width: 0, height: 0 };
 
   constructor(
@@ -16,6 +18,7 @@ export class ReadingPlace {
    */
   note(): void {
     if (this.scroller.scrollTop === this.position) return;
+    this.isPinned = false;
     const row = this.firstInSight();
     if (row) this.hold(row);
     else this.anchor = null;
@@ -26,6 +29,7 @@ export class ReadingPlace {
     // At the ends of the list a row cannot be had everywhere.
     this.scroller.scrollTop += this.topOf(row) - top;
     this.hold(row);
+    this.isPinned = true;
   }
 
   /** Call it after anything that may have moved the rows. */
@@ -38,6 +42,8 @@ export class ReadingPlace {
       this.scroller.scrollTop += shift;
       this.position = this.scroller.scrollTop;
     }
+    if (row && this.isPinned) return;
+    this.isPinned = false;
     // Rows above may have been drawn only now.
     const first = this.firstInSight();
     if (first && first !== row) this.hold(first);
@@ -46,7 +52,7 @@ export class ReadingPlace {
   /** A composer that grows pushes the list up, and lets it down again: what was above it stays above it. */
   private followComposer(): void {
     const { clientWidth: width, clientHeight: height } = this.scroller;
-    if (width === this.size.width && height !== this.size.height) this.anchor = null;
+    if (!this.isPinned && width === this.size.width && height !== this.size.height) this.anchor = null;
     this.size = { width, height };
   }
 

@@ -1,0 +1,112 @@
+import { computed, effect, inject, type Signal, signal, type Type, untracked } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { ActivatedRoute, Router } from '@angular/router';
+import { GlobalDialogMessageService, GlobalErrorKey } from '@core/dialogs/global-dialog-message.service';
+import { type Chat, chatKey } from '@core/models/chats/chat';
+import type { Message } from '@core/models/chats/message';
+import type { CloudFile } from '@core/models/files/cloud-file';
+import { PendingUploadsService } from '@files/entries/pending-uploads';
+import { readDroppedFiles } from '@kit/file-input/dropped-files';
+import type { ChatInputComponent } from '../../composer/chat-input.component';
+
+interface UploadHost {
+  chat: Signal<Chat>;
+  /** Missing where the user may not write. */
+  composer: Signal<ChatInputComponent | undefined>;
+  answerOnMessage: Signal<Message | null>;
+  send(message: Message): void;
+}
+
+/** Opens and closes the upload dialog of the chat view: by button, drag, paste or address. Made in an injection context. */
+export class ChatUploads {
+  private readonly pending = inject(PendingUploadsService);
+  private readonly messages = inject(GlobalDialogMessageService);
+  private readonly router = inject(Router);
+  private readonly query = toSignal(inject(ActivatedRoute).queryParamMap);
+
+  readonly isUploadModalVisible = signal(false);
+  readonly insertedFiles = signal<readonly (File | CloudFile)[]>([]);
+  /** The draft stays in the composer, and so stays stored, until the messages are queued. */
+  readonly preEnteredMessage = signal('');
+  readonly isDragging = signal(false);
+  private readonly component = signal<Type<unknown> | null>(null);
+  /** The dialog's component while it is shown. Its code is fetched when it first opens. */
+  readonly dialog = computed(() => (this.isUploadModalVisible() ? this.component() : null));
+  /** Set by the dialog. */
+  hasEntries: () => boolean = () => false;
+  private dragCounter = 0;
+
+  constructor(readonly host: UploadHost) {
+    const place = computed(() => `${chatKey(host.chat())} ${!!host.composer()}`);
+    effect(() => {
+      place();
+      untracked(() => this.closeChatUpload());
+    });
+    effect(() => {
+      if (this.query()?.get('openFileUpload') && host.composer()) untracked(() => this.openByAddress());
+    });
+  }
+
+  open(files: readonly (File | CloudFile)[] = []): void {
+    const composer = this.host.composer();
+    if (!composer) return;
+    if (!this.isUploadModalVisible()) this.preEnteredMessage.set(composer.editorContent);
+    this.insertedFiles.update((earlier) => [...earlier, ...files]);
+    this.isUploadModalVisible.set(true);
+    import('./upload-dialog.component').then(
+      ({ UploadDialogComponent }) => this.component.set(UploadDialogComponent),
+      () => {
+        this.closeChatUpload();
+        this.messages.showToastError(GlobalErrorKey.TimeoutError);
+      },
+    );
+  }
+
+  closeChatUpload(): void {
+    this.insertedFiles.set([]);
+    this.isUploadModalVisible.set(false);
+    this.hasEntries = () => false;
+  }
+
+  onDropzoneEmit(message: Message): void {
+    this.host.send(message);
+    this.host.composer()?.resetInputs();
+  }
+
+  processOpenUploadModal({ dataTransfer }: DragEvent): void {
+    if (!dataTransfer?.types.includes('Files')) return;
+    this.dragCounter++;
+    this.isDragging.set(true);
+    if (!this.isUploadModalVisible()) this.open();
+  }
+
+  processDragLeave({ currentTarget, relatedTarget }: DragEvent): void {
+    if (!this.isDragging()) return;
+    // A row that is removed during the drag never reports its leaving, so the counter alone can get stuck.
+    const isOutside = relatedTarget instanceof Node && !(currentTarget as Node).contains(relatedTarget);
+    if (--this.dragCounter > 0 && !isOutside) return;
+    this.endDrag();
+    if (!this.hasEntries()) this.closeChatUpload();
+  }
+
+  /** The dialog takes what is dropped on it. A quick drop comes before the dialog does. */
+  async onDrop({ dataTransfer, target }: DragEvent): Promise<void> {
+    const isMissed = this.isDragging() && !(target as Element).closest('app-chat-upload [appFileDrop]');
+    this.endDrag();
+    if (!isMissed || !dataTransfer) return;
+    const chat = this.host.chat();
+    const { files } = await readDroppedFiles(dataTransfer);
+    if (chat.is(this.host.chat())) this.open(files);
+  }
+
+  private endDrag(): void {
+    this.dragCounter = 0;
+    this.isDragging.set(false);
+  }
+
+  private openByAddress(): void {
+    const queryParams = { openFileUpload: null };
+    void this.router.navigate([], { queryParams, queryParamsHandling: 'merge', replaceUrl: true });
+    this.open(this.pending.take(this.host.chat()));
+  }
+}

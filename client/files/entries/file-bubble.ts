@@ -1,0 +1,2 @@
+export { ChatMessageFileComponent } from '../bubble/chat-message-file.component';
+export { estimateFileHeight } from '../bubble/file-box';

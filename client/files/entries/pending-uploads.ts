@@ -1,0 +1,1 @@
+export { PendingUploadsService } from '../upload-dialog/pending-uploads.service';

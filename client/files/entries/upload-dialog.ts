@@ -1,0 +1,1 @@
+export { type CaptionEditor, ChatUploadComponent } from '../upload-dialog/chat-upload.component';

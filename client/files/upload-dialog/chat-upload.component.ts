@@ -1,0 +1,199 @@
+import {
+  afterNextRender,
+  ChangeDetectionStrategy,
+  Component,
+  computed,
+  DestroyRef,
+  effect,
+  type ElementRef,
+  inject,
+  Injector,
+  input,
+  model,
+  output,
+  signal,
+  untracked,
+  viewChild,
+} from '@angular/core';
+import { ChannelTypeEnum, type Chat } from '@core/models/chats/chat';
+import type { Message } from '@core/models/chats/message';
+import { CloudFile } from '@core/models/files/cloud-file';
+import { typeRefs } from '@core/models/files/file-types';
+import { selectQuota } from '@core/store/quota';
+import { IconButtonComponent } from '@kit/button/icon-button.component';
+import { DropHintComponent } from '@kit/file-input/drop-hint.component';
+import { FileDropDirective } from '@kit/file-input/file-drop.directive';
+import { IconBaseEnum } from '@kit/icon/icon-table';
+import { IconComponent } from '@kit/icon/icon.component';
+import { ImageLoaderDirective } from '@kit/media/image-loader.directive';
+import { TypeRefIconComponent } from '@kit/media/type-ref-icon.component';
+import { injectDialogs } from '@kit/modal/dialogs';
+import { AlertComponent } from '@kit/panels/alert.component';
+import { ConvertSizePipe } from '@kit/text/convert-size.pipe';
+import { ChatService } from '@messaging/chats/chat.service';
+import { MessageQueueService } from '@messaging/sending/message-queue.service';
+import { Store } from '@ngrx/store';
+import { TranslatePipe } from '@ngx-translate/core';
+import { EmptyFilesNoticeComponent } from './empty-files-notice.component';
+
+const MAX_FILES = 50;
+
+/** What the dialog needs of the composer that its host projects into it. */
+export interface CaptionEditor {
+  editorContent: string;
+  /** The markdown of a content. */
+  getText(content: string): string;
+  isMarkdownStyled(text: string): Promise<boolean>;
+  replyTarget(): Message['replyTo'];
+  focusEnd(): void;
+}
+
+interface AddedFileMessage {
+  readonly file: CloudFile;
+  /** As the caption editor's content. That of the selected entry is in the editor. */
+  caption: string;
+}
+
+/** Collects files with their captions, and hands its host one message for each. It covers its positioned parent. */
+@Component({
+  selector: 'app-chat-upload',
+  imports: [
+    AlertComponent,
+    ConvertSizePipe,
+    DropHintComponent,
+    FileDropDirective,
+    IconButtonComponent,
+    IconComponent,
+    ImageLoaderDirective,
+    TranslatePipe,
+    TypeRefIconComponent,
+  ],
+  templateUrl: './chat-upload.component.html',
+  styleUrl: './chat-upload.component.css',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class ChatUploadComponent {
+  /** Absent when the messages go to a broadcast list. */
+  readonly chat = input<Chat | null>(null);
+  readonly captionEditor = input.required<CaptionEditor>();
+  /** Files that the host collected. The dialog takes them as one batch and empties the list. */
+  readonly insertedFiles = model<readonly (File | CloudFile)[]>([]);
+  /** The content of the host's composer: the caption of the first file. */
+  readonly preEnteredMessage = input('');
+  readonly onSend = output<Message>();
+  readonly onClose = output<void>();
+  private readonly chats = inject(ChatService);
+  private readonly queue = inject(MessageQueueService);
+  private readonly quota = inject(Store).selectSignal(selectQuota);
+  private readonly dialogs = injectDialogs();
+  private readonly injector = inject(Injector);
+  private readonly lifetime = inject(DestroyRef);
+
+  readonly addedFileMessages = signal<readonly AddedFileMessage[]>([]);
+  readonly selectedMsg = signal<AddedFileMessage | null>(null);
+  protected readonly icons = IconBaseEnum;
+  protected readonly typeRefs = typeRefs;
+  protected readonly dropzoneVisible = signal(false);
+  /** The kilobytes above the free quota. */
+  protected readonly overhead = computed(() => {
+    const bytes = this.addedFileMessages().reduce((sum, { file }) => sum + (file.nativeFileObject?.size ?? 0), 0);
+    return Math.max(0, bytes / 1024 - (this.quota()?.freeSize ?? Infinity));
+  });
+  private readonly addTile = viewChild.required<ElementRef<HTMLElement>>('addTile');
+  private isSending = false;
+
+  constructor() {
+    effect(() => {
+      const files = this.insertedFiles();
+      if (!files.length) return;
+      untracked(() => {
+        this.insertedFiles.set([]);
+        this.dropFiles(files);
+      });
+    });
+    this.focus();
+    this.lifetime.onDestroy(() => this.addedFileMessages().forEach(releasePreview));
+  }
+
+  /** The limit is tested once for a batch, so that nobody has to find out which of their files were left out. */
+  dropFiles(files: readonly (File | CloudFile)[]): void {
+    const held = this.addedFileMessages();
+    if (held.length >= MAX_FILES || this.isSending) return;
+    const isEmpty = (file: File | CloudFile) =>
+      (file instanceof CloudFile ? file.nativeFileObject : file)?.size === 0;
+    const added = files
+      .filter((file) => !isEmpty(file))
+      .map((file, index) => ({
+        file: file instanceof CloudFile ? file : this.chats.createFileObj(file),
+        caption: !held.length && !index ? this.preEnteredMessage() : '',
+      }));
+    this.addedFileMessages.set([...held, ...added]);
+    if (!this.selectedMsg() && added.length) this.selectMessage(added[0]);
+
+    const names = files.filter(isEmpty).map(({ name }) => name);
+    if (!names.length) return this.focus();
+    void this.dialogs.open(async () => EmptyFilesNoticeComponent, { names }).then(() => this.focus());
+  }
+
+  protected uploadFileChanged(picker: HTMLInputElement): void {
+    this.dropFiles([...(picker.files ?? [])]);
+    // Otherwise choosing the same file again would not count as a change.
+    picker.value = '';
+  }
+
+  protected selectMessage(entry: AddedFileMessage): void {
+    this.keepCaption();
+    this.selectedMsg.set(entry);
+    this.captionEditor().editorContent = entry.caption;
+  }
+
+  protected removeMessage(entry: AddedFileMessage): void {
+    const remaining = this.addedFileMessages().filter((other) => other !== entry);
+    this.addedFileMessages.set(remaining);
+    releasePreview(entry);
+    if (this.selectedMsg() === entry) {
+      this.selectedMsg.set(null);
+      if (remaining.length) this.selectMessage(remaining[0]);
+    }
+    this.focus();
+  }
+
+  protected async send(): Promise<void> {
+    if (this.overhead() || !this.selectedMsg() || this.isSending) return;
+    this.isSending = true;
+    this.keepCaption();
+    const messages = (await Promise.all(this.addedFileMessages().map((entry) => this.messagesOf(entry)))).flat();
+    messages[0].replyTo = this.captionEditor().replyTarget();
+    // The user may have left the chat while the captions were examined.
+    if (this.lifetime.destroyed) return messages.forEach((message) => message.chat && this.queue.add(message));
+    for (const message of messages) this.onSend.emit(message);
+    this.onClose.emit();
+  }
+
+  private async messagesOf({ file, caption }: AddedFileMessage): Promise<Message[]> {
+    const chat = this.chat();
+    const editor = this.captionEditor();
+    const text = caption && editor.getText(caption);
+    // A device-encrypted message holds either a file or a text.
+    const isApart = !!text && chat?.channelType === ChannelTypeEnum.Encrypted;
+    const captioned = this.chats.createMessage(text, isApart ? null : file, chat);
+    const messages = isApart ? [this.chats.createMessage('', file, chat), captioned] : [captioned];
+    if (text && (await editor.isMarkdownStyled(text))) captioned.setMetainfo(true);
+    return messages;
+  }
+
+  private keepCaption(): void {
+    const selected = this.selectedMsg();
+    if (selected) selected.caption = this.captionEditor().editorContent;
+  }
+
+  private focus(): void {
+    if (this.lifetime.destroyed) return;
+    afterNextRender(
+      () => (this.selectedMsg() ? this.captionEditor().focusEnd() : this.addTile().nativeElement.focus()),
+      { injector: this.injector },
+    );
+  }
+}
+
+const releasePreview = ({ file }: AddedFileMessage): void => URL.revokeObjectURL(file.preview);

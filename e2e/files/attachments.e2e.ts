@@ -1,0 +1,219 @@
+import { createDecipheriv, randomBytes } from 'node:crypto';
+import { readFile } from 'node:fs/promises';
+import type { Locator, Page } from '@playwright/test';
+import { demoAccounts } from '../../server/demo/demo';
+import type { RunningServer } from '../../server/start';
+import { expectAccessible } from '../support/accessibility';
+import { expect, test } from '../support/fixtures';
+import { signIn } from '../support/sign-in';
+
+interface Picked {
+  name: string;
+  mimeType: string;
+  buffer: Buffer;
+}
+
+const sample = async (name: string, mimeType: string): Promise<Picked> => ({
+  name,
+  mimeType,
+  buffer: await readFile(`server/demo/files/${name}`),
+});
+const binary = (name: string, size: number): Picked => ({ name, mimeType: '', buffer: randomBytes(size) });
+
+const composer = (page: Page) => page.getByRole('textbox', { name: 'Write to' });
+const dialog = (page: Page) => page.getByRole('dialog', { name: 'Send files' });
+const caption = (page: Page, name: string) => page.getByRole('textbox', { name: `Description for ${name}` });
+const attachment = (page: Page, name: string) => page.locator('app-chat-message').getByRole('button', { name });
+const send = (page: Page) => dialog(page).getByRole('button', { name: 'Send', exact: true }).click();
+
+async function openChat(page: Page, name: string): Promise<void> {
+  await page.getByRole('link', { name }).first().click();
+  await expect(page.getByRole('textbox', { name: new RegExp(`^Write to \\W*${name}`) })).toBeFocused();
+}
+
+async function attach(page: Page, ...files: Picked[]): Promise<void> {
+  await page.getByRole('button', { name: 'Attachment' }).click();
+  await dialog(page).locator('input[type=file]').setInputFiles(files);
+}
+
+/** Fires the events of a paste or a drag that carries the files. */
+function carry(target: Locator, types: string[], files: Picked[]): Promise<void> {
+  const plain = files.map(({ name, mimeType, buffer }) => ({ name, mimeType, bytes: [...buffer] }));
+  return target.evaluate(
+    (element, { types, plain }) => {
+      const data = new DataTransfer();
+      for (const { name, mimeType: type, bytes } of plain)
+        data.items.add(new File([new Uint8Array(bytes)], name, { type }));
+      const init = { bubbles: true, cancelable: true, clipboardData: data, dataTransfer: data };
+      for (const type of types)
+        element.dispatchEvent(type === 'paste' ? new ClipboardEvent(type, init) : new DragEvent(type, init));
+    },
+    { types, plain },
+  );
+}
+
+async function saved(page: Page, start: () => Promise<void>): Promise<Buffer> {
+  const [download] = await Promise.all([page.waitForEvent('download'), start()]);
+  return readFile(await download.path());
+}
+
+async function onDisk({ state }: RunningServer, name: string) {
+  const file = state.files.all().findLast((one) => one.name === name)!;
+  const handle = (await state.contents.open(file.id))!;
+  return { file, bytes: await handle.readFile().finally(() => handle.close()) };
+}
+
+function decrypt(bytes: Uint8Array, key: Uint8Array, iv: string): Buffer {
+  const decipher = createDecipheriv('aes-256-cbc', key, Buffer.from(iv, 'hex'));
+  return Buffer.concat([decipher.update(bytes), decipher.final()]);
+}
+
+/** Notes every key that the page unwraps with its private key. */
+const noteChatKeys = (page: Page) =>
+  page.addInitScript(() => {
+    const keys: number[][] = [];
+    Object.assign(window, { keys });
+    const original = crypto.subtle.decrypt.bind(crypto.subtle);
+    crypto.subtle.decrypt = async (algorithm, key, data) => {
+      const plain = await original(algorithm, key, data);
+      if (key.type === 'private') keys.push([...new Uint8Array(plain)]);
+      return plain;
+    };
+  });
+
+test('files go by button, drop and paste, lie encrypted on the server, and open on the other side', async ({
+  page,
+  otherPage: other,
+  server,
+}) => {
+  const files = await Promise.all([
+    sample('East line at sunrise.jpg', 'image/jpeg'),
+    sample('Flight along the east line.webm', 'video/webm'),
+    sample('Fault alarm.wav', 'audio/wav'),
+    sample('Protokoll.pdf', 'application/pdf'),
+    sample('Gateway settings.zip', 'application/zip'),
+  ]);
+  const [photo, video, audio, pdf, zip] = files;
+  await signIn(page);
+  await openChat(page, 'Mara Lindqvist');
+
+  await page.keyboard.type('From this morning');
+  await attach(page, binary('empty.txt', 0), photo, video);
+  await expect(page.getByRole('dialog', { name: 'Upload queue' })).toContainText('empty.txt');
+  await page.getByRole('button', { name: 'Okay' }).click();
+  await expect(caption(page, photo.name)).toHaveText('From this morning');
+  await dialog(page).getByRole('button', { name: video.name, exact: true }).click();
+  await caption(page, video.name).fill('The whole line');
+  await carry(dialog(page), ['dragenter', 'drop'], [audio]);
+  await expect(dialog(page).getByRole('listitem')).toHaveCount(3);
+  await expectAccessible(page);
+  await send(page);
+  await expect(composer(page)).toBeFocused();
+  await expect(composer(page)).toHaveText('');
+
+  await carry(page.locator('app-chat-scroller'), ['dragenter', 'drop'], [zip]);
+  await expect(caption(page, zip.name)).toBeFocused();
+  await send(page);
+  await expect(composer(page)).toBeFocused();
+  await carry(composer(page), ['paste'], [pdf]);
+  await send(page);
+  await expect(attachment(page, pdf.name)).toBeEnabled();
+
+  await noteChatKeys(other);
+  await other.reload();
+  await signIn(other, demoAccounts[1]);
+  await openChat(other, 'Lene Marwick');
+  const bubble = (text: string) => other.locator('app-chat-message').filter({ hasText: text });
+  await bubble('From this morning').scrollIntoViewIfNeeded();
+  await expect(bubble('From this morning').locator('img.loaded')).toBeVisible();
+  await expect(bubble('The whole line').locator('img.preview')).toHaveJSProperty('naturalWidth', 500);
+  await other.locator('app-audio-player').scrollIntoViewIfNeeded();
+  await expect(other.getByRole('slider', { name: 'Playback position' })).toBeEnabled();
+  await attachment(other, `Play ${audio.name}`).click();
+  await expect(other.locator('app-audio-player .played').first()).toBeAttached();
+  expect(await saved(other, () => attachment(other, zip.name).click())).toEqual(zip.buffer);
+  await attachment(other, pdf.name).click({ button: 'right' });
+  await expect(other.getByRole('menuitem', { name: 'Copy to Filestorage' })).toHaveCount(0);
+  expect(await saved(other, () => other.getByRole('menuitem', { name: 'Save' }).click())).toEqual(pdf.buffer);
+
+  await attachment(other, photo.name).click({ button: 'right' });
+  await other.getByRole('menuitem', { name: 'Reply' }).click();
+  await expect(other.locator('app-chat-input app-quote-thumbnail img')).toHaveJSProperty('naturalWidth', 500);
+  await expectAccessible(other);
+
+  const chatKeys = await other.evaluate<number[][]>('keys');
+  for (const { name, buffer } of files) {
+    const { file, bytes } = await onDisk(server, name);
+    const wrapped = server.state.fileKeysByFile.first(file.id)!;
+    const opens = (chatKey: number[]) => {
+      try {
+        const fileKey = decrypt(Buffer.from(wrapped.key, 'hex'), Buffer.from(chatKey), wrapped.iv);
+        return decrypt(bytes, fileKey, file.e2e_iv!).equals(buffer);
+      } catch {
+        return false;
+      }
+    };
+    expect(chatKeys.some(opens), name).toBe(true);
+  }
+});
+
+test('a large file survives lost answers, and its download is streamed and never completes when cut', async ({
+  page,
+  server,
+}) => {
+  const large = binary('survey.bin', 11 * 1024 ** 2);
+  await signIn(page);
+  await openChat(page, 'Mara Lindqvist');
+  for (const fault of ['lost answer', { late: 1 }, 'gone', { late: 1 }, 'lost answer'] as const)
+    server.faults.next('/file/upload_chunk', fault);
+  await attach(page, large);
+  await send(page);
+  await expect(attachment(page, large.name)).toBeEnabled();
+  expect(server.state.files.filter(({ name }) => name === large.name)).toHaveLength(1);
+
+  const { file, bytes } = await onDisk(server, large.name);
+  await server.state.contents.write(file.id, bytes.subarray(0, -1024));
+  const [cut] = await Promise.all([page.waitForEvent('download'), attachment(page, large.name).click()]);
+  expect(await cut.failure()).not.toBeNull();
+  await expect(page.getByText('“survey.bin” could not be downloaded.')).toBeVisible();
+
+  await server.state.contents.write(file.id, bytes);
+  const [whole] = await Promise.all([page.waitForEvent('download'), attachment(page, large.name).click()]);
+  expect([whole.suggestedFilename(), whole.url()]).toEqual([large.name, expect.stringContaining('stream-saver')]);
+  expect(large.buffer.equals(await readFile(await whole.path()))).toBe(true);
+});
+
+test('the dialog leaves the draft alone when cancelled, stays with its chat, and keeps to the quota', async ({
+  page,
+  server,
+}) => {
+  const lene = server.state.users.find(({ email }) => email === demoAccounts[0].email)!;
+  const owned = server.state.files.filter(({ owner_id }) => owner_id === lene.id);
+  const used = Math.ceil(owned.reduce((sum, { size_byte }) => sum + size_byte, 0) / 1024);
+  server.state.users.update(lene, { quota: used + 1000 });
+  await signIn(page);
+  await openChat(page, 'Mara Lindqvist');
+  await page.keyboard.type('Not yet');
+
+  await carry(page.locator('app-chat'), ['dragenter'], [binary('a.bin', 1)]);
+  await expect(dialog(page)).toBeVisible();
+  await carry(page.locator('app-chat'), ['dragleave'], []);
+  await expect(dialog(page)).toBeHidden();
+
+  await attach(page, binary('a.bin', 600 * 1024), binary('b.bin', 500 * 1024));
+  await expect(dialog(page).getByRole('alert')).toContainText('(100 KB)');
+  await expect(dialog(page).getByRole('button', { name: 'Send', exact: true })).toBeDisabled();
+  await dialog(page).getByRole('button', { name: 'Remove a.bin' }).press('Enter');
+  await expect(dialog(page).getByRole('alert')).toBeHidden();
+  await expect(caption(page, 'b.bin')).toBeFocused();
+  await page.keyboard.press('Escape');
+  await expect(composer(page)).toBeFocused();
+  await expect(composer(page)).toHaveText('Not yet');
+
+  await attach(page, binary('c.bin', 1));
+  await openChat(page, 'Yusuf Adelmann');
+  await page.evaluate(() => (location.hash += '?openFileUpload=true'));
+  await expect(dialog(page).getByRole('button', { name: 'Add files' })).toBeFocused();
+  await expect(dialog(page).getByRole('listitem')).toHaveCount(0);
+  await expect(page).not.toHaveURL(/openFileUpload/);
+});
