@@ -2,7 +2,7 @@ import { ab2Ubase64 } from '@base/crypto/encodings';
 import { AesMode } from '@base/crypto/enums';
 import { AesCbcFileEncryptor, AesCtrFileEncryptor, type FileEncryptor } from '@base/crypto/file-encryptors';
 import { createSHA256, type IHasher } from 'hash-wasm';
-import type { ChunkRequest, ChunkResult } from './file-cipher-messages';
+import type { ChunkRequest, ChunkResult, FileCipherReply, FileCipherRequest } from './file-cipher-messages';
 
 interface Job {
   encryptor: FileEncryptor;
@@ -11,11 +11,20 @@ interface Job {
 
 const jobs = new Map<number, Job>();
 
-export function dropJob(id: number): void {
-  jobs.delete(id);
+/** Null for a request that needs no answer. */
+export async function answerCipherRequest(request: FileCipherRequest): Promise<FileCipherReply | null> {
+  const { job } = request;
+  if ('drop' in request) {
+    jobs.delete(job);
+    return null;
+  }
+  return processChunk(request).then(
+    (result) => ({ job, ...result }),
+    (error: unknown) => ({ job, error: String(error) }),
+  );
 }
 
-export async function processChunk(request: ChunkRequest): Promise<ChunkResult> {
+async function processChunk(request: ChunkRequest): Promise<ChunkResult> {
   const { job: id, data, isFirst, isLast } = request;
   if (isFirst) jobs.set(id, await startJob(request));
   const job = jobs.get(id);

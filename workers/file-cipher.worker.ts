@@ -1,13 +1,9 @@
-import { dropJob, processChunk } from './file-cipher-jobs';
-import type { FileCipherReply, FileCipherRequest } from './file-cipher-messages';
+import { answerCipherRequest } from './file-cipher-jobs';
+import type { FileCipherRequest } from './file-cipher-messages';
 
-const reply = (message: FileCipherReply, transfer: Transferable[] = []) => postMessage(message, { transfer });
-
-addEventListener('message', ({ data: request }: MessageEvent<FileCipherRequest>) => {
-  const { job } = request;
-  if ('drop' in request) return dropJob(job);
-  processChunk(request).then(
-    (result) => reply({ job, ...result }, result.data instanceof Blob ? [] : [result.data.buffer]),
-    (error: unknown) => reply({ job, error: String(error) }),
-  );
+addEventListener('message', async ({ data }: MessageEvent<FileCipherRequest>) => {
+  const reply = await answerCipherRequest(data);
+  if (!reply) return;
+  const transfer = 'data' in reply && !(reply.data instanceof Blob) ? [reply.data.buffer] : [];
+  postMessage(reply, { transfer });
 });

@@ -23,7 +23,8 @@ const binary = (name: string, size: number): Picked => ({ name, mimeType: '', bu
 const composer = (page: Page) => page.getByRole('textbox', { name: 'Write to' });
 const dialog = (page: Page) => page.getByRole('dialog', { name: 'Send files' });
 const caption = (page: Page, name: string) => page.getByRole('textbox', { name: `Description for ${name}` });
-const attachment = (page: Page, name: string) => page.locator('app-chat-message').getByRole('button', { name });
+const attachment = (page: Page, name: string) =>
+  page.locator('app-chat-message').getByRole('button', { name });
 const send = (page: Page) => dialog(page).getByRole('button', { name: 'Send', exact: true }).click();
 
 async function openChat(page: Page, name: string): Promise<void> {
@@ -137,7 +138,7 @@ test('files go by button, drop and paste, lie encrypted on the server, and open 
   expect(await saved(other, () => other.getByRole('menuitem', { name: 'Save' }).click())).toEqual(pdf.buffer);
 
   await attachment(other, photo.name).click({ button: 'right' });
-  await other.getByRole('menuitem', { name: 'Reply' }).click();
+  await other.getByRole('menuitem', { name: 'Answer' }).click();
   await expect(other.locator('app-chat-input app-quote-thumbnail img')).toHaveJSProperty('naturalWidth', 500);
   await expectAccessible(other);
 
@@ -179,7 +180,10 @@ test('a large file survives lost answers, and its download is streamed and never
 
   await server.state.contents.write(file.id, bytes);
   const [whole] = await Promise.all([page.waitForEvent('download'), attachment(page, large.name).click()]);
-  expect([whole.suggestedFilename(), whole.url()]).toEqual([large.name, expect.stringContaining('stream-saver')]);
+  expect([whole.suggestedFilename(), whole.url()]).toEqual([
+    large.name,
+    expect.stringContaining('stream-saver'),
+  ]);
   expect(large.buffer.equals(await readFile(await whole.path()))).toBe(true);
 });
 

@@ -19,7 +19,10 @@ const TARGETS: Record<string, number> = {
   'start to usable window': 1800,
   'open a chat, key known': 100,
   'open a chat, key unknown': 500,
+  'longest task, 2 GiB': 200,
   'longest task': 100,
+  'memory growth, 2 GiB': 500,
+  'encrypted speed at 10 MiB/s': 70,
   'reading place moves': 0,
 };
 

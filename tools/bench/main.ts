@@ -7,6 +7,7 @@ import { measureHistory } from './measures/history';
 import { measureOpening } from './measures/open-chat';
 import { measureEventLoad } from './measures/event-load';
 import { measureStart } from './measures/start';
+import { measureTransfers } from './measures/transfers';
 import { measureWriting } from './measures/writing';
 import { Stage } from './stage';
 
@@ -17,6 +18,7 @@ const MEASURES = {
   events: measureEventLoad,
   history: measureHistory,
   'catch-up': measureCatchingUp,
+  transfers: measureTransfers,
 };
 
 const { values } = parseArgs({

@@ -70,10 +70,12 @@ import { ChatUploads } from './upload/chat-uploads';
   styleUrl: './chat.component.css',
   changeDetection: ChangeDetectionStrategy.OnPush,
   providers: [MessageActionsService],
-  host: { '[class.hidden]': 'hideChat()',
-'(dragenter)': 'uploads.processOpenUploadModal($event)',
-'(dragleave)': 'uploads.processDragLeave($event)',
-'(drop)': 'uploads.onDrop($event)' },
+  host: {
+    '[class.hidden]': 'hideChat()',
+    '(dragenter)': 'uploads.processOpenUploadModal($event)',
+    '(dragleave)': 'uploads.processDragLeave($event)',
+    '(drop)': 'uploads.onDrop($event)',
+  },
 })
 export class ChatComponent {
   readonly chat = input.required<Chat>();
@@ -114,7 +116,9 @@ export class ChatComponent {
     () =>
       this.chat().type === ChatTypeEnum.Conversation || (this.isMember() && this.chat().membership.canWrite),
   );
-  protected readonly hideChat = computed(() => this.hidesOnBlur && !this.hasFocus() && !this.uploads.isDragging());
+  protected readonly hideChat = computed(
+    () => this.hidesOnBlur && !this.hasFocus() && !this.uploads.isDragging(),
+  );
   /** Rises when the messages can be read with a key that was not there before. */
   private readonly keyVersion = signal(0);
   /** Another value is another view: nothing of the former one may stay. */

@@ -102,13 +102,17 @@ export class AudioPlaybackService {
   private fail(error: unknown): void {
     console.warn('[WARN] AudioPlaybackService could not play the file', error);
     this.stop();
-    this.messages.showToastWithHtml(DialogMessageKind.error, 'dashboard.chats.chat.file.playFailed').subscribe();
+    this.messages
+      .showToastWithHtml(DialogMessageKind.error, 'dashboard.chats.chat.file.playFailed')
+      .subscribe();
   }
 }
 
 async function decodeWaveform(blob: Blob): Promise<Waveform | null> {
   if (blob.size > MAX_DECODED_BYTES) return null;
-  const decoded = await new OfflineAudioContext(1, 1, LOWEST_SAMPLE_RATE).decodeAudioData(await blob.arrayBuffer());
+  const decoded = await new OfflineAudioContext(1, 1, LOWEST_SAMPLE_RATE).decodeAudioData(
+    await blob.arrayBuffer(),
+  );
   const samples = decoded.getChannelData(0);
   const perBar = Math.ceil(samples.length / WAVEFORM_BARS);
   const stride = Math.ceil(perBar / 2000);

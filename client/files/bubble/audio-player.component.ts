@@ -1,4 +1,12 @@
-import { ChangeDetectionStrategy, Component, computed, effect, inject, input, linkedSignal } from '@angular/core';
+import {
+  ChangeDetectionStrategy,
+  Component,
+  computed,
+  effect,
+  inject,
+  input,
+  linkedSignal,
+} from '@angular/core';
 import type { Chat } from '@core/models/chats/chat';
 import type { CloudFile } from '@core/models/files/cloud-file';
 import { IconBaseEnum } from '@kit/icon/icon-table';
@@ -62,7 +70,10 @@ export class AudioPlayerComponent {
 
   protected readonly icons = IconBaseEnum;
   protected readonly address = computed(() => this.file().downloadUrl);
-  private readonly waveform = linkedSignal<string, Waveform | null>({ source: this.address, computation: () => null });
+  private readonly waveform = linkedSignal<string, Waveform | null>({
+    source: this.address,
+    computation: () => null,
+  });
   private readonly isCurrent = computed(() => this.playback.current() === this.address());
   protected readonly audioPlaying = computed(() => this.isCurrent() && this.playback.isPlaying());
   protected readonly currentTime = computed(() => (this.isCurrent() ? this.playback.currentTime() : 0));

@@ -10,6 +10,7 @@ import { EncryptionService } from '@crypto/encryption.service';
 import { TranslateService } from '@ngx-translate/core';
 import { EMPTY } from 'rxjs';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { useInlineCipherWorker } from '../testing/inline-cipher-worker';
 import { DownloadService } from './download.service';
 import { ObjectUrlStore } from './object-url-store';
 import { DownloadStatusEnum } from './save-list';
@@ -36,7 +37,9 @@ function streamOf(bytes: Bytes, end?: 'error' | 'endless'): ByteStream {
 async function storedFile(method: FileEncryptionMethod): Promise<{ file: CloudFile; bytes: Bytes }> {
   const plain = new TextEncoder().encode(CONTENT);
   const key = await generateAES_Key(true, undefined, method === Megolm ? AesMode.CTR : AesMode.CBC);
-  const { ciphertext, iv } = await (method === Megolm ? encryptDataAES_CTR(plain, key) : encryptDataAES_CBC(plain, key));
+  const { ciphertext, iv } = await (method === Megolm
+    ? encryptDataAES_CTR(plain, key)
+    : encryptDataAES_CBC(plain, key));
   const bytes = method === None ? plain : ciphertext;
   const file = Object.assign(new CloudFile(), {
     name: 'report.txt',
@@ -52,6 +55,7 @@ async function storedFile(method: FileEncryptionMethod): Promise<{ file: CloudFi
 }
 
 describe('DownloadService', () => {
+  useInlineCipherWorker();
   let downloads: DownloadService;
   let cache: Cache;
   let saved: string[];
@@ -64,7 +68,11 @@ describe('DownloadService', () => {
     await downloads.saveFile(file);
     await until(() => downloads.activeSingleFileDownloads.value === 0);
     const { status$, progress$ } = [...downloads.singleFileDownload.values()].at(-1)!;
-    return { status: status$.value, isComplete: progress$.value === 100, cached: (await cache.keys()).length };
+    return {
+      status: status$.value,
+      isComplete: progress$.value === 100,
+      cached: (await cache.keys()).length,
+    };
   }
 
   beforeEach(async () => {
@@ -79,7 +87,10 @@ describe('DownloadService', () => {
       { provide: StreamSaver, useValue: saver },
       { provide: EncryptionService, useValue: { getFileEncryptor } },
       { provide: TranslateService, useValue: { instant: (_: string, values: object) => values } },
-      { provide: GlobalDialogMessageService, useValue: { showError: tell, showToast: tell, showMessage: tell } },
+      {
+        provide: GlobalDialogMessageService,
+        useValue: { showError: tell, showToast: tell, showMessage: tell },
+      },
     ]);
     cache = await caches.open(CACHE);
     Object.assign(session, { cacheStorage: cache });
@@ -91,15 +102,18 @@ describe('DownloadService', () => {
     await caches.delete(CACHE);
   });
 
-  it.each([None, Old, Megolm])('saves a %s file whole whatever size its record claims, and once fetched from the cache', async (method) => {
-    const { file, bytes } = await storedFile(method);
-    file.sizeByte = method === Megolm ? 5000 : 150;
-    const fetched = answer(() => streamOf(bytes));
-    expect(await save(file)).toEqual({ status: 'running', isComplete: true, cached: 1 });
-    await save(file);
-    expect([saved, told]).toEqual([[CONTENT, CONTENT], []]);
-    expect(fetched).toHaveBeenCalledOnce();
-  });
+  it.each([None, Old, Megolm])(
+    'saves a %s file whole whatever size its record claims, and once fetched from the cache',
+    async (method) => {
+      const { file, bytes } = await storedFile(method);
+      file.sizeByte = method === Megolm ? 5000 : 150;
+      const fetched = answer(() => streamOf(bytes));
+      expect(await save(file)).toEqual({ status: 'running', isComplete: true, cached: 1 });
+      await save(file);
+      expect([saved, told]).toEqual([[CONTENT, CONTENT], []]);
+      expect(fetched).toHaveBeenCalledOnce();
+    },
+  );
 
   it.each<[string, FileEncryptionMethod, (bytes: Bytes) => ByteStream, number?]>([
     ['refused', None, (bytes) => streamOf(bytes), 403],
@@ -135,7 +149,11 @@ describe('DownloadService', () => {
     await downloads.saveMultipleFileStreams(sources.slice(1), 'strict');
     expect(downloads.zipDownloads.get('strict.zip')!.status$.value).toBe('error');
 
-    const done = downloads.saveMultipleFileStreams([source('last.txt', () => streamOf(bytes, 'endless'))], 'slow', true);
+    const done = downloads.saveMultipleFileStreams(
+      [source('last.txt', () => streamOf(bytes, 'endless'))],
+      'slow',
+      true,
+    );
     const entry = downloads.zipDownloads.get('slow.zip')!;
     await until(() => entry.progress$.value === 99);
     expect(downloads.activeZipDownloads.value).toBe(1);

@@ -96,7 +96,10 @@ export class ChatUploadComponent {
   protected readonly dropzoneVisible = signal(false);
   /** The kilobytes above the free quota. */
   protected readonly overhead = computed(() => {
-    const bytes = this.addedFileMessages().reduce((sum, { file }) => sum + (file.nativeFileObject?.size ?? 0), 0);
+    const bytes = this.addedFileMessages().reduce(
+      (sum, { file }) => sum + (file.nativeFileObject?.size ?? 0),
+      0,
+    );
     return Math.max(0, bytes / 1024 - (this.quota()?.freeSize ?? Infinity));
   });
   private readonly addTile = viewChild.required<ElementRef<HTMLElement>>('addTile');
@@ -162,10 +165,13 @@ export class ChatUploadComponent {
     if (this.overhead() || !this.selectedMsg() || this.isSending) return;
     this.isSending = true;
     this.keepCaption();
-    const messages = (await Promise.all(this.addedFileMessages().map((entry) => this.messagesOf(entry)))).flat();
+    const messages = (
+      await Promise.all(this.addedFileMessages().map((entry) => this.messagesOf(entry)))
+    ).flat();
     messages[0].replyTo = this.captionEditor().replyTarget();
     // The user may have left the chat while the captions were examined.
-    if (this.lifetime.destroyed) return messages.forEach((message) => message.chat && this.queue.add(message));
+    if (this.lifetime.destroyed)
+      return messages.forEach((message) => message.chat && this.queue.add(message));
     for (const message of messages) this.onSend.emit(message);
     this.onClose.emit();
   }

@@ -1,7 +1,11 @@
 import { ChangeDetectionStrategy, Component, input, output } from '@angular/core';
 import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
-import { ModalContentComponent, ModalFooterComponent, ModalHeadComponent } from '@kit/modal/modal-slots.component';
+import {
+  ModalContentComponent,
+  ModalFooterComponent,
+  ModalHeadComponent,
+} from '@kit/modal/modal-slots.component';
 import { ModalComponent } from '@kit/modal/modal.component';
 import { TranslatePipe } from '@ngx-translate/core';
 
@@ -18,7 +22,9 @@ import { TranslatePipe } from '@ngx-translate/core';
   ],
   template: `
     <app-modal [width]="500" (close)="closed.emit()">
-      <app-modal-head>{{ 'dashboard.chats.chat.chatInput.chatUpload.fileSize.title' | translate }}</app-modal-head>
+      <app-modal-head>{{
+        'dashboard.chats.chat.chatInput.chatUpload.fileSize.title' | translate
+      }}</app-modal-head>
       <app-modal-content>
         {{ 'dashboard.chats.chat.chatInput.chatUpload.fileSize.description' | translate }}
         <ul>

@@ -9,7 +9,7 @@ import { TolvarinService } from '@core/session/tolvarin.service';
 import { selectActiveCompany } from '@core/store/companies';
 import { selectQuota } from '@core/store/quota';
 import { Store } from '@ngrx/store';
-import { BehaviorSubject, Subject } from 'rxjs';
+import { BehaviorSubject, skip, Subject } from 'rxjs';
 import { MegolmEncryptedFileUpload, OldEncryptedFileUpload } from './encrypted-file-uploads';
 import { ResumableFileUpload, type UploadTarget } from './resumable-file-upload';
 import { UploadRequestsService } from './upload-requests.service';
@@ -129,7 +129,7 @@ export class ResumableFileUploadService {
     this.uploads.set(upload.resumeIdentifier, upload);
     this.waiting.add(upload);
     upload.$uploadState.subscribe(() => this.stateChanged(upload));
-    upload.$uploadProgress.subscribe(() => this.updateList());
+    upload.$uploadProgress.pipe(skip(1)).subscribe(() => this.updateList());
   }
 
   /** The queue follows its uploads, so it does not matter who pauses or resumes one. */

@@ -3,7 +3,7 @@ import type { FolderType } from '@core/models/files/cloud-item';
 import { UploadChunk, uploadChunkMaxRetries, UploadFileStateEnum } from '@core/models/files/upload-chunk';
 import { ApiError } from '@core/request/api-error';
 import type { FormFields } from '@core/request/form';
-import { AsyncSubject, Subject } from 'rxjs';
+import { AsyncSubject, BehaviorSubject, Subject } from 'rxjs';
 
 export type Chunk = UploadChunk<ResumableFileUpload>;
 
@@ -32,7 +32,7 @@ export class ResumableFileUpload {
   readonly isSyncFile = false;
   readonly $uploadState = new Subject<UploadFileStateEnum>();
   /** The fraction that the server has accepted. */
-  readonly $uploadProgress = new Subject<number>();
+  readonly $uploadProgress = new BehaviorSubject(0);
   /** The stored file, or null after a cancel. Late subscribers get it too. */
   readonly $uploadFinished = new AsyncSubject<CloudFile | null>();
 

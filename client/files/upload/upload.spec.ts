@@ -10,6 +10,7 @@ import { TolvarinService } from '@core/session/tolvarin.service';
 import { Store } from '@ngrx/store';
 import { firstValueFrom } from 'rxjs';
 import { beforeEach, describe, expect, it } from 'vitest';
+import { useInlineCipherWorker } from '../testing/inline-cipher-worker';
 import { type Chunk, ResumableFileUpload } from './resumable-file-upload';
 import { ResumableFileUploadService } from './resumable-file-upload.service';
 import { UploadRequestsService } from './upload-requests.service';
@@ -45,7 +46,9 @@ class FakeServer {
     return new Promise((resolve) => {
       const accept = () => {
         this.contexts[Number(upload.uploadCtxIdentifier)].chunks[chunkNumber] = data;
-        resolve(chunkNumber < upload.numberOfChunks - 1 || Object.assign(new CloudFile(), { name: upload.name }));
+        resolve(
+          chunkNumber < upload.numberOfChunks - 1 || Object.assign(new CloudFile(), { name: upload.name }),
+        );
       };
       const refuse = (shortMessage?: string) => resolve(Object.assign(new ApiError(), { shortMessage }));
       void this.arrivals.write({ chunk, accept, refuse });
@@ -58,6 +61,7 @@ class FakeServer {
 }
 
 describe('ResumableFileUploadService', () => {
+  useInlineCipherWorker();
   let server: FakeServer;
   let queue: ResumableFileUploadService;
   const stored = { freeSize: Infinity, features: ['files-e2e'] };
@@ -80,41 +84,51 @@ describe('ResumableFileUploadService', () => {
     queue = TestBed.inject(ResumableFileUploadService);
   });
 
-  it.each([Old, Megolm])('keeps the %s ciphertext whole through pauses, failures and an expired context', async (method) => {
-    const file = fileOf(2 * MAX_CHUNK_SIZE + 16);
-    const [upload] = await add([file], method);
-    (await server.next()).accept();
-    (await server.next()).refuse('upload_context_not_found');
-    await reaches(upload, 'error');
-    upload.resume();
+  it.each([Old, Megolm])(
+    'keeps the %s ciphertext whole through pauses, failures and an expired context',
+    async (method) => {
+      const file = fileOf(2 * MAX_CHUNK_SIZE + 16);
+      const [upload] = await add([file], method);
+      (await server.next()).accept();
+      (await server.next()).refuse('upload_context_not_found');
+      await reaches(upload, 'error');
+      upload.resume();
 
-    const inFlight = await server.next();
-    expect(inFlight.chunk.chunkNumber).toBe(0);
-    queue.pauseUpload(upload.resumeIdentifier);
-    queue.resumeUpload(upload.resumeIdentifier);
-    inFlight.accept();
-    for (let sends = 0; sends < 4; sends++) (await server.next()).refuse();
-    await reaches(upload, 'error');
-    upload.resume();
-    for (let sends = 0; sends < 3; sends++) (await server.next()).refuse();
-    (await server.next()).accept();
-    (await server.next()).accept();
+      const inFlight = await server.next();
+      expect(inFlight.chunk.chunkNumber).toBe(0);
+      queue.pauseUpload(upload.resumeIdentifier);
+      queue.resumeUpload(upload.resumeIdentifier);
+      inFlight.accept();
+      for (let sends = 0; sends < 4; sends++) (await server.next()).refuse();
+      await reaches(upload, 'error');
+      upload.resume();
+      for (let sends = 0; sends < 3; sends++) (await server.next()).refuse();
+      (await server.next()).accept();
+      (await server.next()).accept();
 
-    const result = (await firstValueFrom(upload.$uploadFinished))!;
-    expect(server.contexts).toHaveLength(2);
-    const { fields, chunks } = server.contexts[1];
-    const sent = new Uint8Array(await new Blob(chunks).arrayBuffer());
-    expect([fields['filesize'], upload.uploadProgress]).toEqual([sent.length, 1]);
-    if (method === Megolm) {
-      expect([fields['iv'], result.sha256]).toEqual(['', await sha256(sent)]);
-      expect(await sha256(await decryptDataAES_CTR(result.decryptedKey!, sent, result.iv!))).toBe(await sha256(file));
-    } else {
-      const keyIv = hexStr2Arr(fields['file_access_key_iv'] as string);
-      const key = await decryptDataAES_CBC(chatKey, fields['file_access_key'] as string, keyIv, DataEncoding.HEX);
-      expect(fields['iv']).toBe(ab2HexString(result.iv!));
-      expect(await sha256(await decryptDataAES_CBC(key, sent, result.iv!))).toBe(await sha256(file));
-    }
-  });
+      const result = (await firstValueFrom(upload.$uploadFinished))!;
+      expect(server.contexts).toHaveLength(2);
+      const { fields, chunks } = server.contexts[1];
+      const sent = new Uint8Array(await new Blob(chunks).arrayBuffer());
+      expect([fields['filesize'], upload.uploadProgress]).toEqual([sent.length, 1]);
+      if (method === Megolm) {
+        expect([fields['iv'], result.sha256]).toEqual(['', await sha256(sent)]);
+        expect(await sha256(await decryptDataAES_CTR(result.decryptedKey!, sent, result.iv!))).toBe(
+          await sha256(file),
+        );
+      } else {
+        const keyIv = hexStr2Arr(fields['file_access_key_iv'] as string);
+        const key = await decryptDataAES_CBC(
+          chatKey,
+          fields['file_access_key'] as string,
+          keyIv,
+          DataEncoding.HEX,
+        );
+        expect(fields['iv']).toBe(ab2HexString(result.iv!));
+        expect(await sha256(await decryptDataAES_CBC(key, sent, result.iv!))).toBe(await sha256(file));
+      }
+    },
+  );
 
   it('runs three at once, fills a freed place, and holds the queue when all are paused', async () => {
     const uploads = await add([1, 2, 3, 4, 5, 6].map((number) => fileOf(10, `${number}.bin`)));
@@ -123,7 +137,8 @@ describe('ResumableFileUploadService', () => {
     expect(await firstValueFrom(uploads[0].$uploadFinished)).toBeNull();
     queue.pauseAll();
     expect(states(uploads)).toBe('canceled,paused,paused,paused,waiting,waiting');
-    for (const { resumeIdentifier } of [uploads[1], uploads[1], uploads[2]]) queue.resumeUpload(resumeIdentifier);
+    for (const { resumeIdentifier } of [uploads[1], uploads[1], uploads[2]])
+      queue.resumeUpload(resumeIdentifier);
     expect(states(uploads)).toBe('canceled,uploading,waiting,paused,uploading,uploading');
     queue.cancelAll();
     expect([queue.list, queue.$totalProgressSubject.value]).toEqual([[], 0]);

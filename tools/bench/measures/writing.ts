@@ -54,7 +54,7 @@ export async function measureWriting(stage: Stage): Promise<Figure[]> {
 }
 
 /** Mara and Lene's own conversation. */
-function commonChat({ server: { state }, colleagues }: Stage): string {
+export function commonChat({ server: { state }, colleagues }: Stage): string {
   const mara = state.users.find(({ first_name }) => first_name === 'Mara')!.id;
   const placesOf = (id: number) => state.chatMembersByUser.get(id).map(({ chat }) => chat);
   const others = new Set(placesOf(mara));

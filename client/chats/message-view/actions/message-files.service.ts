@@ -30,9 +30,15 @@ export class MessageFilesService {
 
   /** Into the top of the user's own storage. */
   async copy({ id }: CloudFile): Promise<void> {
-    const result = await firstValueFrom(this.files.copy(id, 0, FolderType.Personal, this.session.userInfo!.id));
+    const result = await firstValueFrom(
+      this.files.copy(id, 0, FolderType.Personal, this.session.userInfo!.id),
+    );
     const isCopied = result === true;
     const text = isCopied ? 'dashboard.chats.chat.fileCopied' : 'dashboard.chats.chat.fileCopyFailed';
-    this.feedback.setFeedback({ type: isCopied ? 'success' : 'error', text: this.translate.instant(text), milliseconds: BANNER_MS });
+    this.feedback.setFeedback({
+      type: isCopied ? 'success' : 'error',
+      text: this.translate.instant(text),
+      milliseconds: BANNER_MS,
+    });
   }
 }

@@ -115,7 +115,7 @@ describe('ChatMessageComponent', () => {
     ] as const;
     for (const [shown, lines, words] of rows) {
       const { text } = await show(shown);
-      expect([text('.line'), text('.text')]).toEqual([lines, words]);
+      expect([text('.line, app-chat-message-file .cut'), text('.text')]).toEqual([lines, words]);
     }
   });
 

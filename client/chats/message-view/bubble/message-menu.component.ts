@@ -132,7 +132,11 @@ export class MessageMenuComponent {
         run: () => (message.sendingError ? this.discard.emit() : this.deletions.delete(message, chat)),
         danger: true,
       },
-      { text: 'dashboard.chats.chat.context.copy', when: !!file && !file.encrypted, run: () => this.files.copy(file!) },
+      {
+        text: 'dashboard.chats.chat.context.copy',
+        when: !!file && !file.encrypted,
+        run: () => this.files.copy(file!),
+      },
       { text: 'dashboard.chats.chat.context.save', when: !!file, run: () => this.files.save(file!, chat) },
       {
         text: 'dashboard.chats.chat.context.shareMsg',

@@ -1,4 +1,12 @@
-import { ChangeDetectionStrategy, Component, DestroyRef, effect, inject, input, viewChild } from '@angular/core';
+import {
+  ChangeDetectionStrategy,
+  Component,
+  DestroyRef,
+  effect,
+  inject,
+  input,
+  viewChild,
+} from '@angular/core';
 import { ChatUploadComponent } from '@files/entries/upload-dialog';
 import { ChatInputComponent } from '../../composer/chat-input.component';
 import type { ChatUploads } from './chat-uploads';
