@@ -50,7 +50,10 @@ async function measureLargeFile(stage: Stage, path: string): Promise<Figure[]> {
     const growth = await memoryGrowth(desk, () => transfer(desk.page, path));
     const tasks = await desk.page.evaluate(() => probe.longTasks);
     await desk.close();
-    const longest = Math.max(0, ...tasks.filter((task) => task.start > start).map(({ duration }) => duration));
+    const longest = Math.max(
+      0,
+      ...tasks.filter((task) => task.start > start).map(({ duration }) => duration),
+    );
     figures.push(
       { name: `memory growth, 2 GiB ${direction}`, unit: 'MB', value: growth },
       { name: `longest task, 2 GiB ${direction}`, unit: 'ms', value: longest },
@@ -137,7 +140,8 @@ function slowDownDisk(bytesPerSecond: number): void {
     const disk = new TransformStream<Uint8Array, Uint8Array>({
       async transform(chunk, controller) {
         due += (chunk.length / bytesPerSecond) * 1000;
-        if (due > performance.now()) await new Promise((resolve) => setTimeout(resolve, due - performance.now()));
+        if (due > performance.now())
+          await new Promise((resolve) => setTimeout(resolve, due - performance.now()));
         controller.enqueue(chunk);
       },
     });
