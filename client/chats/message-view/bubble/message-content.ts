@@ -1,4 +1,3 @@
-import { withoutOverrides } from '@base/text/display-text';
 import type { CloudFile } from '@core/models/files/cloud-file';
 import { typeRefs } from '@core/models/files/file-types';
 import { type Message, MessageTypeEnum } from '@core/models/chats/message';
