@@ -1,4 +1,5 @@
 import type { Locator, Page, Route } from '@playwright/test';
+import { tellChannel } from '../../server/chats/events';
 import { demoAccounts } from '../../server/demo/demo';
 import { expectAccessible } from '../support/accessibility';
 import { expect, test } from '../support/fixtures';
@@ -93,9 +94,9 @@ test('somebody joins an open channel and one with a password, and leaves again',
     await expect(page.getByRole('option')).toHaveCount(1);
     await expectAccessible(page);
     // The channel opens only after the last key.
-    const request = new Promise<Route>(
-      (resolve) => void page.route('**/channels/infos', resolve, { times: 1 }),
-    );
+    let hold!: (route: Route) => void;
+    const request = new Promise<Route>((resolve) => (hold = resolve));
+    await page.route('**/channels/infos', hold, { times: 1 });
     await page.getByRole('option', { name }).first().click();
     await page.keyboard.type(early);
     await (await request).continue();
@@ -135,4 +136,21 @@ test('somebody joins an open channel and one with a password, and leaves again',
   await chooseFromMenu(page, 'storm-desk', 'Leave Channel');
   await press(page.getByRole('dialog'), 'leave Channel');
   await expect(page.getByText('unlimited possibilities')).toBeVisible();
+});
+
+test('terms that come up again after they were accepted are only read', async ({ page, server }) => {
+  const { state, push } = server;
+  const channel = state.channels.find(({ name }) => name === 'storm-desk')!;
+  const { id } = state.users.find(({ email }) => email === demoAccounts[0].email)!;
+  state.chatMembers.update(state.chatMembers.get(`channel/${channel.id}/${id}`)!, {
+    disclaimer_accepted_at: 1,
+  });
+  await signIn(page);
+  await row(page, 'storm-desk').click();
+  await expect(page.getByRole('textbox', { name: 'Write to' })).toBeFocused();
+  await expect.poll(() => push.isOnline(id)).toBe(true);
+  tellChannel(server, [id], 'channel_membership_gained', channel);
+  await expect(page.getByRole('dialog').locator('app-modal-footer')).toHaveText('Close');
+  await page.keyboard.press('Escape');
+  await expect(page.getByRole('textbox', { name: 'Write to' })).toBeFocused();
 });

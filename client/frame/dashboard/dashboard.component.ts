@@ -22,10 +22,10 @@ import { leaveClosedContacts } from '../area.guard';
 import { FloatingWindowsComponent } from '../hosts/floating-windows.component';
 import { NavigationComponent } from '../navigation/navigation.component';
 import { ResponsiveWebAppService } from '@kit/layout/responsive-web-app.service';
+import { injectDialogs } from '@kit/modal/dialogs';
 import { SidebarComponent } from '../sidebar/sidebar.component';
 import { rememberLeftData } from '../start/window-session';
 import { ChangelogComponent } from './changelog.component';
-import { LeaveFormQuestionComponent } from './leave-form-question.component';
 
 /** The frame of every signed-in screen. */
 @Component({
@@ -33,14 +33,13 @@ import { LeaveFormQuestionComponent } from './leave-form-question.component';
   imports: [
     ChangelogComponent,
     FloatingWindowsComponent,
-    LeaveFormQuestionComponent,
     NavigationComponent,
     NgComponentOutlet,
     RouterOutlet,
     SidebarComponent,
   ],
   template: `
-    <app-floating-windows />
+    <app-floating-windows data-above-dialogs />
     @if (showNavigationbar()) {
       <app-navigation />
     }
@@ -51,9 +50,6 @@ import { LeaveFormQuestionComponent } from './leave-form-question.component';
     @if (showChangelog()) {
       <app-changelog (close)="session.didShowChangelog()" />
     }
-    @if (navigationCallback(); as leave) {
-      <app-leave-form-question (stay)="navigationCallback.set(undefined)" (leave)="leaveForm(leave)" />
-    }
     <ng-container [ngComponentOutlet]="keyMigration()" />
   `,
   styleUrl: './dashboard.component.css',
@@ -62,6 +58,7 @@ import { LeaveFormQuestionComponent } from './leave-form-question.component';
 export class DashboardComponent {
   private readonly panes = inject(ResponsiveWebAppService);
   private readonly isMobile = inject(BrowserSupportService).isMobileBrowser;
+  private readonly dialogs = injectDialogs();
   protected readonly session = inject(TolvarinService);
   private readonly main = viewChild.required<ElementRef<HTMLElement>>('main');
 
@@ -69,8 +66,6 @@ export class DashboardComponent {
   private readonly isNavigationWanted = toSignal(this.panes.showNavigationbar$, { requireSync: true });
   protected readonly showNavigationbar = computed(() => !this.isMobile || this.isNavigationWanted());
 
-  /** Where a clicked desktop notice leads once the user has agreed to lose what he typed. */
-  protected readonly navigationCallback = signal<(() => void) | undefined>(undefined);
   protected readonly keyMigration = signal<Type<unknown> | null>(null);
 
   constructor() {
@@ -79,7 +74,7 @@ export class DashboardComponent {
     inject(MembershipRequestNoticeService);
     inject(PushService)
       .navigationRequest$.pipe(takeUntilDestroyed())
-      .subscribe((leave) => this.navigationCallback.set(leave));
+      .subscribe((leave) => void this.askToLeaveForm(leave));
     void loadKeyMigration().then((component) => this.keyMigration.set(component));
     rememberLeftData(this.session.stayLoggedIn);
     leaveClosedContacts();
@@ -89,9 +84,16 @@ export class DashboardComponent {
     );
   }
 
-  protected leaveForm(leave: () => void): void {
-    this.navigationCallback.set(undefined);
-    leave();
+  /** A click on a desktop notice would throw away what is typed into a form. */
+  private async askToLeaveForm(leave: () => void): Promise<void> {
+    this.dialogs.closeAll();
+    const isAgreed = await this.dialogs.confirm({
+      title: 'dashboard.navigateAwayFromForm.title',
+      message: 'dashboard.navigateAwayFromForm',
+      confirm: 'dashboard.navigateAwayFromForm.confirm',
+      cancel: 'dashboard.navigateAwayFromForm.deny',
+    });
+    if (isAgreed) leave();
   }
 
   private handleClickOnMain(): void {

@@ -9,7 +9,6 @@ import {
   inputBinding,
   viewChild,
 } from '@angular/core';
-import { toSignal } from '@angular/core/rxjs-interop';
 import { whenIdle } from '@base/when-idle';
 import {
   ErrorMessageReaction,
@@ -22,13 +21,12 @@ import { ChatService } from '@messaging/chats/chat.service';
 import { Store } from '@ngrx/store';
 import { firstValueFrom } from 'rxjs';
 import type { FindChatDialogsComponent } from './find-chat-dialogs.component';
-import { PartFromChannelModalComponent } from './part-from-channel-modal.component';
 import { hostRequestedDialog } from './requested-dialog';
 
 const { Cancel, Retry } = ErrorMessageReaction;
 
-const closed = { visible: false, chat: null };
-
+const loadPartDialog = () =>
+  import('./part-from-channel-modal.component').then((m) => m.PartFromChannelModalComponent);
 const loadFindDialogs = () => import('./find-chat-dialogs.component').then((m) => m.FindChatDialogsComponent);
 
 /**
@@ -37,32 +35,13 @@ const loadFindDialogs = () => import('./find-chat-dialogs.component').then((m) =
  */
 @Component({
   selector: 'app-chat-dialogs',
-  imports: [PartFromChannelModalComponent],
-  template: `
-    <ng-container #finders />
-    @if (leaveRequest(); as request) {
-      @if (request.visible && request.chat) {
-        <app-part-from-channel-modal way="leave" [chat]="request.chat" (closed)="closeLeaveChannelModal()" />
-      }
-    }
-    @if (deleteRequest(); as request) {
-      @if (request.visible && request.chat) {
-        <app-part-from-channel-modal
-          way="delete"
-          [chat]="request.chat"
-          (closed)="closeDeleteChannelModal()"
-        />
-      }
-    }
-  `,
+  template: '<ng-container #finders />',
   changeDetection: ChangeDetectionStrategy.OnPush,
 })
 export class ChatDialogsComponent {
   private readonly chats = inject(ChatService);
   private readonly messages = inject(GlobalDialogMessageService);
 
-  protected readonly leaveRequest = toSignal(this.chats.showLeaveChannel$, { requireSync: true });
-  protected readonly deleteRequest = toSignal(this.chats.showDeleteChannel$, { requireSync: true });
   private readonly permissions = inject(Store).selectSignal(selectPermissions);
   private readonly mayCreateConversation = computed(() => {
     const permissions = this.permissions();
@@ -78,6 +57,8 @@ export class ChatDialogsComponent {
     hostRequestedDialog(this.chats.showNotificationSettings$, () =>
       import('./chat-info-notifications.component').then((m) => m.ChatInfoNotificationsComponent),
     );
+    hostRequestedDialog(this.chats.showLeaveChannel$, loadPartDialog, { way: 'leave' });
+    hostRequestedDialog(this.chats.showDeleteChannel$, loadPartDialog, { way: 'delete' });
     afterNextRender(() => whenIdle(() => void loadFindDialogs().catch(() => undefined)));
     inject(DestroyRef).onDestroy(() => (this.isGone = true));
   }
@@ -93,14 +74,6 @@ export class ChatDialogsComponent {
 
   browse(type: ChatTypeEnum): void {
     void this.open((finders) => finders.browse(type));
-  }
-
-  protected closeLeaveChannelModal(): void {
-    this.chats.showLeaveChannel$.next(closed);
-  }
-
-  protected closeDeleteChannelModal(): void {
-    this.chats.showDeleteChannel$.next(closed);
   }
 
   private async open(show: (finders: FindChatDialogsComponent) => void): Promise<void> {

@@ -11,6 +11,7 @@ type ChatDialog = Dialog & { readonly chat: InputSignal<Chat> };
 export function hostRequestedDialog(
   requests$: BehaviorSubject<ChatDialogRequest>,
   load: () => Promise<Type<ChatDialog>>,
+  otherInputs: object = {},
 ): void {
   const dialogs = injectDialogs();
   // A request that stayed in the stream would open the dialog again when the page comes back.
@@ -19,7 +20,7 @@ export function hostRequestedDialog(
   requests$.pipe(takeUntilDestroyed()).subscribe(async (request) => {
     dialogs.closeAll();
     if (!request.visible || !request.chat) return;
-    await dialogs.open(load, { chat: request.chat });
+    await dialogs.open(load, { ...otherInputs, chat: request.chat });
     if (requests$.value === request) withdraw();
   });
 }

@@ -1,6 +1,6 @@
 import { ChangeDetectionStrategy, Component, computed, inject, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
-import { ChannelTypeEnum, type Chat, ChatTypeEnum } from '@core/models/chats/chat';
+import { ChannelTypeEnum, ChatTypeEnum } from '@core/models/chats/chat';
 import { BrowserSupportService } from '@core/services/browser-support.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { selectActiveChat } from '@core/store/chats';
@@ -8,6 +8,7 @@ import { ResponsiveWebAppService } from '@kit/layout/responsive-web-app.service'
 import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
+import { injectDialogs } from '@kit/modal/dialogs';
 import { DisplayTextPipe } from '@kit/text/display-text.pipe';
 import { LinkifyDirective } from '@kit/text/linkify.directive';
 import { TooltipDirective } from '@kit/tooltip/tooltip.directive';
@@ -17,14 +18,12 @@ import { Store } from '@ngrx/store';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ChatPictureComponent } from '../list/chat-picture.component';
 import { chatTitle } from '../list/chat-title';
-import { EditDescriptionModalComponent } from './edit-description-modal.component';
 
 /** The title bar of the open chat. */
 @Component({
   selector: 'app-chat-head',
   imports: [
     ChatPictureComponent,
-    EditDescriptionModalComponent,
     DisplayTextPipe,
     IconButtonComponent,
     IconComponent,
@@ -39,6 +38,7 @@ import { EditDescriptionModalComponent } from './edit-description-modal.componen
 export class ChatHeadComponent {
   private readonly chats = inject(ChatService);
   private readonly sidebar = inject(ChatMessagesSidebarService);
+  private readonly ownDialogs = injectDialogs();
   private readonly panes = inject(ResponsiveWebAppService);
   protected readonly isMobile = inject(BrowserSupportService).isMobileBrowser;
 
@@ -63,8 +63,6 @@ export class ChatHeadComponent {
     return chat && !this.isChannel() && chat.userCount === 2 ? chat.members[0]?.userStatus?.name : '';
   });
   protected readonly showFilledStar = signal(false);
-  /** The channel whose description is being edited, whichever is opened meanwhile. */
-  protected readonly editedChat = signal<Chat | null>(null);
 
   toggleFavorite(event: Event): void {
     event.stopPropagation();
@@ -78,7 +76,9 @@ export class ChatHeadComponent {
   }
 
   openEditDescriptionModal(): void {
-    if (this.mayEdit()) this.editedChat.set(this.activeChat());
+    const load = () =>
+      import('./edit-description-modal.component').then((m) => m.EditDescriptionModalComponent);
+    if (this.mayEdit()) void this.ownDialogs.open(load, { chat: this.activeChat()! });
   }
 
   /** On a phone, the list and the navigation bar take the chat's place. */

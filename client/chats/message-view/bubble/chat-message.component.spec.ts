@@ -158,6 +158,17 @@ describe('ChatMessageComponent', () => {
     expect(element.querySelector('app-chat-answer-preview')!.textContent).toContain('The question');
   });
 
+  it('names a quoted live location by its own text', async () => {
+    const { element, fixture } = await show(
+      message({ id: 2, hash: 'h2', replyTo: { messageHash: 'h1', messageId: 1 } }),
+    );
+    fetched.next(message({ type: MessageTypeEnum.LiveLocation, text: '' }));
+    await fixture.whenStable();
+    expect(element.querySelector('app-chat-answer-preview')!.textContent).toContain(
+      'chatAnswer.livelocation',
+    );
+  });
+
   const direct = chat(ChatTypeEnum.Conversation, 2);
   const channel = (membership: Partial<ChatMembership>) =>
     chat(ChatTypeEnum.Channel, 5, { membership: Object.assign(new ChatMembership(), membership) });
