@@ -9,6 +9,7 @@ export { domain as files } from './files';
 export { domain as keys } from './keys';
 export { domain as links } from './links';
 export { domain as manage } from './manage';
+export { domain as notices } from './notices';
 export { domain as notifications } from './notifications';
 export { domain as people } from './people';
 export { domain as pictures } from './pictures';

@@ -39,6 +39,7 @@ function prepare({ state }: RunningServer) {
     conversation: conversation.id,
     message: state.messages.find(({ chat, kind }) => chat === placeOfChat(closed) && kind === 'message')!.id,
     file: state.files.find(({ encrypted, space }) => encrypted && space.startsWith('channel'))!.id,
+    notification: state.notificationsByUser.first(lene)!.id,
     personalFile: state.filesBySpace.first(spaceOf('personal', lene))!.id,
     personalFolder: folderIn(spaceOf('personal', lene)),
     publicFolder: folderIn(placeOfChat(open)),
@@ -73,6 +74,9 @@ const rows: Row[] = [
   // Channels
   ['colleague', '/channels/delete', () => ({ channel_id: ids.publicChannel })],
   ['former', '/channels/delete', () => ({ channel_id: ids.closedChannel })],
+
+  // Notifications
+  ['colleague', '/notifications/delete', () => ({ notification_id: ids.notification })],
 
   // Folders
   ['colleague', '/folder/get', () => ({ ...storage('personal', ids.lene), ...top })],

@@ -12,15 +12,18 @@ import { Title } from '@angular/platform-browser';
 import { Router, RouterOutlet } from '@angular/router';
 import { ApiError } from '@core/request/api-error';
 import { detectMobile } from '@core/services/browser-detection';
+import { DeveloperFlags, DeveloperToolsService } from '@core/services/developer-tools.service';
 import { ShellBridgeService } from '@core/session/shell-bridge.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { PrintService } from '@kit/print/print.service';
 import { ServerConfigService } from '@messaging/data-load/server-config.service';
 import { firstValueFrom, map } from 'rxjs';
+import { DeveloperToolsComponent } from './developer-tools/developer-tools.component';
 import { FeedbackComponent } from './hosts/feedback.component';
 import { GlobalErrorMessageComponent } from './hosts/global-error-message.component';
 import { SplashScreenComponent } from './hosts/splash-screen.component';
 import { NoConnectionModalComponent } from './no-connection/no-connection-modal.component';
+import { NoticesComponent } from './notices/notices.component';
 import { ServerTroubleService } from './no-connection/server-trouble.service';
 import { ConnectionService } from '@widgets/server-address/connection.service';
 import { applyShellPolicy, applyStoredProxy } from './shell-policy';
@@ -30,9 +33,11 @@ import { applyTheme } from './start/start-theme';
 @Component({
   selector: 'app-root',
   imports: [
+    DeveloperToolsComponent,
     FeedbackComponent,
     GlobalErrorMessageComponent,
     NoConnectionModalComponent,
+    NoticesComponent,
     RouterOutlet,
     SplashScreenComponent,
   ],
@@ -56,6 +61,9 @@ export class AppComponent {
   protected readonly showNoConnectionModal = this.trouble.showNoConnectionModal;
   /** Opened from the splash while a slow server is still awaited. */
   protected readonly showServerSettings = signal(false);
+  protected readonly devToolsEnabled = inject(DeveloperToolsService).isFlagEnabled(
+    DeveloperFlags.DevToolsEnabled,
+  );
   protected readonly isPrinting = toSignal(inject(PrintService).isPrinting$, { requireSync: true });
   private readonly isLight = toSignal(this.session.isLightMode, { requireSync: true });
 

@@ -30,8 +30,6 @@ openPath('/auth/get_server_config', {}, ({ origin }) => ({
 
 openPath('/auth/time', {}, () => ({ time: unixNow() }));
 
-openPath('/auth/notices', { app_name: text }, () => ({ notices: [] }));
-
 openPath(
   '/auth/method',
   { device_id: text, app_name: text, email: text, domain: optional(text) },

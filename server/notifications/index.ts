@@ -1,4 +1,5 @@
 import type { Domain } from '../kernel/domain';
+import { addDemoNotifications } from './demo';
 import { notificationTables } from './tables';
 import './paths';
 
@@ -6,4 +7,4 @@ declare module '../kernel/state' {
   interface State extends ReturnType<typeof notificationTables> {}
 }
 
-export const domain: Domain = { tables: notificationTables };
+export const domain: Domain = { tables: notificationTables, demo: addDemoNotifications };

@@ -32,7 +32,7 @@ path('/notifications/count', {}, (call) => ({
 
 path('/notifications/delete', { notification_id: integer }, ({ state, user }, { notification_id }) => {
   const item = state.notifications.get(notification_id);
-  if (item?.user_id !== user.id) refuse('invalid_value', 'There is no such notification');
+  if (item?.user_id !== user.id) refuse('no_permission', 'There is no such notification');
   return { success: state.notifications.delete(notification_id) };
 });
 

@@ -23,6 +23,7 @@ import { FloatingWindowsComponent } from '../hosts/floating-windows.component';
 import { NavigationComponent } from '../navigation/navigation.component';
 import { ResponsiveWebAppService } from '@kit/layout/responsive-web-app.service';
 import { injectDialogs } from '@kit/modal/dialogs';
+import { QuickAccessComponent } from '../quick-access/quick-access.component';
 import { SidebarComponent } from '../sidebar/sidebar.component';
 import { rememberLeftData } from '../start/window-session';
 import { ChangelogComponent } from './changelog.component';
@@ -35,6 +36,7 @@ import { ChangelogComponent } from './changelog.component';
     FloatingWindowsComponent,
     NavigationComponent,
     NgComponentOutlet,
+    QuickAccessComponent,
     RouterOutlet,
     SidebarComponent,
   ],
@@ -47,6 +49,7 @@ import { ChangelogComponent } from './changelog.component';
       <router-outlet />
     </main>
     <app-sidebar />
+    <app-quick-access />
     @if (showChangelog()) {
       <app-changelog (close)="session.didShowChangelog()" />
     }

@@ -8,6 +8,8 @@ type Load = () => Promise<Type<unknown>>;
  * declares, and closes through an output `onClose` or `notify`. Panels that share a component share its instance.
  */
 export const sidebarPanels: Partial<Record<ActiveSidebarTypeEnum, Load>> = {
+  [ActiveSidebarTypeEnum.Notifications]: () =>
+    import('../notifications/notification-center.component').then((m) => m.NotificationCenterComponent),
   // Chats
   [ActiveSidebarTypeEnum.ChatInfo]: () =>
     import('@chats/entries/chat-info').then((m) => m.ActiveChatInfoComponent),
@@ -21,6 +23,7 @@ export const sidebarPanels: Partial<Record<ActiveSidebarTypeEnum, Load>> = {
 
 /** The buttons that features add to the icon column, from the top. */
 export const sidebarButtons: readonly Load[] = [
+  () => import('../notifications/notification-bell.component').then((m) => m.NotificationBellComponent),
   // Transfers
   // Screen recording
 ];

@@ -24,6 +24,7 @@ import { ResponsiveWebAppService } from '@kit/layout/responsive-web-app.service'
 import { RightSidebarService } from '@kit/layout/right-sidebar.service';
 import { TranslatePipe } from '@ngx-translate/core';
 import { map } from 'rxjs';
+import { NavigationItemComponent } from '../navigation/navigation-item.component';
 import { sidebarButtons, sidebarPanels } from './sidebar-contents';
 import { SidebarPanelComponent } from './sidebar-panel.component';
 
@@ -32,7 +33,13 @@ const GLOBAL_SEARCH = '/global-search//';
 /** The icon column at the end of every signed-in screen, and the one panel beside it. */
 @Component({
   selector: 'app-sidebar',
-  imports: [IconButtonComponent, NgComponentOutlet, SidebarPanelComponent, TranslatePipe],
+  imports: [
+    IconButtonComponent,
+    NavigationItemComponent,
+    NgComponentOutlet,
+    SidebarPanelComponent,
+    TranslatePipe,
+  ],
   templateUrl: './sidebar.component.html',
   styleUrl: './sidebar.component.css',
   changeDetection: ChangeDetectionStrategy.OnPush,
@@ -46,7 +53,7 @@ export class SidebarComponent implements OnDestroy {
   private readonly router = inject(Router);
   private readonly session = inject(TolvarinService);
   private readonly isMobile = inject(BrowserSupportService).isMobileBrowser;
-  private readonly developerTools = inject(DeveloperToolsService);
+  protected readonly developerTools = inject(DeveloperToolsService);
   protected readonly sidebar = inject(RightSidebarService);
 
   @persistedField(StorageKey.ActiveSidebarType) accessor activeSidebarType: ActiveSidebarTypeEnum | null =
@@ -67,6 +74,7 @@ export class SidebarComponent implements OnDestroy {
     this.router.events.pipe(map(() => this.router.url === GLOBAL_SEARCH)),
   );
   protected readonly hasThemeSwitch = this.developerTools.isFlagEnabled(DeveloperFlags.ChangeTheme);
+  protected readonly hasDeveloperEntry = this.developerTools.isFlagEnabled(DeveloperFlags.DevToolsEnabled);
   protected readonly isLight = toSignal(this.session.isLightMode, { requireSync: true });
 
   constructor() {

@@ -12,12 +12,21 @@ import { EncryptionService } from '@crypto/encryption.service';
 import { KeyHandlerService } from '@crypto/key-handler.service';
 import { SecurityService } from '@crypto/security.service';
 import { ChatService } from '@messaging/chats/chat.service';
-import { of } from 'rxjs';
+import { EventResponseService } from '@api/calendar/event-response.service';
+import { GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
+import { SocketConnectionService } from '@core/push/socket-connection.service';
+import { ChatMessagesSidebarService } from '@messaging/chats/chat-messages-sidebar.service';
+import { ChannelSocketService } from '@messaging/events/channel-socket.service';
+import { ObjectChangeSocketService } from '@messaging/events/object-change-socket.service';
+import { SocketService } from '@messaging/events/socket.service';
+import { NEVER, of } from 'rxjs';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { ChatKeyCareService } from './chat-key-care.service';
 import { MissingKeysService } from './missing-keys.service';
 
 const bytes = (text: string) => new TextEncoder().encode(text);
+/** A source of push events in which nothing happens. */
+const silent = new Proxy({}, { get: (_, name: string) => (name.endsWith('$') ? NEVER : undefined) });
 const ofChat = { chatId: 5, chatType: ChatTypeEnum.Conversation };
 
 describe('keys of the open chat', () => {
@@ -28,9 +37,9 @@ describe('keys of the open chat', () => {
     getCurrentUserEncryptionInfo: async () => ({ id: 1 }),
     encryptAndSignKey: vi.fn(async () => ({ encrypted: 'good again', signature: 's' })),
   };
-  const security = { resetKey: vi.fn(), setPersonalAccessKeys: vi.fn() };
-  const notifications = { get: vi.fn(), delete: vi.fn(() => of(true)) };
-  const handler = { getMissingKeys: vi.fn(), sendKeys: vi.fn() };
+  const security = { resetKey: vi.fn(), setPersonalAccessKeys: vi.fn(), getMissingKeys: vi.fn() };
+  const notifications = { get: vi.fn(), count: () => of(null), delete: vi.fn(() => of(true)) };
+  const handler = { sendKeys: vi.fn() };
 
   beforeEach(() => {
     chat = Object.assign(new Chat(), {
@@ -51,7 +60,14 @@ describe('keys of the open chat', () => {
             listChatMembersNotHavingKeys: () => of([2, 3, 4].map((id) => Object.assign(new User(), { id }))),
           },
         },
-        { provide: ChannelsService, useValue: {} },
+        ...[ChannelsService, EventResponseService, ChatMessagesSidebarService].map((provide) => ({
+          provide,
+          useValue: {},
+        })),
+        ...[SocketService, ObjectChangeSocketService, ChannelSocketService, SocketConnectionService].map(
+          (provide) => ({ provide, useValue: silent }),
+        ),
+        { provide: GlobalDialogMessageService, useValue: { showToastError: vi.fn() } },
         {
           provide: TolvarinService,
           useValue: { userInfo: { id: 1 }, company: { settings: { encryption: true } } },
@@ -128,9 +144,9 @@ describe('keys of the open chat', () => {
     notifications.get.mockReturnValue(of([request(21, 2), request(31, 3), request(91, 9)]));
     const keys = TestBed.inject(MissingKeysService);
     const requests = await keys.listRequests(chat);
-    expect(requests.map(({ member }) => member.id)).toEqual([2, 3]);
+    expect(requests.map(({ content }) => (content as User).id)).toEqual([2, 3]);
 
-    handler.getMissingKeys.mockImplementation((userId: number) =>
+    security.getMissingKeys.mockImplementation((userId: number) =>
       of({ channels: [], conversations: [{ id: 5, userId }] }),
     );
     handler.sendKeys.mockImplementation(async ({ userId }: { userId: number }) => userId === 2);

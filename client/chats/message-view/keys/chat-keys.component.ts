@@ -96,6 +96,9 @@ export class ChatKeysComponent {
       : null,
   );
   protected readonly keyRequests = signal<readonly KeyRequest[]>([]);
+  protected readonly openRequests = computed(() =>
+    this.keyRequests().filter((request) => this.missingKeys.isOpen(request)),
+  );
   private readonly identity = computed(() => chatKey(this.chat()));
   /** What the checks depend on. The stored record is shown first, and the server's may tell another story. */
   private readonly keyState = computed(() => {
@@ -138,9 +141,11 @@ export class ChatKeysComponent {
   }
 
   protected async sendMissingKeys(): Promise<void> {
-    const requests = this.keyRequests();
+    const [chat, requests] = [this.chat(), this.openRequests()];
     this.keyRequests.set([]);
     await this.missingKeys.serve(requests);
+    // Those that could not be served show again.
+    if (chat.is(this.chat()) && !this.keyRequests().length) this.keyRequests.set(requests);
   }
 
   protected async resetContentKey(): Promise<void> {

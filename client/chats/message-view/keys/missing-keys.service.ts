@@ -1,31 +1,36 @@
 import { Injectable, inject } from '@angular/core';
-import { ApiNotificationsService } from '@api/account/api-notifications.service';
+import { toSignal } from '@angular/core/rxjs-interop';
 import { MessageService } from '@api/messages/message.service';
-import { type Chat, ChatTypeEnum } from '@core/models/chats/chat';
-import { NotificationType } from '@core/models/server/server-notification';
+import type { Chat } from '@core/models/chats/chat';
+import type { ServerNotification } from '@core/models/server/server-notification';
 import { User } from '@core/models/people/user';
 import { ApiError } from '@core/request/api-error';
-import { KeyHandlerService } from '@crypto/key-handler.service';
+import { NotificationActionsService } from '@messaging/notifications/notification-actions.service';
+import { NotificationCenterService } from '@messaging/notifications/notification-center.service';
 import { firstValueFrom } from 'rxjs';
 
-/** A member who lacks the chat's key and has asked for it. */
-export interface KeyRequest {
-  member: User;
-  notificationId: number;
-}
+/** The notification about a member who lacks the chat's key and has asked for it. */
+export type KeyRequest = ServerNotification;
 
 /** Hands a chat's key to members who ask for it. */
 @Injectable({ providedIn: 'root' })
 export class MissingKeysService {
   private readonly messages = inject(MessageService);
-  private readonly notifications = inject(ApiNotificationsService);
-  private readonly keys = inject(KeyHandlerService);
+  private readonly center = inject(NotificationCenterService);
+  private readonly actions = inject(NotificationActionsService);
+
+  private readonly listed = toSignal(this.center.notifications$, { requireSync: true });
+
+  /** Reads a signal: false once the request is served or declined, here or in the notification center. */
+  isOpen(request: KeyRequest): boolean {
+    return this.listed().some(({ id }) => id === request.id);
+  }
 
   async listRequests(chat: Chat): Promise<KeyRequest[]> {
     if (!chat.encrypted) return [];
-    const [members, notifications] = await Promise.all([
+    const [members] = await Promise.all([
       firstValueFrom(this.messages.listChatMembersNotHavingKeys(chat.type, chat.id)),
-      firstValueFrom(this.notifications.get()),
+      this.center.loadNext(0),
     ]);
     if (members instanceof ApiError) {
       console.error(
@@ -34,26 +39,13 @@ export class MissingKeysService {
       );
       return [];
     }
-    if (notifications instanceof ApiError) return [];
-    return notifications.flatMap(({ id: notificationId, type, content }) => {
-      const isRequest = type === NotificationType.KeyRequest && content instanceof User;
-      const member = isRequest ? members.find(({ id }) => id === content.id) : undefined;
-      return member ? [{ member, notificationId }] : [];
-    });
+    return this.center.notifications.filter(
+      ({ content }) => content instanceof User && members.some(({ id }) => id === content.id),
+    );
   }
 
-  /** Gives each member all keys that he lacks. A request goes away only when all of them arrived. */
+  /** Gives each member all keys that they lack. A request goes away only when all of them arrived. */
   async serve(requests: readonly KeyRequest[]): Promise<void> {
-    await Promise.all(
-      requests.map(async ({ member, notificationId }) => {
-        const { channels, conversations } = await firstValueFrom(this.keys.getMissingKeys(member.id));
-        const handedOver = await Promise.all([
-          ...channels.map((entry) => this.keys.sendKeys(entry, ChatTypeEnum.Channel)),
-          ...conversations.map((entry) => this.keys.sendKeys(entry, ChatTypeEnum.Conversation)),
-        ]);
-        if (handedOver.length && handedOver.every((isDone) => isDone))
-          await firstValueFrom(this.notifications.delete(notificationId));
-      }),
-    );
+    await Promise.all(requests.map((request) => this.actions.sendKeys(request)));
   }
 }

@@ -1,0 +1,34 @@
+import { ChangeDetectionStrategy, Component, type TemplateRef, viewChildren } from '@angular/core';
+import { TestBed } from '@angular/core/testing';
+import { FloatingWindowService } from '@kit/window/floating-window.service';
+import { provideTranslateService } from '@ngx-translate/core';
+import { FloatingWindowsComponent } from './floating-windows.component';
+
+@Component({
+  imports: [FloatingWindowsComponent],
+  template: `
+    <app-floating-windows />
+    <ng-template #content>call</ng-template>
+    <ng-template #content>recording</ng-template>
+  `,
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+class HostComponent {
+  readonly contents = viewChildren<TemplateRef<unknown>>('content');
+}
+
+it('draws each window, and leaves the others as they are when one closes', async () => {
+  TestBed.configureTestingModule({ providers: [provideTranslateService()] });
+  const fixture = TestBed.createComponent(HostComponent);
+  const windows = TestBed.inject(FloatingWindowService);
+  const drawn = async () => {
+    await fixture.whenStable();
+    return [...(fixture.nativeElement as HTMLElement).querySelectorAll('app-draggable-window')];
+  };
+  await drawn();
+  const [call] = fixture.componentInstance.contents().map((content) => windows.displayWindow(content));
+  const both = await drawn();
+  expect(both.map(({ textContent }) => textContent)).toEqual(['call', 'recording']);
+  windows.closeWindow(call);
+  expect((await drawn()).map((element) => both.indexOf(element))).toEqual([1]);
+});

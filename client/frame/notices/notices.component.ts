@@ -1,0 +1,69 @@
+import { ChangeDetectionStrategy, Component, computed, inject, signal } from '@angular/core';
+import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import type { Notice } from '@core/models/server/notice';
+import { TolvarinService } from '@core/session/tolvarin.service';
+import { ButtonEnum } from '@kit/button/button-styles';
+import { ButtonComponent } from '@kit/button/button.component';
+import {
+  ModalContentComponent,
+  ModalFooterComponent,
+  ModalHeadComponent,
+} from '@kit/modal/modal-slots.component';
+import { ModalComponent } from '@kit/modal/modal.component';
+import { TranslatePipe } from '@ngx-translate/core';
+import { NoticesService } from './notices.service';
+
+/** Shows the server's notices one after another, each until the user confirms it. */
+@Component({
+  selector: 'app-notices',
+  imports: [
+    ButtonComponent,
+    ModalComponent,
+    ModalContentComponent,
+    ModalFooterComponent,
+    ModalHeadComponent,
+    TranslatePipe,
+  ],
+  template: `
+    @if (currentlyShownNotice(); as notice) {
+      <app-modal [width]="600" (close)="onConfirmNotice()">
+        <app-modal-head>{{ 'shared.components.notices.title' | translate }}</app-modal-head>
+        <app-modal-content
+          ><p dir="auto">{{ notice.message }}</p></app-modal-content
+        >
+        <app-modal-footer>
+          <app-button
+            text="shared.components.notices.confirmationButton"
+            [buttonType]="looks.ContainedButton"
+            (clicked)="onConfirmNotice()"
+          />
+        </app-modal-footer>
+      </app-modal>
+    }
+  `,
+  styles: 'p { white-space: pre-line; overflow-wrap: anywhere; }',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class NoticesComponent {
+  private readonly session = inject(TolvarinService);
+
+  protected readonly looks = ButtonEnum;
+  /** The first one is on display. */
+  private readonly noticesBuffer = signal<readonly Notice[]>([]);
+  readonly currentlyShownNotice = computed(() => this.noticesBuffer().at(0));
+
+  constructor() {
+    inject(NoticesService)
+      .notices$.pipe(takeUntilDestroyed())
+      .subscribe((notice) =>
+        this.noticesBuffer.update((all) => (all.some(({ id }) => id === notice.id) ? all : [...all, notice])),
+      );
+  }
+
+  onConfirmNotice(): void {
+    const [shown, ...waiting] = this.noticesBuffer();
+    if (!shown) return;
+    this.session.alreadyShownNoticesIds = [...this.session.alreadyShownNoticesIds, shown.id];
+    this.noticesBuffer.set(waiting);
+  }
+}

@@ -1,0 +1,32 @@
+import { ServerNotification } from '@core/models/server/server-notification';
+import { calendarDate, cardOf } from './notification-cards';
+
+const translate = (key: string) => key.split('.').slice(-2).join('.');
+
+beforeEach(() => vi.useFakeTimers({ now: new Date(2026, 2, 11, 23, 30), toFake: ['Date'] }));
+afterEach(() => vi.useRealTimers());
+
+it.each([
+  [11, 'moment.today | 14:05'],
+  [12, 'moment.tomorrow | 14:05'],
+  [17, 'Tuesday | 14:05'],
+  [18, '03/18/2026 | 14:05'],
+  [10, '03/10/2026 | 14:05'],
+])('writes the date of March %i as "%s"', (day, text) => {
+  expect(calendarDate(new Date(2026, 2, day, 14, 5), translate)).toBe(text);
+});
+
+it.each<[string, object | null, string[]]>([
+  ['invite', { status: 'open' }, ['invite.decline', 'invite.accept']],
+  ['invite', { status: 'declined' }, []],
+  ['invite', null, []],
+  ['event_invite', { id: 1, type: 'personal' }, ['invite.decline', 'invite.accept']],
+  ['event_invite', { id: 1, type: 'channel' }, ['invite.show']],
+  ['event_invite', { id: 1, type: 'company' }, []],
+  ['poll_answered', { id: 1, name: 'Lunch' }, ['poll.show']],
+  ['key_request', null, []],
+  ['from_the_future', {}, []],
+])('offers the right buttons for %s with %j', (type, content, labels) => {
+  const { buttons = [] } = cardOf(new ServerNotification().deserialize({ type, content }), translate);
+  expect(buttons.map(({ label }) => translate(label))).toEqual(labels);
+});

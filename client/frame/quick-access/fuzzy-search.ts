@@ -1,0 +1,39 @@
+/** Something to find, with its text prepared for matching. */
+export interface Target<T> {
+  item: T;
+  text: string;
+}
+
+/** Neither case nor accents count; that includes Arabic vowel signs. */
+const normalise = (text: string): string => text.normalize('NFD').replace(/\p{M}/gu, '').toLowerCase();
+
+export const prepare = <T>(item: T, text: string): Target<T> => ({ item, text: normalise(text) });
+
+/** The items whose text holds the term's characters in order, the best match first. */
+export function fuzzySearch<T>(term: string, targets: readonly Target<T>[], limit: number): T[] {
+  const needle = normalise(term).trim();
+  const letters = [...needle.replace(/\s/g, '')];
+  if (!letters.length) return [];
+  const best: { item: T; cost: number }[] = [];
+  for (const { item, text } of targets) {
+    const cost = costOf(text, needle, letters);
+    if (cost >= (best[limit - 1]?.cost ?? Infinity)) continue;
+    const place = best.findIndex((other) => other.cost > cost);
+    best.splice(place < 0 ? best.length : place, 0, { item, cost });
+    best.length = Math.min(best.length, limit);
+  }
+  return best.map(({ item }) => item);
+}
+
+/** The start of the text beats the start of a word, that any other place, and that gaps. Then shorter texts win. */
+function costOf(text: string, needle: string, letters: readonly string[]): number {
+  const start = text.indexOf(letters[0]);
+  let end = start;
+  for (let index = 1; index < letters.length && end >= 0; index++)
+    end = text.indexOf(letters[index], end + 1);
+  if (end < 0) return Infinity;
+  let rank = 3 + end - start;
+  if (text.startsWith(needle)) rank = 0;
+  else if (text.includes(needle)) rank = text.includes(` ${needle}`) || text.includes(`-${needle}`) ? 1 : 2;
+  return rank + text.length / 10_000;
+}

@@ -1,0 +1,165 @@
+import {
+  ChangeDetectionStrategy,
+  Component,
+  computed,
+  DOCUMENT,
+  effect,
+  inject,
+  input,
+  linkedSignal,
+  model,
+  output,
+  signal,
+  untracked,
+} from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { ActivatedRoute, Router, RouterLink } from '@angular/router';
+import { chatLink, ChatListItemComponent, ChatPictureComponent, chatTitle } from '@chats/entries/chat-row';
+import type { Chat } from '@core/models/chats/chat';
+import type { User } from '@core/models/people/user';
+import { persistedField } from '@core/storage/persisted-field';
+import { StorageKey } from '@core/storage/storage-keys';
+import { ImgCornerDecorator } from '@kit/avatar/avatar-enums';
+import { ProfileImageComponent } from '@kit/avatar/profile-image.component';
+import { SearchInputComponent } from '@kit/controls/search-input.component';
+import { IconBaseEnum } from '@kit/icon/icon-table';
+import { IconComponent } from '@kit/icon/icon.component';
+import { ModalContentComponent, ModalHeadComponent } from '@kit/modal/modal-slots.component';
+import { ModalComponent } from '@kit/modal/modal.component';
+import { CacheService } from '@messaging/cache/cache.service';
+import { TranslatePipe, TranslateService } from '@ngx-translate/core';
+import { QuickAccessSearchService } from './quick-access-search.service';
+
+const AVAILABLE_FILTERS = ['chats', 'locations', 'users'] as const;
+type Filter = (typeof AVAILABLE_FILTERS)[number];
+
+interface Row {
+  name: string;
+  link: (string | number)[];
+  chat?: Chat;
+  user?: User;
+  icon?: IconBaseEnum;
+}
+
+const chatRow = (chat: Chat): Row => ({ name: chatTitle(chat), link: chatLink(chat), chat });
+const userRow = (user: User): Row => ({ name: user.name, link: ['/contacts/profile', user.id], user });
+
+/** The search field of quick access with its filters and results. The arrow keys and Enter work while it exists. */
+@Component({
+  selector: 'app-quick-access-overlay',
+  imports: [
+    ChatListItemComponent,
+    ChatPictureComponent,
+    IconComponent,
+    ModalComponent,
+    ModalContentComponent,
+    ModalHeadComponent,
+    ProfileImageComponent,
+    RouterLink,
+    SearchInputComponent,
+    TranslatePipe,
+  ],
+  templateUrl: './quick-access-overlay.component.html',
+  styleUrl: './quick-access-overlay.component.css',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+  host: { '(document:keydown)': 'onKey($event)' },
+})
+export class QuickAccessOverlayComponent {
+  readonly isMacOS = input(false);
+  /** The text in the field. */
+  readonly searchVal = model('');
+  readonly closed = output<void>();
+  private readonly finder = inject(QuickAccessSearchService);
+  private readonly router = inject(Router);
+  private readonly translate = inject(TranslateService);
+  private readonly document = inject(DOCUMENT);
+
+  protected readonly icons = IconBaseEnum;
+  protected readonly marks = ImgCornerDecorator;
+  protected readonly availableFilters = AVAILABLE_FILTERS;
+  @persistedField(StorageKey.QuickAccessSelectedFilters) private accessor storedFilters: Filter[] = [
+    ...AVAILABLE_FILTERS,
+  ];
+  protected readonly filters = signal(this.storedFilters);
+  /** The text as of the last pause in typing. */
+  protected readonly term = linkedSignal(() => untracked(this.searchVal));
+  protected readonly groups = computed(() => {
+    const groups = this.term().trim() ? this.foundGroups() : [this.unreadGroup()];
+    return groups
+      .filter(({ rows }) => rows.length)
+      .map(({ category, filter, rows }) => ({
+        filter,
+        rows: rows.map((row, index) => ({ ...row, id: `${category}${index}` })),
+      }));
+  });
+  private readonly rows = computed(() => this.groups().flatMap(({ rows }) => rows));
+  /** Other results start at the first again; a chat that only changes leaves the highlight alone. */
+  private readonly resultsKey = computed(() => [this.term(), ...this.rows().map(({ link }) => link)].join());
+  private readonly position = linkedSignal({ source: this.resultsKey, computation: () => 0 });
+  protected readonly highlighted = computed(() => this.rows().at(this.position()));
+
+  constructor() {
+    void this.finder.init(inject(ActivatedRoute).routeConfig?.children ?? []);
+    const userSyncDone = toSignal(inject(CacheService).userSyncDone);
+    effect(() => {
+      userSyncDone();
+      const companyId = this.finder.companyId();
+      if (companyId) void this.finder.initUsers(companyId);
+    });
+  }
+
+  protected toggleFilter(filter: Filter): void {
+    const isOn = (one: Filter) => this.filters().includes(one) !== (one === filter);
+    this.storedFilters = AVAILABLE_FILTERS.filter(isOn);
+    this.filters.set(this.storedFilters);
+  }
+
+  protected onKey(event: KeyboardEvent): void {
+    const target = event.target as Element;
+    // Another dialog may have opened above this one.
+    if (event.isComposing || !target.closest('.quick-access')) return;
+    const isTab = event.key === 'Tab' && !event.shiftKey;
+    if (event.key === 'ArrowUp') this.move(-1);
+    else if (event.key === 'ArrowDown') this.move(1);
+    else if (isTab) this.move(target.matches('input') ? 0 : 1);
+    else if (event.key === 'Enter' && !target.closest('a, button')) this.select();
+    else return;
+    event.preventDefault();
+  }
+
+  private unreadGroup() {
+    return { category: 'unreadChats', filter: 'chats', rows: this.finder.unreadChats().map(chatRow) };
+  }
+
+  private foundGroups() {
+    const { chats, locations, users } = this.finder.search(this.term());
+    const rows: Record<Filter, Row[]> = {
+      chats: chats.map(chatRow),
+      locations: locations.map(({ name, location, icon }) => ({
+        name: this.translate.instant(name) as string,
+        link: [location],
+        icon,
+      })),
+      users: users.map(userRow),
+    };
+    return AVAILABLE_FILTERS.filter((filter) => this.filters().includes(filter)).map((filter) => ({
+      category: filter,
+      filter,
+      rows: rows[filter],
+    }));
+  }
+
+  private move(step: number): void {
+    const row = this.rows()[this.position() + step];
+    if (!row) return;
+    this.position.update((position) => position + step);
+    this.document.getElementById(row.id)?.scrollIntoView({ block: 'nearest', behavior: 'smooth' });
+  }
+
+  private select(): void {
+    const row = this.highlighted();
+    if (!row) return;
+    void this.router.navigate(row.link);
+    this.closed.emit();
+  }
+}

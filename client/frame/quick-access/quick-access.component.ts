@@ -1,0 +1,43 @@
+import { ChangeDetectionStrategy, Component, inject, model, signal } from '@angular/core';
+import { BrowserSupportService } from '@core/services/browser-support.service';
+import { ShellBridgeService } from '@core/session/shell-bridge.service';
+import { QuickAccessOverlayComponent } from './quick-access-overlay.component';
+
+/** Binds Ctrl+K, or Cmd+K on macOS, to the search for chats, views and users. */
+@Component({
+  selector: 'app-quick-access',
+  imports: [QuickAccessOverlayComponent],
+  template: `
+    @defer (when open(); on idle) {
+      @if (open()) {
+        <app-quick-access-overlay [isMacOS]="isMacOS" [(searchVal)]="searchVal" (closed)="close()" />
+      }
+    }
+  `,
+  styles: ':host { display: none; }',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+  host: { '(document:keydown)': 'onKey($event)' },
+})
+export class QuickAccessComponent {
+  readonly open = model(false);
+
+  protected readonly isMacOS =
+    inject(ShellBridgeService).shellBridge?.isDarwin() ??
+    !!inject(BrowserSupportService).os?.startsWith('macOS');
+  /** Kept when the shortcut closes the search. */
+  protected readonly searchVal = signal('');
+
+  protected onKey(event: KeyboardEvent): void {
+    if (!(this.isMacOS ? event.metaKey : event.ctrlKey) || event.shiftKey || event.altKey) return;
+    // A keyboard without Latin letters has the shortcut in the same place.
+    const isK = /^[a-z]$/i.test(event.key) ? event.key.toLowerCase() === 'k' : event.code === 'KeyK';
+    if (!isK) return;
+    event.preventDefault();
+    if (!event.repeat) this.open.update((isOpen) => !isOpen);
+  }
+
+  protected close(): void {
+    this.open.set(false);
+    this.searchVal.set('');
+  }
+}

@@ -1,0 +1,119 @@
+import { inject, Injectable } from '@angular/core';
+import { Router } from '@angular/router';
+import { EventResponseService } from '@api/calendar/event-response.service';
+import type { EventInviteStatus } from '@api/calendar/event-response.service';
+import { ChannelsService } from '@api/channels/channels.service';
+import { GlobalDialogMessageService, GlobalErrorKey } from '@core/dialogs/global-dialog-message.service';
+import { CalendarEvent } from '@core/models/calendar/calendar-event';
+import { ChannelInvite, Chat, ChatTypeEnum } from '@core/models/chats/chat';
+import { User } from '@core/models/people/user';
+import type { ServerNotification } from '@core/models/server/server-notification';
+import { Survey } from '@core/models/surveys/survey';
+import { ApiError } from '@core/request/api-error';
+import { KeyHandlerService } from '@crypto/key-handler.service';
+import { SecurityService } from '@crypto/security.service';
+import dayjs from 'dayjs';
+import { firstValueFrom } from 'rxjs';
+import { ChatMessagesSidebarService, ChatSidebarType } from '../chats/chat-messages-sidebar.service';
+import { ChatService } from '../chats/chat.service';
+import { NotificationCenterService } from './notification-center.service';
+
+const SECONDS_OF_A_DAY = 86_400;
+
+/** What the user can do with a notification. It goes once the answer has succeeded; a failure is shown. */
+@Injectable({ providedIn: 'root' })
+export class NotificationActionsService {
+  private readonly center = inject(NotificationCenterService);
+  private readonly router = inject(Router);
+  private readonly messages = inject(GlobalDialogMessageService);
+  private readonly channels = inject(ChannelsService);
+  private readonly events = inject(EventResponseService);
+  private readonly security = inject(SecurityService);
+  private readonly keys = inject(KeyHandlerService);
+  private readonly chats = inject(ChatService);
+  private readonly chatSidebar = inject(ChatMessagesSidebarService);
+
+  async acceptInvite({ id, content }: ServerNotification): Promise<void> {
+    if (!(content instanceof ChannelInvite)) return;
+    const isAccepted = (await firstValueFrom(this.channels.acceptInvite(content.id))) === true;
+    await Promise.all([this.settle(id, isAccepted), isAccepted && this.openChannel(content.channel.id)]);
+  }
+
+  async declineInvite({ id, content }: ServerNotification): Promise<void> {
+    if (!(content instanceof ChannelInvite)) return;
+    await this.settle(id, (await firstValueFrom(this.channels.declineInvite(content.id))) === true);
+  }
+
+  async respondToEvent({ id, content }: ServerNotification, status: EventInviteStatus): Promise<void> {
+    if (!(content instanceof CalendarEvent)) return;
+    const answer: unknown = await firstValueFrom(this.events.respond(status, content));
+    await this.settle(id, !(answer instanceof ApiError));
+  }
+
+  /** Hands the member every chat key that they lack; the request stays until all have arrived. */
+  async sendKeys({ id, content }: ServerNotification): Promise<void> {
+    if (!(content instanceof User)) return;
+    const missing = await firstValueFrom(this.security.getMissingKeys(content.id));
+    if (missing instanceof ApiError) {
+      console.error(
+        '[ERROR] NotificationCenterService.sendKeys failed to send missing keys, server responsed with this error to /get_missing_keys',
+        missing,
+      );
+      return this.settle(id, false);
+    }
+    const handedOver = await Promise.all([
+      ...missing.channels.map((entry) => this.keys.sendKeys(entry, ChatTypeEnum.Channel)),
+      ...missing.conversations.map((entry) => this.keys.sendKeys(entry, ChatTypeEnum.Conversation)),
+    ]);
+    await this.settle(id, handedOver.every(Boolean));
+  }
+
+  delete({ id }: ServerNotification): Promise<void> {
+    return this.settle(id, true);
+  }
+
+  async showMembershipRequests({ content }: ServerNotification): Promise<void> {
+    if (!(content instanceof Chat)) return;
+    await this.router.navigate(['/chats/messages', content.type, content.id]);
+    this.chatSidebar.setSidebar(ChatSidebarType.ChatMembersRequested);
+  }
+
+  async showEvent({ content }: ServerNotification): Promise<void> {
+    if (!(content instanceof CalendarEvent)) return;
+    const view = Math.abs(content.end - content.start) > SECONDS_OF_A_DAY ? 'monthly' : 'daily';
+    await this.router.navigate(['/calendar', view, dayjs.unix(content.start).format('YYYY-M-D')]);
+  }
+
+  async showPoll({ content }: ServerNotification): Promise<void> {
+    if (content instanceof Survey) await this.openSurvey(content, { surveyDetailId: content.id });
+  }
+
+  async showPollAnswers({ content }: ServerNotification): Promise<void> {
+    if (content instanceof Survey) await this.openSurvey(content, { surveyResultsId: content.details.id });
+  }
+
+  async showSurveys(): Promise<void> {
+    await this.router.navigate(['/surveys']);
+  }
+
+  async showCompanies(): Promise<void> {
+    await this.router.navigate(['/client-settings/companies']);
+  }
+
+  private async settle(id: number, isAnswered: boolean): Promise<void> {
+    if (!isAnswered || !(await this.center.remove(id)))
+      this.messages.showToastError(GlobalErrorKey.GeneralRequestError);
+  }
+
+  private async openChannel(id: number): Promise<void> {
+    const channel = await firstValueFrom(this.channels.infos(id));
+    if (!(channel instanceof Chat)) return;
+    this.chats.addChannel(channel);
+    await this.router.navigate(['/chats/messages', channel.type, channel.id]);
+  }
+
+  private async openSurvey({ details }: Survey, queryParams: object): Promise<void> {
+    if (details.companyId !== null) this.chats.setActiveCompany(details.companyId);
+    await this.router.navigate(['/surveys'], { queryParams });
+  }
+}

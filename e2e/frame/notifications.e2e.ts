@@ -1,0 +1,110 @@
+import type { Page } from '@playwright/test';
+import { memberOf, placeOfChat } from '../../server/chats/tables';
+import { demoAccounts } from '../../server/demo/demo';
+import { addNotice } from '../../server/notices/tables';
+import type { RunningServer } from '../../server/start';
+import { Client } from '../../server/testing';
+import { expectAccessible } from '../support/accessibility';
+import { expect, test } from '../support/fixtures';
+import { signIn } from '../support/sign-in';
+
+const [lene, mara] = demoAccounts;
+const bell = (page: Page) => page.getByRole('button', { name: 'Notifications' });
+const card = (page: Page, name: string) => page.getByRole('article', { name });
+const channel = ({ state }: RunningServer, wanted: string) =>
+  state.channels.find(({ name }) => name === wanted)!;
+
+async function colleague(server: RunningServer, firstName: string): Promise<Client> {
+  const { email } = server.state.users.find(({ first_name }) => first_name === firstName)!;
+  return Client.signIn(server, email, lene.password);
+}
+
+async function openPanel(page: Page): Promise<void> {
+  await signIn(page);
+  await bell(page).click();
+  await expect(card(page, 'New device')).toHaveCount(1);
+}
+
+test('what happens elsewhere appears in the open panel, and an invitation stays until it is answered', async ({
+  page,
+  server,
+}) => {
+  await openPanel(page);
+  const { user } = await colleague(server, 'Lene');
+  await expect(card(page, 'New device')).toHaveCount(2);
+  server.state.channels.update(channel(server, 'control-room'), { visible: true });
+  const pavel = await colleague(server, 'Pavel');
+  await pavel.call('/channels/join', { channel_id: channel(server, 'control-room').id, password: '' });
+  await expect(card(page, 'Membership request')).toContainText('#control-room.');
+  const { id } = channel(server, 'safety-first');
+  const ifeoma = await colleague(server, 'Ifeoma');
+  await ifeoma.call('/channels/createInvite', { channel_id: id, users: JSON.stringify([{ id: user.id }]) });
+  const invitation = card(page, 'Channel invitation').filter({ hasText: 'safety-first' });
+  await expect(invitation).toContainText('invited you to the channel safety-first.');
+  await expect(page.locator('app-notification-bell .badge')).toHaveText('3');
+  await expectAccessible(page);
+
+  server.faults.next('/channels/acceptInvite', { refuse: 'operation_failed' });
+  await invitation.getByRole('button', { name: 'Accept' }).click();
+  await expect(page.locator('app-global-error-message .toast')).toBeVisible();
+  await invitation.getByRole('button', { name: 'Accept' }).click();
+  await expect(page).toHaveURL(new RegExp(`channel/${id}$`));
+  await expect(invitation).toBeHidden();
+
+  await card(page, 'Channel invitation').getByRole('button', { name: 'Decline' }).press('Enter');
+  await expect(card(page, 'Channel invitation')).toBeHidden();
+  await page.keyboard.press('Escape');
+  await expect(page.locator('app-notification-center')).toBeHidden();
+});
+
+test('an invitation says whether its key is signed by its sender', async ({ page, server }) => {
+  const { state } = server;
+  const council = channel(server, 'Works council');
+  const [invite] = state.invites.all();
+  const { key, key_signature, key_sender } = memberOf(state, placeOfChat(council), invite.recipient_id)!;
+  state.invites.update(invite, { channel_id: council.id, sender_id: key_sender!, key, key_signature });
+  await openPanel(page);
+  await expect(card(page, 'Channel invitation')).toContainText('Signature valid');
+
+  await bell(page).click();
+  state.invites.update(state.invites.get(invite.id)!, { key: [...key!].reverse().join('') });
+  await bell(page).click();
+  await expect(card(page, 'Channel invitation')).toContainText('Signature invalid');
+});
+
+test('panel and chat agree on a key request, which stays until the key has arrived', async ({
+  page,
+  server,
+}) => {
+  await openPanel(page);
+  await page.getByRole('link', { name: 'control-room' }).click();
+  await expect(page.locator('app-chat-message').first()).toBeVisible();
+  const room = channel(server, 'control-room');
+  const asking = await Client.signIn(server, mara.email, mara.password);
+  await asking.call('/security/reset_content_key', { channel_id: room.id });
+  const notice = page.locator('app-chat-keys').getByRole('status');
+  await expect(notice).toBeVisible();
+  const confirm = card(page, 'Key request').getByRole('button', { name: 'Confirm' });
+
+  server.faults.next('/security/set_missing_key', { refuse: 'operation_failed' });
+  await confirm.click();
+  await expect(page.locator('app-global-error-message .toast')).toBeVisible();
+  await confirm.click();
+  await expect(card(page, 'Key request')).toBeHidden();
+  await expect(notice).toBeHidden();
+  expect(memberOf(server.state, placeOfChat(room), asking.user.id)!.key_requested).toBeNull();
+});
+
+test('valid server notices show one after another, before any login', async ({ context, server }) => {
+  addNotice(server.state, 'Long over', -1);
+  addNotice(server.state, 'Maintenance <b>tonight</b>', 1);
+  addNotice(server.state, 'New terms', 1);
+  const page = await context.newPage();
+  await page.goto(server.url);
+  const dialog = page.getByRole('dialog', { name: 'Information' });
+  await expect(dialog).toContainText('Maintenance <b>tonight</b>');
+  await dialog.getByRole('button', { name: 'Ok' }).click();
+  await expect(dialog).toContainText('New terms');
+  await page.keyboard.press('Escape');
+  await expect(dialog).toBeHidden();
+});

@@ -1,0 +1,88 @@
+import type { Page } from '@playwright/test';
+import { demoAccounts } from '../../server/demo/demo';
+import { expectAccessible } from '../support/accessibility';
+import { expect, test } from '../support/fixtures';
+import { signIn } from '../support/sign-in';
+
+async function open(page: Page) {
+  await page.keyboard.press('Control+k');
+  const dialog = page.getByRole('dialog', { name: 'Quick access' });
+  await expect(dialog.getByRole('searchbox')).toBeFocused();
+  return dialog;
+}
+
+/** Everything in the web stores and databases, with bytes read as text. */
+const dumpStorage = (page: Page) =>
+  page.evaluate(async () => {
+    const result = <T>(request: IDBRequest<T>) =>
+      new Promise<T>((resolve) => (request.onsuccess = () => resolve(request.result)));
+    const dump: Record<string, unknown> = { local: { ...localStorage }, session: { ...sessionStorage } };
+    for (const { name } of await indexedDB.databases()) {
+      const database = await result(indexedDB.open(name!));
+      for (const store of Array.from(database.objectStoreNames))
+        dump[store] = await result(database.transaction(store).objectStore(store).getAll());
+      database.close();
+    }
+    return JSON.stringify(dump, (_, value: unknown) =>
+      ArrayBuffer.isView(value) || value instanceof ArrayBuffer
+        ? new TextDecoder('latin1').decode(value as ArrayBuffer)
+        : value,
+    );
+  });
+
+test('a few letters and Enter open a chat or a view, also without the cache', async ({ page }) => {
+  await signIn(page);
+  const dialog = await open(page);
+  const current = dialog.getByRole('status');
+  await expect(current).toHaveText('#announcements');
+  await page.keyboard.press('ArrowUp');
+  await page.keyboard.press('ArrowDown');
+  await expect(dialog.locator('#unreadChats1')).toHaveClass(/current/);
+  await page.keyboard.type('ctrlroom');
+  await page.keyboard.press('Enter');
+  await expect(page.locator('app-chat-head')).toContainText('control-room');
+
+  await open(page);
+  await page.keyboard.type('si');
+  await dialog.getByRole('button', { name: 'Chats' }).click();
+  await expect(current).toHaveText('Settings > Sign out');
+  await expectAccessible(page);
+  await page.keyboard.press('Control+k');
+  await expect(dialog).toBeHidden();
+  await open(page);
+  await expect(current).toHaveText('Settings > Sign out');
+  await page.keyboard.press('Enter');
+  await expect(page).toHaveURL(/client-settings\/sign-out/);
+
+  await page.reload();
+  await page.locator('app-quick-access').waitFor({ state: 'attached' });
+  await open(page);
+  await expect(dialog.getByRole('button', { name: 'Chats' })).toHaveAttribute('aria-pressed', 'false');
+});
+
+test('the filled cache finds people, and holds no message text and no chat key in the clear', async ({
+  page,
+  server,
+}) => {
+  test.slow(); // the cache keeps to four requests a second
+  const filled = page.waitForEvent('console', {
+    predicate: (line) => line.text().includes('initial message sync done'),
+    timeout: 0,
+  });
+  await signIn(page, { ...demoAccounts[0], stays: true });
+  await page.getByRole('link', { name: 'control-room' }).click();
+  const decrypted = 'Before we switch';
+  await expect(page.locator('app-chat-message').getByText(decrypted).first()).toBeAttached();
+  await filled;
+  const dialog = await open(page);
+  await page.keyboard.type('dijkhorster');
+  await expect(dialog.locator('#users0')).toContainText('Anneke Dijkhorster');
+
+  const dump = await dumpStorage(page);
+  expect((JSON.parse(dump) as { Messages: unknown[] }).Messages.length).toBeGreaterThan(100);
+  const plain = server.state.messages.all().filter(({ encrypted, text }) => !encrypted && text.length > 30);
+  const texts = [decrypted, ...plain.map(({ text }) => text)].map((text) =>
+    JSON.stringify(text).slice(1, -1),
+  );
+  expect([...texts, '"accessKey"'].filter((secret) => dump.includes(secret))).toEqual([]);
+});

@@ -1,0 +1,4 @@
+import { text } from '../kernel/fields';
+import { openPath } from '../kernel/path';
+
+openPath('/auth/notices', { app_name: text }, ({ state }) => ({ notices: state.notices.all() }));
