@@ -10,6 +10,7 @@ import type { ServerKeys } from './kernel/server-keys';
 const TYPES: Record<string, string> = {
   '.html': 'text/html; charset=utf-8',
   '.js': 'text/javascript; charset=utf-8',
+  '.mjs': 'text/javascript; charset=utf-8',
   '.css': 'text/css; charset=utf-8',
   '.json': 'application/json; charset=utf-8',
   '.svg': 'image/svg+xml',
@@ -25,9 +26,13 @@ const TYPES: Record<string, string> = {
   '.txt': 'text/plain; charset=utf-8',
   '.map': 'application/json',
 };
-const COMPRESSIBLE = new Set(['.html', '.js', '.css', '.json', '.svg', '.wasm', '.txt', '.map']);
+const COMPRESSIBLE = new Set(['.html', '.js', '.mjs', '.css', '.json', '.svg', '.wasm', '.txt', '.map']);
 /** Scripts, styles and fonts of the build: their names change with their content. */
 const HASHED = /^\/[\w-]+-[\w-]{8}\.(?:js|css)$|-[A-Z0-9]{8}\.\w+$/;
+
+/** It brings its own policy. The header adds what a page cannot say itself: it never has this origin. */
+const PDF_PAGE = '/assets/html/pdf-viewer/index.html';
+const PDF_PAGE_POLICY = "sandbox allow-scripts; frame-ancestors 'self'";
 
 const brotli = promisify(brotliCompress);
 const compressGzip = promisify(gzip);
@@ -106,7 +111,8 @@ export class Page {
       'Cache-Control',
       HASHED.test(file) ? 'public, max-age=31536000, immutable' : 'no-cache',
     );
-    if (extension === '.html') response.setHeader('Content-Security-Policy', contentPolicy());
+    if (extension === '.html')
+      response.setHeader('Content-Security-Policy', file === PDF_PAGE ? PDF_PAGE_POLICY : contentPolicy());
     if (request.headers['if-none-match'] === etag) return void response.writeHead(304).end();
 
     const accepted = request.headers['accept-encoding'] ?? '';

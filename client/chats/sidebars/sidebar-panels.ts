@@ -15,6 +15,9 @@ const members = (membersToShow: ChannelMembersFilter): SidebarPanel => ({
 });
 
 export const sidebarPanels: Partial<Record<ChatSidebarType, SidebarPanel>> = {
+  [ChatSidebarType.ChatFiles]: {
+    load: () => import('@files/entries/chat-files').then((m) => m.ChatFilesComponent),
+  },
   [ChatSidebarType.ChatInfo]: {
     load: () => import('./info/chat-info.component').then((m) => m.ChatInfoComponent),
   },

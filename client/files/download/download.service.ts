@@ -14,6 +14,7 @@ import { EncryptionService } from '@crypto/encryption.service';
 import { TranslateService } from '@ngx-translate/core';
 import { type Observable, Subject } from 'rxjs';
 import { FileCipher } from '../cipher/file-cipher';
+import { TransferActivityService } from '../transfer-panel/transfer-activity.service';
 import { ChecksumMismatch, DownloadJob, type DownloadProgress, type ProgressObserver } from './download-job';
 import { FileCache } from './file-cache';
 import { type Lease, ObjectUrlStore } from './object-url-store';
@@ -54,6 +55,14 @@ export class DownloadService extends BaseApiService {
   readonly activeZipDownloads = this.zipSaves.running$;
   /** The fraction of all running encrypted transfers, inside the desktop shell; 0 when there are none. */
   readonly $progress = new Subject<number>();
+
+  constructor() {
+    super();
+    const activity = inject(TransferActivityService);
+    this.activeSingleFileDownloads.subscribe(activity.singleFileDownloads.set);
+    this.activeZipDownloads.subscribe(activity.zipDownloads.set);
+    this.$progress.subscribe(activity.downloadProgress.set);
+  }
 
   /** Resolves once the save has started. The user is told if it fails. */
   async saveFile(file: CloudFile, chat?: Chat | null): Promise<void> {

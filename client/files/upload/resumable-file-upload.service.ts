@@ -10,6 +10,7 @@ import { selectActiveCompany } from '@core/store/companies';
 import { selectQuota } from '@core/store/quota';
 import { Store } from '@ngrx/store';
 import { BehaviorSubject, skip, Subject } from 'rxjs';
+import { TransferActivityService } from '../transfer-panel/transfer-activity.service';
 import { MegolmEncryptedFileUpload, OldEncryptedFileUpload } from './encrypted-file-uploads';
 import { ResumableFileUpload, type UploadTarget } from './resumable-file-upload';
 import { UploadRequestsService } from './upload-requests.service';
@@ -36,6 +37,11 @@ export class ResumableFileUploadService {
   private readonly uploading = new Set<ResumableFileUpload>();
   /** Nothing starts until the user resumes or adds an upload. */
   private isHeld = false;
+
+  constructor() {
+    const { isUploading } = inject(TransferActivityService);
+    this.$uploadList.subscribe(() => isUploading.set(this.uploading.size > 0));
+  }
 
   get list(): ResumableFileUpload[] {
     return this.$uploadList.value;

@@ -4,6 +4,7 @@ import { provideUserVerification } from '@kit/avatar/key-verification.service';
 import { areaGuard } from '../area.guard';
 import { ResponsiveWebAppService } from '@kit/layout/responsive-web-app.service';
 import { DashboardComponent } from './dashboard.component';
+import { provideMarkdownCheck } from './provide-markdown-check';
 
 /** The screens of a signed-in user. The navigation bar offers an area once it stands here. */
 export const dashboardRoutes: Routes = [
@@ -13,11 +14,13 @@ export const dashboardRoutes: Routes = [
     canActivateChild: [areaGuard],
     providers: [
       provideUserVerification(),
+      provideMarkdownCheck(),
       { provide: ContactListPane, useExisting: ResponsiveWebAppService },
     ],
     children: [
       { path: '', pathMatch: 'full', redirectTo: '/chats' },
       { path: 'chats', loadChildren: () => import('@chats/index').then((m) => m.chatsRoutes) },
+      { path: 'cloud', loadChildren: () => import('@files/index').then((m) => m.cloudRoutes) },
       {
         path: 'contacts',
         loadChildren: () => import('@chats/entries/contacts').then((m) => m.contactsRoutes),

@@ -14,6 +14,7 @@ import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { RouterOutlet } from '@angular/router';
 import { BrowserSupportService } from '@core/services/browser-support.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
+import { GlobalDownloadProgressComponent } from '@files/entries/download-progress';
 import { loadKeyMigration } from '@login/index';
 import { MembershipRequestNoticeService } from '@messaging/notifications/membership-request-notice.service';
 import { NotificationCounterService } from '@messaging/notifications/notification-counter.service';
@@ -34,6 +35,7 @@ import { ChangelogComponent } from './changelog.component';
   imports: [
     ChangelogComponent,
     FloatingWindowsComponent,
+    GlobalDownloadProgressComponent,
     NavigationComponent,
     NgComponentOutlet,
     QuickAccessComponent,
@@ -41,6 +43,7 @@ import { ChangelogComponent } from './changelog.component';
     SidebarComponent,
   ],
   template: `
+    <app-global-download-progress />
     <app-floating-windows data-above-dialogs />
     @if (showNavigationbar()) {
       <app-navigation />

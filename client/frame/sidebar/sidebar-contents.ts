@@ -3,6 +3,9 @@ import { ActiveSidebarTypeEnum } from '@core/store/active-sidebar';
 
 type Load = () => Promise<Type<unknown>>;
 
+const loadTransfersPanel: Load = () =>
+  import('@files/entries/transfers-panel').then((m) => m.TransfersPanelComponent);
+
 /**
  * The component of each panel. It is given those of the inputs `chat`, `isBroadcast` and `activeSidebarType` that it
  * declares, and closes through an output `onClose` or `notify`. Panels that share a component share its instance.
@@ -17,7 +20,12 @@ export const sidebarPanels: Partial<Record<ActiveSidebarTypeEnum, Load>> = {
     import('@chats/entries/thread-panel').then((m) => m.SidebarThreadsComponent),
   // Messages
   // Transfers
+  [ActiveSidebarTypeEnum.CloudUpload]: loadTransfersPanel,
+  [ActiveSidebarTypeEnum.CloudDownload]: loadTransfersPanel,
   // File storage
+  [ActiveSidebarTypeEnum.Cloud]: () => import('@files/entries/chat-cloud').then((m) => m.ChatCloudComponent),
+  [ActiveSidebarTypeEnum.CloudInfo]: () =>
+    import('@files/entries/file-details').then((m) => m.CloudRightInfoComponent),
   // Administration
 };
 
@@ -25,6 +33,7 @@ export const sidebarPanels: Partial<Record<ActiveSidebarTypeEnum, Load>> = {
 export const sidebarButtons: readonly Load[] = [
   () => import('../notifications/notification-bell.component').then((m) => m.NotificationBellComponent),
   // Transfers
+  () => import('@files/entries/transfers-button').then((m) => m.TransfersButtonComponent),
   // Screen recording
 ];
 

@@ -1,0 +1,1 @@
+export { ParserService } from '../message-view/text/parser.service';

@@ -1,0 +1,157 @@
+import {
+  ChangeDetectionStrategy,
+  Component,
+  computed,
+  DestroyRef,
+  inject,
+  input,
+  linkedSignal,
+  output,
+  signal,
+} from '@angular/core';
+import { FormsModule } from '@angular/forms';
+import { GlobalDialogMessageService, GlobalErrorKey } from '@core/dialogs/global-dialog-message.service';
+import type { Chat } from '@core/models/chats/chat';
+import type { Message } from '@core/models/chats/message';
+import type { CloudFile } from '@core/models/files/cloud-file';
+import { typeRefs } from '@core/models/files/file-types';
+import { selectCompanies } from '@core/store/companies';
+import { EncryptionService } from '@crypto/encryption.service';
+import { ButtonEnum } from '@kit/button/button-styles';
+import { ButtonComponent } from '@kit/button/button.component';
+import { TypeRefIconComponent } from '@kit/media/type-ref-icon.component';
+import { ConvertSizePipe } from '@kit/text/convert-size.pipe';
+import { ChatService } from '@messaging/chats/chat.service';
+import { Store } from '@ngrx/store';
+import {
+  ModalContentComponent,
+  ModalFooterComponent,
+  ModalHeadComponent,
+} from '@kit/modal/modal-slots.component';
+import { ModalComponent } from '@kit/modal/modal.component';
+import { TranslatePipe } from '@ngx-translate/core';
+import type { ChatTarget } from '@widgets/chat-targets/chat-target';
+import { ChatTargetPickerComponent } from '@widgets/chat-targets/chat-target-picker.component';
+import { SendToTargetsService } from '@widgets/chat-targets/send-to-targets.service';
+import { MarkdownCheck } from '../entries/markdown-check';
+import { showNotice } from './notice';
+import { isMegolmChannel, lacksKeyFor, refusalFor } from './share-rules';
+
+/** Sends stored files to chosen chats and people, each file as a message of its own. */
+@Component({
+  selector: 'app-file-share',
+  imports: [
+    ButtonComponent,
+    ChatTargetPickerComponent,
+    ConvertSizePipe,
+    FormsModule,
+    ModalComponent,
+    ModalContentComponent,
+    ModalFooterComponent,
+    ModalHeadComponent,
+    TranslatePipe,
+    TypeRefIconComponent,
+  ],
+  templateUrl: './file-share.component.html',
+  styleUrl: './file-share.component.css',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class FileShareComponent {
+  readonly filesToShare = input<readonly CloudFile[]>([]);
+  /** Its files are sent in place of `filesToShare`, and its text is proposed. */
+  readonly message = input<Message | null>();
+  /** The chat of `message`. */
+  readonly chat = input<Chat | null>();
+  readonly closed = output<void>();
+  private readonly chats = inject(ChatService);
+  private readonly sender = inject(SendToTargetsService);
+  private readonly encryption = inject(EncryptionService);
+  private readonly markdown = inject(MarkdownCheck);
+  private readonly messages = inject(GlobalDialogMessageService);
+  private readonly companies = inject(Store).selectSignal(selectCompanies);
+  private readonly lifetime = inject(DestroyRef);
+
+  protected readonly look = ButtonEnum.ContainedButton;
+  protected readonly typeRefs = typeRefs;
+  protected readonly files = computed(() => [...(this.message()?.files ?? this.filesToShare())]);
+  protected readonly messageInput = linkedSignal(() => this.message()?.text ?? '');
+  protected readonly selectedItems = signal<readonly ChatTarget[]>([]);
+  protected readonly failed = signal<readonly ChatTarget[]>([]);
+  protected readonly isSending = signal(false);
+  /** One organisation's ban binds in all. */
+  private readonly canShareUnencryInEncryContext = computed(() =>
+    this.companies().every(({ settings }) => settings?.share_unencrypted_files_into_encrypted_chats),
+  );
+
+  protected readonly isDimmed = (target: ChatTarget): boolean =>
+    !!this.refusalFor(target) || lacksKeyFor(this.files(), target);
+
+  protected readonly accepts = (target: ChatTarget): boolean => {
+    const refusal = this.refusalFor(target);
+    if (refusal) showNotice(this.messages, refusal, `${refusal}.message`);
+    return !refusal;
+  };
+
+  protected async send(): Promise<void> {
+    if (this.isSending()) return;
+    this.isSending.set(true);
+    this.failed.set([]);
+    const files = await this.filesWithKey();
+    if (!files.length) return this.isSending.set(false);
+
+    const text = this.messageInput();
+    const isStyled = await this.markdown.isMessageMarkdownStyled(text);
+    const written: Message[] = [];
+    const write = (chat: Chat) => {
+      const messages = this.messagesFor(chat, files, text, isStyled);
+      written.push(...messages);
+      return messages;
+    };
+    const failed = await this.sender.send(this.selectedItems(), write, this.lifetime);
+    this.reportUnsent(written);
+    if (this.lifetime.destroyed) return;
+    if (!failed.length) return this.closed.emit();
+    this.isSending.set(false);
+    this.failed.set(failed);
+    this.selectedItems.set(failed);
+  }
+
+  private refusalFor(target: ChatTarget) {
+    return refusalFor(this.files(), target, this.canShareUnencryInEncryContext());
+  }
+
+  /** A file whose key cannot be handed on would arrive unreadable. */
+  private async filesWithKey(): Promise<CloudFile[]> {
+    const chat = this.chat();
+    const usable: CloudFile[] = [];
+    for (const file of this.files())
+      if (!file.encrypted || (await this.encryption.decryptFileKey(file, chat))) usable.push(file);
+    if (usable.length < this.files().length)
+      this.messages.showError(
+        chat?.encrypted && !chat.accessKey
+          ? GlobalErrorKey.FileCryptoCouldShareFileFormChatWithoutKey
+          : GlobalErrorKey.FileCryptoCouldShareFileWithMatchingKey,
+      );
+    return usable;
+  }
+
+  private messagesFor(chat: Chat, files: CloudFile[], text: string, isStyled: boolean): Message[] {
+    const isForwarded = !!this.message() && !this.message()!.ownMessage;
+    const write = (caption: string, file?: CloudFile) => {
+      const message = this.chats.createMessage(caption, file, chat, { isForwarded });
+      if (caption && isStyled) message.setMetainfo(true);
+      return message;
+    };
+    if (!isMegolmChannel(chat)) return files.map((file) => write(text, file));
+    // A message there holds either a text or a file.
+    return [...(text.trim() ? [write(text)] : []), ...files.map((file) => write('', file))];
+  }
+
+  /** They wait in their chats, where the user can send them again. */
+  private reportUnsent(messages: Message[]): void {
+    const names = new Set(messages.filter(({ sendingError }) => sendingError).map(({ chat }) => chat!.name));
+    if (!names.size) return;
+    const title = 'dashboard.chats.chat.chatUpload.fileShareFailed';
+    showNotice(this.messages, title, `${title}.message`, { names: [...names].join(', ') });
+  }
+}

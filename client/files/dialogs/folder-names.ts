@@ -1,0 +1,14 @@
+import type { CloudFolderService, StorageSpace } from '@api/files/cloud-folder.service';
+import { ApiError } from '@core/request/api-error';
+import { firstValueFrom } from 'rxjs';
+
+/** The server has no error code for a name that is taken, so after a refusal the folder's listing decides. */
+export async function isFolderNameTaken(
+  folders: CloudFolderService,
+  refusal: ApiError,
+  { name, space, parentId }: { name: string; space: StorageSpace; parentId: number },
+): Promise<boolean> {
+  if (!refusal.shortMessage) return false;
+  const content = await firstValueFrom(folders.get(parentId, { ...space, foldersOnly: true }));
+  return !(content instanceof ApiError) && content.folder.some((folder) => folder.name === name.trim());
+}

@@ -1,0 +1,1 @@
+export { ChatCloudComponent } from '../storage/chat-cloud.component';

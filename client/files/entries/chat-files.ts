@@ -1,0 +1,1 @@
+export { ChatFilesComponent } from '../storage/chat-files.component';

@@ -1,0 +1,1 @@
+export { GlobalDownloadProgressComponent } from '../transfer-panel/global-download-progress.component';

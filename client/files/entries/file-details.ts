@@ -1,0 +1,1 @@
+export { CloudRightInfoComponent } from '../details/cloud-right-info.component';

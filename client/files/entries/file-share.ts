@@ -1,0 +1,1 @@
+export { FileShareComponent } from '../dialogs/file-share.component';

@@ -1,0 +1,1 @@
+export { FileViewService } from '../viewer/file-view.service';

@@ -1,0 +1,1 @@
+export { PdfViewerComponent } from '../viewer/pdf-viewer.component';

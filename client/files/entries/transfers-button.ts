@@ -1,0 +1,1 @@
+export { TransfersButtonComponent } from '../transfer-panel/transfers-button.component';

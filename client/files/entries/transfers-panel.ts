@@ -1,0 +1,1 @@
+export { TransfersPanelComponent } from '../transfer-panel/transfers-panel.component';

@@ -1,0 +1,77 @@
+import { inject, Injectable } from '@angular/core';
+import { Router } from '@angular/router';
+import { ChannelTypeEnum, type Chat, ChatTypeEnum } from '@core/models/chats/chat';
+import { CompanyFeaturesEnum } from '@core/models/company/company-features';
+import { FileEncryptionMethod } from '@core/models/files/cloud-file';
+import { FileChangeAction } from '@core/models/files/storage-quota';
+import { selectActiveCompany } from '@core/store/companies';
+import { EncryptionService } from '@crypto/encryption.service';
+import { injectDialogs } from '@kit/modal/dialogs';
+import { Store } from '@ngrx/store';
+import { PendingUploadsService } from '../upload-dialog/pending-uploads.service';
+import { ResumableFileUploadService } from '../upload/resumable-file-upload.service';
+import { FileAndFolderService } from './file-and-folder.service';
+
+const MAX_FILES = 100;
+
+/** Uploads dropped and picked files into the open folder. Provided by the screen, with which its warnings close. */
+@Injectable()
+export class StorageUploads {
+  private readonly storage = inject(FileAndFolderService);
+  private readonly queue = inject(ResumableFileUploadService);
+  private readonly pending = inject(PendingUploadsService);
+  private readonly encryption = inject(EncryptionService);
+  private readonly router = inject(Router);
+  private readonly company = inject(Store).selectSignal(selectActiveCompany);
+  private readonly dialogs = injectDialogs();
+
+  /** `chat` is the one whose storage is shown; without one, the files are not encrypted. */
+  async uploadFiles(all: readonly File[], chat: Chat | null): Promise<void> {
+    if (chat?.type === ChatTypeEnum.Channel && chat.channelType === ChannelTypeEnum.Encrypted)
+      return this.sendAsMessages(all, chat);
+    const empty = all.filter(({ size }) => !size);
+    if (all.length > MAX_FILES) return this.warn('dashboard.cloud.maxFiles.description2', empty);
+    const files = all.filter(({ size }) => size);
+    const refusal = files.length ? await this.addToQueue(files, chat) : null;
+    if (refusal) this.warn(refusal);
+    else if (empty.length) this.warn('dashboard.cloud.fileSize.description', empty);
+  }
+
+  /** Yields the text of the reason if nothing was queued. */
+  private async addToQueue(files: File[], chat: Chat | null): Promise<string | null> {
+    // Read before anything is awaited: the user may open another folder meanwhile.
+    const { folderType, folderTypeId } = this.storage;
+    const folderId = this.storage.getFolderId();
+    const isEncrypted =
+      !!chat?.encrypted && (this.company()?.hasFeature(CompanyFeaturesEnum.FileEncryption) ?? true);
+    const key = isEncrypted ? await this.accessKeyOf(chat) : null;
+    if (isEncrypted && !key) return 'dashboard.cloud.maxFiles.noChatKey';
+
+    const method = key ? FileEncryptionMethod.Old : FileEncryptionMethod.None;
+    const uploads = await this.queue.addFiles(files, folderId, folderType, folderTypeId, key, method);
+    for (const upload of uploads ?? [])
+      upload.$uploadFinished.subscribe(
+        (file) => file && this.storage.reportChange(file, FileChangeAction.Created),
+      );
+    return uploads ? null : 'dashboard.cloud.maxFiles.description';
+  }
+
+  private async accessKeyOf({ accessKey, key }: Chat) {
+    return accessKey ?? (key ? this.encryption.decryptSecret(key) : null);
+  }
+
+  /** In such a channel only a message carries a file's key. */
+  private async sendAsMessages(files: readonly File[], chat: Chat): Promise<void> {
+    this.pending.offer(chat, files);
+    await this.router.navigate(['/chats/messages', chat.type, chat.id], {
+      queryParams: { openFileUpload: true },
+    });
+  }
+
+  private warn(text: string, files: readonly File[] = []): void {
+    void this.dialogs.open(
+      () => import('../dialogs/upload-warning-modal.component').then((m) => m.UploadWarningModalComponent),
+      { text, files },
+    );
+  }
+}

@@ -1,0 +1,30 @@
+import { computed, inject, Injectable, signal } from '@angular/core';
+import { ActiveSidebarTypeEnum } from '@core/store/active-sidebar';
+import { RightSidebarService } from '@kit/layout/right-sidebar.service';
+
+const PANEL_DELAY_MS = 1000;
+
+/** What the frame shows of transfers. The upload and download services report here, so it need not load their code. */
+@Injectable({ providedIn: 'root' })
+export class TransferActivityService {
+  private readonly sidebar = inject(RightSidebarService);
+
+  readonly isUploading = signal(false);
+  readonly singleFileDownloads = signal(0);
+  readonly zipDownloads = signal(0);
+  /** The fraction for the bar along the top of the window. */
+  readonly downloadProgress = signal(0);
+  readonly isDownloading = computed(() => this.singleFileDownloads() + this.zipDownloads() > 0);
+
+  constructor() {
+    addEventListener('beforeunload', (event) => this.askBeforeLeaving(event));
+  }
+
+  /** The timer fires only if the user stays. */
+  private askBeforeLeaving(event: BeforeUnloadEvent): void {
+    if (!this.zipDownloads()) return;
+    event.preventDefault();
+    event.returnValue = 'Download is active. Still want to leave?';
+    setTimeout(() => this.sidebar.open(ActiveSidebarTypeEnum.CloudDownload), PANEL_DELAY_MS);
+  }
+}

@@ -1,0 +1,112 @@
+import { inject, Injectable } from '@angular/core';
+import type { BroadcastList } from '@api/broadcasts/broadcast-list';
+import { BroadcastsService } from '@api/broadcasts/broadcasts.service';
+import { CloudFolderService, type FolderContent } from '@api/files/cloud-folder.service';
+import { MessageService } from '@api/messages/message.service';
+import type { Chat } from '@core/models/chats/chat';
+import type { Message } from '@core/models/chats/message';
+import { CloudFile } from '@core/models/files/cloud-file';
+import { FolderSorting, UploadedFilesScope } from '@core/models/files/cloud-folder';
+import { FolderType } from '@core/models/files/cloud-item';
+import { FileFactoryService } from '@core/models/files/file-factory.service';
+import { ApiError } from '@core/request/api-error';
+import { firstValueFrom, type Observable } from 'rxjs';
+import { FileViewDirection, type FileViewEntry } from './file-view-entries';
+
+export enum ComponentSourceEnum {
+  Chat = 'Chat',
+  Broadcast = 'Broadcast',
+  FileStorage = 'FileStorage',
+}
+
+/** Where the viewer was opened, which decides what the neighbours of a file are. */
+export type FileViewSource =
+  | { kind: ComponentSourceEnum.Chat; chat: Chat }
+  | { kind: ComponentSourceEnum.Broadcast; chat: null; broadcast: BroadcastList }
+  | { kind: ComponentSourceEnum.FileStorage; chat: Chat | null; file: CloudFile };
+
+interface Window {
+  offset: number;
+  limit: number;
+  since?: number;
+  before?: number;
+}
+
+const FILE_LIMIT = 15;
+
+const secondOf = (date: Date): number => Math.floor(date.getTime() / 1000);
+
+export const storageEntry = (file: CloudFile): FileViewEntry => ({
+  file,
+  date: new Date((file.uploaded ?? 0) * 1000),
+});
+
+/** Fetches the files on either side of a point in time. */
+@Injectable({ providedIn: 'root' })
+export class FileNeighboursService {
+  private readonly messages = inject(MessageService);
+  private readonly broadcasts = inject(BroadcastsService);
+  private readonly folders = inject(CloudFolderService);
+  private readonly fileFactory = inject(FileFactoryService);
+
+  /** Both directions include the second of `date`. A batch of uploads can fill pages with that one second. */
+  async load(
+    source: FileViewSource,
+    date: Date,
+    direction: FileViewDirection,
+  ): Promise<FileViewEntry[] | ApiError> {
+    const second = secondOf(date);
+    const limit = FILE_LIMIT + 1;
+    const bound = direction === FileViewDirection.Before ? { before: second + 1 } : { since: second };
+    const entries: FileViewEntry[] = [];
+    for (;;) {
+      const page = await this.loadPage(source, { ...bound, limit, offset: entries.length });
+      if (page instanceof ApiError) return page;
+      entries.push(...page);
+      if (page.length < limit || page.some((entry) => secondOf(entry.date) !== second)) return entries;
+    }
+  }
+
+  private async loadPage(source: FileViewSource, window: Window): Promise<FileViewEntry[] | ApiError> {
+    if (source.kind === ComponentSourceEnum.FileStorage) {
+      const content = await firstValueFrom(this.listStorage(source.file, source.chat, window));
+      return content instanceof ApiError ? content : content.files.map(storageEntry);
+    }
+    if (source.kind === ComponentSourceEnum.Broadcast) {
+      const messages = await firstValueFrom(
+        this.broadcasts.content(source.broadcast.id!, { ...window, onlyWithFiles: true }),
+      );
+      return messages instanceof ApiError ? messages : messages.flatMap((message) => this.entriesOf(message));
+    }
+    const order = window.before ? 'desc' : 'asc';
+    const page = await firstValueFrom(
+      this.messages.getMessages(source.chat, { ...window, order, onlyWithFiles: true }),
+    );
+    return page instanceof ApiError ? page : page.items.flatMap((message) => this.entriesOf(message));
+  }
+
+  private listStorage(
+    file: CloudFile,
+    chat: Chat | null,
+    { since, ...window }: Window,
+  ): Observable<FolderContent | ApiError> {
+    const { CreatedAsc, CreatedDesc, IdAsc, IdDesc } = FolderSorting;
+    const listing = {
+      ...window,
+      after: since,
+      sorting: window.before ? [CreatedDesc, IdDesc] : [CreatedAsc, IdAsc],
+    };
+    return chat || file.folderType === FolderType.Personal
+      ? this.folders.get(file.virtualFolder, { ...listing, type: file.folderType, typeId: file.typeId })
+      : this.folders.listUploadedFiles(UploadedFilesScope.Chats, listing);
+  }
+
+  /** The message's first file, if it has one. A broadcast's files are still the server's records. */
+  entriesOf(message: Message): FileViewEntry[] {
+    return message.files.slice(0, 1).map((file) => ({
+      file: file instanceof CloudFile ? file : this.fileFactory.create(file),
+      date: message.time ?? new Date(),
+      message,
+    }));
+  }
+}
