@@ -21,6 +21,7 @@ import type { Message } from '@core/models/chats/message';
 import { DeveloperFlags, DeveloperToolsService } from '@core/services/developer-tools.service';
 import { WindowFocusService } from '@core/services/window-focus.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
+import { FileViewService } from '@files/entries/file-view';
 import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { ButtonEnum } from '@kit/button/button-styles';
@@ -86,6 +87,7 @@ export class ChatComponent {
   private readonly queue = inject(MessageQueueService);
   private readonly privateReplies = inject(PrivateReplyService);
   protected readonly selection = inject(MessageSelectionService);
+  protected readonly viewer = inject(FileViewService);
   private readonly router = inject(Router);
   private readonly hidesOnBlur = inject(TolvarinService).hideChatOnBlur;
   private readonly hasFocus = toSignal(inject(WindowFocusService).hasWindowFocus$, { requireSync: true });

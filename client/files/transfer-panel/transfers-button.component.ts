@@ -67,7 +67,7 @@ export class TransfersButtonComponent {
   protected readonly activity = inject(TransferActivityService);
   private readonly sidebar = inject(RightSidebarService);
 
-  protected readonly icon = IconBaseEnum.UploadCloud;
+  protected readonly icon = IconBaseEnum.Backup;
   protected readonly isOpen = computed(() =>
     [CloudDownload, CloudUpload].includes(this.sidebar.activeSidebarType()!),
   );

@@ -66,6 +66,13 @@ export class MessageActionsService {
     });
   }
 
+  forwardFiles(message: Message, chat: Chat | null): void {
+    void this.dialogs.open(() => import('@files/entries/file-share').then((m) => m.FileShareComponent), {
+      message,
+      chat,
+    });
+  }
+
   /** `explained` names the refusals that have a dialog of their own. */
   private async request(
     call$: Observable<true | ApiError>,

@@ -140,6 +140,11 @@ export class MessageMenuComponent {
       { text: 'dashboard.chats.chat.context.save', when: !!file, run: () => this.files.save(file!, chat) },
       {
         text: 'dashboard.chats.chat.context.shareMsg',
+        when: isForwardable && !!file,
+        run: () => actions.forwardFiles(message, chat),
+      },
+      {
+        text: 'dashboard.chats.chat.context.shareMsg',
         when: isForwardable && !message.files.length && !isSticker && !message.webhook,
         run: () => actions.forward(message),
       },

@@ -82,6 +82,7 @@ export class ChatScrollerComponent {
   readonly scrolledTop = output<void>();
   readonly scrolledBottom = output<void>();
   readonly jumpToBottom = output<void>();
+  readonly onOpenPreview = output<Message>();
   readonly onAnswer = output<Message>();
   readonly onResend = output<Message>();
   readonly onDiscard = output<Message>();

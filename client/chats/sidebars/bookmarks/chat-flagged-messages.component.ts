@@ -6,6 +6,7 @@ import type { Message } from '@core/models/chats/message';
 import { ImgCornerDecorator } from '@kit/avatar/avatar-enums';
 import { ProfileImageComponent } from '@kit/avatar/profile-image.component';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
+import { FileViewService } from '@files/entries/file-view';
 import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { RovingListDirective } from '@kit/lists/roving-list.directive';
@@ -44,6 +45,7 @@ export class ChatFlaggedMessagesComponent {
   readonly chat = input.required<Chat>();
   protected readonly bookmarks = inject(ChatInfoService);
   protected readonly api = inject(MessageService);
+  protected readonly viewer = inject(FileViewService);
   private readonly changes = inject(MessageChangesService);
   private readonly dialogs = injectDialogs();
 
