@@ -85,9 +85,11 @@ export class ResumableFileUpload {
 
   /** Called by the queue when the upload's turn has come. */
   startUpload(): void {
-    this.setState(UploadFileStateEnum.Uploading);
+    this.uploadState = UploadFileStateEnum.Uploading;
     // After a quick pause and resume, the chunk in flight is still being waited for.
     if (!this.isRunning) void this.run();
+    // Last, because the queue reacts by starting the next upload, which must not overtake this one.
+    this.$uploadState.next(this.uploadState);
   }
 
   /** The chunk in flight runs to its end. */
