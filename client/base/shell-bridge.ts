@@ -32,6 +32,19 @@ export interface MediaPermission {
   access?: string;
 }
 
+/** A screen or window that can be captured. */
+export interface CaptureSource {
+  id: string;
+  name: string;
+  /** A data URL. */
+  thumbnail: string;
+}
+
+export interface CaptureSources {
+  screens: CaptureSource[];
+  windows: CaptureSource[];
+}
+
 /** Policy values of the Windows registry; elsewhere the shell answers its defaults. */
 export interface RegistryValues {
   base_url: string;
@@ -92,6 +105,8 @@ export interface ShellBridge {
 
   askForDevicePermission(camera: boolean, microphone: boolean): Promise<boolean>;
   hasDevicePermission(devices: MediaPermission[]): Promise<MediaPermission[]>;
+  /** Missing on a runtime that brings its own screen picker. */
+  getMediaSources?(): Promise<CaptureSources>;
   saveFile(
     filename: string,
     url: string,

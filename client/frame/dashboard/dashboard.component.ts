@@ -12,6 +12,7 @@ import {
 } from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { RouterOutlet } from '@angular/router';
+import { CallHostComponent } from '@calls/entries/call-host';
 import { BrowserSupportService } from '@core/services/browser-support.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { GlobalDownloadProgressComponent } from '@files/entries/download-progress';
@@ -33,6 +34,7 @@ import { ChangelogComponent } from './changelog.component';
 @Component({
   selector: 'app-dashboard',
   imports: [
+    CallHostComponent,
     ChangelogComponent,
     FloatingWindowsComponent,
     GlobalDownloadProgressComponent,
@@ -53,6 +55,9 @@ import { ChangelogComponent } from './changelog.component';
     </main>
     <app-sidebar />
     <app-quick-access />
+    @defer (on immediate) {
+      <app-call-host />
+    }
     @if (showChangelog()) {
       <app-changelog (close)="session.didShowChangelog()" />
     }

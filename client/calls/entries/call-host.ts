@@ -1,0 +1,1 @@
+export { CallHostComponent } from '../call-host.component';

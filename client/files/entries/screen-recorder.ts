@@ -1,0 +1,1 @@
+export { type RecordingTarget, ScreenRecorder, targetKey } from '../upload-dialog/screen-recorder';

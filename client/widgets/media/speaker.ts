@@ -1,0 +1,55 @@
+import { DestroyRef, Directive, ElementRef, inject, Injectable } from '@angular/core';
+import { BrowserSupportService } from '@core/services/browser-support.service';
+import { TolvarinService } from '@core/session/tolvarin.service';
+import { merge, startWith, Subject, switchMap } from 'rxjs';
+
+export const soundFile = (name: 'ringing' | 'dial' | 'end' | 'busy'): string =>
+  `./assets/audio/call_${name}.wav`;
+
+/** In percent. Volumes may be stored as texts; a speaker without one plays at full volume. */
+export function volumeOf(volumes: Readonly<Record<string, number | string>>, speakerId?: string): number {
+  const volume = Number(volumes[speakerId ?? ''] ?? 100);
+  return Number.isFinite(volume) ? Math.min(Math.max(volume, 0), 100) : 100;
+}
+
+/** A speaker that cannot be selected leaves the sound where it is. */
+export async function routeSound(player: HTMLMediaElement, speakerId: string | undefined, volume: number) {
+  player.volume = volume / 100;
+  if (speakerId && 'setSinkId' in player) await player.setSinkId(speakerId).catch(() => undefined);
+}
+
+/** Sends the sound of calls and conferences to the speaker that the user chose, at its volume. */
+@Injectable({ providedIn: 'root' })
+export class SpeakerService {
+  private readonly session = inject(TolvarinService);
+  private readonly support = inject(BrowserSupportService);
+
+  private readonly choiceSaved$ = new Subject<void>();
+
+  /** Routes the player now and after each change of the devices or the choice, until the returned function is called. */
+  attach(player: HTMLMediaElement): () => void {
+    const subscription = merge(this.choiceSaved$, this.support.onDeviceChange$)
+      .pipe(
+        startWith(null),
+        switchMap(() => this.support.getDevices().catch(() => null)),
+      )
+      .subscribe((devices) => {
+        const id = devices?.audioOutputId;
+        void routeSound(player, id, volumeOf(this.session.outputVolumes, id));
+      });
+    return () => subscription.unsubscribe();
+  }
+
+  choiceSaved(): void {
+    this.choiceSaved$.next();
+  }
+}
+
+/** Plays an audio or video element on the chosen speaker. */
+@Directive({ selector: '[appSpeaker]' })
+export class SpeakerDirective {
+  constructor() {
+    const player = inject<ElementRef<HTMLMediaElement>>(ElementRef).nativeElement;
+    inject(DestroyRef).onDestroy(inject(SpeakerService).attach(player));
+  }
+}
