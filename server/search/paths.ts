@@ -1,7 +1,7 @@
 import { integer, oneOf, optional, seconds, text } from '../kernel/fields';
 import { path } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
-import { findOwnChat, placeFromForm, requireMember } from '../chats/access';
+import { findOwnChat, placeFromForm, requireReadable } from '../chats/access';
 import { messagesOf } from '../chats/messages';
 import { messageView } from '../chats/views';
 import { mayOpenSpace } from '../files/access';
@@ -28,7 +28,7 @@ path(
     const { state, user } = call;
     const chats =
       form.channel_id || form.conversation_id
-        ? [requireMember(call, placeFromForm(form)).chat]
+        ? [requireReadable(call, placeFromForm(form))]
         : state.chatMembersByUser.get(user.id).flatMap(({ chat }) => findOwnChat(call, chat)?.chat ?? []);
     const found = chats
       .flatMap((chat) => messagesOf(state, chat))

@@ -20,6 +20,7 @@ const TARGETS: Record<string, number> = {
   'open a chat, key known': 100,
   'open a chat, key unknown': 500,
   'longest task, 2 GiB': 200,
+  'first hits': 300,
   'longest task': 100,
   'memory growth, 2 GiB': 500,
   'encrypted speed at 10 MiB/s': 70,

@@ -6,6 +6,7 @@ import { measureCatchingUp } from './measures/catching-up';
 import { measureHistory } from './measures/history';
 import { measureOpening } from './measures/open-chat';
 import { measureEventLoad } from './measures/event-load';
+import { measureSearch } from './measures/search';
 import { measureStart } from './measures/start';
 import { measureTransfers } from './measures/transfers';
 import { measureWriting } from './measures/writing';
@@ -17,6 +18,7 @@ const MEASURES = {
   write: measureWriting,
   events: measureEventLoad,
   history: measureHistory,
+  search: measureSearch,
   'catch-up': measureCatchingUp,
   transfers: measureTransfers,
 };

@@ -22,7 +22,7 @@ export interface Desk {
   close(): Promise<void>;
 }
 
-type Person = 'lene' | 'mara';
+type Person = 'lene' | 'mara' | 'guest1';
 
 /** The server with the large organisation, and people who have signed in there once. */
 export class Stage {
@@ -44,7 +44,7 @@ export class Stage {
     const server = await startServer({ seed: fillLargeDemo, data, port });
     const colleagues = await Colleagues.signIn(server);
     const stage = new Stage(server, colleagues, folder, await serveEmptyPage(server), !keep);
-    for (const person of ['lene', 'mara'] as const)
+    for (const person of ['lene', 'mara', 'guest1'] as const)
       if (!existsSync(join(folder, person))) await stage.signIn(person);
     return stage;
   }
@@ -93,7 +93,8 @@ export class Stage {
   }
 
   private async signIn(person: Person): Promise<void> {
-    const account = demoAccounts.find(({ email }) => email.startsWith(person))!;
+    const guest = { ...demoAccounts[0], email: `${person}@norrvik.example` };
+    const account = demoAccounts.find(({ email }) => email.startsWith(person)) ?? guest;
     const context = await launch(join(this.folder, person));
     const [page] = context.pages();
     await page.goto(this.server.url);

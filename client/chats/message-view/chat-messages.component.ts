@@ -41,7 +41,9 @@ import { Store } from '@ngrx/store';
 import { TranslatePipe } from '@ngx-translate/core';
 import { type Observable, type Subscription, filter, firstValueFrom, map } from 'rxjs';
 import { ChatHeadComponent } from '../conversations/head/chat-head.component';
+import { GlobalSearchComponent } from '../search/global-search.component';
 import { ChatMessagesSidebarComponent } from '../sidebars/chat-messages-sidebar.component';
+import { QuotedMessagesService } from './bubble/quoted-messages.service';
 import { ChatComponent } from './chat.component';
 import type { JumpTarget } from './history/message-history';
 
@@ -55,6 +57,7 @@ const types: readonly string[] = Object.values(ChatTypeEnum);
     ChatComponent,
     ChatHeadComponent,
     ChatMessagesSidebarComponent,
+    GlobalSearchComponent,
     DisplayTextPipe,
     LoadFailedComponent,
     ModalComponent,
@@ -75,6 +78,7 @@ export class ChatMessagesComponent {
   private readonly chats = inject(ChatService);
   private readonly channels = inject(ChannelsService);
   private readonly messages = inject(MessageService);
+  private readonly quotes = inject(QuotedMessagesService);
   private readonly panes = inject(ResponsiveWebAppService);
 
   protected readonly looks = ButtonEnum;
@@ -105,6 +109,7 @@ export class ChatMessagesComponent {
     },
     { equal: (a, b) => a?.id === b?.id },
   );
+  protected readonly globalSearch = toSignal(this.chats.activeGlobalSearch$, { requireSync: true });
   protected readonly hasFailed = signal(false);
   private readonly hasPendingTerms = computed(() => !!this.chat()?.hasPendingTerms);
   /** Opens together with the composer, which would else be usable until the server's record arrives. */
@@ -119,6 +124,10 @@ export class ChatMessagesComponent {
       this.reference();
       untracked(() => this.openChat());
     });
+    // Closed any earlier, the chat would load its newest messages and mark them as read.
+    effect(() => {
+      if (this.jumpToMessageId()) untracked(() => this.closeSearch());
+    });
     inject(ChannelSocketService)
       .membershipChanged$.pipe(
         filter(({ change }) => change === ChannelMembershipChange.Gained),
@@ -132,12 +141,16 @@ export class ChatMessagesComponent {
     inject(DestroyRef).onDestroy(() => {
       this.chatLoad?.unsubscribe();
       this.chats.setActiveChat(null);
+      this.closeSearch();
+      this.quotes.clear();
     });
   }
 
   /** Shows what is known of the chat at once, and the server's record when it comes. */
   protected openChat(): void {
     this.chatLoad?.unsubscribe();
+    this.closeSearch();
+    this.quotes.clear();
     this.hasFailed.set(false);
     const reference = this.reference();
     if (!reference) return void this.router.navigateByUrl('/chats');
@@ -181,6 +194,10 @@ export class ChatMessagesComponent {
 
   protected handleRightSwiper(): void {
     this.panes.setShowNavigationbar(true);
+  }
+
+  protected closeSearch(): void {
+    this.chats.activeGlobalSearch$.next(false);
   }
 
   private loadChat({ type, id }: ChatReference): Observable<Chat | null | ApiError> {

@@ -39,6 +39,7 @@ import { EarlyTypingService } from '../composer/early-typing.service';
 import { MessageQueueService } from '@messaging/sending/message-queue.service';
 import { MessageActionsService } from './actions/message-actions.service';
 import { MessageSelectionService } from './actions/message-selection.service';
+import { QuotedMessagesService } from './bubble/quoted-messages.service';
 import type { JumpTarget } from './history/message-history';
 import { OpenChat } from './history/open-chat';
 import { ChatKeysComponent } from './keys/chat-keys.component';
@@ -88,6 +89,7 @@ export class ChatComponent {
   private readonly privateReplies = inject(PrivateReplyService);
   protected readonly selection = inject(MessageSelectionService);
   protected readonly viewer = inject(FileViewService);
+  private readonly quotes = inject(QuotedMessagesService);
   private readonly router = inject(Router);
   private readonly hidesOnBlur = inject(TolvarinService).hideChatOnBlur;
   private readonly hasFocus = toSignal(inject(WindowFocusService).hasWindowFocus$, { requireSync: true });
@@ -178,6 +180,8 @@ export class ChatComponent {
   }
 
   private openChat(target: JumpTarget | null): void {
+    // Quotes that could not be read before are fetched again.
+    if (this.open()) this.quotes.clear();
     this.open()?.close();
     this.answerOnMessage.set(this.privateAnswer);
     this.privateAnswer = null;

@@ -6,6 +6,8 @@ import { ResponsiveWebAppService } from '@kit/layout/responsive-web-app.service'
 import { DashboardComponent } from './dashboard.component';
 import { provideMarkdownCheck } from './provide-markdown-check';
 
+const loadSearch = () => import('@chats/entries/search').then((m) => m.SearchPageComponent);
+
 /** The screens of a signed-in user. The navigation bar offers an area once it stands here. */
 export const dashboardRoutes: Routes = [
   {
@@ -25,6 +27,9 @@ export const dashboardRoutes: Routes = [
         path: 'contacts',
         loadChildren: () => import('@chats/entries/contacts').then((m) => m.contactsRoutes),
       },
+      { path: 'global-search/:chatType/:chatId', loadComponent: loadSearch },
+      // A reload drops the last of the two empty parameters that stand for all chats.
+      { path: 'global-search/:chatType', loadComponent: loadSearch },
       {
         path: 'client-settings',
         loadChildren: () => import('@client-settings/index').then((m) => m.clientSettingsRoutes),

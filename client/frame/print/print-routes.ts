@@ -8,6 +8,10 @@ export const printRoutes: Routes = [
     component: PrintLayoutComponent,
     children: [
       // Chat export
+      {
+        path: 'export/:chatType/:chatId/:from/:to',
+        loadComponent: () => import('@chats/entries/export').then((m) => m.ExportComponent),
+      },
       // Registration letters
     ],
   },

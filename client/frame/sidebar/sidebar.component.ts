@@ -28,7 +28,8 @@ import { NavigationItemComponent } from '../navigation/navigation-item.component
 import { sidebarButtons, sidebarPanels } from './sidebar-contents';
 import { SidebarPanelComponent } from './sidebar-panel.component';
 
-const GLOBAL_SEARCH = '/global-search//';
+/** The search in all chats; after a reload its address has lost a slash. */
+const GLOBAL_SEARCH = /^\/global-search\/*$/;
 
 /** The icon column at the end of every signed-in screen, and the one panel beside it. */
 @Component({
@@ -71,7 +72,7 @@ export class SidebarComponent implements OnDestroy {
     path?.startsWith('global-search'),
   );
   protected readonly isSearching = toSignal(
-    this.router.events.pipe(map(() => this.router.url === GLOBAL_SEARCH)),
+    this.router.events.pipe(map(() => GLOBAL_SEARCH.test(this.router.url))),
   );
   protected readonly hasThemeSwitch = this.developerTools.isFlagEnabled(DeveloperFlags.ChangeTheme);
   protected readonly hasDeveloperEntry = this.developerTools.isFlagEnabled(DeveloperFlags.DevToolsEnabled);

@@ -14,6 +14,7 @@ export class ReadingPlaceService {
   isReading(chat: ChatReference): boolean {
     return (
       this.chats.isActiveChat(chat) &&
+      !this.chats.activeGlobalSearch$.value &&
       this.window.hasWindowFocus &&
       this.window.isWindowVisible$.value &&
       this.router.url.includes('/chats/messages/')

@@ -22,9 +22,13 @@ export class PrintService {
   /** Whose registration letters are printed. */
   readonly membersToPrint$ = new BehaviorSubject<readonly User[]>([]);
 
-  async printChatExport(chat: Chat, start: Date, end: Date): Promise<void> {
+  chatExportTitle(chat: Chat, start: Date, end: Date): string {
     const period = `${dateAndTime(start)} - ${dateAndTime(end)}`;
-    const title = `Export: ${chat.name} • ${period} • Ersteller: ${this.session.userInfo?.name ?? ''}`;
+    return `Export: ${chat.name} • ${period} • Ersteller: ${this.session.userInfo?.name ?? ''}`;
+  }
+
+  async printChatExport(chat: Chat, start: Date, end: Date): Promise<void> {
+    const title = this.chatExportTitle(chat, start, end);
     await this.open(title, ['export', chat.type, chat.id, start.toISOString(), end.toISOString()]);
   }
 

@@ -54,6 +54,9 @@ export class ChatDialogsComponent {
   private isGone = false;
 
   constructor() {
+    hostRequestedDialog(this.chats.showExportMessages$, () =>
+      import('../../export/export-chat-form.component').then((m) => m.ExportChatFormComponent),
+    );
     hostRequestedDialog(this.chats.showNotificationSettings$, () =>
       import('./chat-info-notifications.component').then((m) => m.ChatInfoNotificationsComponent),
     );

@@ -45,11 +45,12 @@ export class ChatHeadComponent {
   protected readonly icons = IconBaseEnum;
   protected readonly sidebars = ChatSidebarType;
   protected readonly activeSidebar = toSignal(this.sidebar.activeSidebar$, { requireSync: true });
+  protected readonly activeGlobalSearch = toSignal(this.chats.activeGlobalSearch$, { requireSync: true });
   protected readonly titleOf = chatTitle;
   protected readonly activeChat = inject(Store).selectSignal(selectActiveChat);
   protected readonly disableFavoritesFromRegistry = inject(TolvarinService).disableFavoritesFromRegistry;
   protected readonly isChannel = computed(() => this.activeChat()?.type === ChatTypeEnum.Channel);
-  protected readonly mayListMembers = computed(() => {
+  protected readonly isReadable = computed(() => {
     const chat = this.activeChat();
     return !!chat && (chat.membership.isMember || chat.channelType === ChannelTypeEnum.Public);
   });
@@ -68,6 +69,10 @@ export class ChatHeadComponent {
     event.stopPropagation();
     const chat = this.activeChat();
     if (chat) this.chats.toggleFavorite(chat);
+  }
+
+  handleGlobalSearchChange(): void {
+    this.chats.activeGlobalSearch$.next(!this.activeGlobalSearch());
   }
 
   /** A second click closes the panel. */

@@ -52,6 +52,7 @@ export class ChatMenuComponent implements AfterViewInit {
     const isCompanyChannel = channelType === ChannelTypeEnum.Company;
     const entries: MenuEntry[] = [
       { text: 'notifications', run: () => this.showNotificationSettings() },
+      { text: 'exportMessages', run: () => this.showExportMessages() },
       this.isUnread()
         ? { text: 'markAsRead', run: () => this.markAsRead() }
         : { text: 'markAsUnread', run: () => this.markAsUnread() },
@@ -83,6 +84,10 @@ export class ChatMenuComponent implements AfterViewInit {
 
   showNotificationSettings(): void {
     this.chats.showNotificationSettings$.next({ visible: true, chat: this.chat() });
+  }
+
+  showExportMessages(): void {
+    this.chats.showExportMessages$.next({ visible: true, chat: this.chat() });
   }
 
   markAsUnread(): void {

@@ -39,6 +39,6 @@ it.each<[string, Chat, string[]]>([
     const name = entry.textContent.trim().split('.').at(-1)!;
     return entry.matches('[aria-disabled=true]') ? `(${name})` : name;
   });
-  expect(entries).toEqual(['notifications', ...expected]);
+  expect(entries).toEqual(['notifications', 'exportMessages', ...expected]);
   fixture.destroy();
 });

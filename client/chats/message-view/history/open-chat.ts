@@ -143,7 +143,6 @@ export class OpenChat {
       }));
     this.subscriptions.unsubscribe();
     this.history.close();
-    this.quotes.clear();
   }
 
   private async fetchPage(options: MessagePaging): Promise<Page<Message> | ApiError> {

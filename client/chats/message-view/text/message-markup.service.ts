@@ -21,8 +21,8 @@ export interface Presentation {
   showBigEmoji?: boolean;
 }
 
-/** Bubbles come and go while a chat is scrolled: a text that was parsed a moment ago shows at once. */
-const KEPT_TEXTS = 300;
+/** Bubbles come and go while a chat is scrolled: a text that was parsed a moment ago shows at once. A printed export fits. */
+const KEPT_TEXTS = 500;
 const PATIENCE_MS = 80;
 
 /** Turns the text of a message into markup: in bubbles, quotes, search hits and wherever else it is shown or copied. */

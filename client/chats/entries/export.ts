@@ -1,0 +1,1 @@
+export { ExportComponent } from '../export/export.component';

@@ -1,0 +1,58 @@
+import { Message } from '@core/models/chats/message';
+import { CloudFile } from '@core/models/files/cloud-file';
+import { expect, it } from 'vitest';
+import { archiveOf, getMsgFileName, splitZipFilesToMultipleZips } from './chat-archive';
+import { chatExportCsvStream } from './chat-export-csv';
+
+const file = (id: number, name: string) => Object.assign(new CloudFile(), { id, name });
+
+it('writes one row for each message, quoted only where needed, and takes every attachment once', async () => {
+  const sent = {
+    sender: { id: 2, first_name: 'Mara', last_name: 'L' },
+    channel_id: 5,
+    time: 1700000000.123456,
+  };
+  const [plan, list] = [file(7, 'plan.png'), file(8, 'a;b.txt')];
+  const archive = archiveOf([
+    new Message().deserialize({ ...sent, id: 1, text: 'say "hi"\nnow', files: [plan, list] }),
+    new Message().deserialize({ ...sent, id: 2, text: ' ä ', files: [plan] }),
+  ]);
+  const csv = await new Response(chatExportCsvStream(archive.records)).text();
+  const rest = ';false;;1700000000123;2;;text;false;;message;false;false;false;false\n';
+  expect(csv).toBe(
+    'id;chat_id;text;sender_name;latitude;longitude;files;hasFileAttached;hash;microTime;sender_id;replyTo;type;' +
+      'ownMessage;verification;kind;deleted;deletedByManager;seenByOthers;isForwarded\n' +
+      `1;5;"say ""hi""\nnow";Mara L;;;"7 - plan.png,8 - a;b.txt"${rest}2;5; ä ;Mara L;;;7 - plan.png${rest}`,
+  );
+  expect(archive.csvSize).toBe(csv.length);
+  expect(archive.files).toEqual([plan, list]);
+});
+
+it.each([
+  ['../../.profile', '3 - .._.._.profile'],
+  ['C:\\boot.ini', '3 - C__boot.ini'],
+  ['a,4 - b, c.txt', '3 - a_4 - b, c.txt'],
+])('makes neither a path nor a second name of %s', (name, expected) => {
+  expect(getMsgFileName({ id: 3, name })).toBe(expected);
+});
+
+it.each([
+  [
+    [3, 2, 1, 0],
+    [[3], [2, 1, 0]],
+  ],
+  [
+    [5, 1],
+    [[5], [1]],
+  ],
+  [
+    [2, 2],
+    [[2], [2]],
+  ],
+])('splits entries of %j into parts below the limit', (sizes, expected) => {
+  const parts = splitZipFilesToMultipleZips(
+    sizes.map((sizeInBytes) => ({ sizeInBytes })),
+    4,
+  );
+  expect(parts.map((part) => part.map(({ sizeInBytes }) => sizeInBytes))).toEqual(expected);
+});

@@ -1,0 +1,117 @@
+import {
+  ChangeDetectionStrategy,
+  Component,
+  computed,
+  inject,
+  input,
+  linkedSignal,
+  output,
+  resource,
+  signal,
+} from '@angular/core';
+import type { Chat } from '@core/models/chats/chat';
+import { ApiError } from '@core/request/api-error';
+import { selectPermissions } from '@core/store/permissions';
+import { ButtonEnum } from '@kit/button/button-styles';
+import { ButtonComponent } from '@kit/button/button.component';
+import { CheckboxComponent } from '@kit/controls/checkbox.component';
+import { DateTimePickerComponent } from '@kit/date-time/date-time-picker.component';
+import {
+  ModalContentComponent,
+  ModalFooterComponent,
+  ModalHeadComponent,
+} from '@kit/modal/modal-slots.component';
+import { ModalComponent } from '@kit/modal/modal.component';
+import { LoadFailedComponent } from '@kit/panels/load-failed.component';
+import { PrintService } from '@kit/print/print.service';
+import { SelectBoxComponent } from '@kit/selection/select-box.component';
+import { SpinnerComponent } from '@kit/spinner/spinner.component';
+import { ConvertSizePipe } from '@kit/text/convert-size.pipe';
+import { Store } from '@ngrx/store';
+import { TranslatePipe } from '@ngx-translate/core';
+import dayjs from 'dayjs';
+import { ChatExportService, MESSAGE_LIMIT } from './chat-export.service';
+import { TranscriptComponent } from './transcript.component';
+
+export enum ChatExportType {
+  PDF = 'pdf',
+  ZIP = 'zip',
+}
+
+const unlessFailed = <T>(result: T | ApiError | undefined): T | undefined =>
+  result instanceof ApiError ? undefined : result;
+
+/** Prints the messages of a time range, or saves a whole channel as an archive. */
+@Component({
+  selector: 'app-export-chat-form',
+  imports: [
+    ButtonComponent,
+    CheckboxComponent,
+    ConvertSizePipe,
+    DateTimePickerComponent,
+    LoadFailedComponent,
+    ModalComponent,
+    ModalContentComponent,
+    ModalFooterComponent,
+    ModalHeadComponent,
+    SelectBoxComponent,
+    SpinnerComponent,
+    TranscriptComponent,
+    TranslatePipe,
+  ],
+  templateUrl: './export-chat-form.component.html',
+  styleUrl: './export-chat-form.component.css',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class ExportChatFormComponent {
+  readonly chat = input.required<Chat>();
+  readonly closed = output<void>();
+  private readonly exports = inject(ChatExportService);
+  private readonly print = inject(PrintService);
+
+  protected readonly looks = ButtonEnum;
+  protected readonly now = new Date();
+  protected readonly typeOptions = Object.entries(ChatExportType).map(([text, value]) => ({ text, value }));
+  private readonly permissions = inject(Store).selectSignal(selectPermissions);
+  protected readonly offersZip = computed(
+    () => this.chat().membership.mayManage && !!this.permissions()?.channelExport,
+  );
+  protected readonly exportType = signal(ChatExportType.PDF);
+  protected readonly isZip = computed(() => this.exportType() === ChatExportType.ZIP);
+  protected readonly startDate = signal(dayjs().startOf('day').toDate());
+  protected readonly endDate = signal(dayjs().endOf('day').toDate());
+  protected readonly includeFiles = signal<boolean | null | undefined>(true);
+
+  private readonly preview = resource({
+    params: () => ({ chat: this.chat(), start: this.startDate(), end: this.endDate() }),
+    loader: ({ params: { chat, start, end }, abortSignal }) =>
+      this.exports.readRange(chat, start, end, abortSignal),
+  });
+  private readonly wholeChat = resource({
+    params: () => (this.isZip() ? this.chat() : undefined),
+    loader: ({ params, abortSignal }) => this.exports.readArchive(params, abortSignal),
+  });
+  /** The one that the chosen type needs. */
+  protected readonly reading = computed(() => (this.isZip() ? this.wholeChat : this.preview));
+  protected readonly hasFailed = computed(() => this.reading().value() instanceof ApiError);
+  protected readonly messages = computed(() => unlessFailed(this.preview.value()) ?? []);
+  protected readonly archive = computed(() => unlessFailed(this.wholeChat.value()));
+  protected readonly canExport = computed(() =>
+    this.isZip() ? !!this.archive()?.records.length : this.messages().length > 0,
+  );
+  protected readonly showErrorModal = linkedSignal({
+    source: this.messages,
+    computation: ({ length }) => length >= MESSAGE_LIMIT,
+  });
+  protected readonly totalArchiveSize = computed(() => {
+    const { files = [], csvSize = 0 } = this.archive() ?? {};
+    return this.includeFiles() ? files.reduce((sum, { sizeByte }) => sum + sizeByte, csvSize) : csvSize;
+  });
+
+  protected export(): void {
+    const archive = this.archive();
+    if (!archive) return void this.print.printChatExport(this.chat(), this.startDate(), this.endDate());
+    this.exports.saveArchive(this.chat(), archive, !!this.includeFiles());
+    this.closed.emit();
+  }
+}

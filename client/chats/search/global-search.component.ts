@@ -1,0 +1,144 @@
+import {
+  ChangeDetectionStrategy,
+  Component,
+  type ElementRef,
+  afterRenderEffect,
+  computed,
+  effect,
+  inject,
+  input,
+  linkedSignal,
+  output,
+  signal,
+  untracked,
+  viewChild,
+} from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { MessageService } from '@api/messages/message.service';
+import { type Chat, ChatTypeEnum, chatKey } from '@core/models/chats/chat';
+import type { Message } from '@core/models/chats/message';
+import { ButtonEnum } from '@kit/button/button-styles';
+import { ButtonComponent } from '@kit/button/button.component';
+import { SearchInputComponent } from '@kit/controls/search-input.component';
+import { DateTimePickerComponent } from '@kit/date-time/date-time-picker.component';
+import { IconBaseEnum } from '@kit/icon/icon-table';
+import { IconComponent } from '@kit/icon/icon.component';
+import { RovingListDirective } from '@kit/lists/roving-list.directive';
+import { LoadFailedComponent } from '@kit/panels/load-failed.component';
+import { SpinnerComponent } from '@kit/spinner/spinner.component';
+import { CacheService } from '@messaging/cache/cache.service';
+import { TranslatePipe } from '@ngx-translate/core';
+import { MessageSelectionService } from '../message-view/actions/message-selection.service';
+import { ChatMessageComponent } from '../message-view/bubble/chat-message.component';
+import { QuotedMessagesService } from '../message-view/bubble/quoted-messages.service';
+import { MessageChangesService } from '../message-view/history/message-changes.service';
+import { InSightDirective } from './in-sight.directive';
+import { MessageSearch } from './message-search';
+import { type DateRange, maxSearchSpanInDays, rangeUntilToday, withMovedEnd } from './search-range';
+import { SearchSourcesService } from './search-sources.service';
+
+/** Searches the messages of one chat, or of all, within a range of days. */
+@Component({
+  selector: 'app-global-search',
+  imports: [
+    ButtonComponent,
+    ChatMessageComponent,
+    DateTimePickerComponent,
+    IconComponent,
+    InSightDirective,
+    LoadFailedComponent,
+    RovingListDirective,
+    SearchInputComponent,
+    SpinnerComponent,
+    TranslatePipe,
+  ],
+  templateUrl: './global-search.component.html',
+  styleUrl: './global-search.component.css',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class GlobalSearchComponent {
+  /** Null searches all chats. */
+  readonly chat = input.required<Chat | null>();
+  /** The user wants to go back to the chat. */
+  readonly back = output<void>();
+  private readonly messages = inject(MessageService);
+  private readonly sources = inject(SearchSourcesService);
+  protected readonly selection = inject(MessageSelectionService);
+
+  protected readonly icons = IconBaseEnum;
+  protected readonly looks = ButtonEnum;
+  protected readonly today = rangeUntilToday(0).end;
+  protected readonly search = new MessageSearch();
+  protected readonly searchTerm = signal('');
+  protected readonly isScrolled = signal(false);
+  private readonly syncDone = toSignal(inject(CacheService).messageSyncDone);
+  private readonly searchedChat = computed(this.chat, {
+    equal: (a, b) => (a && chatKey(a)) === (b && chatKey(b)),
+  });
+  private readonly maxDays = computed(() =>
+    maxSearchSpanInDays(!!this.syncDone() && this.sources.isCached(this.searchedChat())),
+  );
+  protected readonly range = linkedSignal({
+    source: this.searchedChat,
+    computation: () => rangeUntilToday(untracked(this.maxDays)),
+  });
+  protected readonly isConversation = computed(() => this.chat()?.type === ChatTypeEnum.Conversation);
+  private readonly scroller = viewChild.required<ElementRef<HTMLElement>>('scroller');
+  private readonly field = viewChild.required(SearchInputComponent);
+
+  constructor() {
+    const changes = inject(MessageChangesService);
+    const quotes = inject(QuotedMessagesService);
+    effect((onCleanup) => {
+      const following = changes
+        .select(this.searchedChat(), (id) => this.search.hits().some((hit) => hit.id === id))
+        .subscribe((change) => {
+          this.search.apply(change);
+          quotes.apply(change);
+        });
+      onCleanup(() => {
+        following.unsubscribe();
+        this.search.clear();
+      });
+    });
+    afterRenderEffect(() => {
+      if (this.search.state() === 'paused') untracked(() => this.onScroll());
+    });
+  }
+
+  protected onSearchTermChanged(term: string | null | undefined): void {
+    this.searchTerm.set(term ?? '');
+    this.search.clear();
+  }
+
+  protected startSearch(): void {
+    void this.search.start(this.searchTerm(), this.sources.open(this.chat(), this.range()));
+  }
+
+  protected onDateChanged(moved: keyof DateRange, date: Date | null): void {
+    const former = this.range();
+    const range = withMovedEnd({ ...former, [moved]: date ?? former[moved] }, moved, this.maxDays());
+    if (+range.start === +former.start && +range.end === +former.end) return;
+    this.range.set(range);
+    if (this.search.state() !== 'idle') this.startSearch();
+  }
+
+  /** Looks for more hits once the end of the list is less than a screen away. */
+  protected onScroll(): void {
+    const { scrollTop, scrollHeight, clientHeight } = this.scroller().nativeElement;
+    this.isScrolled.set(scrollTop > 0);
+    const isNearEnd = scrollHeight - scrollTop < 2 * clientHeight;
+    if (isNearEnd && this.search.state() === 'paused') void this.search.loadMore();
+  }
+
+  /** The chat screen closes the search when the address names the message. */
+  protected info(message: Message): void {
+    if (this.selection.selectMode()) this.selection.select(message, message.chat ?? null);
+    this.messages.showMessageInChat(message);
+  }
+
+  protected scrollToTop(): void {
+    this.scroller().nativeElement.scrollTo({ top: 0 });
+    this.field().focus.set(true);
+  }
+}

@@ -1,0 +1,83 @@
+import type { Page } from '@playwright/test';
+import { demoAccounts } from '../../server/demo/demo';
+import { expectAccessible } from '../support/accessibility';
+import { expect, test } from '../support/fixtures';
+import { signIn } from '../support/sign-in';
+
+const hits = (page: Page) => page.locator('app-global-search').getByRole('listitem');
+const toggleSearch = (page: Page) => page.getByRole('button', { name: 'Search in this chat' }).click();
+const firstDay = (page: Page) => page.getByRole('combobox', { name: 'From' });
+
+async function searchFor(page: Page, term: string): Promise<void> {
+  await page.getByRole('searchbox', { name: 'Search term' }).fill(term);
+  await page.keyboard.press('Enter');
+}
+
+/** The addresses and bodies of all requests from now on. */
+function recordRequests(page: Page): string[] {
+  const requests: string[] = [];
+  page.on('request', (request) => requests.push(`${request.url()} ${request.postData()}`));
+  return requests;
+}
+
+test('a search in an encrypted chat finds words from weeks ago and jumps to them', async ({ page }) => {
+  await signIn(page);
+  await page.getByRole('link', { name: '#control-room' }).click();
+  await toggleSearch(page);
+  const requests = recordRequests(page);
+  await searchFor(page, 'PARALLEL gateway');
+  await expect(hits(page)).toHaveText([/Gateways can run in parallel/]);
+  await expect(page.getByText('No more results')).toBeVisible();
+  await expectAccessible(page);
+
+  // Other dates start the search again.
+  const range = await firstDay(page).inputValue();
+  await firstDay(page).fill(await page.getByRole('combobox', { name: 'To' }).inputValue());
+  await page.keyboard.press('Enter');
+  await expect(hits(page)).toHaveCount(0);
+  await firstDay(page).fill(range);
+  await page.keyboard.press('Enter');
+
+  await hits(page).press('Enter');
+  await expect(page.locator('app-chat').getByText('Gateways can run in parallel')).toBeInViewport();
+  await expect(page.locator('app-global-search')).toHaveCount(0);
+  expect(requests.join()).toContain('/search/messages');
+  expect(requests.join()).not.toMatch(/parallel|gateway/i);
+});
+
+test('the search in all chats survives a reload, and draws only the hits near the window', async ({
+  page,
+}) => {
+  await signIn(page);
+  await page.locator('app-sidebar').getByRole('button', { name: 'Search' }).click();
+  await expect(page.getByRole('heading', { name: 'Search messages' })).toBeVisible();
+  await page.reload();
+  await searchFor(page, 'e');
+  await expect(hits(page).first()).not.toBeEmpty();
+  await expect(async () => {
+    await hits(page).last().scrollIntoViewIfNeeded();
+    expect(await hits(page).count()).toBeGreaterThan(100);
+  }).toPass({ intervals: [100] });
+  await expect(hits(page).first()).toBeEmpty();
+
+  await searchFor(page, 'parallel gateway');
+  await hits(page).click();
+  await expect(page.locator('app-chat-head').getByRole('heading')).toHaveText('#control-room');
+});
+
+test('once the local cache is filled, it is searched in place of the server', async ({ page }) => {
+  test.slow(); // the cache keeps to four requests a second
+  await signIn(page, { ...demoAccounts[0], stays: true });
+  await page.getByRole('link', { name: '#control-room' }).click();
+  // The range reaches back years, not months, when the cache has the chat.
+  await expect(async () => {
+    await toggleSearch(page);
+    const year = Number((await firstDay(page).inputValue()).slice(-4));
+    if (new Date().getFullYear() - year < 2) await toggleSearch(page);
+    expect(new Date().getFullYear() - year).toBeGreaterThan(1);
+  }).toPass({ intervals: [500] });
+  const requests = recordRequests(page);
+  await searchFor(page, 'parallel gateway');
+  await expect(hits(page)).toHaveText([/Gateways can run in parallel/]);
+  expect(requests.join()).not.toContain('/search/messages');
+});
