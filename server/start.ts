@@ -10,6 +10,7 @@ import { ServerKeys } from './kernel/server-keys';
 import type { State } from './kernel/state';
 import { Store } from './kernel/store';
 import { Page, type PageSettings } from './page';
+import { requireMembership } from './people/access';
 import { announceDevice, announcePresence } from './people/presence';
 
 const domains = Object.values(allDomains);
@@ -61,7 +62,8 @@ export async function startServer(options: ServerOptions = {}): Promise<RunningS
     log,
   });
   const faults = new Faults(push);
-  const api: Api = { state, push, keys, store, faults, log };
+  const admit: Api['admit'] = (path, { user }) => requireMembership({ state, user }, path);
+  const api: Api = { state, push, keys, store, faults, log, admit };
   const page = new Page(PAGE_FOLDER, keys, options.settings);
 
   async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {

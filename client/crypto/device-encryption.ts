@@ -1,7 +1,7 @@
 import { Injectable } from '@angular/core';
 import type { MxDeviceKeys } from './key-records';
 
-/** What the user's keys need of the encryption between devices. Until a room above provides one, there is none. */
+/** What the user's keys need of the encryption between devices. Until a higher layer provides one, there is none. */
 @Injectable({ providedIn: 'root', useFactory: () => new NoDeviceEncryption() })
 export abstract class DeviceEncryption {
   /** True once this device has its own keys. */

@@ -129,7 +129,7 @@ path('/account/delete', {}, (call) => {
     refuse('no_permission', 'Your organisation does not let you delete your account');
   }
   if (companies.some(({ manager_id }) => manager_id === user.id)) {
-    refuse('no_permission', 'Who manages an organisation cannot delete his account');
+    refuse('no_permission', 'The manager of an organisation cannot delete their account');
   }
   for (const device of state.devicesByUser.get(user.id)) endSession(state, push, device);
   for (const membership of state.membershipsByUser.get(user.id)) leaveCompany(call, membership);

@@ -215,7 +215,7 @@ function setManager(
 ) {
   const { state } = call;
   const { chat, place } = requireManager(call, channel_id);
-  const member = memberOf(state, place, user_id) ?? refuse('invalid_value', 'He is not a member');
+  const member = memberOf(state, place, user_id) ?? refuse('invalid_value', 'This user is not a member');
   if (!manager && membersOf(state, place).filter((other) => other.manager).length === 1 && member.manager) {
     refuse('operation_failed', 'A channel needs a manager');
   }

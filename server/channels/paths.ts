@@ -16,13 +16,8 @@ import {
 } from '../kernel/fields';
 import { path, type Call } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
-import {
-  maySeeChannel,
-  requireChannel,
-  requireChannelMember,
-  requireManager,
-  requirePermission,
-} from '../chats/access';
+import { requirePermission } from '../people/access';
+import { maySeeChannel, requireChannel, requireChannelMember, requireManager } from '../chats/access';
 import { tellChannel, tellChannelModified } from '../chats/events';
 import { admit, dismiss, putMember } from '../chats/membership';
 import { messagesOf } from '../chats/messages';
@@ -369,7 +364,7 @@ path('/channels/join', { channel_id: integer, password: text }, (call, { channel
 
 path('/channels/quit', { channel_id: integer }, (call, { channel_id }) => {
   const { chat } = requireChannelMember(call, channel_id);
-  if (!chat.can_leave || chat.group_id) refuse('no_permission', 'Nobody leaves this channel by himself');
+  if (!chat.can_leave || chat.group_id) refuse('no_permission', 'Members cannot leave this channel');
   dismiss(call, chat, call.user.id);
   return { success: true };
 });

@@ -12,16 +12,12 @@ import {
   type ChatType,
   type ConversationRecord,
 } from './tables';
-import { hasPermission, membershipOf } from '../people/tables';
+import type { Caller } from '../people/access';
+import { membershipOf } from '../people/tables';
 import type { State } from '../kernel/state';
 
 // Who may do what in a chat. Each "require…" refuses or returns what it found. A chat that somebody
 // may not see is refused like one that does not exist, so that numbers tell nothing.
-
-interface Caller {
-  state: State;
-  user: { id: number };
-}
 
 export interface OwnChat<C extends ChatRecord = ChatRecord> {
   chat: Readonly<C>;
@@ -96,9 +92,3 @@ const mayBeIn = (state: State, chat: Readonly<ChatRecord>, userId: number): bool
 /** For forms that name a chat by type and id, in differently called fields. */
 export const requireMemberOf = (call: Caller, type: ChatType, id: number): OwnChat =>
   requireMember(call, placeOf(type, id));
-
-export function requirePermission({ state, user }: Caller, companyId: number, permission: string): void {
-  if (!hasPermission(state, user.id, companyId, permission)) {
-    refuse('no_permission', `This needs the permission ${permission}`);
-  }
-}

@@ -29,9 +29,9 @@ path(
     const { chat } = requireMember(call, place);
     const { member } =
       findOwnChat({ state: call.state, user: { id: user_id } }, place) ??
-      refuse('no_permission', 'He is not a member of this chat');
+      refuse('no_permission', 'This user is not a member of this chat');
     // A good copy stays: else any member could lock another one out.
-    if (!lacksKey(member)) refuse('operation_failed', 'He has the key already');
+    if (!lacksKey(member)) refuse('operation_failed', 'This user has the key already');
     const copy = checkChatKey(
       call.state,
       call.user.id,

@@ -5,7 +5,7 @@ import { publicKeysOf } from '../keys/tables';
 import type { State } from '../kernel/state';
 
 /** The user's places in chats of which they hold a copy of the key. */
-export const keyCopiesOf = (state: State, userId: number): Readonly<ChatMemberRecord>[] =>
+const keyCopiesOf = (state: State, userId: number): Readonly<ChatMemberRecord>[] =>
   state.chatMembersByUser.get(userId).filter(({ key }) => key !== null);
 
 /** What a user could hand out: chats whose key they have, with the members who lack it or asked for it again. */

@@ -57,7 +57,7 @@ export interface ChatMemberRecord extends WrappedKey {
   chat: ChatPlace;
   user_id: number;
   joined: number;
-  /** When they became a member; null while they only asks to become one. */
+  /** When they became a member; null while they only ask to become one. */
   confirmation: number | null;
   manager: boolean;
   write: boolean;

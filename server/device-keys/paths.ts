@@ -36,7 +36,7 @@ path(
         device_id: device.device_id,
         mx_device_id,
         keys: JSON.stringify(keys),
-        signature: fingerprint_key_signature || refuse('missing_values', 'The owner must sign his device'),
+        signature: fingerprint_key_signature || refuse('missing_values', 'The owner must sign their device'),
         onetime_keys: {},
         fallback_key: null,
         fallback_key_used: false,

@@ -12,7 +12,7 @@ export function insideFolder(state: State, space: Space, folderId: number): Set<
   return inside;
 }
 
-/** Kilobytes that a user's own storage and the files he put into chats take up. */
+/** Kilobytes that a user's own storage and the files they put into chats take up. */
 export function usageOf(state: State, userId: number): { personal: number; used: number } {
   let personal = 0;
   let used = 0;

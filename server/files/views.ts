@@ -33,7 +33,7 @@ export function fileView(viewer: Viewer, file: Readonly<FileRecord>) {
     e2e_iv: file.e2e_iv,
     mxc_uri: file.mxc_uri ?? null,
     base_64: file.preview ?? null,
-    // Each reader gets his own copy of the chat's key with it.
+    // Each reader gets their own copy of the chat's key with it.
     keys: state.fileKeysByFile.get(file.id).flatMap(({ target, target_id, key, iv }) => {
       const member = state.chatMembers.get(memberId(placeOf(target, target_id), user.id));
       return member?.key

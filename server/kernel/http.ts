@@ -1,6 +1,6 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { setTimeout as wait } from 'node:timers/promises';
-import { currentMemberships, findSession, unixNow } from '../people/tables';
+import { findSession, noteActivity, type Session } from './session';
 import { failure, seal, success, type Envelope } from './envelope';
 import type { Fault, Faults } from './faults';
 import { readFields, type Values, type Fields } from './fields';
@@ -15,6 +15,8 @@ export interface Api extends Omit<OpenCall, 'fileParts' | 'origin' | 'ipAddress'
   store: Store;
   faults: Faults;
   log: (line: string) => void;
+  /** Refuses a valid session that may not use this path all the same. */
+  admit(path: string, session: Session): void;
 }
 
 /** Answers one POST: fault, form, session, handler, disk, signature. */
@@ -87,14 +89,10 @@ async function handle(api: Api, name: string, { form, fileParts }: SentForm, req
   if (!path.session) return path.handler(call as never, readFields(path.fields, form) as Values<Fields>);
 
   const session = findSession(api.state, form.get('client_key'), form.get('device_id')) ?? rejectSession();
-  // Whoever belongs to no organisation any more can only sign out.
-  if (name !== '/auth/logout' && !currentMemberships(api.state, session.user.id).length)
-    refuse('no_valid_company_memberships', 'No membership is valid any more', { client_key: false });
+  api.admit(name, session);
   form.delete('client_key');
   form.delete('device_id');
-  const now = unixNow();
-  // Once a minute is enough for a list of devices, and spares the disk.
-  if (now - session.device.last_request > 60) api.state.devices.update(session.device, { last_request: now });
+  noteActivity(api.state, session);
   return path.handler({ ...call, ...session }, readFields(path.fields, form) as Values<Fields>);
 }
 

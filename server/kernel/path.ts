@@ -1,8 +1,8 @@
-import type { DeviceRecord, UserRecord } from '../people/tables';
 import type { State } from './state';
 import type { Fields, Values } from './fields';
 import type { Push } from './push';
 import type { ServerKeys } from './server-keys';
+import type { Session } from './session';
 
 /** What every handler gets besides its fields. */
 export interface OpenCall {
@@ -19,10 +19,7 @@ export interface OpenCall {
 }
 
 /** A call within a session: whose it is has been checked. */
-export interface Call extends OpenCall {
-  user: Readonly<UserRecord>;
-  device: Readonly<DeviceRecord>;
-}
+export interface Call extends OpenCall, Session {}
 
 /** The payload. It is sent with status "OK"; the client takes an empty record for a failure. */
 type Payload = Record<string, unknown>;

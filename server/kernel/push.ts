@@ -1,16 +1,13 @@
 import type { Server as HttpServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { Server, type DefaultEventsMap, type Socket } from 'socket.io';
-import { findSession } from '../people/tables';
-import type { DeviceRecord, UserRecord } from '../people/tables';
 import { isWithinBounds } from './fields';
+import { findSession, type Session } from './session';
 import type { State } from './state';
 
-export interface Sender {
+export interface Sender extends Session {
   state: State;
   push: Push;
-  user: Readonly<UserRecord>;
-  device: Readonly<DeviceRecord>;
   /** The connection of the window that sent the event: windows that share a session are one device. */
   socketId: string;
 }
@@ -76,7 +73,7 @@ export class Push {
 
   /** Sends an event to the user's other devices, to keep them in step with what they did on this one. */
   notifyOtherDevices(
-    { user, device }: { user: Pick<UserRecord, 'id'>; device: Pick<DeviceRecord, 'device_id'> },
+    { user, device }: { user: { id: number }; device: { device_id: string } },
     event: string,
     ...args: unknown[]
   ): void {

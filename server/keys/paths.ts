@@ -4,8 +4,7 @@ import { integer, jsonIntegers, jsonRecord, oneOf, optional, text } from '../ker
 import { path, type Call } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
 import { fingerprintOf, keyPairId, signedKeyText, type KeyPairRecord } from './tables';
-import { keyCopiesOf } from '../chats/missing-keys';
-import { unixNow } from '../people/tables';
+import { unixNow } from '../kernel/clock';
 
 /** Long enough for a slow machine to make two key pairs and send them. */
 const LOCK_SECONDS = 300;
@@ -60,7 +59,7 @@ path('/security/reset_encryption', {}, (call) => {
   for (const { id } of state.sessionKeysByUser.get(user.id)) state.sessionKeys.delete(id);
   state.masterKeys.delete(user.id);
   // No new key opens the old copies of chat keys: the other members are to hand them out again.
-  for (const member of keyCopiesOf(state, user.id)) {
+  for (const member of state.chatMembersByUser.get(user.id).filter(({ key }) => key !== null)) {
     state.chatMembers.update(member, {
       key: null,
       key_signature: null,

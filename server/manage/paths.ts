@@ -1,7 +1,7 @@
 import { boolean, integer, jsonIntegers, jsonTexts, nullable, oneOf, optional, text } from '../kernel/fields';
 import { path, type Call } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
-import { requirePermission } from '../chats/access';
+import { requirePermission } from '../people/access';
 import { listChannelMembers, MEMBER_KINDS } from '../chats/member-list';
 import { channelView } from '../chats/views';
 import { matchesSearch, page, sortByKeys } from '../kernel/listing';

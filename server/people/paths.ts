@@ -10,7 +10,7 @@ import {
 } from '../kernel/fields';
 import { path, type Call } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
-import { requirePermission } from '../chats/access';
+import { requirePermission } from './access';
 import { randomToken } from './create';
 import {
   areColleagues,

@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto';
+import { unixNow } from '../kernel/clock';
 import type { Store } from '../kernel/store';
 import type { State } from '../kernel/state';
 
@@ -191,18 +191,8 @@ export function peopleTables(store: Store) {
   };
 }
 
-export const hashOf = (secret: string): string => createHash('sha256').update(secret).digest('hex');
-
-export const unixNow = (): number => Math.floor(Date.now() / 1000);
-
-/** The session that this client key and device id belong to. */
-export function findSession(state: State, clientKey: unknown, deviceId: unknown) {
-  if (typeof clientKey !== 'string' || typeof deviceId !== 'string' || !clientKey) return undefined;
-  const device = state.devicesById.first(deviceId);
-  const user = state.users.get(device?.user_id);
-  if (!device || !user || user.deleted || user.deactivated) return undefined;
-  return device.client_key_hash === hashOf(clientKey) ? { user, device } : undefined;
-}
+export { unixNow };
+export { findSession, hashOf } from '../kernel/session';
 
 /** The user's place in an organisation, while it lasts. */
 export function membershipOf(

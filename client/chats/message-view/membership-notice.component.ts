@@ -15,7 +15,7 @@ import { ChatService } from '@messaging/chats/chat.service';
 import { TranslatePipe, TranslateService } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
 
-/** What somebody sees at the place of the composer who does not belong to the channel, and his way in. */
+/** What a non-member sees in place of the composer, and their way in. */
 @Component({
   selector: 'app-membership-notice',
   imports: [

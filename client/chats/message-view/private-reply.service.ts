@@ -21,7 +21,7 @@ export class PrivateReplyService {
 
   /** The conversation with this person alone, made if there is none. Null: the user was told why not, or cancelled. */
   async conversationWith({ id }: User): Promise<Chat | null> {
-    // A group that he belongs to would show the answer to others.
+    // A group that they belong to would show the answer to others.
     const isWithHim = ({ members }: Chat) => members.length === 1 && members[0].id === id;
     const known = this.chats.conversations.find(isWithHim);
     if (known) return known;

@@ -47,7 +47,7 @@ export class FieldPanel implements OnDestroy {
     this.overlay.updateSize({ width: element.offsetWidth, maxHeight });
     this.overlay.attach(new TemplatePortal(template, this.viewContainer));
     this.closing = this.overlay.backdropClick().subscribe(() => this.close());
-    // Else the key would close the dialog that the field stands in.
+    // Else the key would close the dialog that the field is in.
     this.closing.add(
       this.overlay.keydownEvents().subscribe((event) => {
         if (event.key !== 'Escape' || event.isComposing) return;

@@ -24,7 +24,7 @@ export function blockPageBehind(dialog: HTMLElement): () => void {
 function update(): void {
   additions.disconnect();
   const shown = dialogs.filter(({ isConnected }) => isConnected);
-  // Overlays are drawn above the dialogs that stand in the page itself.
+  // Overlays are drawn above the dialogs that are in the page itself.
   const top = shown.findLast((dialog) => dialog.closest(overlays)) ?? shown.at(-1);
   const behind = new Set(top ? elementsBehind(top) : []);
   for (const element of blocked) {

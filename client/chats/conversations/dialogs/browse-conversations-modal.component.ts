@@ -24,7 +24,7 @@ import { ConversationPager } from '../list/conversation-pager.service';
 
 const TYPING_PAUSE_MS = 300;
 
-/** Finds one of the user's conversations. The list stands still while he looks through it. */
+/** Finds one of the user's conversations. The list stands still while they look through it. */
 @Component({
   selector: 'app-browse-conversations-modal',
   imports: [

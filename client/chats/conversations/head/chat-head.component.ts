@@ -58,7 +58,7 @@ export class ChatHeadComponent {
     const membership = this.activeChat()?.membership;
     return this.isChannel() && !!membership?.isMember && membership.mayManage;
   });
-  /** What the other one has set for himself, such as "In a meeting". */
+  /** What the other one has set for themselves, such as "In a meeting". */
   protected readonly status = computed(() => {
     const chat = this.activeChat();
     return chat && !this.isChannel() && chat.userCount === 2 ? chat.members[0]?.userStatus?.name : '';

@@ -56,7 +56,7 @@ interface ChatSection {
   create: string;
 }
 
-/** The user's channels in the active organisation, and his conversations. */
+/** The user's channels in the active organisation, and their conversations. */
 @Component({
   selector: 'app-chat-list',
   imports: [

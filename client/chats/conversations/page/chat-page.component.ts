@@ -13,7 +13,7 @@ import { ChatListComponent } from '../list/chat-list.component';
 
 const CHATS = '/chats';
 
-/** The list of chats beside the open one. Whoever comes back finds the chat that he last had open. */
+/** The list of chats beside the open one. Whoever comes back finds the chat that they last had open. */
 @Component({
   selector: 'app-chat-page',
   imports: [ChatListComponent, RouterOutlet],

@@ -22,7 +22,7 @@ export const isUnreadable = ({ decrypted, type, location }: Message): boolean =>
 export const hasLostContent = (message: Message): boolean =>
   !isUnreadable(message) && !message.text && !message.files.length && !message.deleted && !isPlace(message);
 
-/** What stands in a bubble in place of its content; nothing while the content is there. */
+/** What a bubble shows in place of its content; nothing while the content is there. */
 export function noticeOf(message: Message): string | null {
   if (message.deleted)
     return `${TEXTS}${message.deletedByManager ? 'deletedMessageByManager' : 'deletedMessage'}`;

@@ -150,12 +150,12 @@ describe('MessageHistory', () => {
     expect(history.add(message(201))).toBe(true);
   });
 
-  it('catches up on more than one page after a cut, in order, and waits out a failure', async () => {
+  it('catches up on more than one page after a disconnect, in order, and waits out a failure', async () => {
     vi.useFakeTimers();
     const server = new Server(10);
     const history = new MessageHistory(server.fetch);
     await history.open();
-    history.noteCut();
+    history.noteDisconnect();
     server.add(...upTo(11, 260));
     history.add(message(261)); // announced before the missing ones are there
     server.add(261);
@@ -170,12 +170,12 @@ describe('MessageHistory', () => {
     expect(ids(history)).toEqual(upTo(1, 261));
   });
 
-  it('learns what happened to shown messages while it was cut off', async () => {
+  it('learns what happened to shown messages while it was disconnected', async () => {
     const server = new Server(60);
     const history = new MessageHistory(server.fetch);
     await history.open();
     const before = history.messages();
-    history.noteCut();
+    history.noteDisconnect();
     server.messages[57] = message(58, { deleted: true, text: '' });
     server.messages[58] = message(59, { likes: 2, liked: true, seenByOthers: true });
     server.add(61);

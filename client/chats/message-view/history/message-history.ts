@@ -21,7 +21,7 @@ const PAGE = 30;
 const MAX_UNREAD = 90;
 const CATCH_UP_PAGE = 100;
 const CATCH_UP_PAUSE_MS = 5000;
-/** So many messages from before a cut are asked for again: they may have been deleted, read or liked meanwhile. */
+/** So many messages from before a disconnect are asked for again: they may have been deleted, read or liked meanwhile. */
 const REVIEWED = 50;
 
 /**
@@ -42,12 +42,12 @@ export class MessageHistory {
 
   /** Rises with every new stretch; pages for an earlier one are dropped. */
   private stretch = 0;
-  /** The next page is the first that the user sees, and begins where he stopped reading. */
+  /** The next page is the first that the user sees, and begins where they stopped reading. */
   private marksUnread = false;
   private failed?: () => Promise<boolean>;
   /** What arrived while a page was on its way: it belongs behind that page if that is the last one. */
   private arrivals: Message[] = [];
-  private newestBeforeCut?: number;
+  private newestBeforeDisconnect?: number;
   private missingSince?: number;
   private isCatchingUp = false;
 
@@ -133,17 +133,20 @@ export class MessageHistory {
   }
 
   /** Call it when the push connection is lost: what is newer than the newest message now may be missing later. */
-  noteCut(): void {
-    this.newestBeforeCut ??= this.newestTime();
+  noteDisconnect(): void {
+    this.newestBeforeDisconnect ??= this.newestTime();
   }
 
   /**
-   * Loads what may have come while the push connection was cut, oldest first, until nothing is missing. The newest
+   * Loads what may have come while the push connection was down, oldest first, until nothing is missing. The newest
    * message from before tells the server's time, which this machine's clock may be ahead of.
    */
-  async catchUp(cutAt: Date): Promise<void> {
-    const since = Math.min(this.newestBeforeCut ?? this.newestTime() ?? Infinity, cutAt.getTime());
-    this.newestBeforeCut = undefined;
+  async catchUp(disconnectedAt: Date): Promise<void> {
+    const since = Math.min(
+      this.newestBeforeDisconnect ?? this.newestTime() ?? Infinity,
+      disconnectedAt.getTime(),
+    );
+    this.newestBeforeDisconnect = undefined;
     // From a stretch of older messages, the way to the newest leads past the missing ones.
     if (!this.hasNewest()) return;
     if (this.missingSince === undefined || since < this.missingSince) this.missingSince = since;

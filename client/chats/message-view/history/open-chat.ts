@@ -73,11 +73,11 @@ export class OpenChat {
     const queued$ = this.queue.added$.pipe(filter(isOfChat), observeOn(asapScheduler));
     follow.add(queued$.subscribe(() => this.showPending()));
     const { connected$, reconnect$ } = inject(SocketConnectionService);
-    follow.add(connected$.subscribe((isConnected) => !isConnected && this.history.noteCut()));
+    follow.add(connected$.subscribe((isConnected) => !isConnected && this.history.noteDisconnect()));
     follow.add(
-      reconnect$.subscribe((cutAt) => {
+      reconnect$.subscribe((disconnectedAt) => {
         void this.history.retry();
-        void this.history.catchUp(cutAt);
+        void this.history.catchUp(disconnectedAt);
       }),
     );
     follow.add(
