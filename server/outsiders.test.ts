@@ -40,6 +40,7 @@ function prepare({ state }: RunningServer) {
     message: state.messages.find(({ chat, kind }) => chat === placeOfChat(closed) && kind === 'message')!.id,
     file: state.files.find(({ encrypted, space }) => encrypted && space.startsWith('channel'))!.id,
     notification: state.notificationsByUser.first(lene)!.id,
+    liveLocation: state.messages.find(({ type }) => type === 'livelocation')!.id,
     personalFile: state.filesBySpace.first(spaceOf('personal', lene))!.id,
     personalFolder: folderIn(spaceOf('personal', lene)),
     publicFolder: folderIn(placeOfChat(open)),
@@ -70,6 +71,17 @@ const rows: Row[] = [
   ['former', '/message/content', () => ({ source: 'channel', channel_id: ids.publicChannel, ...firstPage })],
   ['colleague', '/message/like', () => ({ message_id: ids.message })],
   ['former', '/message/delete', () => ({ message_id: ids.message })],
+
+  // Message actions and locations
+  ['colleague', '/message/unlike', () => ({ message_id: ids.message })],
+  ['colleague', '/message/flag', () => ({ message_id: ids.message })],
+  ['colleague', '/message/list_likes', () => ({ message_id: ids.message })],
+  ['former', '/message/list_message_seen_users', () => ({ message_id: ids.message, offset: 0, limit: 10 })],
+  ['colleague', '/message/get_message_seen_users_count', () => ({ message_id: ids.message })],
+  ['colleague', '/message/users_locations', () => ({ channel_id: ids.closedChannel })],
+  ['colleague', '/message/cancel_live_location', () => ({ message_id: ids.liveLocation })],
+  ['former', '/message/update_live_location', () => ({ message_id: ids.liveLocation, longitude: 1, latitude: 1 })],
+  ['former', '/translate/auto', () => ({ text: 'Yes, the night shift has them.', language: 'de' })],
 
   // Channels
   ['colleague', '/channels/delete', () => ({ channel_id: ids.publicChannel })],

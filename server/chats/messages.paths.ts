@@ -50,6 +50,7 @@ import { currentMemberships, unixNow } from '../people/tables';
 import { userView } from '../people/views';
 
 const MAX_INFOS = 100;
+const MAX_BOOKMARKS = 100;
 const LIVE_SECONDS = 3600;
 const chatType = oneOf('channel', 'conversation');
 
@@ -205,6 +206,9 @@ function requireCiphertext(chat: Readonly<ChatRecord>, message: NewMessage): voi
   }
 }
 
+const isDegrees = (value: string, most: number): boolean =>
+  /^-?\d+(\.\d+)?$/.test(value) && Math.abs(Number(value)) <= most;
+
 function locationOf(form: {
   longitude?: string;
   latitude?: string;
@@ -214,7 +218,7 @@ function locationOf(form: {
   const { longitude, latitude, iv } = form;
   if (!longitude || !latitude) return null;
   const encrypted = isCiphertext(longitude) && isCiphertext(latitude);
-  if (!encrypted && ![longitude, latitude].every((value) => /^-?\d+(\.\d+)?$/.test(value))) {
+  if (!encrypted && !(isDegrees(longitude, 180) && isDegrees(latitude, 90))) {
     refuse('invalid_value', 'This is no place on earth');
   }
   const now = unixNow();
@@ -262,6 +266,7 @@ function setLike(call: Call, messageId: number, liked: boolean) {
   const { chat, message } = requireMessage(call, messageId);
   const id = `${messageId}/${user.id}`;
   if (liked === (state.likes.get(id) !== undefined)) return { success: true };
+  if (liked) requireStanding(message);
   if (liked) state.likes.put({ id, message_id: messageId, user_id: user.id, time: unixNow() });
   else state.likes.delete(id);
   tellMessageChange(call, readersOf(state, chat), liked ? 'liked' : 'unliked', message);
@@ -272,7 +277,9 @@ path(
   '/message/list_likes',
   { message_id: integer, offset: optional(integer), limit: optional(integer) },
   (call, { message_id, offset, limit }) => {
-    const { message } = requireMessage(call, message_id);
+    const { chat, message } = requireMessage(call, message_id);
+    if (!companySettings(call, chat).some((settings) => settings['show_message_reaction_details']))
+      refuse('no_permission', 'Your organisation does not show who liked a message');
     const likes = page(call.state.likesByMessage.get(message.id), offset, limit);
     return {
       likes: likes.map(({ id, user_id, time }) => ({
@@ -295,6 +302,9 @@ function setBookmark(call: Call, messageId: number, flagged: boolean) {
   const { member, message } = requireMessage(call, messageId);
   const id = `${member.id}/${messageId}`;
   if (flagged) {
+    requireStanding(message);
+    if (!state.bookmarks.get(id) && state.bookmarksByMember.count(member.id) >= MAX_BOOKMARKS)
+      refuse('limit_reached', `At most ${MAX_BOOKMARKS} bookmarks in one chat`);
     const bookmark = { message_id: messageId, member: member.id, user_id: user.id, time: unixNow() };
     state.bookmarks.put({ id, ...bookmark });
   } else state.bookmarks.delete(id);
@@ -341,6 +351,10 @@ path('/message/get_message_seen_users_count', { message_id: integer }, (call, { 
   message_seen_count: countReaders(call.state, requireMessage(call, message_id).message.id),
 }));
 
+function requireStanding({ deleted, kind }: Readonly<MessageRecord>): void {
+  if (deleted || kind !== 'message') refuse('invalid_value', 'This is not a message any more, or never was');
+}
+
 function requireMessage(call: Call, messageId: number): OwnChat & { message: Readonly<MessageRecord> } {
   const message = call.state.messages.get(messageId);
   if (!message) return refuse('no_permission', 'There is no such message');
@@ -352,16 +366,19 @@ path(
   { conversation_id: optional(integer), channel_id: optional(integer) },
   (call, form) => {
     const { chat } = requireMember(call, placeFromForm(form));
-    const now = unixNow();
-    const isLive = ({ location }: Readonly<MessageRecord>) =>
-      location?.live_until && location.end === null && location.live_until > now;
+    const isShared = ({ type, location }: Readonly<MessageRecord>) =>
+      location && (type === 'location' || isRunning(location));
     return {
       locations: messagesOf(call.state, chat)
-        .filter(isLive)
+        .filter(isShared)
+        .reverse()
         .map((message) => liveView(call, message)),
     };
   },
 );
+
+const isRunning = ({ live_until, end }: LocationRecord): boolean =>
+  live_until !== null && end === null && live_until > unixNow();
 
 const liveView = (call: Call, message: Readonly<MessageRecord>) => ({
   ...message.location,
@@ -370,7 +387,7 @@ const liveView = (call: Call, message: Readonly<MessageRecord>) => ({
   verification: message.verification,
   user_id: message.sender_id,
   user: userView(call, call.state.users.get(message.sender_id)!),
-  is_live: message.location?.end === null,
+  is_live: !!message.location && isRunning(message.location),
   time: message.time,
   start: message.time,
 });
@@ -380,6 +397,7 @@ path(
   { longitude: text, latitude: text, message_id: integer },
   (call, { message_id, longitude, latitude }) => {
     const { message, location } = requireOwnLive(call, message_id);
+    if (!isRunning(location)) refuse('invalid_value', 'This live location is over');
     const place = locationOf({ longitude, latitude, type: message.type, iv: location.iv ?? undefined });
     if (place?.encrypted !== location.encrypted)
       refuse('invalid_value', 'The place must stay as secret as it was');

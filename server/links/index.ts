@@ -1,4 +1,5 @@
 import type { Domain } from '../kernel/domain';
+import { addDemoLinks } from './demo';
 import { linkTables } from './tables';
 import './paths';
 
@@ -6,4 +7,4 @@ declare module '../kernel/state' {
   interface State extends ReturnType<typeof linkTables> {}
 }
 
-export const domain: Domain = { tables: linkTables };
+export const domain: Domain = { tables: linkTables, demo: addDemoLinks };

@@ -112,6 +112,8 @@ export function companyView(viewer: Viewer, company: Readonly<CompanyRecord>, us
   return {
     ...record,
     logo_url: pictureUrl(viewer, company.logo_url),
+    // A map server named by a path alone is this server, under whatever address it was asked.
+    maps: company.maps.map((map) => ({ ...map, server: pictureUrl(viewer, String(map['server'])) })),
     settings: settingsView(company),
     users: {
       active: members.filter(({ user_id }) => state.users.get(user_id)?.active).length,

@@ -10,6 +10,7 @@ import { MessageQueueService } from '@messaging/sending/message-queue.service';
 import { makeOutgoingMessage } from '@messaging/sending/outgoing-message';
 import { SocketService } from '@messaging/events/socket.service';
 import { provideTranslateService } from '@ngx-translate/core';
+import { LinkPreviewService } from '../message-view/links/link-preview.service';
 import { ParserService } from '../message-view/text/parser.service';
 import { ChatInputComponent } from './chat-input.component';
 import { DraftsService } from './drafts.service';
@@ -32,6 +33,7 @@ describe('ChatInputComponent', () => {
       providers: [
         { provide: ChatService, useValue: { createMessage } },
         { provide: TolvarinService, useValue: { settings: { enterIsNewline: false } } },
+        { provide: LinkPreviewService, useValue: { isLinkPreviewAllowedAndTurnedOn: () => false } },
         { provide: SocketService, useValue: socket },
         { provide: ParserService, useValue: { isMessageMarkdownStyled } },
         { provide: MessageQueueService, useValue: queue },

@@ -34,6 +34,7 @@ import { SocketService } from '@messaging/events/socket.service';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ChatAnswerPreviewComponent } from '../message-view/bubble/chat-answer-preview.component';
 import { QuotedMessagesService } from '../message-view/bubble/quoted-messages.service';
+import { ComposerLinkCardComponent } from '../message-view/links/composer-link-card.component';
 import { ParserService } from '../message-view/text/parser.service';
 import { DraftsService } from './drafts.service';
 import { EarlyTypingService } from './early-typing.service';
@@ -50,6 +51,7 @@ const PRESSED_MS = 100;
   selector: 'app-chat-input',
   imports: [
     ChatAnswerPreviewComponent,
+    ComposerLinkCardComponent,
     IconButtonComponent,
     IconComponent,
     TranslatePipe,
@@ -100,6 +102,9 @@ export class ChatInputComponent {
   protected readonly directions = TextDirection;
   /** Whom the placeholder names. */
   protected readonly recipient = computed(() => nameOf(this.chat()));
+  /** The editor's document, for the link card. */
+  protected readonly written = signal('');
+  protected readonly hideLinkPreviewForCurrentMessage = signal(false);
   private writtenFor: Chat | null = null;
   private lastTypingSignal = 0;
   /** Messages leave in the order in which they were sent, also when one has to be looked at longer. */
@@ -149,6 +154,7 @@ export class ChatInputComponent {
     this.textEditor().clear();
     this.startDirection();
     this.answerOnMessage.set(null);
+    this.hideLinkPreviewForCurrentMessage.set(false);
   }
 
   focus(): void {
@@ -174,6 +180,7 @@ export class ChatInputComponent {
 
     const message = this.chats.createMessage(text, null, chat, { replyTo: this.replyTarget() });
     message.index = -1;
+    message.hideLinks = this.hideLinkPreviewForCurrentMessage();
     const release = this.drafts.hold(chat, content);
     this.resetInputs();
     this.lastTypingSignal = 0;
@@ -205,6 +212,7 @@ export class ChatInputComponent {
     const chat = this.chat();
     if (!chat) return;
     this.drafts.storeMessage(chat, content);
+    this.written.set(content);
     if (!content || Date.now() - this.lastTypingSignal < TYPING_PAUSE_MS) return;
     this.lastTypingSignal = Date.now();
     this.socket.emitIsTyping(chat.id, chat.type);
@@ -241,6 +249,8 @@ export class ChatInputComponent {
     this.writtenFor = chat;
     this.lastTypingSignal = 0;
     this.editorContent = this.drafts.getStoredMessage(chat);
+    this.written.set(this.editorContent);
+    this.hideLinkPreviewForCurrentMessage.set(false);
   }
 
   private continueEarlyTyping(): void {

@@ -46,6 +46,7 @@ import { ChatMessagesSidebarComponent } from '../sidebars/chat-messages-sidebar.
 import { QuotedMessagesService } from './bubble/quoted-messages.service';
 import { ChatComponent } from './chat.component';
 import type { JumpTarget } from './history/message-history';
+import { hostLocationsDialog } from './locations/locations-dialog';
 
 const types: readonly string[] = Object.values(ChatTypeEnum);
 
@@ -120,6 +121,7 @@ export class ChatMessagesComponent {
   private chatLoad?: Subscription;
 
   constructor() {
+    hostLocationsDialog(this.chat);
     effect(() => {
       this.reference();
       untracked(() => this.openChat());

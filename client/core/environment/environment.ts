@@ -29,6 +29,9 @@ export interface Environment {
   /** Style and public token of the map tile service; without them only an organisation's own maps show. */
   readonly mapStyle: string;
   readonly mapAccessToken: string;
+  /** Web addresses of the service's style documents for interactive maps; `mapStyle` names the style of still ones. */
+  readonly mapStyleUrl: string;
+  readonly mapDarkStyleUrl: string;
   /** Page with the release notes that the changelog links to, for editions that have one. */
   readonly versionNotesUrl: string;
   readonly version: string;
@@ -51,6 +54,8 @@ export const environment: Environment = {
   developerCode: '7352',
   mapStyle: '',
   mapAccessToken: '',
+  mapStyleUrl: '',
+  mapDarkStyleUrl: '',
   versionNotesUrl: '',
   version: packageInfo.version,
 };

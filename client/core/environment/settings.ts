@@ -10,6 +10,8 @@ const NAMES = [
   'contractServiceBaseUrl',
   'developerCode',
   'mapStyle',
+  'mapStyleUrl',
+  'mapDarkStyleUrl',
   'mapAccessToken',
 ] as const;
 

@@ -19,6 +19,12 @@ export const sidebarPanels: Partial<Record<ActiveSidebarTypeEnum, Load>> = {
   [ActiveSidebarTypeEnum.Threads]: () =>
     import('@chats/entries/thread-panel').then((m) => m.SidebarThreadsComponent),
   // Messages
+  [ActiveSidebarTypeEnum.MessageInfo]: () =>
+    import('@chats/entries/message-panels').then((m) => m.MessageInfoComponent),
+  [ActiveSidebarTypeEnum.MessageReactions]: () =>
+    import('@chats/entries/message-panels').then((m) => m.MessageReactionsComponent),
+  [ActiveSidebarTypeEnum.MessageSeenList]: () =>
+    import('@chats/entries/message-panels').then((m) => m.MessageSeenListComponent),
   // Transfers
   [ActiveSidebarTypeEnum.CloudUpload]: loadTransfersPanel,
   [ActiveSidebarTypeEnum.CloudDownload]: loadTransfersPanel,

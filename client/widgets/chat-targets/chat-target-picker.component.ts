@@ -10,8 +10,8 @@ import { ImgCornerDecorator } from '@kit/avatar/avatar-enums';
 import { ProfileImageComponent } from '@kit/avatar/profile-image.component';
 import { ChipContainerComponent } from '@kit/chips/chip-container.component';
 import { SearchInputComponent } from '@kit/controls/search-input.component';
-import { InfiniteScrollDirective } from '@kit/directives/infinite-scroll.directive';
-import { SelectionListComponent, SelectionListItemComponent } from '@kit/lists/selection-list.component';
+import { SelectScrollerItemComponent } from '@kit/lists/select-scroller-item.component';
+import { SelectScrollerComponent } from '@kit/lists/select-scroller.component';
 import { AlertComponent } from '@kit/panels/alert.component';
 import { InfoBannerComponent } from '@kit/panels/info-banner.component';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
@@ -30,13 +30,12 @@ const TYPING_PAUSE_MS = 300;
   imports: [
     AlertComponent,
     ChipContainerComponent,
-    InfiniteScrollDirective,
     InfoBannerComponent,
     LoadFailedComponent,
     ProfileImageComponent,
     SearchInputComponent,
-    SelectionListComponent,
-    SelectionListItemComponent,
+    SelectScrollerComponent,
+    SelectScrollerItemComponent,
     SpinnerComponent,
     TranslatePipe,
   ],

@@ -3,15 +3,14 @@ import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { type Chat, chatKey } from '@core/models/chats/chat';
 import type { Message } from '@core/models/chats/message';
 import { TolvarinService } from '@core/session/tolvarin.service';
-import {
-  ActiveSidebarTypeEnum,
-  SetActiveSidebarChatAction,
-  SetActiveSidebarChatTypeAction,
-  selectActiveSidebarType,
-} from '@core/store/active-sidebar';
+import { ActiveSidebarTypeEnum, selectActiveSidebarType } from '@core/store/active-sidebar';
 import { selectActiveChat } from '@core/store/chats';
-import { SetSelectedMessageAction, selectSelectedMessage } from '@core/store/message-panels';
-import { ResponsiveWebAppService } from '@kit/layout/responsive-web-app.service';
+import {
+  SetSelectedMessageAction,
+  SetSelectedMsgReadCountAction,
+  selectSelectedMessage,
+} from '@core/store/message-panels';
+import { RightSidebarService } from '@kit/layout/right-sidebar.service';
 import { Store } from '@ngrx/store';
 import { type Subscription, distinctUntilChanged, map, skip } from 'rxjs';
 import { messageKey } from '../history/loaded-messages';
@@ -28,12 +27,11 @@ export class MessageSelectionService {
   private readonly store = inject(Store);
   private readonly session = inject(TolvarinService);
   private readonly changes = inject(MessageChangesService);
-  private readonly layout = inject(ResponsiveWebAppService);
+  private readonly sidebar = inject(RightSidebarService);
 
   readonly message = this.store.selectSignal(selectSelectedMessage);
-  private readonly panel = this.store.selectSignal(selectActiveSidebarType);
   /** While one of the panels is open, a click on a bubble selects its message. */
-  readonly selectMode = computed(() => isMessagePanel(this.panel()));
+  readonly selectMode = computed(() => isMessagePanel(this.sidebar.activeSidebarType()));
   private chat: Chat | null = null;
   /** The list's record that was last taken over; the store holds a copy of it. */
   private listed?: Message;
@@ -60,6 +58,7 @@ export class MessageSelectionService {
   }
 
   select(message: Message, chat: Chat | null): void {
+    if (message.id !== this.message()?.id) this.store.dispatch(new SetSelectedMsgReadCountAction(0));
     this.chat = chat;
     this.listed = message;
     this.store.dispatch(new SetSelectedMessageAction(message));
@@ -73,10 +72,7 @@ export class MessageSelectionService {
   }
 
   openPanel(type: ActiveSidebarTypeEnum): void {
-    if (type === MessageReactions && !this.showsReactions) return;
-    this.layout.setShowRightSidebar(true);
-    this.store.dispatch(new SetActiveSidebarChatAction(true));
-    this.store.dispatch(new SetActiveSidebarChatTypeAction(type));
+    if (type !== MessageReactions || this.showsReactions) this.sidebar.open(type);
   }
 
   /** A list also learns what no event tells: that a message was sent, or what changed during a disconnect. */
@@ -93,7 +89,7 @@ export class MessageSelectionService {
   }
 
   private closePanel(): void {
-    if (this.selectMode()) this.store.dispatch(new SetActiveSidebarChatTypeAction(Closed));
+    if (this.selectMode()) this.sidebar.setActiveSidebarType(Closed);
   }
 
   private clear(): void {

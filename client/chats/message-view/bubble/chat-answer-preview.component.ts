@@ -5,19 +5,29 @@ import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { DisplayTextPipe } from '@kit/text/display-text.pipe';
 import { TranslatePipe } from '@ngx-translate/core';
+import { StaticMapboxComponent } from '@widgets/maps/static-mapbox.component';
 import { ChatMessageTextDirective } from '../text/chat-message-text.directive';
-import { filesOf, linesOf, noticeOf, wordsOf } from './message-content';
+import { filesOf, linesOf, noticeOf, placeOf, wordsOf } from './message-content';
 import { QuoteThumbnailComponent } from './quote-thumbnail.component';
 import { QuotedMessagesService } from './quoted-messages.service';
 
 /** The small quote of a message that is being answered: in a bubble, and above the composer. */
 @Component({
   selector: 'app-chat-answer-preview',
-  imports: [ChatMessageTextDirective, DisplayTextPipe, IconComponent, QuoteThumbnailComponent, TranslatePipe],
+  imports: [
+    ChatMessageTextDirective,
+    DisplayTextPipe,
+    IconComponent,
+    QuoteThumbnailComponent,
+    StaticMapboxComponent,
+    TranslatePipe,
+  ],
   template: `
     @let line = lines()[0];
     @if (file(); as attached) {
       <app-quote-thumbnail [file]="attached" [chat]="shown().chat" />
+    } @else if (place(); as center) {
+      <app-static-mapbox [center]="center" [zoom]="14" [width]="100" [height]="100" />
     } @else if (line) {
       <app-icon class="media" [icon]="line.icon" />
     }
@@ -80,5 +90,8 @@ export class ChatAnswerPreviewComponent {
   protected readonly notice = computed(() => noticeOf(this.shown()));
   protected readonly words = computed(() => wordsOf(this.shown()));
   protected readonly file = computed(() => filesOf(this.shown()).at(0));
+  protected readonly place = computed(() =>
+    this.shown().type === MessageTypeEnum.Location ? placeOf(this.shown()) : null,
+  );
   protected readonly lines = computed(() => linesOf(this.shown()));
 }

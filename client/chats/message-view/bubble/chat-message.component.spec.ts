@@ -17,6 +17,7 @@ import { MessageDeletionService } from '../actions/message-deletion.service';
 import { MessageFilesService } from '../actions/message-files.service';
 import { MessageSelectionService } from '../actions/message-selection.service';
 import { MessageTranslationService } from '../actions/message-translation.service';
+import { LinkPreviewService } from '../links/link-preview.service';
 import { ParserService } from '../text/parser.service';
 import { ChatMessageComponent } from './chat-message.component';
 import { MessageCopyService } from './message-copy.service';
@@ -52,6 +53,7 @@ describe('ChatMessageComponent', () => {
         { provide: ChatService, useValue: chats },
         { provide: MessageService, useValue: {} },
         { provide: MessageCopyService, useValue: {} },
+        { provide: LinkPreviewService, useValue: { isLinkPreviewAllowedAndTurnedOn: () => true } },
         { provide: MessageActionsService, useValue: actions },
         { provide: MessageFilesService, useValue: {} },
         { provide: MessageDeletionService, useValue: {} },

@@ -32,6 +32,9 @@ import { hasManyWriters, mayAnswer } from '../actions/message-rights';
 import { MessageSelectionService } from '../actions/message-selection.service';
 import { MessageTranslationService } from '../actions/message-translation.service';
 import { messageKey } from '../history/loaded-messages';
+import { LinkCardComponent } from '../links/link-card.component';
+import { LinkPreviewService } from '../links/link-preview.service';
+import { MessageLocationComponent } from '../locations/message-location.component';
 import { ChatMessageTextDirective } from '../text/chat-message-text.directive';
 import { ChatAnswerPreviewComponent } from './chat-answer-preview.component';
 import {
@@ -40,6 +43,7 @@ import {
   isUnreadable,
   linesOf,
   noticeOf,
+  placeOf,
   startsRightToLeft,
   wordsOf,
 } from './message-content';
@@ -59,13 +63,15 @@ const CONTROLS = 'a, button, [role=button], app-mapbox, app-chat-message-file';
     DoubleClickHandlerDirective,
     FormatDatePipe,
     IconComponent,
+    LinkCardComponent,
+    MessageLocationComponent,
     MessageMenuComponent,
     ProfileImageComponent,
     TouchHandlerDirective,
     TranslatePipe,
   ],
   templateUrl: './chat-message.component.html',
-  styleUrls: ['./chat-message.component.css', './bubble-modes.css'],
+  styleUrls: ['./chat-message.component.css', './bubble-cards.css', './bubble-modes.css'],
   changeDetection: ChangeDetectionStrategy.OnPush,
   host: {
     '[class.own-message]': 'message().ownMessage',
@@ -113,6 +119,7 @@ export class ChatMessageComponent {
   private readonly selection = inject(MessageSelectionService);
   private readonly translations = inject(MessageTranslationService);
   private readonly fileActions = inject(MessageFilesService);
+  private readonly showLinks = inject(LinkPreviewService).isLinkPreviewAllowedAndTurnedOn();
   private readonly session = inject(TolvarinService);
   private readonly messages = inject(MessageService);
   private readonly detector = inject(ChangeDetectorRef);
@@ -120,7 +127,13 @@ export class ChatMessageComponent {
   protected readonly icons = IconBaseEnum;
   protected readonly text = computed(() => wordsOf(this.message()));
   protected readonly files = computed(() => filesOf(this.message()));
-  protected readonly lines = computed(() => linesOf(this.message()));
+  protected readonly place = computed(() => placeOf(this.message()));
+  protected readonly lines = computed(() =>
+    linesOf(this.message()).filter(({ icon }) => !this.place() || icon !== IconBaseEnum.LocationPin),
+  );
+  protected readonly links = computed(() =>
+    this.showLinks && !this.globalSearchMessage() && !this.notice() ? this.message().links : [],
+  );
   protected readonly notice = computed(() => noticeOf(this.message()));
   protected readonly lostFile = computed(() => {
     const message = this.message();

@@ -2,6 +2,7 @@ import type { CloudFile } from '@core/models/files/cloud-file';
 import { typeRefs } from '@core/models/files/file-types';
 import { type Message, MessageTypeEnum } from '@core/models/chats/message';
 import { IconBaseEnum, IconTable } from '@kit/icon/icon-table';
+import { type Coordinates, coordinatesOf } from '@widgets/maps/coordinates';
 
 /** One line that stands for something this client shows by its name only. */
 export interface ContentLine {
@@ -17,6 +18,10 @@ const isPlace = ({ type }: Message): boolean =>
 /** The message, or its place, stayed closed. */
 export const isUnreadable = ({ decrypted, type, location }: Message): boolean =>
   !decrypted || (isPlace({ type } as Message) && !!location?.encrypted && !location.decrypted);
+
+/** Where the map of a location message lies. Any other message may carry its sender's position, but shows no map. */
+export const placeOf = (message: Message): Coordinates | null =>
+  isPlace(message) && !message.deleted && !isUnreadable(message) ? coordinatesOf(message.location) : null;
 
 /** Nothing of the message is left, though nobody deleted it as a whole. */
 export const hasLostContent = (message: Message): boolean =>

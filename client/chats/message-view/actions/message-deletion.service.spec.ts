@@ -1,0 +1,58 @@
+import { TestBed } from '@angular/core/testing';
+import { CloudFileService } from '@api/files/cloud-file.service';
+import { MessageService } from '@api/messages/message.service';
+import {
+  ErrorMessageReaction,
+  GlobalDialogMessageService,
+} from '@core/dialogs/global-dialog-message.service';
+import { Chat, ChatTypeEnum } from '@core/models/chats/chat';
+import { Message } from '@core/models/chats/message';
+import { CloudFile } from '@core/models/files/cloud-file';
+import { provideTranslateService } from '@ngx-translate/core';
+import { of } from 'rxjs';
+import { expect, it } from 'vitest';
+import { MessageChangesService } from '../history/message-changes.service';
+import { MessageDeletionService } from './message-deletion.service';
+
+const chat = Object.assign(new Chat(), { id: 3, type: ChatTypeEnum.Channel });
+const stored = { id: 8, typeId: 3, folderType: 'channel', permission: { delete: true } };
+
+interface Case {
+  file?: object;
+  message?: Partial<Message>;
+  toggle?: boolean;
+  fileAnswer?: unknown;
+}
+
+it.each<[string, Case, string[]]>([
+  ["a file of the chat's storage", {}, ['file', 'message']],
+  ['the toggle switched off', { toggle: false }, ['message']],
+  ['a forwarded message', { message: { isForwarded: true } }, ['message']],
+  ["a personal file whose owner has the chat's number", { file: { folderType: 'personal' } }, ['message']],
+  ['a file that the user may not delete', { file: { permission: {} } }, ['message']],
+  ['a refusal to delete the file', { fileAnswer: { shortMessage: 'no_permission' } }, ['file']],
+])(
+  'deletes the right things with %s',
+  async (_name, { file, message, toggle = true, fileAnswer = true }, expected) => {
+    const asked: string[] = [];
+    TestBed.configureTestingModule({
+      providers: [
+        provideTranslateService(),
+        { provide: CloudFileService, useValue: { delete: () => (asked.push('file'), of(fileAnswer)) } },
+        { provide: MessageService, useValue: { delete: () => (asked.push('message'), of(true)) } },
+        { provide: MessageChangesService, useValue: { publish: () => undefined } },
+      ],
+    });
+    const dialogs = TestBed.inject(GlobalDialogMessageService);
+    const files = [Object.assign(new CloudFile(), stored, file)];
+    const done = TestBed.inject(MessageDeletionService).delete(
+      Object.assign(new Message(), { files }, message),
+      chat,
+    );
+    dialogs.setToggleValue(toggle);
+    dialogs.react(ErrorMessageReaction.Delete);
+    dialogs.setToggleValue(true); // as the next dialog in the queue does
+    await done;
+    expect(asked).toEqual(expected);
+  },
+);

@@ -1,0 +1,118 @@
+import { ChangeDetectionStrategy, Component, computed, inject, input, signal } from '@angular/core';
+import { type Message, MessageTypeEnum } from '@core/models/chats/message';
+import { IconButtonComponent } from '@kit/button/icon-button.component';
+import { IconBaseEnum } from '@kit/icon/icon-table';
+import { FormatDatePipe } from '@kit/text/format-date.pipe';
+import { TranslatePipe } from '@ngx-translate/core';
+import type { Coordinates } from '@widgets/maps/coordinates';
+import { MapboxMarkerComponent } from '@widgets/maps/mapbox-marker.component';
+import { MapboxComponent } from '@widgets/maps/mapbox.component';
+import { StaticMapboxComponent } from '@widgets/maps/static-mapbox.component';
+import { MessageActionsService } from '../actions/message-actions.service';
+
+/** The map in a bubble, and below it the state of a live location. */
+@Component({
+  selector: 'app-message-location',
+  imports: [
+    FormatDatePipe,
+    IconButtonComponent,
+    MapboxComponent,
+    MapboxMarkerComponent,
+    StaticMapboxComponent,
+    TranslatePipe,
+  ],
+  template: `
+    @let sender = message().sender;
+    @if (printMode()) {
+      <app-static-mapbox class="map" [center]="place()" [showCoordinates]="true" />
+    } @else {
+      <app-mapbox
+        class="map"
+        controlPosition="top-left"
+        [center]="place()"
+        [scrollZoom]="false"
+        [showControls]="true"
+      >
+        <app-mapbox-marker
+          [coordinates]="place()"
+          [image]="sender.image"
+          [userName]="sender.name"
+          [isSelected]="true"
+        />
+      </app-mapbox>
+    }
+    @if (isLive()) {
+      <div class="live">
+        @if (liveUntil(); as until) {
+          <div>
+            <b>{{ 'dashboard.chats.chat.chatMessage.cancelLiveLocation.title' | translate }}</b>
+            {{ 'dashboard.chats.chat.chatMessage.cancelLiveLocation.until' | translate }}
+            {{ until | formatDate: 'HH:mm' }}
+          </div>
+          @if (message().ownMessage && !printMode()) {
+            <app-icon-button
+              hoverText="dashboard.chats.chat.chatMessage.cancelLiveLocation"
+              balloonPosition="up"
+              [icon]="cancelIcon"
+              [primary]="true"
+              [disabled]="isCancelling()"
+              (clicked)="cancel()"
+            />
+          }
+        } @else {
+          {{ 'dashboard.chats.chat.chatMessage.liveLocation.ended' | translate }}
+        }
+      </div>
+    }
+  `,
+  styles: `
+    :host {
+      display: block;
+    }
+
+    .map {
+      height: 250px;
+      border-radius: var(--radius-l);
+    }
+
+    .live {
+      --icon-button-fill: var(--action);
+      display: flex;
+      align-items: center;
+      justify-content: space-between;
+      height: 48px;
+      padding: var(--space-2) var(--space-2) 0;
+      color: var(--text-soft);
+      font: var(--type-note);
+    }
+
+    b {
+      display: block;
+      color: var(--text);
+      font: var(--type-label);
+    }
+  `,
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class MessageLocationComponent {
+  readonly message = input.required<Message>();
+  readonly place = input.required<Coordinates>();
+  readonly printMode = input(false);
+  private readonly actions = inject(MessageActionsService);
+
+  protected readonly cancelIcon = IconBaseEnum.LocationSlash;
+  protected readonly isCancelling = signal(false);
+  protected readonly isLive = computed(() => this.message().type === MessageTypeEnum.LiveLocation);
+  /** Null once its time is over or its sender has ended it. */
+  protected readonly liveUntil = computed(() => {
+    const { location } = this.message();
+    const until = (location?.liveUntil ?? 0) * 1000;
+    return location?.end || until < Date.now() ? null : new Date(until);
+  });
+
+  protected async cancel(): Promise<void> {
+    this.isCancelling.set(true);
+    await this.actions.cancelSharingLocation(this.message().id);
+    this.isCancelling.set(false);
+  }
+}

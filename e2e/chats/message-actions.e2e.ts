@@ -1,0 +1,114 @@
+import { addMessage } from '../../server/chats/messages';
+import { demoAccounts } from '../../server/demo/demo';
+import { expectAccessible } from '../support/accessibility';
+import { expect, test } from '../support/fixtures';
+import { bubble, choose, openChat, write } from '../support/messages';
+import { signIn } from '../support/sign-in';
+
+const [, mara] = demoAccounts;
+
+test('two people like, forward and delete, and see it at once in chat and panels', async ({
+  page,
+  otherPage,
+}) => {
+  await Promise.all([signIn(page), signIn(otherPage, mara)]);
+  await openChat(page, 'Mara Lindqvist');
+  await openChat(otherPage, 'Lene');
+  await write(page, 'The key is under the mat');
+  await write(page, 'Bring gloves');
+  const [own, received] = [page, otherPage].map((one) => bubble(one, 'The key is under the mat'));
+
+  await choose(own, 'Like');
+  await choose(own, 'Message-Info');
+  const info = page.locator('app-message-info');
+  await expect(info.getByRole('link', { name: 'Likes' })).toContainText('1');
+  await expect(info).toContainText('Active');
+  await expectAccessible(page);
+  await info.getByRole('link', { name: 'Likes' }).click();
+  const likes = page.locator('app-message-reactions');
+  await received.locator('.text').dblclick();
+  await expect(likes.getByRole('listitem')).toHaveText([/Click to remove/, /Mara Lindqvist/]);
+  await expectAccessible(page);
+  await likes.getByRole('button', { name: 'Click to remove' }).click();
+  await expect(likes.getByRole('heading')).toHaveText('Likes (1)');
+  await expect(likes.getByRole('listitem')).toHaveText([/Mara Lindqvist/]);
+  await expect(received.getByRole('button', { name: 'Likes: 1' })).toBeVisible();
+
+  await bubble(page, 'Bring gloves').click();
+  await expect(likes).toContainText('No further likes');
+  await likes.getByRole('button', { name: 'Back' }).click();
+  await expect(info).toContainText('Bring gloves');
+  await info.getByRole('button', { name: 'Back' }).click();
+  await expect(page.locator('.select-mode')).toHaveCount(0);
+
+  await choose(received, 'Forward');
+  const dialog = otherPage.getByRole('dialog', { name: 'Forward message' });
+  await expect(dialog.getByRole('button', { name: 'Share' })).toBeDisabled();
+  await dialog.getByPlaceholder('Search chats and people').fill('canteen');
+  await expect(dialog.getByRole('option')).toHaveCount(1);
+  await expectAccessible(otherPage);
+  await otherPage.keyboard.press('Enter');
+  await dialog.getByRole('button', { name: 'Share' }).click();
+  await expect(otherPage).toHaveURL(/channel/);
+  await expect(received).toContainText('Forwarded');
+
+  await openChat(page, 'canteen');
+  await expect(own).toContainText('Forwarded');
+  await choose(own, 'Message-Info');
+  await expect(info).toContainText('Inactive');
+  await choose(received, 'Delete message');
+  await otherPage.getByRole('button', { name: 'Delete', exact: true }).click();
+  for (const one of [page, otherPage]) await expect(bubble(one, 'deleted by the author')).toBeVisible();
+  await expect(info).toHaveCount(0);
+});
+
+test('bookmarks and translations outlive their bubble, and refusals change nothing', async ({
+  page,
+  server,
+}) => {
+  const { state } = server;
+  const canteen = state.channels.find(({ name }) => name === 'canteen')!;
+  const writer = state.users.find(({ email }) => email === mara.email)!.id;
+  for (let number = 1; number <= 100; number++)
+    addMessage(state, canteen, writer, { text: `Line ${number}` });
+  addMessage(state, canteen, writer, { text: 'Ja, die Nachtschicht hat sie.' });
+  await signIn(page);
+  await openChat(page, 'canteen');
+  const [german, english] = [bubble(page, 'Nachtschicht hat'), bubble(page, 'night shift has')];
+
+  server.faults.next('/message/flag', { refuse: 'limit_reached' });
+  await choose(german, 'Bookmark');
+  await expect(page.getByText('You can bookmark a maximum of 100 messages in one chat.')).toBeVisible();
+  await page.getByRole('button', { name: 'OK', exact: true }).click();
+  await choose(german, 'Bookmark');
+  await choose(german, 'Translate');
+  await expect(english.locator('[data-icon^=bookmark]')).toBeVisible();
+
+  const scroller = page.locator('app-chat-scroller .scroller');
+  await expect(async () => {
+    await scroller.evaluate((element) => (element.scrollTop -= 2000));
+    expect(await english.count()).toBe(0);
+  }).toPass();
+  await scroller.evaluate((element) => (element.scrollTop = 0));
+  await expect(english.locator('[data-icon^=bookmark]')).toBeVisible();
+
+  server.faults.every('/translate/auto', { refuse: 'operation_failed' });
+  await choose(english, 'Original text');
+  await choose(german, 'Translate');
+  await expect(english).toBeVisible();
+  await choose(bubble(page, 'Line 100'), 'Translate');
+  await expect(page.getByText('This message could not be translated.').first()).toBeVisible();
+  await expect(page.locator('.translating')).toHaveCount(0);
+});
+
+test('a message forwarded into the open chat shows there once', async ({ page }) => {
+  await signIn(page);
+  await openChat(page, 'canteen');
+  await write(page, 'Soup is ready');
+  await choose(bubble(page, 'Soup is ready'), 'Forward');
+  await page.getByRole('option', { name: 'canteen' }).click();
+  await page.getByRole('button', { name: 'Share' }).click();
+  await expect(page.getByRole('dialog')).toHaveCount(0);
+  await expect(page.locator('app-chat-message').filter({ hasText: 'Soup is ready' })).toHaveCount(2);
+  await expect(bubble(page, 'Soup is ready')).not.toContainText('Forwarded');
+});
