@@ -6,6 +6,7 @@ export { domain as chats } from './chats';
 export { domain as company } from './company';
 export { domain as deviceKeys } from './device-keys';
 export { domain as files } from './files';
+export { domain as gifs } from './gifs';
 export { domain as keys } from './keys';
 export { domain as links } from './links';
 export { domain as manage } from './manage';

@@ -4,6 +4,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import { extname, join, normalize, sep } from 'node:path';
 import { promisify } from 'node:util';
 import { brotliCompress, constants, gzip } from 'node:zlib';
+import { gifSettings } from './gifs';
 import { originOf, respond } from './kernel/http';
 import type { ServerKeys } from './kernel/server-keys';
 
@@ -81,6 +82,7 @@ export class Page {
     return JSON.stringify({
       apiBaseUrl: origin,
       pushUrl: origin,
+      ...gifSettings(origin),
       serverPublicKey: this.keys.publicKeyPem,
       ...this.overrides,
     });

@@ -8,6 +8,7 @@ const ASSETS: [name: string, licence: string, textFile: string][] = [
   ['@phosphor-icons/core', 'MIT', 'node_modules/@phosphor-icons/core/LICENSE'],
   ['@twemoji/svg', 'MIT', 'node_modules/@twemoji/svg/license'],
   ['Twemoji graphics', 'CC-BY-4.0', 'assets/images/emoji/LICENSE.txt'],
+  ['emojibase-data', 'MIT', 'node_modules/emojibase-data/LICENSE'],
   ['Key verification emoji', 'CC-BY-4.0', 'assets/images/SAS/LICENSE.txt'],
 ];
 

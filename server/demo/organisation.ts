@@ -72,7 +72,7 @@ export const MANAGER_PERMISSIONS = [
 ];
 
 export const FEATURES = ['managed-channels', 'files-e2e', 'export-users'];
-export const TOOLS = ['calendar', 'survey', 'voip', 'broadcasts', 'read-only-channels'];
+export const TOOLS = ['calendar', 'survey', 'voip', 'broadcasts', 'read-only-channels', 'giphy'];
 export const STATUSES = ['Available', 'In a meeting', 'On site', 'Do not disturb'];
 
 /** The first of the printed accounts, and whom they have compared keys with. */

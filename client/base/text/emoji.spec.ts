@@ -1,4 +1,4 @@
-import { emojiCode, isSingleEmoji, replaceEmojis } from './emoji';
+import { emojiCode, emojiText, isSingleEmoji, replaceEmojis } from './emoji';
 
 describe('emoji', () => {
   it.each([
@@ -12,6 +12,11 @@ describe('emoji', () => {
     const codes: string[] = [];
     replaceEmojis(text, (emoji) => (codes.push(emojiCode(emoji)), ''));
     expect(codes).toEqual(expected);
+  });
+
+  it('turns a code back into a text that is shown as a picture', () => {
+    const emojis = ['😀', '❤️', '©️', '1️⃣', '☝🏽', '🇩🇪', '🏳️‍🌈', '👩🏽‍💻'];
+    expect(emojis.map(emojiCode).map(emojiText)).toEqual(emojis);
   });
 
   it('knows a text that is one emoji', () => {

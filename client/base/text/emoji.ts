@@ -28,6 +28,17 @@ export function emojiCode(emoji: string): string {
   return (codes.includes('200d') ? codes : codes.filter((code) => code !== 'fe0f')).join('-');
 }
 
+const skinTone = /-1f3f[b-f]\b/;
+
+export const hasSkinTone = (code: string): boolean => skinTone.test(code);
+
+/** The text of a code. A sign that is mostly text, such as ©, gets back the selector that asks for its picture. */
+export function emojiText(code: string): string {
+  const [first, ...rest] = code.split('-').map((point) => String.fromCodePoint(parseInt(point, 16)));
+  const isComplete = /\p{Emoji_Presentation}/u.test(first) || rest.includes('\u200D') || hasSkinTone(code);
+  return first + (isComplete ? '' : '\uFE0F') + rest.join('');
+}
+
 export const replaceEmojis = (text: string, replacement: (emoji: string) => string): string =>
   text.replace(emojis, replacement);
 

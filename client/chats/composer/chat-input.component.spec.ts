@@ -10,6 +10,7 @@ import { MessageQueueService } from '@messaging/sending/message-queue.service';
 import { makeOutgoingMessage } from '@messaging/sending/outgoing-message';
 import { SocketService } from '@messaging/events/socket.service';
 import { provideTranslateService } from '@ngx-translate/core';
+import { of } from 'rxjs';
 import { LinkPreviewService } from '../message-view/links/link-preview.service';
 import { ParserService } from '../message-view/text/parser.service';
 import { ChatInputComponent } from './chat-input.component';
@@ -32,7 +33,10 @@ describe('ChatInputComponent', () => {
     TestBed.configureTestingModule({
       providers: [
         { provide: ChatService, useValue: { createMessage } },
-        { provide: TolvarinService, useValue: { settings: { enterIsNewline: false } } },
+        {
+          provide: TolvarinService,
+          useValue: { settings: { enterIsNewline: false }, userLanguage$: of('en') },
+        },
         { provide: LinkPreviewService, useValue: { isLinkPreviewAllowedAndTurnedOn: () => false } },
         { provide: SocketService, useValue: socket },
         { provide: ParserService, useValue: { isMessageMarkdownStyled } },

@@ -36,9 +36,12 @@ import { ChatAnswerPreviewComponent } from '../message-view/bubble/chat-answer-p
 import { QuotedMessagesService } from '../message-view/bubble/quoted-messages.service';
 import { ComposerLinkCardComponent } from '../message-view/links/composer-link-card.component';
 import { ParserService } from '../message-view/text/parser.service';
+import { StickerMenuComponent } from '../stickers/sticker-menu.component';
 import { DraftsService } from './drafts.service';
 import { EarlyTypingService } from './early-typing.service';
 import { TextFormat, readDocument } from './editor-document';
+import { ComposerEmojiPanelComponent } from './emoji/composer-emoji-panel.component';
+import { EditorEmojiPickerComponent } from './emoji/editor-emoji-picker.component';
 import { transformToMarkdown } from './markdown-text';
 import { TextDirection, TextEditorComponent } from './text-editor.component';
 
@@ -52,15 +55,22 @@ const PRESSED_MS = 100;
   imports: [
     ChatAnswerPreviewComponent,
     ComposerLinkCardComponent,
+    ComposerEmojiPanelComponent,
+    EditorEmojiPickerComponent,
     IconButtonComponent,
     IconComponent,
+    StickerMenuComponent,
     TranslatePipe,
     TextEditorComponent,
   ],
   templateUrl: './chat-input.component.html',
   styleUrl: './chat-input.component.css',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  host: { '(document:paste)': 'addPastedFiles($event)' },
+  host: {
+    '(document:paste)': 'addPastedFiles($event)',
+    '(keydown.control.alt.space)': 'toggleEmojiPicker($event)',
+    '(keydown.meta.alt.code.space)': 'toggleEmojiPicker($event)',
+  },
 })
 export class ChatInputComponent {
   /** Absent in the upload dialog. */
@@ -93,6 +103,9 @@ export class ChatInputComponent {
   protected readonly pressed = signal(false);
   protected readonly activeTextDir = signal(TextDirection.Left);
   protected readonly showSwitchTxtDirBtn = this.session.appType === Brands.Umbrel;
+  protected readonly isStickerStoreAvailable = this.session.appType === Brands.Ostrel;
+  protected readonly showEmojiPicker = signal(false);
+  private readonly completion = viewChild(EditorEmojiPickerComponent);
   protected readonly formats = [
     { format: TextFormat.Bold, icon: IconBaseEnum.Bold },
     { format: TextFormat.Italic, icon: IconBaseEnum.Italic },
@@ -183,6 +196,7 @@ export class ChatInputComponent {
     message.hideLinks = this.hideLinkPreviewForCurrentMessage();
     const release = this.drafts.hold(chat, content);
     this.resetInputs();
+    this.showEmojiPicker.set(false);
     this.lastTypingSignal = 0;
     this.pressed.set(true);
     setTimeout(() => this.pressed.set(false), PRESSED_MS);
@@ -231,6 +245,19 @@ export class ChatInputComponent {
     this.focus();
   }
 
+  protected toggleEmojiPicker(shortcut?: Event): void {
+    shortcut?.preventDefault();
+    this.showEmojiPicker.update((isShown) => !isShown);
+    if (!this.showEmojiPicker()) this.focus();
+  }
+
+  /** A sticker waits for the texts sent before it, and leaves what is being written alone. */
+  protected onStickerEmit(message: Message): void {
+    this.outgoing = this.outgoing.then(
+      () => void (this.isGone ? this.queue.add(message) : this.onSend.emit(message)),
+    );
+  }
+
   protected switchTextDir(): void {
     const { Left, Right } = TextDirection;
     this.activeTextDir.update((direction) => (direction === Left ? Right : Left));
@@ -247,6 +274,9 @@ export class ChatInputComponent {
   private open(chat: Chat | null): void {
     if (!chat || chat.is(this.writtenFor)) return;
     this.writtenFor = chat;
+    // A GIF that is still on its way was picked for the former chat.
+    this.showEmojiPicker.set(false);
+    this.completion()?.reset();
     this.lastTypingSignal = 0;
     this.editorContent = this.drafts.getStoredMessage(chat);
     this.written.set(this.editorContent);

@@ -43,10 +43,17 @@ export class TextEditorComponent {
   readonly direction = input(TextDirection.Left);
   /** Enter was pressed; true keeps it from breaking the line. */
   readonly onEnter = input<(withShift: boolean) => boolean>(() => false);
+  /** Asked first for every key, before `onEnter` too; true keeps the key from the editor and from the page. */
+  readonly onKey = input<(event: KeyboardEvent) => boolean>(() => false);
+  /** Id of the highlighted entry in a list that completes the text. */
+  readonly activeDescendant = input<string | null>(null);
   readonly loaded = output<void>();
+  /** Also when the editor loses the focus. */
+  readonly cursorMoved = output<void>();
   /** The user changed the text, or the composer did it in the user's name. */
   readonly edited = output<string>();
   private readonly host = viewChild.required<ElementRef<HTMLElement>>('host');
+  private readonly lifetime = inject(DestroyRef);
 
   readonly isLoading = signal(true);
   /** The formats at the cursor. */
@@ -56,13 +63,11 @@ export class TextEditorComponent {
   private document = '';
 
   constructor() {
-    let isGone = false;
-    inject(DestroyRef).onDestroy(() => (isGone = true));
     afterNextRender(async () => {
-      while (!isGone && !this.editor) {
+      while (!this.lifetime.destroyed && !this.editor) {
         const module = await import('./quill').catch(() => null);
         if (!module) await sleep(RETRY_MS);
-        else if (!isGone) this.start(module.createEditor);
+        else if (!this.lifetime.destroyed) this.start(module.createEditor);
       }
     });
     effect(() => {
@@ -71,6 +76,11 @@ export class TextEditorComponent {
       const { root } = this.editor!;
       root.dataset['placeholder'] = root.ariaLabel = placeholder;
       root.dir = direction;
+    });
+    effect(() => {
+      const id = this.activeDescendant();
+      if (id) this.editor?.root.setAttribute('aria-activedescendant', id);
+      else this.editor?.root.removeAttribute('aria-activedescendant');
     });
   }
 
@@ -110,6 +120,40 @@ export class TextEditorComponent {
       const text = typeof part === 'string' ? part : this.onEnter()(part.withShift) ? '' : '\n';
       if (text) this.editor?.insertText(this.editor.getLength() - 1, text, 'user');
     }
+  }
+
+  /** Unformatted, where the cursor is or last was; a selected stretch stays. The editor takes the focus. */
+  insertAtCursor(text: string): void {
+    this.replaceBeforeCursor(0, text);
+  }
+
+  /** Replaces so many characters before the cursor, and puts the cursor after the new text. */
+  replaceBeforeCursor(length: number, text: string): void {
+    if (!this.editor) return;
+    const start = this.editor.getSelection(true).index - length;
+    const steps = [{ retain: start }, { insert: text }, { delete: length }];
+    this.editor.updateContents(
+      steps.filter(({ retain, delete: count }) => retain !== 0 && count !== 0),
+      'user',
+    );
+    this.editor.setSelection(start + text.length, 0, 'user');
+  }
+
+  /** Back to the start of the line or to the last change of format. Empty without a cursor. */
+  textBeforeCursor(): string {
+    const cursor = this.hasFocus() ? this.editor!.getSelection() : null;
+    if (!cursor || cursor.length) return '';
+    const [run, offset] = this.editor!.getLeaf(cursor.index);
+    const text: unknown = run?.value();
+    return typeof text === 'string' ? text.slice(0, offset) : '';
+  }
+
+  /** Where the last characters before the cursor are on the screen. */
+  rectBeforeCursor(length: number): DOMRect {
+    const index = this.editor?.getSelection()?.index ?? 0;
+    const bounds = this.editor?.selection.getBounds(Math.max(0, index - length), length);
+    if (!bounds) return this.host().nativeElement.getBoundingClientRect();
+    return new DOMRect(bounds.left, bounds.top, bounds.width, bounds.height);
   }
 
   hasFocus(): boolean {
@@ -152,9 +196,19 @@ export class TextEditorComponent {
       this.updateStyles();
       this.edited.emit(this.document);
     });
-    editor.on('selection-change', (range) => range && this.updateStyles());
+    editor.on('selection-change', (range) => {
+      if (range) this.updateStyles();
+      if (!this.lifetime.destroyed) this.cursorMoved.emit();
+    });
+    host.addEventListener('keydown', (event) => this.offerKey(event), { capture: true });
     this.isLoading.set(false);
     this.loaded.emit();
+  }
+
+  private offerKey(event: KeyboardEvent): void {
+    if (event.isComposing || !this.onKey()(event)) return;
+    event.preventDefault();
+    event.stopPropagation();
   }
 
   private updateStyles(): void {

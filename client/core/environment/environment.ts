@@ -24,6 +24,9 @@ export interface Environment {
   readonly turnCredential: string;
   /** The service that keeps contracts and terms of use; without an address there are none. */
   readonly contractServiceBaseUrl: string;
+  /** Address and key of the GIF service; without them the picker has no GIFs. */
+  readonly gifHost: string;
+  readonly gifApiKey: string;
   /** Four digits that switch the developer tools on. */
   readonly developerCode: string;
   /** Style and public token of the map tile service; without them only an organisation's own maps show. */
@@ -51,6 +54,8 @@ export const environment: Environment = {
   turnHost: '',
   turnCredential: '',
   contractServiceBaseUrl: '',
+  gifHost: '',
+  gifApiKey: '',
   developerCode: '7352',
   mapStyle: '',
   mapAccessToken: '',

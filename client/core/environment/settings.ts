@@ -8,6 +8,8 @@ const NAMES = [
   'turnHost',
   'turnCredential',
   'contractServiceBaseUrl',
+  'gifHost',
+  'gifApiKey',
   'developerCode',
   'mapStyle',
   'mapStyleUrl',

@@ -48,6 +48,7 @@ import type { SortingConfig, TableSorting } from './table-model';
     :host {
       display: flex;
       --target: var(--target-min);
+      --icon-button-size: 16px;
     }
 
     hr {

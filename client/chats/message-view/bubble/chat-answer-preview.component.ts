@@ -6,6 +6,11 @@ import { IconComponent } from '@kit/icon/icon.component';
 import { DisplayTextPipe } from '@kit/text/display-text.pipe';
 import { TranslatePipe } from '@ngx-translate/core';
 import { StaticMapboxComponent } from '@widgets/maps/static-mapbox.component';
+import {
+  injectStickerAvailable,
+  StickerComponent,
+  unsupportedNotice,
+} from '../../stickers/sticker.component';
 import { ChatMessageTextDirective } from '../text/chat-message-text.directive';
 import { filesOf, linesOf, noticeOf, placeOf, wordsOf } from './message-content';
 import { QuoteThumbnailComponent } from './quote-thumbnail.component';
@@ -20,6 +25,7 @@ import { QuotedMessagesService } from './quoted-messages.service';
     IconComponent,
     QuoteThumbnailComponent,
     StaticMapboxComponent,
+    StickerComponent,
     TranslatePipe,
   ],
   template: `
@@ -28,7 +34,9 @@ import { QuotedMessagesService } from './quoted-messages.service';
       <app-quote-thumbnail [file]="attached" [chat]="shown().chat" />
     } @else if (place(); as center) {
       <app-static-mapbox [center]="center" [zoom]="14" [width]="100" [height]="100" />
-    } @else if (line) {
+    } @else if (stickerAvailable()) {
+      <app-sticker [sticker]="shown().text" />
+    } @else if (line && !notice()) {
       <app-icon class="media" [icon]="line.icon" />
     }
     <div class="what">
@@ -87,7 +95,10 @@ export class ChatAnswerPreviewComponent {
     return (message.hash && this.quotes.select(message.hash)()) || message;
   });
   protected readonly isOwn = computed(() => this.shown().sender.id === this.session.userInfo?.id);
-  protected readonly notice = computed(() => noticeOf(this.shown()));
+  protected readonly stickerAvailable = injectStickerAvailable(this.shown);
+  protected readonly notice = computed(() =>
+    this.stickerAvailable() === false ? unsupportedNotice : noticeOf(this.shown()),
+  );
   protected readonly words = computed(() => wordsOf(this.shown()));
   protected readonly file = computed(() => filesOf(this.shown()).at(0));
   protected readonly place = computed(() =>

@@ -19,6 +19,7 @@ import { MessageSelectionService } from '../actions/message-selection.service';
 import { MessageTranslationService } from '../actions/message-translation.service';
 import { LinkPreviewService } from '../links/link-preview.service';
 import { ParserService } from '../text/parser.service';
+import { StickerService } from '../../stickers/sticker.service';
 import { ChatMessageComponent } from './chat-message.component';
 import { MessageCopyService } from './message-copy.service';
 
@@ -105,6 +106,7 @@ describe('ChatMessageComponent', () => {
   });
 
   it('names in one line what it cannot show yet', async () => {
+    vi.spyOn(StickerService.prototype, 'isStickerAvailable').mockReturnValue(undefined);
     const file = Object.assign(new CloudFile(), { name: 'Plan <b>.pdf', ext: 'pdf' });
     const rows = [
       [message({ files: [file] }), ['Plan <b>.pdf'], ['Hello']],

@@ -26,6 +26,11 @@ import { FormatDatePipe } from '@kit/text/format-date.pipe';
 import { MessageService } from '@api/messages/message.service';
 import { TouchHandlerDirective } from '@kit/directives/touch-handler.directive';
 import { TranslatePipe } from '@ngx-translate/core';
+import {
+  injectStickerAvailable,
+  StickerComponent,
+  unsupportedNotice,
+} from '../../stickers/sticker.component';
 import { MessageActionsService } from '../actions/message-actions.service';
 import { MessageFilesService } from '../actions/message-files.service';
 import { hasManyWriters, mayAnswer } from '../actions/message-rights';
@@ -67,11 +72,12 @@ const CONTROLS = 'a, button, [role=button], app-mapbox, app-chat-message-file';
     MessageLocationComponent,
     MessageMenuComponent,
     ProfileImageComponent,
+    StickerComponent,
     TouchHandlerDirective,
     TranslatePipe,
   ],
   templateUrl: './chat-message.component.html',
-  styleUrls: ['./chat-message.component.css', './bubble-cards.css', './bubble-modes.css'],
+  styleUrls: ['./chat-message.component.css', './bubble-cards.css', './bubble-modes.css', './sticker-bubble.css'],
   changeDetection: ChangeDetectionStrategy.OnPush,
   host: {
     '[class.own-message]': 'message().ownMessage',
@@ -128,13 +134,16 @@ export class ChatMessageComponent {
   protected readonly text = computed(() => wordsOf(this.message()));
   protected readonly files = computed(() => filesOf(this.message()));
   protected readonly place = computed(() => placeOf(this.message()));
+  protected readonly stickerAvailable = injectStickerAvailable(this.message);
   protected readonly lines = computed(() =>
-    linesOf(this.message()).filter(({ icon }) => !this.place() || icon !== IconBaseEnum.LocationPin),
+    this.stickerAvailable() === undefined ? linesOf(this.message()).filter(({ icon }) => !this.place() || icon !== IconBaseEnum.LocationPin) : [],
   );
   protected readonly links = computed(() =>
     this.showLinks && !this.globalSearchMessage() && !this.notice() ? this.message().links : [],
   );
-  protected readonly notice = computed(() => noticeOf(this.message()));
+  protected readonly notice = computed(() =>
+    this.stickerAvailable() === false ? unsupportedNotice : noticeOf(this.message()),
+  );
   protected readonly lostFile = computed(() => {
     const message = this.message();
     return message.hasFileAttached && !message.files.length && !this.notice();
