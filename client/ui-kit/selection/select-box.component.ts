@@ -21,6 +21,7 @@ import { TranslatePipe, TranslateService } from '@ngx-translate/core';
 import { FormControlBase, provideFormControl } from '../controls/form-control';
 import { IconBaseEnum } from '../icon/icon-table';
 import { IconComponent } from '../icon/icon.component';
+import { reveal } from '../lists/reveal';
 import { RowWindowDirective } from '../lists/row-window.directive';
 import { FieldPanel } from '../overlay/field-panel';
 
@@ -118,12 +119,7 @@ export class SelectBoxComponent extends FormControlBase<any> {
       this.matches();
       this.panel.updatePosition();
       const scroller = this.scroller()?.nativeElement;
-      if (!scroller) return;
-      const top = this.active() * rowHeight;
-      scroller.scrollTop = Math.min(
-        top,
-        Math.max(scroller.scrollTop, top + rowHeight - scroller.clientHeight),
-      );
+      if (scroller) reveal(scroller, this.active() * rowHeight, rowHeight);
     });
   }
 

@@ -22,6 +22,7 @@ import { CheckboxComponent } from '../controls/checkbox.component';
 import { IconBaseEnum } from '../icon/icon-table';
 import { IconComponent } from '../icon/icon.component';
 import { ButtonListComponent } from '../lists/button-list.component';
+import { reveal } from '../lists/reveal';
 import { RowWindowDirective } from '../lists/row-window.directive';
 import { MenuItemComponent } from '../menu/menu-item.component';
 import { MenuComponent } from '../menu/menu.component';
@@ -229,8 +230,7 @@ export class TableComponent {
     const body = this.body().nativeElement;
     const { rowHeight } = this.model();
     const position = index + (this.hasBackRow() ? 1 : 0);
-    const top = position * rowHeight;
-    body.scrollTop = Math.min(top, Math.max(body.scrollTop, top + rowHeight - body.clientHeight));
+    reveal(body, position * rowHeight, rowHeight);
     this.window().measure();
     this.changes.detectChanges();
     body.querySelector<HTMLElement>(`[aria-rowindex="${position + 2}"]`)?.focus({ preventScroll: true });

@@ -13,6 +13,7 @@ import {
   signal,
 } from '@angular/core';
 import type { EmojiCategory } from '@base/text/emoji-table';
+import { reveal } from '@kit/lists/reveal';
 import { RowWindowDirective } from '@kit/lists/row-window.directive';
 import { directionOf } from '@kit/overlay/connected-overlay';
 import { TooltipDirective } from '@kit/tooltip/tooltip.directive';
@@ -180,9 +181,8 @@ export class EmojiGridComponent {
     this.highlighted.set(emoji);
     if (!emoji) return;
     const top = this.rows().findIndex(({ emojis }) => emojis.includes(emoji)) * CELL_SIZE;
-    const { scrollTop, clientHeight } = this.element;
     // The row above stays in view, since it may be a heading.
-    this.element.scrollTop = Math.min(top - CELL_SIZE, Math.max(scrollTop, top + CELL_SIZE - clientHeight));
+    reveal(this.element, top - CELL_SIZE, 2 * CELL_SIZE);
   }
 }
 

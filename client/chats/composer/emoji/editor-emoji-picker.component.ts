@@ -20,6 +20,7 @@ import {
 } from '@angular/core';
 import { emojiText } from '@base/text/emoji';
 import { BrowserSupportService } from '@core/services/browser-support.service';
+import { reveal } from '@kit/lists/reveal';
 import { RowWindowDirective } from '@kit/lists/row-window.directive';
 import { createConnectedOverlay } from '@kit/overlay/connected-overlay';
 import { ActiveThemeService } from '@kit/theme/active-theme.service';
@@ -208,8 +209,7 @@ export class EditorEmojiPickerComponent implements OnDestroy {
     const index = Math.max(0, Math.min(this.selectedEmojiIdx() + by, this.results().length - 1));
     this.selectedEmojiIdx.set(index);
     const list = this.scroller()?.nativeElement;
-    const top = index * ROW_HEIGHT;
-    if (list) list.scrollTop = Math.min(top, Math.max(list.scrollTop, top + ROW_HEIGHT - list.clientHeight));
+    if (list) reveal(list, index * ROW_HEIGHT, ROW_HEIGHT);
   }
 
   private openOverlay(): void {

@@ -77,7 +77,12 @@ const CONTROLS = 'a, button, [role=button], app-mapbox, app-chat-message-file';
     TranslatePipe,
   ],
   templateUrl: './chat-message.component.html',
-  styleUrls: ['./chat-message.component.css', './bubble-cards.css', './bubble-modes.css', './sticker-bubble.css'],
+  styleUrls: [
+    './chat-message.component.css',
+    './bubble-cards.css',
+    './bubble-modes.css',
+    './sticker-bubble.css',
+  ],
   changeDetection: ChangeDetectionStrategy.OnPush,
   host: {
     '[class.own-message]': 'message().ownMessage',
@@ -136,7 +141,9 @@ export class ChatMessageComponent {
   protected readonly place = computed(() => placeOf(this.message()));
   protected readonly stickerAvailable = injectStickerAvailable(this.message);
   protected readonly lines = computed(() =>
-    this.stickerAvailable() === undefined ? linesOf(this.message()).filter(({ icon }) => !this.place() || icon !== IconBaseEnum.LocationPin) : [],
+    this.stickerAvailable() === undefined
+      ? linesOf(this.message()).filter(({ icon }) => !this.place() || icon !== IconBaseEnum.LocationPin)
+      : [],
   );
   protected readonly links = computed(() =>
     this.showLinks && !this.globalSearchMessage() && !this.notice() ? this.message().links : [],
