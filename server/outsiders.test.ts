@@ -33,6 +33,8 @@ function prepare({ state }: RunningServer) {
     state.folders.add({ name: 'Guarded', space, parent_id: 0, creator: lene, created: 0 }).id;
   return {
     lene,
+    webhook: state.webhooks.all()[0],
+    boardLink: state.boardLinks.all()[0],
     company: open.company_id,
     publicChannel: open.id,
     closedChannel: closed.id,
@@ -89,6 +91,24 @@ const rows: Row[] = [
 
   // Notifications
   ['colleague', '/notifications/delete', () => ({ notification_id: ids.notification })],
+
+  // Webhooks and whiteboard links
+  ...(['colleague', 'former'] as const).flatMap((who): Row[] => [
+    [who, '/channels/listWebhooks', () => ({ channel_id: ids.webhook.channel_id, limit: 50, offset: 0 })],
+    [who, '/channels/createWebhook', () => ({ channel_id: ids.publicChannel, name: 'Mine' })],
+    [who, '/channels/editWebhook', () => ({ webhook_id: ids.webhook.id, name: 'Mine' })],
+    [who, '/channels/deleteWebhook', () => ({ webhook_id: ids.webhook.id })],
+    [who, '/collaboard/list', () => ({ channel_id: ids.boardLink.channel_id })],
+    [who, '/collaboard/create', () => ({ channel_id: ids.publicChannel, link: 'https://a.example', name: 'Mine' })],
+    [who, '/collaboard/edit', () => ({ collaboard_link_id: ids.boardLink.id, name: 'Mine' })],
+    [who, '/collaboard/delete', () => ({ collaboard_link_id: ids.boardLink.id })],
+  ]),
+
+  // Marketplace
+  ['colleague', '/manage/list_marketplace_modules', () => ({ company_id: ids.company, language: 'en' })],
+  ['colleague', '/manage/get_marketplace_module_texts', () => ({ company_id: ids.company, module_id: 1, language: 'en' })],
+  ['colleague', '/manage/activate_marketplace_module', () => ({ company_id: ids.company, module_id: 1 })],
+  ['colleague', '/manage/deactivate_marketplace_module', () => ({ company_id: ids.company, module_id: 1 })],
 
   // Folders
   ['colleague', '/folder/get', () => ({ ...storage('personal', ids.lene), ...top })],

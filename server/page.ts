@@ -7,6 +7,7 @@ import { brotliCompress, constants, gzip } from 'node:zlib';
 import { gifSettings } from './gifs';
 import { originOf, respond } from './kernel/http';
 import type { ServerKeys } from './kernel/server-keys';
+import { standInSettings } from './whiteboard/stand-in';
 
 const TYPES: Record<string, string> = {
   '.html': 'text/html; charset=utf-8',
@@ -19,6 +20,7 @@ const TYPES: Record<string, string> = {
   '.jpg': 'image/jpeg',
   '.gif': 'image/gif',
   '.webp': 'image/webp',
+  '.pdf': 'application/pdf',
   '.ico': 'image/x-icon',
   '.woff2': 'font/woff2',
   '.wasm': 'application/wasm',
@@ -63,7 +65,8 @@ export class Page {
   ) {}
 
   async answer(path: string, request: IncomingMessage, response: ServerResponse): Promise<void> {
-    if (path === '/settings.json') return respond(response, 200, TYPES['.json'], this.settings(request));
+    if (path === '/settings.json')
+      return respond(response, 200, TYPES['.json'], JSON.stringify(this.settings(request)));
     const file = extname(path) ? path : '/index.html';
     const asset = await this.load(file);
     // Browsers ask for it on their own.
@@ -72,30 +75,34 @@ export class Page {
       const hint = file === '/index.html' ? 'The client is not built yet: npm run build' : 'Not found';
       return respond(response, 404, TYPES['.txt'], hint);
     }
-    if (file === '/index.html') return this.answerIndex(asset, response);
+    if (file === '/index.html') return this.answerIndex(asset, request, response);
     await this.answerAsset(file, asset, request, response);
   }
 
   /** The client talks to the address under which it was opened. */
-  private settings(request: IncomingMessage): string {
+  private settings(request: IncomingMessage): PageSettings {
     const origin = originOf(request);
-    return JSON.stringify({
+    return {
       apiBaseUrl: origin,
       pushUrl: origin,
       ...gifSettings(origin),
       serverPublicKey: this.keys.publicKeyPem,
+      ...standInSettings(request.socket.localPort),
       ...this.overrides,
-    });
+    };
   }
 
-  private answerIndex({ plain }: Asset, response: ServerResponse): void {
+  private answerIndex({ plain }: Asset, request: IncomingMessage, response: ServerResponse): void {
     const nonce = randomBytes(16).toString('base64');
     const html = plain
       .toString('utf8')
       .replace('<app-root', `<app-root ngCspNonce="${nonce}"`)
       // A reload on an inner route would look for the scripts beside that route.
       .replace('<base href="./"', '<base href="/"');
-    response.setHeader('Content-Security-Policy', contentPolicy(nonce));
+    response.setHeader(
+      'Content-Security-Policy',
+      contentPolicy(nonce, whiteboardOrigins(this.settings(request))),
+    );
     respond(response, 200, TYPES['.html'], html);
   }
 
@@ -163,11 +170,17 @@ function pack(asset: Asset, encoding: 'br' | 'gzip'): Promise<Buffer> {
   return packed;
 }
 
+/** The only outside pages that the client may show in a frame. */
+function whiteboardOrigins({ collaboardUrl, collaboardHosts = '' }: PageSettings): string[] {
+  const addresses = `${String(collaboardUrl)} ${String(collaboardHosts)}`.split(/\s+/);
+  return addresses.filter((address) => URL.canParse(address)).map((address) => new URL(address).origin);
+}
+
 /**
  * Only the client's own scripts run, and only its named policies turn text into markup or script addresses.
  * Connections stay open to other hosts, because people may enter the address of their own server.
  */
-function contentPolicy(nonce?: string): string {
+function contentPolicy(nonce?: string, framed: readonly string[] = []): string {
   const local = 'http://localhost:* http://127.0.0.1:*';
   return [
     "default-src 'none'",
@@ -178,7 +191,7 @@ function contentPolicy(nonce?: string): string {
     `img-src 'self' data: blob: https: ${local}`,
     `media-src 'self' data: blob: https: ${local}`,
     "font-src 'self' data:",
-    "frame-src 'self' blob:",
+    ["frame-src 'self' blob:", ...framed].join(' '),
     "manifest-src 'self'",
     "base-uri 'self'",
     "form-action 'self'",

@@ -89,7 +89,7 @@ test('somebody finds colleagues, writes to one and to a group, and tidies their 
 test('somebody joins an open channel and one with a password, and leaves again', async ({ page }) => {
   await signIn(page, mara);
   const findChannel = async (name: string, early = '') => {
-    await press(page, 'Join a channel');
+    await press(page, 'Channels');
     await page.getByRole('searchbox', { name: 'Search channels' }).fill(name);
     await expect(page.getByRole('option')).toHaveCount(1);
     await expectAccessible(page);

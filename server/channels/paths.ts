@@ -132,7 +132,7 @@ path(
     password_repeat: optional(text),
     description: optional(text),
     type: oneOf(...BY_HAND),
-    visible: boolean,
+    visible: optional(boolean),
     writable: oneOf('all', 'selected'),
     encryption_key: optional(text),
     encryption_key_signature: optional(text),
@@ -176,7 +176,7 @@ path(
       image: '',
       type: form.type,
       password: form.type === 'password' ? readPassword(form) : null,
-      visible: form.visible,
+      visible: form.visible ?? true,
       writable: form.writable,
       inviteable: form.inviteable,
       can_leave: true,
@@ -228,8 +228,10 @@ function readPassword(form: { password?: string; password_repeat?: string }): st
 
 function readTtl({ state }: Call, companyId: number, ttl: number | undefined): number {
   if (!ttl) return 0;
-  const isAllowed = state.companies.get(companyId)?.settings['channel_message_ttl_enabled'];
-  return isAllowed && ttl > 0 ? ttl : refuse('invalid_value', 'Messages cannot be deleted after a time here');
+  const { settings } = state.companies.get(companyId)!;
+  const longest = Number(settings['ttl_server_content']) || Infinity;
+  const isAllowed = settings['channel_message_ttl_enabled'] && ttl > 0 && ttl <= longest;
+  return isAllowed ? ttl : refuse('invalid_value', 'Messages cannot be deleted after this time here');
 }
 
 path(
@@ -309,7 +311,7 @@ path(
 path('/channels/setImage', { channel_id: integer, imgBase64: picture }, (call, { channel_id, imgBase64 }) => {
   const { chat } = requireManager(call, channel_id);
   const former = chat.image;
-  const answer = edit(call, chat, { image: storePicture(call.state, imgBase64) });
+  const answer = edit(call, chat, { image: imgBase64 && storePicture(call.state, imgBase64) });
   deletePicture(call.state, former);
   return answer;
 });
@@ -330,6 +332,8 @@ path('/channels/delete', { channel_id: integer }, (call, { channel_id }) => {
     state.chatMembers.delete(member.id);
   }
   for (const { id } of state.invitesByChannel.get(chat.id)) state.invites.delete(id);
+  for (const { id } of state.webhooksByChannel.get(chat.id)) state.webhooks.delete(id);
+  for (const { id } of state.boardLinksByChannel.get(chat.id)) state.boardLinks.delete(id);
   deletePicture(state, chat.image);
   state.channels.delete(chat.id);
   tellChannel(call, members, 'channel_deleted', chat);

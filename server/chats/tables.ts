@@ -104,6 +104,8 @@ export interface MessageRecord {
   location: LocationRecord | null;
   reply_to: number | null;
   is_forwarded: boolean;
+  /** The webhook through which it came, under its name at that time. */
+  webhook?: { id: number; name: string };
   deleted: number | null;
   is_deleted_by_manager: boolean;
 }

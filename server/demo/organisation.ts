@@ -52,6 +52,8 @@ export const MANAGER_PERMISSIONS = [
   'invite_channels_to_polls',
   'invite_contact_group_to_channel',
   'create_webhooks',
+  'admin_marketplace_access',
+  'admin_marketplace_manage_official_tools',
   'admin_list_users',
   'admin_view_sharelink_details',
   'admin_add_users',
@@ -71,8 +73,17 @@ export const MANAGER_PERMISSIONS = [
   'admin_edit_company_groups',
 ];
 
-export const FEATURES = ['managed-channels', 'files-e2e', 'export-users'];
-export const TOOLS = ['calendar', 'survey', 'voip', 'broadcasts', 'read-only-channels', 'giphy'];
+export const FEATURES = ['marketplace', 'managed-channels', 'files-e2e', 'export-users'];
+export const TOOLS = [
+  'calendar',
+  'survey',
+  'voip',
+  'broadcasts',
+  'read-only-channels',
+  'giphy',
+  'webhooks',
+  'collaboard',
+];
 export const STATUSES = ['Available', 'In a meeting', 'On site', 'Do not disturb'];
 
 /** The first of the printed accounts, and whom they have compared keys with. */

@@ -440,9 +440,14 @@ export class ChannelsService extends ChannelExtensions {
   }
 }
 
+const KEYS_MISSING = "Couldn't encrypt secret for all members.";
+
+/** True if the client sent nothing because somebody would have been left without the channel's key. */
+export const isKeysMissing = ({ message }: ApiError): boolean => message === KEYS_MISSING;
+
 const keysMissing = (): ApiError =>
   new ApiError().deserialize({
     value: 'FAILED',
     short_message: ServerErrorCode.OperationFailed,
-    message: "Couldn't encrypt secret for all members.",
+    message: KEYS_MISSING,
   });

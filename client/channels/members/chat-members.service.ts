@@ -190,6 +190,7 @@ export class ChatMembersService {
   private async invite(chat: Chat, users: readonly User[], groups: readonly UserGroup[], text: string) {
     const people = await this.groupExpansion.expand(users, groups);
     if (people instanceof ApiError) return people;
+    if (!people.length) return new ApiError();
     const result = await this.invitations.send(chat, people, text);
     if (result !== true) return result;
     this.chats.changeChat(chat, ({ pendingCount }) => ({ pendingCount: pendingCount + people.length }));

@@ -12,6 +12,7 @@ import {
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { ActivatedRoute, Router } from '@angular/router';
 import { ChannelsService } from '@api/channels/channels.service';
+import { CollaboardComponent } from '@channels/entries/whiteboard';
 import { MessageService } from '@api/messages/message.service';
 import { Chat, ChatMembership, ChatTypeEnum } from '@core/models/chats/chat';
 import { ApiError } from '@core/request/api-error';
@@ -61,6 +62,7 @@ const types: readonly string[] = Object.values(ChatTypeEnum);
     GlobalSearchComponent,
     DisplayTextPipe,
     LoadFailedComponent,
+    CollaboardComponent,
     ModalComponent,
     ModalContentComponent,
     ModalFooterComponent,
@@ -111,6 +113,7 @@ export class ChatMessagesComponent {
     { equal: (a, b) => a?.id === b?.id },
   );
   protected readonly globalSearch = toSignal(this.chats.activeGlobalSearch$, { requireSync: true });
+  protected readonly collaboardToOpen = toSignal(this.channels.openCollaboard$, { requireSync: true });
   protected readonly hasFailed = signal(false);
   private readonly hasPendingTerms = computed(() => !!this.chat()?.hasPendingTerms);
   /** Opens together with the composer, which would else be usable until the server's record arrives. */
@@ -124,7 +127,14 @@ export class ChatMessagesComponent {
     hostLocationsDialog(this.chat);
     effect(() => {
       this.reference();
-      untracked(() => this.openChat());
+      untracked(() => {
+        this.channels.closeCollaboard();
+        this.openChat();
+      });
+    });
+    // A search or a message that was asked for would lie hidden behind the whiteboard.
+    effect(() => {
+      if (this.globalSearch() || this.jumpToMessageId()) untracked(() => this.channels.closeCollaboard());
     });
     // Closed any earlier, the chat would load its newest messages and mark them as read.
     effect(() => {
@@ -145,6 +155,7 @@ export class ChatMessagesComponent {
       this.chats.setActiveChat(null);
       this.closeSearch();
       this.quotes.clear();
+      this.channels.closeCollaboard();
     });
   }
 

@@ -31,4 +31,10 @@ export const sidebarPanels: Partial<Record<ChatSidebarType, SidebarPanel>> = {
   [ChatSidebarType.ChatKeySignature]: {
     load: () => import('./info/chat-key-signature.component').then((m) => m.ChatKeySignatureComponent),
   },
+  [ChatSidebarType.WebhooksList]: {
+    load: () => import('@channels/entries/webhooks').then((m) => m.ChatWebhooksComponent),
+  },
+  [ChatSidebarType.CollaboardList]: {
+    load: () => import('@channels/entries/whiteboard-links').then((m) => m.ChatCollaboardComponent),
+  },
 };

@@ -35,6 +35,13 @@ export interface Environment {
   /** Web addresses of the service's style documents for interactive maps; `mapStyle` names the style of still ones. */
   readonly mapStyleUrl: string;
   readonly mapDarkStyleUrl: string;
+  /** Sign-in page of the whiteboard service. Boards are shown in a frame only if they share its origin… */
+  readonly collaboardUrl: string;
+  /** …or have one of these origins, which are separated by blanks. */
+  readonly collaboardHosts: string;
+  /** The whiteboard service's web site, which the marketplace links to. */
+  readonly collaboardSiteEn: string;
+  readonly collaboardSiteDe: string;
   /** Page with the release notes that the changelog links to, for editions that have one. */
   readonly versionNotesUrl: string;
   readonly version: string;
@@ -61,6 +68,10 @@ export const environment: Environment = {
   mapAccessToken: '',
   mapStyleUrl: '',
   mapDarkStyleUrl: '',
+  collaboardUrl: '',
+  collaboardHosts: '',
+  collaboardSiteEn: '',
+  collaboardSiteDe: '',
   versionNotesUrl: '',
   version: packageInfo.version,
 };

@@ -15,6 +15,10 @@ const NAMES = [
   'mapStyleUrl',
   'mapDarkStyleUrl',
   'mapAccessToken',
+  'collaboardUrl',
+  'collaboardHosts',
+  'collaboardSiteEn',
+  'collaboardSiteDe',
 ] as const;
 
 type TextSettings = Record<(typeof NAMES)[number], string>;

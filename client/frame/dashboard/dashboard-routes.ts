@@ -31,6 +31,11 @@ export const dashboardRoutes: Routes = [
       // A reload drops the last of the two empty parameters that stand for all chats.
       { path: 'global-search/:chatType', loadComponent: loadSearch },
       {
+        path: 'marketplace',
+        loadChildren: () => import('@marketplace/index').then((m) => m.marketplaceRoutes),
+      },
+      { path: 'collaboard', loadChildren: () => import('@channels/index').then((m) => m.collaboardRoutes) },
+      {
         path: 'client-settings',
         loadChildren: () => import('@client-settings/index').then((m) => m.clientSettingsRoutes),
       },

@@ -41,7 +41,7 @@ export class PagedList<T extends { id: number | string }> {
 
   /** One entry fewer stands before the next page: the server leaves it out from now on. */
   skip(): void {
-    this.offset--;
+    this.offset = Math.max(0, this.offset - 1);
   }
 
   putBack(item: T): void {

@@ -19,7 +19,7 @@ import {
 import { firstValueFrom } from 'rxjs';
 import { ConfirmDialogComponent, type Question } from './confirm-dialog.component';
 
-/** A component around an `app-modal`. It emits `closed`, with its result if it has one, and is then destroyed. */
+/** A component around an `app-modal` or `app-fullscreen-modal`. It emits `closed`, with its result if it has one, and is then destroyed. */
 export interface Dialog<R = any> {
   readonly closed: OutputRef<R>;
 }
@@ -88,7 +88,8 @@ export class Dialogs {
     const dialog = this.create(component, inputs);
     return new Promise((resolve) => {
       const close = (result?: ResultOf<C>) => {
-        this.opened.delete(component);
+        // A dialog may report that it closes once more while it is destroyed.
+        if (!this.opened.delete(component)) return;
         dialog.destroy();
         resolve(result);
       };
@@ -102,6 +103,10 @@ export class Dialogs {
     const dialog = createComponent(component, { environmentInjector, elementInjector });
     for (const [name, value] of Object.entries(inputs)) dialog.setInput(name, value);
     this.application.attachView(dialog.hostView);
+    // A full-window dialog is drawn in place. Destroying the component removes its element again.
+    const host = dialog.location.nativeElement as HTMLElement;
+    host.style.display = 'contents';
+    document.body.append(host);
     return dialog;
   }
 

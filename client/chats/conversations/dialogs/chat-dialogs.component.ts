@@ -47,6 +47,9 @@ export class ChatDialogsComponent {
     const permissions = this.permissions();
     return !!permissions?.createConversations && permissions.listUsers;
   });
+  private readonly mayCreateChannel = computed(
+    () => !!(this.permissions()?.createChannels || this.permissions()?.createPublicChannels),
+  );
   private readonly container = viewChild.required('finders', { read: ViewContainerRef });
   private finders?: FindChatDialogsComponent;
   /** What the last click wants, while the code for it is on its way. */
@@ -62,11 +65,16 @@ export class ChatDialogsComponent {
     );
     hostRequestedDialog(this.chats.showLeaveChannel$, loadPartDialog, { way: 'leave' });
     hostRequestedDialog(this.chats.showDeleteChannel$, loadPartDialog, { way: 'delete' });
+    hostRequestedDialog(this.chats.showEditChannel$, () =>
+      import('@channels/entries/edit-channel').then((m) => m.EditChannelComponent),
+    );
+    hostRequestedDialog(this.chats.showMemberInvite$, () =>
+      import('@channels/entries/invitation').then((m) => m.ChatInvitationComponent),
+    );
     afterNextRender(() => whenIdle(() => void loadFindDialogs().catch(() => undefined)));
     inject(DestroyRef).onDestroy(() => (this.isGone = true));
   }
 
-  /** Everybody may look for a channel to join. */
   mayCreate(type: ChatTypeEnum): boolean {
     return type === ChatTypeEnum.Channel || this.mayCreateConversation();
   }
@@ -91,7 +99,10 @@ export class ChatDialogsComponent {
     this.awaited = undefined;
     if (this.isGone) return;
     if (!component) return this.tellFailure(wanted);
-    const bindings = [inputBinding('mayCreateConversation', this.mayCreateConversation)];
+    const bindings = [
+      inputBinding('mayCreateConversation', this.mayCreateConversation),
+      inputBinding('mayCreateChannel', this.mayCreateChannel),
+    ];
     this.finders = this.container().createComponent(component, { bindings }).instance;
     wanted(this.finders);
   }

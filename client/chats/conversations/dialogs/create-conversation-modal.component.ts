@@ -26,6 +26,7 @@ const MOST_OTHERS = 9;
       [overallContacts]="true"
       [userLimit]="limit"
       [(selectedUsers)]="selectedItems"
+      (openCreateChannelModal)="openCreateChannelModal.emit()"
     />
     <footer>
       <app-button
@@ -43,6 +44,7 @@ const MOST_OTHERS = 9;
 })
 export class CreateConversationModalComponent {
   readonly onClose = output<void>();
+  readonly openCreateChannelModal = output<void>();
   private readonly chats = inject(ChatService);
   private readonly router = inject(Router);
   private readonly earlyTyping = inject(EarlyTypingService);

@@ -1,4 +1,5 @@
 import { ChangeDetectionStrategy, Component, input, signal } from '@angular/core';
+import { CreateChannelModalComponent } from '@channels/entries/create-channel';
 import { ChatTypeEnum } from '@core/models/chats/chat';
 import { FormRedirectionGuardComponent } from '@kit/modal/form-redirection-guard.component';
 import { FullscreenModalComponent } from '@kit/modal/fullscreen-modal.component';
@@ -11,6 +12,7 @@ import { JoinChannelModalComponent } from './join-channel-modal.component';
   selector: 'app-find-chat-dialogs',
   imports: [
     BrowseConversationsModalComponent,
+    CreateChannelModalComponent,
     CreateConversationModalComponent,
     FormRedirectionGuardComponent,
     FullscreenModalComponent,
@@ -20,7 +22,10 @@ import { JoinChannelModalComponent } from './join-channel-modal.component';
     <app-form-redirection-guard [(visible)]="createConversationModalVisible">
       @if (createConversationModalVisible()) {
         <app-fullscreen-modal (visibleChange)="createConversationModalVisible.set(false)">
-          <app-create-conversation-modal (onClose)="createConversationModalVisible.set(false)" />
+          <app-create-conversation-modal
+            (openCreateChannelModal)="createChannelInstead()"
+            (onClose)="createConversationModalVisible.set(false)"
+          />
         </app-fullscreen-modal>
       }
     </app-form-redirection-guard>
@@ -35,9 +40,15 @@ import { JoinChannelModalComponent } from './join-channel-modal.component';
         </app-fullscreen-modal>
       }
     </app-form-redirection-guard>
+    @if (createChannelModalVisible()) {
+      <app-create-channel-modal (closed)="createChannelModalVisible.set(false)" />
+    }
     @if (createJoinChannelModalVisible()) {
       <app-fullscreen-modal (visibleChange)="createJoinChannelModalVisible.set(false)">
-        <app-join-channel-modal (onClose)="createJoinChannelModalVisible.set(false)" />
+        <app-join-channel-modal
+          [mayCreate]="mayCreateChannel()"
+          (onClose)="createJoinChannelModalVisible.set(false)"
+        />
       </app-fullscreen-modal>
     }
   `,
@@ -45,19 +56,26 @@ import { JoinChannelModalComponent } from './join-channel-modal.component';
 })
 export class FindChatDialogsComponent {
   readonly mayCreateConversation = input(false);
+  readonly mayCreateChannel = input(false);
 
   protected readonly createConversationModalVisible = signal<boolean | null | undefined>(false);
   protected readonly browseConversationModalVisible = signal<boolean | null | undefined>(false);
+  protected readonly createChannelModalVisible = signal(false);
   protected readonly createJoinChannelModalVisible = signal(false);
 
   create(type: ChatTypeEnum): void {
-    if (type === ChatTypeEnum.Channel) this.createJoinChannelModalVisible.set(true);
+    if (type === ChatTypeEnum.Channel) this.createChannelModalVisible.set(true);
     else this.createConversationModalVisible.set(true);
   }
 
   browse(type: ChatTypeEnum): void {
     if (type === ChatTypeEnum.Channel) this.createJoinChannelModalVisible.set(true);
     else this.browseConversationModalVisible.set(true);
+  }
+
+  protected createChannelInstead(): void {
+    this.createConversationModalVisible.set(false);
+    this.createChannelModalVisible.set(true);
   }
 
   protected createInstead(): void {

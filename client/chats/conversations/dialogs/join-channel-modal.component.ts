@@ -1,9 +1,13 @@
-import { ChangeDetectionStrategy, Component, DestroyRef, inject, output, signal } from '@angular/core';
+import { ChangeDetectionStrategy, Component, DestroyRef, inject, input, output, signal } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
 import { ChannelsService } from '@api/channels/channels.service';
+import { CreateChannelComponent } from '@channels/entries/create-channel';
 import { ChannelTypeEnum, type Chat } from '@core/models/chats/chat';
 import { ApiError } from '@core/request/api-error';
+import { ButtonEnum } from '@kit/button/button-styles';
+import { ButtonComponent } from '@kit/button/button.component';
+import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { SearchInputComponent } from '@kit/controls/search-input.component';
 import { InfiniteScrollDirective } from '@kit/directives/infinite-scroll.directive';
 import { IconBaseEnum } from '@kit/icon/icon-table';
@@ -26,8 +30,11 @@ const TRENDING_FROM = 15;
 @Component({
   selector: 'app-join-channel-modal',
   imports: [
+    ButtonComponent,
     ChatPictureComponent,
     DisplayTextPipe,
+    CreateChannelComponent,
+    IconButtonComponent,
     IconComponent,
     InfiniteScrollDirective,
     LoadFailedComponent,
@@ -42,12 +49,16 @@ const TRENDING_FROM = 15;
   changeDetection: ChangeDetectionStrategy.OnPush,
 })
 export class JoinChannelModalComponent {
+  readonly mayCreate = input(false);
   readonly onClose = output<void>();
   private readonly channelsApi = inject(ChannelsService);
   private readonly router = inject(Router);
   private readonly earlyTyping = inject(EarlyTypingService);
+  private readonly destroyRef = inject(DestroyRef);
 
   protected readonly icons = IconBaseEnum;
+  protected readonly looks = ButtonEnum;
+  protected readonly view = signal<'overview' | 'create-channel'>('overview');
   protected readonly recommendations = signal<readonly Chat[]>([]);
   protected readonly searchTerm = signal('');
   protected readonly channels = new PagedList<Chat>({
@@ -56,14 +67,19 @@ export class JoinChannelModalComponent {
   });
 
   constructor() {
+    this.showOverview();
+    this.destroyRef.onDestroy(() => this.channels.stop());
+  }
+
+  protected showOverview(): void {
+    this.view.set('overview');
     this.channelsApi
       .recommendations()
-      .pipe(takeUntilDestroyed())
+      .pipe(takeUntilDestroyed(this.destroyRef))
       .subscribe((channels) => {
         if (!(channels instanceof ApiError)) this.recommendations.set(channels);
       });
     this.channels.restart();
-    inject(DestroyRef).onDestroy(() => this.channels.stop());
   }
 
   protected searchTermChange(term: string): void {

@@ -120,7 +120,7 @@ export class ChatListComponent implements AfterViewInit {
       isMarkedAsUnread: ({ membership }) => membership.isMarkedAsUnread,
       title: 'dashboard.chats.chatList.subscriptedChannels',
       none: 'dashboard.chats.chatList.noChannels',
-      create: 'dashboard.chats.chatList.createChannelModal.overview.title',
+      create: 'dashboard.chats.chatList.createChannelModal.createChannel.title',
     },
     {
       type: ChatTypeEnum.Conversation,

@@ -8,11 +8,13 @@ import {
   output,
   viewChild,
 } from '@angular/core';
-import { ChannelTypeEnum, type Chat, ChatTypeEnum } from '@core/models/chats/chat';
+import { ChannelInvitePermission, ChannelTypeEnum, type Chat, ChatTypeEnum } from '@core/models/chats/chat';
+import { selectPermissions } from '@core/store/permissions';
 import { MenuItemComponent } from '@kit/menu/menu-item.component';
 import { MenuComponent } from '@kit/menu/menu.component';
 import { MenuToOpenEnum } from '@kit/menu/menu.service';
 import { ChatService } from '@messaging/chats/chat.service';
+import { Store } from '@ngrx/store';
 import { TranslatePipe } from '@ngx-translate/core';
 
 interface MenuEntry {
@@ -45,10 +47,11 @@ export class ChatMenuComponent implements AfterViewInit {
   readonly pointer = input<MouseEvent | null>();
   readonly closed = output<void>();
   private readonly chats = inject(ChatService);
+  private readonly permissions = inject(Store).selectSignal(selectPermissions);
 
   private readonly menu = viewChild.required(MenuComponent);
   protected readonly entries = computed(() => {
-    const { type, channelType, groupId, membership } = this.chat();
+    const { type, channelType, groupId, inviteable, membership } = this.chat();
     const isCompanyChannel = channelType === ChannelTypeEnum.Company;
     const entries: MenuEntry[] = [
       { text: 'notifications', run: () => this.showNotificationSettings() },
@@ -60,12 +63,21 @@ export class ChatMenuComponent implements AfterViewInit {
     if (type === ChatTypeEnum.Conversation)
       entries.push({ text: 'archiveConversation', danger: true, run: () => this.archiveConversation() });
     else if (membership.isMember) {
+      const mayInvite = inviteable !== ChannelInvitePermission.Manager || membership.mayManage;
+      entries.push({
+        text: 'inviteMembers',
+        disabled: isCompanyChannel || !mayInvite || !this.permissions()?.listUsers,
+        run: () => this.showMemberInvite(),
+      });
       if (membership.mayManage)
-        entries.push({
-          text: 'deleteChannel',
-          disabled: isCompanyChannel,
-          run: () => this.showDeleteChannel(),
-        });
+        entries.push(
+          { text: 'editChannel', disabled: isCompanyChannel, run: () => this.showEditChannel() },
+          {
+            text: 'deleteChannel',
+            disabled: isCompanyChannel,
+            run: () => this.showDeleteChannel(),
+          },
+        );
       entries.push({
         text: 'leaveChannel',
         danger: true,
@@ -96,6 +108,14 @@ export class ChatMenuComponent implements AfterViewInit {
 
   markAsRead(): void {
     this.chats.resetUnreadMessagesByServer(this.chat());
+  }
+
+  showMemberInvite(): void {
+    this.chats.showMemberInvite$.next({ visible: true, chat: this.chat() });
+  }
+
+  showEditChannel(): void {
+    this.chats.showEditChannel$.next({ visible: true, chat: this.chat() });
   }
 
   showDeleteChannel(): void {

@@ -1,6 +1,13 @@
 import { TestBed } from '@angular/core/testing';
-import { ChannelTypeEnum, Chat, ChatMembership, ChatTypeEnum } from '@core/models/chats/chat';
+import {
+  ChannelInvitePermission,
+  ChannelTypeEnum,
+  Chat,
+  ChatMembership,
+  ChatTypeEnum,
+} from '@core/models/chats/chat';
 import { ChatService } from '@messaging/chats/chat.service';
+import { Store } from '@ngrx/store';
 import { provideTranslateService } from '@ngx-translate/core';
 import { ChatMenuComponent } from './chat-menu.component';
 
@@ -19,17 +26,34 @@ it.each<[string, Chat, string[]]>([
     ['markAsUnread', 'archiveConversation'],
   ],
   ['channel of others', channel(false, {}, false), ['markAsUnread']],
-  ['channel', channel(false), ['markAsUnread', 'leaveChannel']],
-  ['own channel', channel(true), ['markAsUnread', 'deleteChannel', 'leaveChannel']],
+  ['channel', channel(false), ['markAsUnread', 'inviteMembers', 'leaveChannel']],
+  [
+    'channel whose managers invite',
+    channel(false, { inviteable: ChannelInvitePermission.Manager }),
+    ['markAsUnread', '(inviteMembers)', 'leaveChannel'],
+  ],
+  [
+    'own channel',
+    channel(true),
+    ['markAsUnread', 'inviteMembers', 'editChannel', 'deleteChannel', 'leaveChannel'],
+  ],
   [
     'company channel',
     channel(true, { channelType: ChannelTypeEnum.Company }),
-    ['markAsUnread', '(deleteChannel)', '(leaveChannel)'],
+    ['markAsUnread', '(inviteMembers)', '(editChannel)', '(deleteChannel)', '(leaveChannel)'],
   ],
-  ['channel of a contact group', channel(false, { groupId: 3 }), ['markAsUnread', '(leaveChannel)']],
+  [
+    'channel of a contact group',
+    channel(false, { groupId: 3 }),
+    ['markAsUnread', 'inviteMembers', '(leaveChannel)'],
+  ],
 ])('offers for a %s what can be done to it', async (_, chat, expected) => {
   TestBed.configureTestingModule({
-    providers: [provideTranslateService(), { provide: ChatService, useValue: {} }],
+    providers: [
+      provideTranslateService(),
+      { provide: ChatService, useValue: {} },
+      { provide: Store, useValue: { selectSignal: () => () => ({ listUsers: true }) } },
+    ],
   });
   const fixture = TestBed.createComponent(ChatMenuComponent);
   fixture.componentRef.setInput('chat', chat);

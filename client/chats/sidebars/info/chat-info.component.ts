@@ -1,5 +1,6 @@
 import { ChangeDetectionStrategy, Component, computed, inject, input, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
+import { ChannelsService } from '@api/channels/channels.service';
 import { MessageService } from '@api/messages/message.service';
 import { writeToClipboard } from '@base/clipboard';
 import { DialogMessageKind, GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
@@ -66,6 +67,7 @@ const loadTerms = () => import('./channel-terms-modal.component').then((m) => m.
 export class ChatInfoComponent {
   readonly chat = input.required<Chat>();
   protected readonly chats = inject(ChatService);
+  private readonly channels = inject(ChannelsService);
   protected readonly sidebar = inject(ChatMessagesSidebarService);
   private readonly messages = inject(MessageService);
   private readonly notices = inject(GlobalDialogMessageService);
@@ -111,7 +113,10 @@ export class ChatInfoComponent {
     if (action === 'terms') void this.dialogs.open(loadTerms, { chat: this.chat() });
     else if (action === 'copyRoomId') void this.copyChatMxIdToClipboard();
     else if (action === 'locations') this.messages.showLiveLocationsModal$.next(true);
-    else this.sidebar.setSidebar(action);
+    else {
+      this.sidebar.setSidebar(action);
+      this.channels.closeCollaboard();
+    }
   }
 
   protected request(dialog$: Subject<ChatDialogRequest>): void {

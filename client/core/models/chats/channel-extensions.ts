@@ -18,7 +18,7 @@ export class ChannelStatistics {
 
 /** An address to which outside services post messages for a channel. */
 export class ChannelWebhook {
-  id: number | null = null;
+  id = 0;
   userId: number | null = null;
   channelId: number | null = null;
   name = '';
@@ -31,7 +31,7 @@ export class ChannelWebhook {
 
   deserialize(json: Json): this {
     if (!json) return this;
-    this.id = integer(json.id);
+    this.id = integerOr(json.id, 0);
     this.userId = integer(json.user_id);
     this.channelId = integer(json.channel_id);
     this.name = text(json.name);
@@ -46,7 +46,7 @@ export class ChannelWebhook {
 
 /** A whiteboard that a channel links to. */
 export class CollaboardLink {
-  id: number | null = null;
+  id = 0;
   channelId: number | null = null;
   link = '';
   name = '';
@@ -54,7 +54,7 @@ export class CollaboardLink {
 
   deserialize(json: Json): this {
     if (!json) return this;
-    this.id = integer(json.id);
+    this.id = integerOr(json.id, 0);
     this.channelId = integer(json.channel_id);
     this.link = text(json.short_link);
     this.name = text(json.name);

@@ -11,7 +11,8 @@ export class MarketplaceModule {
   maintainerName = '';
   maintainerContact = '';
   type = '';
-  tags: string[] = [];
+  /** names separated by blanks */
+  tags = '';
   /** unix seconds, as is `activatedAt` */
   registeredAt: number | null = null;
   activatedAt: number | null = null;
@@ -29,7 +30,7 @@ export class MarketplaceModule {
     this.maintainerName = text(json.maintainer_name);
     this.maintainerContact = text(json.maintainer_contact);
     this.type = text(json.type);
-    this.tags = listOfValues(json.tags);
+    this.tags = text(json.tags);
     this.registeredAt = integer(json.registered_at);
     this.activatedAt = integer(json.activated_at);
     this.activatedBy = integer(json.activated_by);

@@ -1,0 +1,125 @@
+import { ChangeDetectionStrategy, Component, DestroyRef, inject, input, output, signal } from '@angular/core';
+import { FormsModule } from '@angular/forms';
+import { isKeysMissing } from '@api/channels/channels.service';
+import { ChannelTypeEnum, type Chat } from '@core/models/chats/chat';
+import type { User } from '@core/models/people/user';
+import type { UserGroup } from '@core/models/people/user-group';
+import { SearchFilter, UserPickerEndpoints } from '@core/models/people/user-search';
+import { type Feedback, FeedbackService } from '@core/services/feedback.service';
+import { selectPermissions } from '@core/store/permissions';
+import { EncryptionService } from '@crypto/encryption.service';
+import { ButtonEnum } from '@kit/button/button-styles';
+import { ButtonComponent } from '@kit/button/button.component';
+import { LabelInputComponent } from '@kit/controls/label-input.component';
+import { FullscreenModalComponent } from '@kit/modal/fullscreen-modal.component';
+import {
+  ModalContentComponent,
+  ModalFooterComponent,
+  ModalHeadComponent,
+} from '@kit/modal/modal-slots.component';
+import { ModalComponent } from '@kit/modal/modal.component';
+import { Store } from '@ngrx/store';
+import { TranslatePipe, TranslateService } from '@ngx-translate/core';
+import { UserPickerComponent } from '@widgets/user-picker/user-picker.component';
+import { firstValueFrom } from 'rxjs';
+import { ChatMembersService } from '../members/chat-members.service';
+
+const TEXTS = 'dashboard.chats.sidebar.chatInfo.invitation';
+
+const notices = {
+  whyNot: {
+    width: 500,
+    head: `${TEXTS}.encryptedChannelWarningContent.head`,
+    lines: [`${TEXTS}.encryptedChannelWarningContent.1`, `${TEXTS}.encryptedChannelWarningContent.2`],
+  },
+  groupLacksKeys: {
+    width: 525,
+    head: `${TEXTS}.KGErrorModal.title`,
+    lines: [`${TEXTS}.KGErrorModal.content.1`, `${TEXTS}.KGErrorModal.content.2`],
+  },
+};
+
+/** Invites people and contact groups into a channel. */
+@Component({
+  selector: 'app-chat-invitation',
+  imports: [
+    ButtonComponent,
+    FormsModule,
+    FullscreenModalComponent,
+    LabelInputComponent,
+    ModalComponent,
+    ModalContentComponent,
+    ModalFooterComponent,
+    ModalHeadComponent,
+    TranslatePipe,
+    UserPickerComponent,
+  ],
+  providers: [ChatMembersService],
+  templateUrl: './chat-invitation.component.html',
+  styleUrl: './channel-dialog.css',
+  styles: `
+    .dialog {
+      height: 100%;
+    }
+
+    app-user-picker {
+      flex: 1;
+    }
+  `,
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class ChatInvitationComponent {
+  readonly chat = input.required<Chat>();
+  readonly closed = output<void>();
+  private readonly members = inject(ChatMembersService);
+  private readonly encryption = inject(EncryptionService);
+  private readonly feedback = inject(FeedbackService);
+  private readonly translate = inject(TranslateService);
+  private readonly destroyRef = inject(DestroyRef);
+  protected readonly permissions = inject(Store).selectSignal(selectPermissions);
+
+  protected readonly looks = ButtonEnum;
+  protected readonly endpoint = UserPickerEndpoints.InviteChannel;
+  protected readonly searchFilter = SearchFilter.Invite;
+  protected readonly notices = notices;
+  protected readonly selectedUsers = signal<User[]>([]);
+  protected readonly selectedGroups = signal<UserGroup[]>([]);
+  protected readonly invitationMessage = signal('');
+  protected readonly isSending = signal(false);
+  protected readonly notice = signal<typeof notices.whyNot | null>(null);
+
+  protected async submit(): Promise<void> {
+    const [users, groups] = [this.selectedUsers(), this.selectedGroups()];
+    if (this.isSending() || !(users.length || groups.length)) return;
+    this.isSending.set(true);
+    this.members.setChat(this.chat());
+    const isSent = await firstValueFrom(
+      this.members.createInvitations(users, groups, this.invitationMessage()),
+    );
+    this.isSending.set(false);
+    if (!isSent) return this.explainFailure(groups.length > 0);
+    this.showBanner('success', `${TEXTS}.successMessage`);
+    if (!this.destroyRef.destroyed) this.closed.emit();
+  }
+
+  private async explainFailure(hasGroups: boolean): Promise<void> {
+    const error = this.members.invitationError;
+    // Without an error, the user cancelled the warning about keys.
+    const isAboutKeys = error === null || isKeysMissing(error);
+    if (isAboutKeys && (await this.lacksOwnKey()))
+      this.showBanner('error', `${TEXTS}.errorMessage.encryptedChat`);
+    else if (isAboutKeys && hasGroups && !this.destroyRef.destroyed) this.notice.set(notices.groupLacksKeys);
+    else this.showBanner('error', `${TEXTS}.errorMessage`);
+  }
+
+  /** `accessKey` would not tell: it is only set once the channel has been opened. */
+  private async lacksOwnKey(): Promise<boolean> {
+    const { encrypted, channelType, key } = this.chat();
+    if (!encrypted || channelType === ChannelTypeEnum.Encrypted) return false;
+    return !key || !(await this.encryption.decryptSecret(key).catch(() => null));
+  }
+
+  private showBanner(type: Feedback['type'], key: string): void {
+    this.feedback.setFeedback({ type, text: this.translate.instant(key), milliseconds: 3000 });
+  }
+}

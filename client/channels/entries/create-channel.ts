@@ -1,0 +1,2 @@
+export { CreateChannelComponent } from '../dialogs/create-channel.component';
+export { CreateChannelModalComponent } from '../dialogs/create-channel-modal.component';

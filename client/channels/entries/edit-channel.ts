@@ -1,0 +1,1 @@
+export { EditChannelComponent } from '../dialogs/edit-channel.component';

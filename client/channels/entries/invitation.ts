@@ -1,0 +1,1 @@
+export { ChatInvitationComponent } from '../dialogs/chat-invitation.component';

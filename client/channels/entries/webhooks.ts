@@ -1,0 +1,1 @@
+export { ChatWebhooksComponent } from '../webhooks/chat-webhooks.component';

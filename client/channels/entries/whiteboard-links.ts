@@ -1,0 +1,1 @@
+export { ChatCollaboardComponent } from '../whiteboard/chat-collaboard.component';

@@ -1,0 +1,1 @@
+export { CollaboardComponent } from '../whiteboard/collaboard.component';

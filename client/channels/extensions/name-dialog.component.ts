@@ -1,0 +1,147 @@
+import {
+  ChangeDetectionStrategy,
+  Component,
+  DestroyRef,
+  computed,
+  inject,
+  input,
+  linkedSignal,
+  output,
+  signal,
+} from '@angular/core';
+import { FormsModule } from '@angular/forms';
+import { ButtonEnum } from '@kit/button/button-styles';
+import { ButtonComponent } from '@kit/button/button.component';
+import { LabelInputComponent } from '@kit/controls/label-input.component';
+import { FocusOnInitDirective } from '@kit/directives/focus-on-init.directive';
+import {
+  ModalContentComponent,
+  ModalFooterComponent,
+  ModalHeadComponent,
+} from '@kit/modal/modal-slots.component';
+import { ModalComponent } from '@kit/modal/modal.component';
+import { AlertComponent } from '@kit/panels/alert.component';
+import { TranslatePipe } from '@ngx-translate/core';
+
+/** All texts are translation keys. */
+export interface NameRequest {
+  header: string;
+  content?: string;
+  nameLabel: string;
+  confirm: string;
+  /** Shown when `save` yields false; the dialog then stays open. */
+  failure: string;
+  name: string;
+  isUnchanged: (name: string) => boolean;
+  /** Asks for an address as well. */
+  link?: { label: string; invalid: string; isValid: (link: string) => boolean };
+  help?: { text: string; run: () => void };
+  save: (name: string, link: string) => Promise<boolean>;
+}
+
+/** Names a new webhook or whiteboard link, or renames one. */
+@Component({
+  selector: 'app-name-dialog',
+  imports: [
+    AlertComponent,
+    ButtonComponent,
+    FocusOnInitDirective,
+    FormsModule,
+    LabelInputComponent,
+    ModalComponent,
+    ModalContentComponent,
+    ModalFooterComponent,
+    ModalHeadComponent,
+    TranslatePipe,
+  ],
+  template: `
+    @let asked = request();
+    <app-modal [width]="500" (close)="closed.emit()">
+      <app-modal-head>{{ asked.header | translate }}</app-modal-head>
+      <app-modal-content>
+        @if (asked.content) {
+          <p>{{ asked.content | translate }}</p>
+        }
+        <app-label-input
+          appFocusOnInit
+          [label]="asked.nameLabel | translate"
+          [maxLength]="50"
+          [(ngModel)]="name"
+          (enter)="save()"
+        />
+        @if (asked.link; as field) {
+          <app-label-input
+            type="url"
+            [label]="field.label | translate"
+            [valid]="!invalidLink()"
+            [ngModel]="link()"
+            (ngModelChange)="link.set($event); invalidLink.set(false)"
+            (enter)="save()"
+          />
+          @if (invalidLink()) {
+            <app-alert type="danger">{{ field.invalid | translate }}</app-alert>
+          }
+        }
+        @if (hasFailed()) {
+          <app-alert type="danger">{{ asked.failure | translate }}</app-alert>
+        }
+      </app-modal-content>
+      <app-modal-footer>
+        @if (asked.help; as help) {
+          <app-button
+            class="help"
+            [text]="help.text"
+            [buttonType]="looks.LinkButton"
+            (clicked)="help.run()"
+          />
+        }
+        <app-button
+          [text]="asked.confirm"
+          [buttonType]="looks.ContainedButton"
+          [disabled]="!inputValid()"
+          [loading]="isSaving()"
+          (clicked)="save()"
+        />
+      </app-modal-footer>
+    </app-modal>
+  `,
+  styles: `
+    app-modal-content {
+      display: grid;
+      gap: var(--space-3);
+    }
+
+    .help {
+      margin-inline-end: auto;
+    }
+  `,
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class NameDialogComponent {
+  readonly request = input.required<NameRequest>();
+  readonly closed = output<void>();
+  private readonly destroyRef = inject(DestroyRef);
+
+  protected readonly looks = ButtonEnum;
+  protected readonly name = linkedSignal(() => this.request().name);
+  protected readonly link = signal('');
+  protected readonly invalidLink = signal(false);
+  protected readonly isSaving = signal(false);
+  protected readonly hasFailed = signal(false);
+  protected readonly inputValid = computed(() => {
+    const { isUnchanged, link } = this.request();
+    return !!this.name().trim() && !isUnchanged(this.name()) && (!link || !!this.link().trim());
+  });
+
+  protected async save(): Promise<void> {
+    if (!this.inputValid() || this.isSaving()) return;
+    const { link, save } = this.request();
+    this.hasFailed.set(false);
+    if (link && !link.isValid(this.link())) return this.invalidLink.set(true);
+    this.isSaving.set(true);
+    const isSaved = await save(this.name(), this.link());
+    this.isSaving.set(false);
+    if (!isSaved) this.hasFailed.set(true);
+    else if (!this.destroyRef.destroyed) this.closed.emit();
+  }
+}

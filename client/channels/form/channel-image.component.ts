@@ -1,0 +1,90 @@
+import { ChangeDetectionStrategy, Component, computed, input, output, signal } from '@angular/core';
+import { Chat, ChatTypeEnum } from '@core/models/chats/chat';
+import { ProfileImageComponent } from '@kit/avatar/profile-image.component';
+import { IconButtonComponent } from '@kit/button/icon-button.component';
+import { IconBaseEnum } from '@kit/icon/icon-table';
+import { ImagePickerComponent } from '@kit/file-input/image-picker.component';
+import { MenuItemComponent } from '@kit/menu/menu-item.component';
+import { MenuComponent } from '@kit/menu/menu.component';
+import { MenuDirective } from '@kit/menu/menu.directive';
+import { TranslatePipe } from '@ngx-translate/core';
+
+/** A channel's image, with the means to replace or remove it. */
+@Component({
+  selector: 'app-channel-image',
+  imports: [
+    IconButtonComponent,
+    ImagePickerComponent,
+    MenuComponent,
+    MenuDirective,
+    MenuItemComponent,
+    ProfileImageComponent,
+    TranslatePipe,
+  ],
+  template: `
+    <app-profile-image [chat]="channel()" [sizePx]="100" />
+    @if (image()) {
+      <app-icon-button
+        hoverText="dashboard.chats.chatList.createChannelModal.createChannel.image.change"
+        [icon]="camera"
+        [appMenu]="menu"
+      />
+    } @else {
+      <app-icon-button
+        hoverText="dashboard.chats.chatList.createChannelModal.createChannel.image.add"
+        [icon]="camera"
+        (clicked)="chooser.click()"
+      />
+    }
+    <app-menu #menu>
+      <app-menu-item (action)="chooser.click()">{{ 'contextMenu.edit' | translate }}</app-menu-item>
+      <app-menu-item (action)="imageChange.emit('')">{{ 'contextMenu.delete' | translate }}</app-menu-item>
+    </app-menu>
+    <input
+      #chooser
+      hidden
+      type="file"
+      accept="image/png,image/x-png,image/jpeg,image/gif,image/svg+xml"
+      (change)="choice.set(chooser.files?.length ? $event : null)"
+    />
+    @if (choice(); as event) {
+      @defer (on immediate) {
+        <app-image-picker
+          [imageChangedEvent]="event"
+          (onImageCropped)="imageChange.emit($event)"
+          (close)="choice.set(null); chooser.value = ''"
+        />
+      }
+    }
+  `,
+  styles: `
+    :host {
+      position: relative;
+      display: block;
+      width: 100px;
+      height: 100px;
+    }
+
+    app-icon-button {
+      position: absolute;
+      inset-block-end: -8px;
+      inset-inline-end: -12px;
+      border-radius: var(--radius-m);
+      background: var(--raised);
+      box-shadow: var(--shadow-2);
+    }
+  `,
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class ChannelImageComponent {
+  /** An address, which may be a data address. */
+  readonly image = input('');
+  /** The cropped image as a data address, or the empty text for none. */
+  readonly imageChange = output<string>();
+
+  protected readonly camera = IconBaseEnum.Camera;
+  protected readonly choice = signal<Event | null>(null);
+  protected readonly channel = computed(() =>
+    Object.assign(new Chat(), { type: ChatTypeEnum.Channel, image: this.image() }),
+  );
+}

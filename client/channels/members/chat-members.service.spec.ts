@@ -1,0 +1,133 @@
+import { TestBed } from '@angular/core/testing';
+import { ChannelsService } from '@api/channels/channels.service';
+import { ChatKeysService } from '@api/messages/chat-keys.service';
+import { GroupsService } from '@api/users/groups.service';
+import { ChannelMembersFilter, ChatHistorySharingTypes, CryptoProperties } from '@core/models/chats/chat';
+import { User } from '@core/models/people/user';
+import { UserGroup } from '@core/models/people/user-group';
+import { UserSettings } from '@core/models/people/user-settings';
+import { ApiError } from '@core/request/api-error';
+import { MembershipRequestNoticeService } from '@messaging/notifications/membership-request-notice.service';
+import { MegolmEncryption } from '@messaging/sending/megolm-encryption';
+import { MessagingHarness, channel } from '@messaging/testing/messaging-harness';
+import { BehaviorSubject, type Observable, Subject, firstValueFrom, of } from 'rxjs';
+import { beforeEach, expect, it, vi } from 'vitest';
+import { ChatMembersService } from './chat-members.service';
+
+const { Members, MembershipPending, MembershipRequested } = ChannelMembersFilter;
+const people = (from: number, count: number) =>
+  Array.from({ length: count }, (_, index) => Object.assign(new User(), { id: from + index }));
+const group = (id: number) => Object.assign(new UserGroup(), { id });
+
+let harness: MessagingHarness;
+let service: ChatMembersService;
+let requests: { id: number; offset: number; filter: string; search?: string; answer: Subject<unknown> }[];
+const api = {
+  members: (id: number, listing: any) =>
+    requests[requests.push({ id, ...listing, answer: new Subject() }) - 1].answer,
+  infos: (id: number) => of(channel(id, { name: 'boats' })),
+  createChannelInvite: vi.fn((..._: unknown[]) => of(true)),
+  confirmMembershipRequest: vi.fn<(...args: unknown[]) => Observable<unknown>>(),
+};
+const listMembers = vi.fn<(id: number, limit: number, offset: number) => Observable<unknown>>();
+const shareHistory = vi.fn(async () => undefined);
+
+function answer(items: User[] | ApiError, received?: number, request = requests.at(-1)!): void {
+  request.answer.next(items instanceof ApiError ? items : { items, received: received ?? items.length });
+  request.answer.complete();
+}
+const shown = () => service.members$.value.map(({ id }) => id);
+const create = () => TestBed.runInInjectionContext(() => new ChatMembersService());
+
+beforeEach(() => {
+  vi.clearAllMocks();
+  vi.spyOn(console, 'error').mockReturnValue();
+  requests = [];
+  const getUsersArr = async (users: User[]) => users.map(({ id }) => ({ id, publicKey: 'key' }));
+  harness = new MessagingHarness([
+    { provide: ChannelsService, useValue: api },
+    { provide: GroupsService, useValue: { listMembers } },
+    { provide: ChatKeysService, useValue: { getUsersArr } },
+    { provide: MegolmEncryption, useValue: { megolmShareHistoryWithUsers: shareHistory } },
+  ]);
+  const userSettings = new UserSettings();
+  Object.assign(harness.session, { userSettings, userSettings$: new BehaviorSubject(userSettings) });
+  service = create();
+});
+
+it('pages on past the own record, retries a failed page, and serves known pages from the cache', () => {
+  service.init(channel(5), Members);
+  answer(people(2, 39), 40);
+  service.loadNext();
+  answer(new ApiError());
+  expect([shown().length, service.hasFailed$.value, service.isLoading$.value]).toEqual([39, true, false]);
+  service.loadNext();
+  answer(people(41, 3));
+
+  service.init(channel(5), MembershipRequested);
+  service.init(channel(5), Members);
+  service.loadNext();
+  service.loadNext();
+  expect(requests.map(({ offset }) => offset)).toEqual([0, 40, 40, 0]);
+  expect(shown()).toEqual(people(2, 42).map(({ id }) => id));
+});
+
+it('drops answers for a former chat or term, and keeps the term when somebody joins', () => {
+  service.init(channel(5), Members);
+  service.init(channel(6), Members);
+  service.setSearch('be');
+  answer(people(3, 1));
+  for (const late of requests.slice(0, 2)) answer(people(7, 2), 2, late);
+  expect([shown(), service.isLoading$.value]).toEqual([[3], false]);
+
+  for (const id of [5, 6]) harness.raise('channel_members_joined', { channel: { id } });
+  expect(requests.slice(3)).toMatchObject([{ id: 6, offset: 0, search: 'be' }]);
+});
+
+it('confirms a request with the public key of the user, and changes nothing after a refusal', async () => {
+  const [user] = people(2, 1);
+  service.init(channel(5, { key: 'wrapped' }), MembershipRequested);
+  answer([user]);
+  const refusal = Object.assign(new ApiError(), { shortMessage: 'invalid_access_key_signature' });
+  api.confirmMembershipRequest.mockReturnValueOnce(of(refusal)).mockReturnValueOnce(of(true));
+
+  expect(await firstValueFrom(service.confirmMembershipRequest(user))).toBe(false);
+  expect([shown(), harness.questions[0].key]).toEqual([[2], 'globalError.title']);
+  expect(await firstValueFrom(service.confirmMembershipRequest(user))).toBe(true);
+  expect(shown()).toEqual([]);
+  expect(api.confirmMembershipRequest.mock.lastCall![3]).toMatchObject({ publicKey: 'key' });
+});
+
+it('invites everybody in a group once and with keys, and reloads the pending list of another screen', async () => {
+  listMembers.mockImplementation((_id, limit, offset) => of(people(1, 250).slice(offset, offset + limit)));
+  const cryptoProperties = Object.assign(new CryptoProperties(), {
+    shareHistory: ChatHistorySharingTypes.All,
+  });
+  const chat = channel(5, { encrypted: true, cryptoProperties });
+  service.init(chat, MembershipPending);
+  answer([]);
+  const inviter = create();
+  inviter.setChat(chat);
+
+  expect(await firstValueFrom(inviter.createInvitations(people(250, 2), [group(9)], ''))).toBe(true);
+  const invited = api.createChannelInvite.mock.lastCall![1] as User[];
+  expect(invited.filter(({ publicKey, id }) => publicKey && id !== harness.user.id)).toHaveLength(250);
+  expect(invited).toHaveLength(250);
+  expect(requests.map(({ filter }) => filter)).toEqual([MembershipPending, MembershipPending]);
+  expect(shareHistory).toHaveBeenCalledOnce();
+});
+
+it('invites nobody when a page of a group fails', async () => {
+  listMembers.mockImplementation((_id, limit, offset) => of(offset ? new ApiError() : people(2, limit)));
+  service.setChat(channel(5));
+  expect(await firstValueFrom(service.createInvitations(people(500, 1), [group(9)], ''))).toBe(false);
+  expect(api.createChannelInvite).not.toHaveBeenCalled();
+});
+
+it('announces a membership request once, however many lists are open', () => {
+  create();
+  harness.inject(MembershipRequestNoticeService);
+  harness.raise('channel_membershiprequest_created', { channel: { id: 8 } });
+  harness.raise('channel_membershiprequest_declined', { channel: { id: 8 } });
+  expect(harness.notices).toHaveBeenCalledOnce();
+});

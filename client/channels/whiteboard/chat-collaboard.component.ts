@@ -1,0 +1,199 @@
+import {
+  ChangeDetectionStrategy,
+  Component,
+  DestroyRef,
+  type OnInit,
+  computed,
+  inject,
+  input,
+  signal,
+} from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { ChannelsService } from '@api/channels/channels.service';
+import { DialogMessageKind, GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
+import type { CollaboardLink } from '@core/models/chats/channel-extensions';
+import { type Chat, ChatTypeEnum } from '@core/models/chats/chat';
+import { MarketplaceToolsEnum } from '@core/models/company/company-features';
+import { ApiError } from '@core/request/api-error';
+import { TolvarinService } from '@core/session/tolvarin.service';
+import { ButtonEnum } from '@kit/button/button-styles';
+import { ButtonComponent } from '@kit/button/button.component';
+import { IconButtonComponent } from '@kit/button/icon-button.component';
+import { IconBaseEnum } from '@kit/icon/icon-table';
+import { IconComponent } from '@kit/icon/icon.component';
+import { RovingListDirective } from '@kit/lists/roving-list.directive';
+import { MenuItemComponent } from '@kit/menu/menu-item.component';
+import { MenuComponent } from '@kit/menu/menu.component';
+import { MenuDirective } from '@kit/menu/menu.directive';
+import { injectDialogs } from '@kit/modal/dialogs';
+import { AsideTitleComponent } from '@kit/panels/aside-title.component';
+import { AsideComponent } from '@kit/panels/aside.component';
+import { InfoBannerComponent } from '@kit/panels/info-banner.component';
+import { LoadFailedComponent } from '@kit/panels/load-failed.component';
+import { SpinnerComponent } from '@kit/spinner/spinner.component';
+import { ChatMessagesSidebarService, ChatSidebarType } from '@messaging/chats/chat-messages-sidebar.service';
+import { TranslatePipe } from '@ngx-translate/core';
+import { type Subscription, firstValueFrom } from 'rxjs';
+import { leaveWithoutTool } from '../extensions/marketplace-tool';
+import { NameDialogComponent } from '../extensions/name-dialog.component';
+import { linkIsValid, mayBeFramed, webAddress } from './board-address';
+
+const TEXTS = 'dashboard.chats.sidebar.collaboard';
+const MOST_LINKS = 50;
+const naturalOrder = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' });
+
+/** The side panel with a channel's links to whiteboards. It is created anew for each chat. */
+@Component({
+  selector: 'app-chat-collaboard',
+  imports: [
+    AsideComponent,
+    AsideTitleComponent,
+    ButtonComponent,
+    IconButtonComponent,
+    IconComponent,
+    InfoBannerComponent,
+    LoadFailedComponent,
+    MenuComponent,
+    MenuDirective,
+    MenuItemComponent,
+    RovingListDirective,
+    SpinnerComponent,
+    TranslatePipe,
+  ],
+  templateUrl: './chat-collaboard.component.html',
+  styleUrl: '../extensions/extension-panel.css',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class ChatCollaboardComponent implements OnInit {
+  readonly chat = input.required<Chat>();
+  private readonly channels = inject(ChannelsService);
+  private readonly sidebar = inject(ChatMessagesSidebarService);
+  private readonly session = inject(TolvarinService);
+  private readonly messages = inject(GlobalDialogMessageService);
+  private readonly dialogs = injectDialogs();
+
+  protected readonly icons = IconBaseEnum;
+  protected readonly looks = ButtonEnum;
+  protected readonly currentOpenCollaboard = toSignal(this.channels.openCollaboard$, { requireSync: true });
+  protected readonly state = signal<'loading' | 'loaded' | 'failed'>('loading');
+  private readonly links = signal<CollaboardLink[]>([]);
+  protected readonly collaboards = computed(() =>
+    [...this.links()].sort((a, b) => naturalOrder.compare(a.name, b.name)),
+  );
+  protected readonly limitReached = computed(() => this.links().length >= MOST_LINKS);
+  private request?: Subscription;
+
+  constructor() {
+    leaveWithoutTool(MarketplaceToolsEnum.Collaboard, () => this.close());
+    inject(DestroyRef).onDestroy(() => this.request?.unsubscribe());
+  }
+
+  ngOnInit(): void {
+    const { type, membership } = this.chat();
+    if (type === ChatTypeEnum.Channel && membership.isMember) this.getCollaboards();
+    else this.back();
+  }
+
+  protected back(): void {
+    this.sidebar.setSidebar(ChatSidebarType.ChatInfo);
+  }
+
+  protected close(): void {
+    this.sidebar.setSidebar(null);
+    this.channels.closeCollaboard();
+  }
+
+  protected getCollaboards(): void {
+    this.request?.unsubscribe();
+    this.state.set('loading');
+    this.request = this.channels.listCollaboards(this.chat().id).subscribe((links) => {
+      this.state.set(links instanceof ApiError ? 'failed' : 'loaded');
+      if (links instanceof ApiError)
+        console.error('[Error] ChatCollaboardComponent.getCollaboards failed to get collaboards', links);
+      else this.links.set(links);
+    });
+  }
+
+  protected mayEdit({ createdBy }: CollaboardLink): boolean {
+    return createdBy === this.session.userInfo?.id || this.chat().membership.mayManage;
+  }
+
+  /** A link to any other site than the whiteboard service opens like a link in a message. */
+  protected open(board: CollaboardLink): void {
+    const address = webAddress(board.link);
+    if (mayBeFramed(board.link)) this.channels.openCollaboard(board);
+    else if (address) window.open(address, '_blank', 'noopener,noreferrer');
+    else this.showToast(DialogMessageKind.error, `${TEXTS}.gdms.openCollaboard.failed`);
+  }
+
+  /** Without a link, the dialog adds one. */
+  protected openNameDialog(board?: CollaboardLink): void {
+    if (!board && this.limitReached()) return;
+    const mode = board ? 'editModal' : 'createModal';
+    const link = {
+      label: `${TEXTS}.createModal.content.inputLabel.url`,
+      invalid: `${TEXTS}.createModal.invalidLink`,
+      isValid: linkIsValid,
+    };
+    void this.dialogs.open(async () => NameDialogComponent, {
+      request: {
+        header: `${TEXTS}.${mode}.header`,
+        nameLabel: `${TEXTS}.${mode}.content.inputLabel.name`,
+        confirm: `${TEXTS}.${mode}.footer.confirmButton`,
+        failure: board ? `${TEXTS}.gdms.editCollaboard.failed` : `${TEXTS}.gdms.createCollaboard.failed`,
+        name: board?.name ?? '',
+        isUnchanged: (name) => name.trim() === board?.name,
+        link: board ? undefined : link,
+        save: (name, address) =>
+          board ? this.editCollaboard(board, name) : this.createCollaboard(address, name),
+      },
+    });
+  }
+
+  protected openDeleteDialog({ id, name }: CollaboardLink): void {
+    void this.dialogs.confirm({
+      title: `${TEXTS}.deleteModal.header`,
+      message: `${TEXTS}.deleteModal.content`,
+      parameters: { name },
+      confirm: `${TEXTS}.deleteModal.deleteButton`,
+      cancel: `${TEXTS}.deleteModal.cancelButton`,
+      danger: true,
+      action: () => this.deleteCollaboard(id),
+      failure: `${TEXTS}.gdms.deleteCollaboard.failed`,
+    });
+  }
+
+  private async createCollaboard(address: string, name: string): Promise<boolean> {
+    const link = await firstValueFrom(this.channels.createCollaboard(this.chat().id, address, name));
+    if (link instanceof ApiError) return logFailure('createCollaboard failed to create collaboard', link);
+    this.links.update((links) => [...links.filter(({ id }) => id !== link.id), link]);
+    if (this.state() !== 'loaded') this.getCollaboards();
+    this.showToast(DialogMessageKind.success, `${TEXTS}.gdms.createCollaboard`);
+    return true;
+  }
+
+  private async editCollaboard({ id }: CollaboardLink, name: string): Promise<boolean> {
+    const result = await firstValueFrom(this.channels.editCollaboard(id, name));
+    if (result !== true) return logFailure('editCollaboard failed to edit collaboard', result);
+    this.getCollaboards();
+    this.showToast(DialogMessageKind.success, `${TEXTS}.gdms.editCollaboard`);
+    return true;
+  }
+
+  private async deleteCollaboard(id: number): Promise<boolean> {
+    const result = await firstValueFrom(this.channels.deleteCollaboard(id));
+    if (result !== true) return logFailure('deleteCollaboard failed to delete collaboard', result);
+    this.links.update((links) => links.filter((link) => link.id !== id));
+    this.showToast(DialogMessageKind.success, `${TEXTS}.gdms.deleteCollaboard`);
+    return true;
+  }
+
+  private showToast(kind: DialogMessageKind, text: string): void {
+    this.messages.showToastWithHtml(kind, text).subscribe();
+  }
+}
+
+function logFailure(what: string, error: ApiError): false {
+  console.error(`[ERROR] ChatCollaboardComponent.${what}`, error);
+  return false;
+}

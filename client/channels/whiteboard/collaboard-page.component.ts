@@ -1,0 +1,20 @@
+import { ChangeDetectionStrategy, Component, inject } from '@angular/core';
+import { Router } from '@angular/router';
+import { MarketplaceToolsEnum } from '@core/models/company/company-features';
+import { leaveWithoutTool } from '../extensions/marketplace-tool';
+import { CollaboardComponent } from './collaboard.component';
+
+/** The whiteboard service as an area of its own. */
+@Component({
+  selector: 'app-collaboard-page',
+  imports: [CollaboardComponent],
+  template: '<app-collaboard />',
+  host: { class: 'sheet' },
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class CollaboardPageComponent {
+  constructor() {
+    const router = inject(Router);
+    leaveWithoutTool(MarketplaceToolsEnum.Collaboard, () => void router.navigateByUrl('/'));
+  }
+}

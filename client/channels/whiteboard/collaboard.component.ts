@@ -1,0 +1,119 @@
+import {
+  ChangeDetectionStrategy,
+  Component,
+  type ElementRef,
+  computed,
+  effect,
+  inject,
+  signal,
+  viewChild,
+} from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { ChannelsService } from '@api/channels/channels.service';
+import { settings } from '@core/environment/settings';
+import { MarketplaceToolsEnum } from '@core/models/company/company-features';
+import { IconButtonComponent } from '@kit/button/icon-button.component';
+import { IconBaseEnum } from '@kit/icon/icon-table';
+import { IconComponent } from '@kit/icon/icon.component';
+import { ChatMessagesSidebarService, ChatSidebarType } from '@messaging/chats/chat-messages-sidebar.service';
+import { TranslatePipe } from '@ngx-translate/core';
+import { leaveWithoutTool } from '../extensions/marketplace-tool';
+import { mayBeFramed } from './board-address';
+
+/** The open board in a frame; without one, the sign-in page of the whiteboard service. */
+@Component({
+  selector: 'app-collaboard',
+  imports: [IconButtonComponent, IconComponent, TranslatePipe],
+  template: `
+    @if (collaboard(); as board) {
+      <header>
+        <app-icon [icon]="icons.Collaboard" />
+        <h1 class="cut" dir="auto">{{ board.name }}</h1>
+        <app-icon-button
+          [hoverText]="isMaximized() ? 'dashboard.collaboard.minimize' : 'label.maximize'"
+          [icon]="isMaximized() ? icons.ScreenMinimize : icons.ScreenMaximize"
+          (clicked)="toggleSize()"
+        />
+        <app-icon-button
+          hoverText="dashboard.collaboard.close"
+          [icon]="icons.CloseRounded"
+          (clicked)="channels.closeCollaboard()"
+        />
+      </header>
+    }
+    <!-- A new frame for each address: changing its source would add to the window's history. -->
+    @for (address of boardLink() ? [boardLink()] : []; track address) {
+      <iframe
+        #frame
+        sandbox="allow-scripts allow-same-origin allow-forms allow-popups allow-downloads"
+        referrerpolicy="no-referrer"
+        [title]="collaboard()?.name || ('dashboard.navigation.titles.collaboard' | translate)"
+      ></iframe>
+    } @empty {
+      <p>{{ 'dashboard.collaboard.notConfigured' | translate }}</p>
+    }
+  `,
+  styles: `
+    :host {
+      flex: 1;
+      display: flex;
+      flex-direction: column;
+      min-width: 0;
+      min-height: 0;
+    }
+
+    header {
+      flex: none;
+      display: flex;
+      align-items: center;
+      height: 60px;
+      padding-inline: var(--space-4) var(--space-2);
+      border-block-end: 1px solid var(--line);
+    }
+
+    h1 {
+      flex: 1;
+      margin-inline: var(--space-3);
+      font: var(--type-heading);
+    }
+
+    iframe {
+      flex: 1;
+      width: 100%;
+      border: 0;
+    }
+
+    p {
+      margin: auto;
+      padding: var(--space-6);
+      color: var(--text-faint);
+    }
+  `,
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class CollaboardComponent {
+  protected readonly channels = inject(ChannelsService);
+  private readonly sidebar = inject(ChatMessagesSidebarService);
+
+  protected readonly icons = IconBaseEnum;
+  protected readonly collaboard = toSignal(this.channels.openCollaboard$, { requireSync: true });
+  protected readonly isMaximized = signal(false);
+  protected readonly boardLink = computed(() =>
+    [this.collaboard()?.link ?? '', settings().collaboardUrl].find((link) => mayBeFramed(link)),
+  );
+  private readonly frame = viewChild<ElementRef<HTMLIFrameElement>>('frame');
+
+  constructor() {
+    leaveWithoutTool(MarketplaceToolsEnum.Collaboard, () => this.channels.closeCollaboard());
+    // Angular binds a frame's source only through a bypass of its sanitiser; `mayBeFramed` is the check here.
+    effect(() => {
+      const frame = this.frame()?.nativeElement;
+      if (frame && !frame.src) frame.src = this.boardLink() ?? '';
+    });
+  }
+
+  protected toggleSize(): void {
+    this.isMaximized.update((isMaximized) => !isMaximized);
+    this.sidebar.setSidebar(this.isMaximized() ? null : ChatSidebarType.CollaboardList);
+  }
+}

@@ -1,0 +1,183 @@
+import type { Page } from '@playwright/test';
+import { demoAccounts } from '../../server/demo/demo';
+import { keyPairId } from '../../server/keys/tables';
+import { createUser, join } from '../../server/people/create';
+import { membershipOf } from '../../server/people/tables';
+import type { RunningServer } from '../../server/start';
+import { Client } from '../../server/testing';
+import { expectAccessible } from '../support/accessibility';
+import { expect, test } from '../support/fixtures';
+import { signIn } from '../support/sign-in';
+import { choose, chooseFromMenu, openPanel, press, row } from './steps';
+
+const mara = demoAccounts[1];
+const title = (page: Page) => page.locator('app-chat-head').getByRole('heading');
+const nameField = (page: Page) => page.getByRole('textbox', { name: 'Name', exact: true });
+const channelNamed = ({ state }: RunningServer, wanted: string) =>
+  state.channels.find(({ name }) => name === wanted)!;
+
+async function chooseType(page: Page, type: string): Promise<void> {
+  await page.getByRole('combobox', { name: 'Channel type' }).click();
+  await page.getByRole('option', { name: type }).click();
+}
+
+async function createClosedChannel(page: Page, name: string, message: string): Promise<void> {
+  await press(page, 'New Channel');
+  await nameField(page).fill(name);
+  await press(page, 'Create');
+  await expect(title(page)).toHaveText(`#${name}`);
+  await page.getByRole('textbox', { name: 'Write to' }).fill(message);
+  await page.keyboard.press('Enter');
+}
+
+test('a public channel is created, and edited with a picture that is then removed', async ({
+  page,
+  server,
+}) => {
+  await signIn(page);
+  await press(page, 'New Channel');
+  await expect(nameField(page)).toBeFocused();
+  await nameField(page).fill('canteen');
+  await chooseType(page, 'Public');
+  await page.getByLabel('Channel terms').fill('Be kind.');
+  await press(page, 'Create');
+  await expect(page.getByRole('alert')).toHaveText('A channel with this name already exists.');
+  await expectAccessible(page);
+  await nameField(page).fill(' garden ');
+  server.faults.next('/channels/create', { refuse: 'operation_failed' });
+  await press(page, 'Create');
+  await expect(page.getByRole('alert')).toContainText('could not be created');
+  await press(page, 'Create');
+  await expect(title(page)).toHaveText('#garden');
+  expect(channelNamed(server, 'garden')).toMatchObject({
+    type: 'public',
+    visible: true,
+    disclaimer: 'Be kind.',
+  });
+
+  await chooseFromMenu(page, 'garden', 'Edit channel');
+  await nameField(page).fill('orchard');
+  await page.getByRole('switch', { name: 'Restrict writing' }).click();
+  await page.locator('app-channel-image input').setInputFiles('assets/images/notice.png');
+  await press(page, 'Save picture');
+  await expect(page.locator('app-channel-image img')).toBeVisible();
+  await expectAccessible(page);
+  await press(page, 'Save changes');
+  await expect(row(page, 'orchard').locator('img')).toBeVisible();
+  expect(channelNamed(server, 'orchard').writable).toBe('selected');
+
+  await chooseFromMenu(page, 'orchard', 'Edit channel');
+  await press(page, 'Change the picture');
+  await choose(page, 'Delete');
+  await press(page, 'Save changes');
+  await expect(page.getByRole('dialog')).toHaveCount(0);
+  await expect(row(page, 'orchard').locator('img')).toHaveCount(0);
+});
+
+test('a channel with a password is created from the overview, and its password changed', async ({
+  page,
+  server,
+}) => {
+  await signIn(page);
+  await press(page, 'Channels');
+  await press(page, 'New channel');
+  await nameField(page).fill('vault');
+  await chooseType(page, 'Password protected');
+  await page.getByLabel('Channel password').fill('first');
+  await page.getByLabel('Repeat the password').fill('first');
+  await press(page, 'Create');
+  await expect(title(page)).toHaveText('#vault');
+
+  await chooseFromMenu(page, 'vault', 'Edit channel');
+  await page.getByLabel('New password', { exact: true }).fill('second');
+  await page.getByLabel('Repeat the new password').fill('second');
+  await press(page, 'Save changes');
+  await expect(page.getByRole('dialog')).toHaveCount(0);
+  const joiner = await Client.signIn(server, mara.email, mara.password);
+  const { status } = await joiner.call('/channels/join', {
+    channel_id: channelNamed(server, 'vault').id,
+    password: 'second',
+  });
+  expect(status.value).toBe('OK');
+});
+
+test('a group of more than a hundred gets the key of a closed channel', async ({
+  page,
+  otherPage,
+  server,
+}) => {
+  const { state } = server;
+  const { company_id } = channelNamed(server, 'canteen');
+  const maraId = state.users.find(({ email }) => email === mara.email)!.id;
+  const group_ids = [state.groups.add({ company_id, name: 'All shifts', description: '' }).id];
+  state.memberships.update(membershipOf(state, maraId, company_id)!, { group_ids });
+  const keyPairs = state.keyPairs.filter(({ user_id }) => user_id === maraId);
+  for (let number = 0; number < 104; number++) {
+    const { id } = createUser(state, {
+      password: '',
+      first_name: 'Extra',
+      last_name: `${number}`,
+      email: `${number}@example.org`,
+    });
+    join(state, company_id, id, [], { group_ids });
+    // Borrowed keys, which the server does not vouch for.
+    for (const pair of keyPairs)
+      state.keyPairs.put({ ...pair, id: keyPairId(id, pair.type, pair.format), user_id: id });
+  }
+
+  await signIn(page);
+  await createClosedChannel(page, 'shift-plan', 'Only for members');
+  await chooseFromMenu(page, 'shift-plan', 'Invite members');
+  await page.getByRole('option', { name: 'All shifts' }).click();
+  await expectAccessible(page);
+  server.faults.next('/groups/list_members', { refuse: 'operation_failed' });
+  await press(page, 'Send invitation');
+  await expect(page.getByText('The invitation could not be sent.')).toBeVisible();
+  await press(page, 'Send invitation');
+  await press(page, 'Continue');
+  await expect(page.getByText('The invitation was sent.')).toBeVisible();
+  const invites = state.invitesByChannel.get(channelNamed(server, 'shift-plan').id);
+  expect(invites.filter(({ key, key_signature }) => key && key_signature)).toHaveLength(105);
+
+  const guest = await Client.signIn(server, mara.email, mara.password);
+  await guest.call('/channels/acceptInvite', {
+    invite_id: invites.find(({ recipient_id }) => recipient_id === maraId)!.id,
+  });
+  await signIn(otherPage, mara);
+  await row(otherPage, 'shift-plan').click();
+  await expect(otherPage.getByText('Only for members')).toBeVisible();
+});
+
+test('somebody whose request is confirmed reads the closed channel, and an invited person shows as pending', async ({
+  page,
+  otherPage,
+  server,
+}) => {
+  await signIn(page);
+  await createClosedChannel(page, 'budget', 'Figures for next year');
+  await chooseFromMenu(page, 'budget', 'Invite members');
+  await expect(page.getByRole('searchbox')).toBeFocused();
+  await page.getByRole('option', { name: 'Petra Szolnay' }).click();
+  await page.getByLabel('Message (optional)').fill('Welcome');
+  await page.keyboard.press('Enter');
+  await expect(page.getByRole('dialog')).toHaveCount(0);
+  expect(server.state.invitesByChannel.get(channelNamed(server, 'budget').id)).toMatchObject([
+    { text: 'Welcome' },
+  ]);
+  const panel = await openPanel(page, 'Pending invitations');
+  await press(panel, 'Invite');
+  await page.getByRole('option', { name: 'Ilse Okoro' }).click();
+  await press(page, 'Send invitation');
+  await expect(panel).toContainText('Ilse Okoro');
+
+  const guest = await Client.signIn(server, mara.email, mara.password);
+  await guest.call('/channels/join', { channel_id: channelNamed(server, 'budget').id, password: '' });
+  await press(panel, 'Back');
+  await panel.getByText('Membership requests').click();
+  await panel.getByText('Mara').hover();
+  await panel.getByRole('button', { name: 'Accept' }).click();
+  await expect(panel).toContainText('No further requests');
+  await signIn(otherPage, mara);
+  await row(otherPage, 'budget').click();
+  await expect(otherPage.getByText('Figures for next year')).toBeVisible();
+});

@@ -1,0 +1,103 @@
+import { readFile } from 'node:fs/promises';
+import { expectAccessible } from '../support/accessibility';
+import { expect, test } from '../support/fixtures';
+import { signIn } from '../support/sign-in';
+import { choose, openPanel, press, row } from './steps';
+
+test.use({ permissions: ['clipboard-read', 'clipboard-write'] });
+
+test('a manager creates a webhook, and what is posted to it appears in the channel', async ({
+  page,
+  server,
+}) => {
+  await signIn(page);
+  await row(page, 'control-room').click();
+  const panel = await openPanel(page, 'Webhooks');
+  await press(panel, 'Create a webhook');
+  const dialog = page.getByRole('dialog');
+  const download = page.waitForEvent('download');
+  await press(dialog, 'Configure webhooks');
+  expect((await download).suggestedFilename()).toBe('Webhooks_Doc.pdf');
+  expect(await readFile(await (await download).path(), 'latin1')).toMatch(/^%PDF/);
+
+  await dialog.getByLabel('Name').fill('Alarms');
+  server.faults.next('/channels/createWebhook', { refuse: 'operation_failed' });
+  await press(dialog, 'Create');
+  await expect(dialog.getByRole('alert')).toHaveText('Failed to create the webhook');
+  await expectAccessible(page);
+  await press(dialog, 'Create');
+  await press(panel, 'More');
+  await choose(page, 'Copy address');
+  await expect(page.getByText('Link was copied to clipboard')).toBeVisible();
+  const address = await page.evaluate<string>('navigator.clipboard.readText()');
+  await fetch(address, { method: 'POST', body: JSON.stringify({ text: 'Feeder 7 tripped' }) });
+  await expect(page.locator('app-chat-message', { hasText: 'Feeder 7 tripped' })).toContainText('via Alarms');
+
+  await press(panel, 'More');
+  await choose(page, 'Rename');
+  await dialog.getByLabel('Name').fill('Grid alarms');
+  await page.keyboard.press('Enter');
+  await expect(panel.getByRole('listitem')).toHaveText(['Grid alarms']);
+});
+
+test('deleting a webhook skips none on the next page', async ({ page, server }) => {
+  const { state } = server;
+  const channel_id = state.channels.find(({ name }) => name === 'control-room')!.id;
+  const [{ user_id }] = state.webhooks.all();
+  for (let number = 1; number <= 60; number++)
+    state.webhooks.add({
+      channel_id,
+      user_id,
+      name: `Hook ${number}`,
+      token: `${number}`,
+      template: null,
+      created: 0,
+    });
+  await signIn(page);
+  await row(page, 'control-room').click();
+  const rows = (await openPanel(page, 'Webhooks')).getByRole('listitem');
+  await expect(rows).toHaveCount(50);
+  await press(rows.first(), 'More');
+  await choose(page, 'Delete webhook');
+  await press(page.getByRole('dialog'), 'Delete');
+  await expect(rows).toHaveCount(49);
+  await rows.last().scrollIntoViewIfNeeded();
+  await expect(rows).toHaveCount(59);
+});
+
+test('a board opens in place of the chat, and any other site in a window of its own', async ({
+  page,
+  context,
+}) => {
+  await context.route('https://other.example/**', (route) => route.fulfill({ body: 'Elsewhere' }));
+  await signIn(page);
+  await row(page, 'control-room').click();
+  const panel = await openPanel(page, 'Whiteboard links');
+  await expect(panel.getByRole('listitem')).toHaveText(['Seating plan']);
+  await press(panel, 'Add');
+  const dialog = page.getByRole('dialog');
+  await dialog.getByLabel('Name').fill('Lookalike');
+  await dialog.getByLabel('Link to the board').fill('other.example/collaboard');
+  await press(dialog, 'Add');
+  await expect(dialog.getByRole('alert')).toHaveText('Please enter a correct link format');
+  await dialog.getByLabel('Link to the board').fill('https://other.example/collaboard');
+  await press(dialog, 'Add');
+  await expect(panel.getByRole('listitem')).toHaveText(['Lookalike', 'Seating plan']);
+
+  const opened = context.waitForEvent('page');
+  await press(panel, 'Lookalike');
+  await expect(await opened).toHaveURL('https://other.example/collaboard');
+  await (await opened).close();
+  await expect(page.locator('iframe')).toHaveCount(0);
+
+  await press(panel, 'Seating plan');
+  await expect(page.frameLocator('iframe').getByText('Draw with the pointer')).toBeVisible();
+  await expect(page.locator('app-chat')).toHaveCount(0);
+  await expectAccessible(page);
+  await press(page, 'Enlarge');
+  await expect(panel.getByRole('listitem')).toHaveCount(0);
+  await press(page, 'Shrink');
+  await expect(panel.getByRole('button', { name: 'Seating plan' })).toHaveAttribute('aria-current', 'true');
+  await row(page, 'canteen').click();
+  await expect(page.locator('app-chat')).toBeVisible();
+});

@@ -1,0 +1,26 @@
+import type { Locator, Page } from '@playwright/test';
+
+export const row = (page: Page, name: string): Locator =>
+  page.getByRole('complementary', { name: 'Chats' }).getByRole('link', { name });
+
+export const press = (scope: Page | Locator, name: string): Promise<void> =>
+  scope.getByRole('button', { name, exact: true }).click();
+
+export const choose = (page: Page, name: string): Promise<void> =>
+  page.getByRole('menuitem', { name, exact: true }).click();
+
+export async function chooseFromMenu(page: Page, chat: string, entry: string): Promise<void> {
+  await row(page, chat).click({ button: 'right' });
+  await choose(page, entry);
+}
+
+/** Opens a side panel of the open chat through its information. */
+export async function openPanel(page: Page, name: string): Promise<Locator> {
+  const sidebar = page.locator('app-chat-messages-sidebar');
+  await page
+    .locator('app-chat-head')
+    .getByRole('button', { name: /information/i })
+    .click();
+  await sidebar.getByText(name, { exact: true }).click();
+  return sidebar;
+}
