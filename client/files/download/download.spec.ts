@@ -7,6 +7,7 @@ import { AesMode } from '@base/crypto/enums';
 import { GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
 import { CloudFile, FileEncryptionMethod } from '@core/models/files/cloud-file';
 import { EncryptionService } from '@crypto/encryption.service';
+import { RightSidebarService } from '@kit/layout/right-sidebar.service';
 import { TranslateService } from '@ngx-translate/core';
 import { EMPTY } from 'rxjs';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
@@ -85,6 +86,7 @@ describe('DownloadService', () => {
     const getFileEncryptor = async ({ decryptedKey: key, iv }: CloudFile) => ({ key, iv });
     const { session } = new ApiHarness([
       { provide: StreamSaver, useValue: saver },
+      { provide: RightSidebarService, useValue: {} },
       { provide: EncryptionService, useValue: { getFileEncryptor } },
       { provide: TranslateService, useValue: { instant: (_: string, values: object) => values } },
       {

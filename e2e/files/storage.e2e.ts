@@ -1,0 +1,218 @@
+import { readFile } from 'node:fs/promises';
+import { demoAccounts } from '../../server/demo/demo';
+import { Client } from '../../server/testing';
+import { expectAccessible } from '../support/accessibility';
+import { expect, test } from '../support/fixtures';
+import { button, chooseFromMenu, openStorage, row, select, storedFile, upload } from './storage-page';
+
+const refusal = { refuse: 'no_permission' };
+
+test.beforeEach(({ page }) => openStorage(page));
+
+test('folders are created, renamed and searched by keyboard, and a refusal keeps what was typed', async ({
+  page,
+  server,
+}) => {
+  const dialog = page.getByRole('dialog');
+  const name = dialog.getByRole('textbox');
+  const enterName = async (text: string) => {
+    await name.fill(text);
+    await name.press('Enter');
+  };
+  await expectAccessible(page);
+  await button(page, 'Add').press('Enter');
+  await page.getByRole('menuitem', { name: 'Create folder' }).press('Enter');
+  await enterName('Minutes');
+  await expect(dialog.getByRole('alert')).toHaveText(/already exists/);
+  server.faults.next('/folder/create', refusal);
+  await enterName('Drafts');
+  await expect(dialog.getByRole('alert')).toHaveText(/could not be created/);
+  await expectAccessible(page);
+  await name.press('Enter');
+  await row(page, 'Drafts').press('Enter');
+  await expect(page.getByRole('navigation', { name: 'Path' })).toHaveText(/My files\s*Drafts/);
+
+  await upload(page, { README: 'text', 'Notes.TXT': 'text', 'empty.txt': '' });
+  await expect(dialog.getByRole('listitem')).toHaveText(['empty.txt']);
+  await page.keyboard.press('Escape');
+  await chooseFromMenu(page, 'README', 'Rename file');
+  server.faults.next('/file/rename', refusal);
+  await enterName('LICENCE');
+  await expect(dialog.getByRole('alert')).toHaveText(/could not be changed/);
+  await name.press('Enter');
+  await expect(row(page, 'LICENCE')).toBeVisible();
+
+  await page.getByRole('searchbox').fill('notes');
+  await expect(row(page, 'LICENCE')).toBeHidden();
+  await expect(row(page, 'Notes.TXT')).toBeVisible();
+  await row(page, 'Back').press('Enter');
+  await expect(row(page, 'Minutes')).toBeVisible();
+  await expect(page.getByRole('searchbox')).toHaveValue('');
+});
+
+test('exactly the listed items are zipped, moved and deleted, and what is refused stays', async ({
+  page,
+  server,
+}) => {
+  const dialog = page.getByRole('dialog');
+  const pair = ['Fault alarm.wav', 'Radio channels.txt'];
+  await select(page, ...pair);
+  const zipping = page.waitForEvent('download');
+  await button(page, 'Download as ZIP').click();
+  expect(await readFile(await (await zipping).path(), 'latin1')).toMatch(
+    /Fault alarm\.wav.*Radio channels, Norrvik/s,
+  );
+  const saving = page.waitForEvent('download');
+  await chooseFromMenu(page, 'Cutover checklist.pdf', 'Save file');
+  await saving;
+
+  await button(page, 'Move selection').click();
+  await expect(dialog.locator('app-item-names li')).toHaveText(pair);
+  await expect(button(page, 'Move them here')).toBeDisabled();
+  await button(page, 'New folder').click();
+  await dialog.getByLabel('Folder name').fill('Archive');
+  await dialog.getByLabel('Folder name').press('Enter');
+  await expect(button(page, 'Archive')).toBeVisible();
+  await expectAccessible(page);
+  await button(page, 'Archive').press('Enter');
+  await button(page, 'Move them here').click();
+  await expect(row(page, pair[0])).toBeHidden();
+
+  // From the details panel, back to the root.
+  await row(page, 'Archive').click();
+  await chooseFromMenu(page, pair[1], 'File details');
+  await page.locator('app-cloud-right-info').getByRole('button', { name: 'More' }).click();
+  await page.getByRole('menuitem', { name: 'Move' }).click();
+  await button(page, 'Top folder').click();
+  await button(page, 'Move here').click();
+  await expect(row(page, pair[1])).toBeHidden();
+  await expectAccessible(page);
+  await button(page, 'My files').click();
+
+  await select(page, 'Archive', pair[1]);
+  await button(page, 'Delete selection').click();
+  await expect(dialog.getByRole('listitem')).toHaveText(['Archive', pair[1]]);
+  server.faults.next('/folder/delete', refusal);
+  await button(page, 'Delete elements').click();
+  await expect(page.getByText('An error occurred while deleting files.')).toBeVisible();
+  await button(page, 'OK').click();
+  await expect(row(page, pair[1])).toBeHidden();
+  await expect(row(page, 'Archive')).toBeVisible();
+  await expect(row(page, 'Cutover checklist.pdf')).toBeVisible();
+});
+
+test('the list pages past its folders, and follows changes made elsewhere, also those it missed', async ({
+  page,
+  server,
+}) => {
+  const elsewhere = await Client.signIn(server, demoAccounts[0].email, demoAccounts[0].password);
+  const { id: _id, ...sample } = storedFile(server, 'Radio channels.txt');
+  const projects = server.state.folders.find(({ name }) => name === 'Projects')!.id;
+  const addFile = (name: string) => server.state.files.add({ ...sample, name, folder_id: projects });
+  for (let count = 1; count <= 80; count++) addFile(`Log ${count}`);
+  const grid = page.getByRole('grid');
+  await row(page, 'Projects').click();
+  await row(page, 'Log 1').press('End');
+  // The head, the back row and one folder come on top.
+  await expect(grid).toHaveAttribute('aria-rowcount', '83');
+
+  await select(page, 'Log 74', 'Log 75');
+  server.faults.cutPush();
+  addFile('Missed');
+  server.faults.restorePush();
+  await expect(grid).toHaveAttribute('aria-rowcount', '84', { timeout: 30_000 });
+  await expect(page.getByText('2 selected')).toBeVisible();
+
+  await elsewhere.call('/folder/delete', { folder_id: projects });
+  await expect(page.getByText('The current folder has been deleted.')).toBeVisible();
+  await button(page, 'OK').click();
+  await expect(row(page, 'Minutes')).toBeVisible();
+});
+
+test('the switch of a link follows the server, and a failed lookup does not read as "no link"', async ({
+  page,
+  server,
+}) => {
+  const dialog = page.getByRole('dialog');
+  server.faults.next('/share/get', 'unavailable');
+  await chooseFromMenu(page, 'Radio channels.txt', 'Generate link');
+  await dialog.locator('app-load-failed').getByRole('button').click();
+  await button(page, 'Generate Link').click();
+  const address = dialog.getByLabel('Address of the link');
+  await expect(address).toHaveValue(/^http/);
+  const url = await address.inputValue();
+  const status = dialog.locator('app-toggle').first();
+
+  server.faults.next('/share/revoke', refusal);
+  await status.getByText('Activated').click();
+  await expect(dialog.getByText('The link could not be changed.')).toBeVisible();
+  await expect(status).toHaveText('Activated');
+  expect((await fetch(url)).status).toBe(200);
+  await expectAccessible(page);
+  await status.getByText('Activated').click();
+  await expect.poll(async () => (await fetch(url)).status).toBe(404);
+  await expect(status).toHaveText('Deactivated');
+});
+
+test("a file is sent to a chat, whose own storage takes uploads encrypted while the user's stays plain", async ({
+  page,
+  server,
+}) => {
+  await chooseFromMenu(page, 'East line at sunrise.jpg', 'Send to chats');
+  await page.getByRole('option', { name: 'control-room' }).click();
+  await page.getByLabel('Add a message if you want.').fill('For the **wall**');
+  await expectAccessible(page);
+  await button(page, 'Share').click();
+  await expect(page.locator('app-chat-message').last().locator('strong', { hasText: 'wall' })).toBeVisible();
+
+  await page.locator('app-chat-head').getByRole('button', { name: /info/i }).first().click();
+  await page.getByText('Shared files').click();
+  await expect(row(page, 'Desk plan.png')).toBeVisible();
+  await upload(page, { 'Secret.txt': 'for members' });
+  await chooseFromMenu(page, 'Secret.txt', 'Send to chats');
+  await page.getByRole('option', { name: 'canteen' }).click();
+  await expect(page.getByText('can only be forwarded in encrypted chats')).toBeVisible();
+  await button(page, 'OK').click();
+  await expect(button(page, 'Share')).toBeDisabled();
+  await page.getByRole('dialog').press('Escape');
+
+  await page.locator('app-navigation a[href$="/cloud"]').click();
+  await chooseFromMenu(page, 'East line at sunrise.jpg', 'File details');
+  await expect(page.locator('app-shared-in').getByRole('link')).toHaveText([/control-room/]);
+  await upload(page, { 'Mine.txt': 'plain' });
+  await expect(row(page, 'Mine.txt')).toBeVisible();
+  const encrypted = (name: string) => server.state.files.find((file) => file.name === name)!.encrypted;
+  expect([encrypted('Secret.txt'), encrypted('Mine.txt')]).toEqual([true, false]);
+  await page.getByRole('tab', { name: 'Chat files' }).click();
+  await expect(row(page, 'Secret.txt')).toBeVisible();
+});
+
+test('the transfers panel holds the queue, and leaving during a ZIP download asks first', async ({
+  page,
+  server,
+}) => {
+  const states = page.locator('app-transfer-row .state');
+  let release!: () => void;
+  const released = new Promise<void>((resolve) => (release = resolve));
+  await page.route('**/file/create_upload_context', (route) => released.then(() => route.continue()));
+  await upload(page, { a: '1', b: '2', c: '3', d: '4' });
+  await expect(page.locator('app-transfers-button .ring').first()).toBeAttached();
+  await button(page, 'Transfers').click();
+  await button(page, 'Pause uploads').click();
+  await expect(states.filter({ hasText: 'Paused' })).toHaveCount(3);
+  await expect(states.filter({ hasText: 'Waiting' })).toHaveCount(1);
+  await expectAccessible(page);
+  release();
+  await button(page, 'Resume uploads').click();
+  await expect(states).toHaveText(['Done', 'Done', 'Done', 'Done']);
+
+  server.faults.every('/file/download', 'never');
+  await select(page, 'a', 'b');
+  await button(page, 'Download as ZIP').click();
+  await expect(page.locator('app-transfers-button .ring').first()).toBeAttached();
+  const asked = page.waitForEvent('dialog');
+  await page.close({ runBeforeUnload: true });
+  await (await asked).dismiss();
+  await button(page, 'Cancel download').click();
+  await expect(page.getByText('No files in download queue')).toBeVisible();
+});
