@@ -78,7 +78,7 @@ path(
       (message) =>
         (since === undefined || toMilliseconds(message.time) >= toMilliseconds(since)) &&
         (before === undefined || toMilliseconds(message.time) < toMilliseconds(before)) &&
-        (!form.only_messages_having_files || message.file_ids.length > 0),
+        (!form.only_messages_having_files || message.file_ids.some((id) => call.state.files.get(id))),
     );
     // The order picks the window, the answer turns it round: newest first picked, oldest first answered.
     const picked = page(order === 'DESC' ? wanted.reverse() : wanted, offset, form.limit).reverse();

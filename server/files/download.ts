@@ -53,7 +53,7 @@ export async function sendFile(
     // Never shown as a page of its own: a stored file may be anything.
     response.writeHead(range ? 206 : 200, {
       'Content-Type': 'application/octet-stream',
-      'Content-Disposition': `attachment; filename*=UTF-8''${encodeURIComponent(file.name)}`,
+      'Content-Disposition': attachmentNamed(file.name),
       'Content-Length': range ? range.end - range.start + 1 : size,
       ...(range && { 'Content-Range': `bytes ${range.start}-${range.end}/${size}` }),
       'Accept-Ranges': 'bytes',
@@ -68,6 +68,10 @@ export async function sendFile(
     await content.close();
   }
 }
+
+/** A browser ignores the name if it holds an apostrophe, which `encodeURIComponent` leaves alone. */
+export const attachmentNamed = (name: string): string =>
+  `attachment; filename*=UTF-8''${encodeURIComponent(name).replace(/['()*]/g, (sign) => `%${sign.charCodeAt(0).toString(16)}`)}`;
 
 /** Both ends are included. Anything but a single range of bytes is ignored, as HTTP allows. */
 function rangeOf(header: string | undefined, size: number): { start: number; end: number } | undefined {

@@ -7,7 +7,7 @@ import { makeZip } from 'client-zip';
 import type { RawRequest } from '../kernel/domain';
 import { respond, type Api } from '../kernel/http';
 import type { State } from '../kernel/state';
-import { sendFile } from '../files/download';
+import { attachmentNamed, sendFile } from '../files/download';
 import type { FolderRecord } from '../files/tables';
 import { mayPublish } from './access';
 import type { ShareLinkRecord } from './tables';
@@ -74,7 +74,7 @@ async function sendFolder(
 ): Promise<void> {
   response.writeHead(200, {
     'Content-Type': 'application/octet-stream',
-    'Content-Disposition': `attachment; filename*=UTF-8''${encodeURIComponent(folder.name)}.zip`,
+    'Content-Disposition': attachmentNamed(`${folder.name}.zip`),
     'Cache-Control': 'no-store',
   });
   await pipeline(Readable.fromWeb(makeZip(membersOf(state, folder, '')) as never), response);

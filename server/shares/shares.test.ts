@@ -15,9 +15,10 @@ const create = async (form: Record<string, string | number>) =>
 const statusOf = async (url: string) => (await fetch(url)).status;
 
 it('serves an active link as a download, and no other', async () => {
+  await lene.call('/file/rename', { file_id, name: "Lene's.txt" });
   const { url } = await create({ file_id });
   const response = await fetch(url);
-  assert.match(response.headers.get('content-disposition')!, /^attachment/);
+  assert.equal(response.headers.get('content-disposition'), "attachment; filename*=UTF-8''Lene%27s.txt");
   assert.match(await response.text(), /^Radio channels/);
   for (const [path, status] of [
     ['revoke', 404],

@@ -1,6 +1,5 @@
 import { ChangeDetectionStrategy, Component, computed, input, output } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
-import { withoutOverrides } from '@base/text/display-text';
 import type { Chat } from '@core/models/chats/chat';
 import type { CloudFile } from '@core/models/files/cloud-file';
 import { FileTypeEnum, typeRefs } from '@core/models/files/file-types';
@@ -43,7 +42,7 @@ export class ChatMessageFileComponent {
 
   protected readonly icons = IconBaseEnum;
   protected readonly types = FileTypeEnum;
-  protected readonly name = computed(() => withoutOverrides(this.file().name));
+  protected readonly name = computed(() => this.file().name);
   protected readonly typeRef = computed(() => typeRefs[this.file().ext]);
   protected readonly kilobytes = computed(
     () => (this.file().nativeFileObject?.size ?? this.file().sizeByte) / 1024,

@@ -1,4 +1,5 @@
 import type { Bytes } from '@base/crypto/constants';
+import { ab2HexString } from '@base/crypto/encodings';
 import { type CloudFile, FileEncryptionMethod } from '@core/models/files/cloud-file';
 import type { FileCipher } from '../cipher/file-cipher';
 import { type ByteStream, observeStream } from './streams';
@@ -14,6 +15,16 @@ export type ProgressObserver = (progress: DownloadProgress) => void;
 
 export class ChecksumMismatch extends Error {}
 
+/**
+ * Any member can send a file's address with a key of their own. What that decrypts to must not be kept as the file's
+ * content, so the key counts as part of the address.
+ */
+export async function encryptedContentKey(file: CloudFile, { key, iv }: FileCipher): Promise<string> {
+  const secrets = new Blob([await crypto.subtle.exportKey('raw', key), iv ?? '', file.sha256]);
+  const fingerprint = await crypto.subtle.digest('SHA-256', await secrets.arrayBuffer());
+  return `${file.downloadUrl}&content=${ab2HexString(fingerprint)}`;
+}
+
 /** One transfer of one file: counts, decrypts and checks the bytes as they are stored on the server. */
 export class DownloadJob {
   readonly abortController = new AbortController();
@@ -22,6 +33,8 @@ export class DownloadJob {
 
   constructor(
     readonly file: CloudFile,
+    /** Under which the plain content is kept for the next time. */
+    readonly contentKey: string,
     readonly decryptor: FileCipher | false,
     readonly progressObservers: readonly ProgressObserver[],
     /** Called when the transfer ends without the whole file. */

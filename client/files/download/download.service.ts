@@ -15,7 +15,7 @@ import { TranslateService } from '@ngx-translate/core';
 import { type Observable, Subject } from 'rxjs';
 import { FileCipher } from '../cipher/file-cipher';
 import { TransferActivityService } from '../transfer-panel/transfer-activity.service';
-import { ChecksumMismatch, DownloadJob, type DownloadProgress, type ProgressObserver } from './download-job';
+import { ChecksumMismatch, DownloadJob, type DownloadProgress, encryptedContentKey, type ProgressObserver } from './download-job';
 import { FileCache } from './file-cache';
 import { type Lease, ObjectUrlStore } from './object-url-store';
 import { SaveList } from './save-list';
@@ -92,7 +92,7 @@ export class DownloadService extends BaseApiService {
     const job = await this.createDownload(file, chat, progress);
     if (!job) return null;
     const load = async (stop: AbortSignal) => readAsBlob(await this.open(job, stop), file.mime.split(';')[0]);
-    const lease = await this.addresses.lease(file.downloadUrl, load, signal);
+    const lease = await this.addresses.lease(job.contentKey, load, signal);
     const isUnmeasured = file.fileType === FileTypeEnum.Image && !file.height;
     return { ...lease, dimensions: isUnmeasured ? await this.getDimensions(lease.blob) : null };
   }
@@ -174,13 +174,14 @@ export class DownloadService extends BaseApiService {
   ): Promise<DownloadJob | null> {
     const observers = progress ? [progress] : [];
     if (this.shell.isShellApp) observers.unshift((record) => this.updateProgress(file.downloadUrl, record));
-    if (!file.encrypted) return new DownloadJob(file, false, observers);
+    if (!file.encrypted) return new DownloadJob(file, file.downloadUrl, false, observers);
 
     const encryptor = await this.encryption.getFileEncryptor(file, chat);
     // The key of a group-session file comes with its message, not with its record in the storage.
     if (!encryptor?.key) return null;
     const decryptor = new FileCipher(encryptor.key, encryptor.iv);
-    return new DownloadJob(file, decryptor, observers, () => this.updateProgress(file.downloadUrl, null));
+    const onStop = () => this.updateProgress(file.downloadUrl, null);
+    return new DownloadJob(file, await encryptedContentKey(file, decryptor), decryptor, observers, onStop);
   }
 
   private async open(job: DownloadJob, signal: AbortSignal, storesInCache = true): Promise<ByteStream> {

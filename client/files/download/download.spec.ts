@@ -132,6 +132,18 @@ describe('DownloadService', () => {
     await expect(downloads.safeUrlForFileInChat(file)).rejects.toThrow();
   });
 
+  it("does not let a message that names a file with another key spoil that file's content", async () => {
+    const { file, bytes } = await storedFile(Megolm);
+    const decryptedKey = await generateAES_Key(true, undefined, AesMode.CTR);
+    const forged = Object.assign(new CloudFile(), file, { decryptedKey });
+    answer(() => streamOf(bytes));
+    const shown = async (one: CloudFile) => (await downloads.safeUrlForFileInChat(one))!.blob.text();
+    expect(await shown(forged)).not.toBe(CONTENT);
+    expect(await shown(file)).toBe(CONTENT);
+    await save(file);
+    expect(saved).toEqual([CONTENT]);
+  });
+
   it('names the incomplete members of a ZIP, fails a strict one, and leaves nothing of a cancelled one', async () => {
     const bytes = new TextEncoder().encode(CONTENT);
     const source = (name: string, getStream: ZipSource['getStream']): ZipSource => ({

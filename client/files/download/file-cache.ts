@@ -6,27 +6,27 @@ import { TolvarinService } from '@core/session/tolvarin.service';
 import type { DownloadJob } from './download-job';
 import { type ByteStream, observeStream } from './streams';
 
-/** The plain content of fetched files, by download address. Trouble with the cache never fails a download. */
+/** The plain content of fetched files. Trouble with the cache never fails a download. */
 @Injectable({ providedIn: 'root' })
 export class FileCache {
   private readonly session = inject(TolvarinService);
   private readonly developerTools = inject(DeveloperToolsService);
 
   async matchCache(job: DownloadJob): Promise<ByteStream | null> {
-    const cached = await this.cache?.match(job.file.downloadUrl).catch(() => undefined);
+    const cached = await this.cache?.match(job.contentKey).catch(() => undefined);
     if (cached?.body) job.finished();
     return cached?.body ?? null;
   }
 
   /** The same bytes; they are written to the cache in step with their reader, and kept only if all arrive. */
-  cacheStream({ file }: DownloadJob, stream: ByteStream): ByteStream {
+  cacheStream({ file, contentKey }: DownloadJob, stream: ByteStream): ByteStream {
     const { cache } = this;
     if (!cache || file.sizeByte > maxCacheStorageSize) return stream;
 
     const { readable, writable } = new TransformStream<Bytes, Bytes>();
     const writer = writable.getWriter();
     const ignore = () => undefined;
-    const stored = cache.put(file.downloadUrl, new Response(readable)).catch(ignore);
+    const stored = cache.put(contentKey, new Response(readable)).catch(ignore);
     // A cache that is full stops reading, so a write may never be answered.
     const step = (write: Promise<void>) => Promise.race([write.catch(ignore), stored]);
     let isWriting = true;

@@ -121,8 +121,8 @@ export class FileAndFolderService {
     if (tab === this.activeTab$.value) return;
     this.setActiveFile(null);
     this.activeTab$.next(tab);
-    this.store.dispatch(setCurrentFolderId(0));
-    this.loadFolder(0);
+    // At the root a search goes on in the other tab.
+    if (this.getFolderId()) this.changeFolder(0);
   }
 
   /** With the folder at hand, the trail shows it at once. */

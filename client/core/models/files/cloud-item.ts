@@ -1,3 +1,4 @@
+import { displayText } from '@base/text/display-text';
 import { integerOr, text, type Json } from '../reading';
 
 export enum FosTypeName {
@@ -12,6 +13,11 @@ export enum FolderType {
   Conversation = 'conversation',
 }
 
+const MAX_NAME_LENGTH = 1024;
+
+/** Other people choose these names, and a program must not be able to pass for a picture. */
+export const itemName = (given: string): string => displayText(given, MAX_NAME_LENGTH);
+
 /** An entry of the file storage. */
 export abstract class CloudItem {
   abstract readonly typeName: FosTypeName;
@@ -23,7 +29,7 @@ export abstract class CloudItem {
 
   deserialize(json: Json): this {
     this.id = integerOr(json.id, 0);
-    this.name = text(json.name);
+    this.name = itemName(text(json.name));
     const granted = text(json.permission);
     this.permission = {
       read: granted.includes('r'),

@@ -4,6 +4,7 @@ import { ubase64ToAb } from '@base/crypto/encodings';
 import { Injectable, inject } from '@angular/core';
 import { TolvarinService } from '../../session/tolvarin.service';
 import { CloudFile, FileEncryptionMethod } from './cloud-file';
+import { itemName } from './cloud-item';
 import { fileTypeOf, hasPreviewType } from './file-types';
 import { integerOr, text, type Json } from '../reading';
 
@@ -39,7 +40,7 @@ export class FileFactoryService {
   private async readAttachment(content: Json): Promise<CloudFile> {
     const { file: sent, info } = content;
     const file = new CloudFile();
-    file.name = content.filename || content.body;
+    file.name = itemName(content.filename || content.body);
     file.ext = file.name.slice(file.name.lastIndexOf('.') + 1).toLowerCase();
     file.fileType = fileTypeOf(file.ext) ?? 'file';
     file.hasPreview = hasPreviewType(file.ext);

@@ -23,6 +23,7 @@ describe('building files', () => {
       { id: 4, ext: 'docx', encrypted: 1 },
       { fileType: 'file', hasPreview: false, encryptionMethod: 'aes-256-cbc' },
     ],
+    [{ id: 4, name: 'holiday\u202Egpj.exe' }, { name: 'holidaygpj.exe' }],
     [{ id: 4, encrypted: 1, mxc_uri: 'mxc://a/b' }, { encryptionMethod: 'aes-256-ctr' }],
   ])('from the record %j', (record, file) => {
     const built = factory().create(record);
