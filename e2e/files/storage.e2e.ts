@@ -48,6 +48,14 @@ test('folders are created, renamed and searched by keyboard, and a refusal keeps
   await row(page, 'Back').press('Enter');
   await expect(row(page, 'Minutes')).toBeVisible();
   await expect(page.getByRole('searchbox')).toHaveValue('');
+
+  // Leaving a folder by the other tab ends its search, too.
+  await row(page, 'Drafts').press('Enter');
+  await expect(row(page, 'LICENCE')).toBeVisible();
+  await page.getByRole('searchbox').fill('notes');
+  await expect(row(page, 'LICENCE')).toBeHidden();
+  await page.getByRole('tab', { name: 'Chat files' }).press('Enter');
+  await expect(row(page, 'Cutover checklist.pdf')).toBeVisible();
 });
 
 test('exactly the listed items are zipped, moved and deleted, and what is refused stays', async ({
@@ -159,7 +167,9 @@ test("a file is sent to a chat, whose own storage takes uploads encrypted while 
   server,
 }) => {
   await chooseFromMenu(page, 'East line at sunrise.jpg', 'Send to chats');
-  await page.getByRole('option', { name: 'control-room' }).click();
+  await page.getByRole('dialog').getByRole('searchbox').fill('control');
+  await expect(page.getByRole('option')).toHaveText([/control-room/]);
+  await page.keyboard.press('Enter');
   await page.getByLabel('Add a message if you want.').fill('For the **wall**');
   await expectAccessible(page);
   await button(page, 'Share').click();

@@ -68,7 +68,7 @@ test('an encrypted file of a message opens in the viewer, and is forwarded so th
   await page.getByRole('link', { name: 'control-room' }).first().click();
   await file(page).click();
   await expect(pdfText(page)).toContainText('Early shift starts');
-  await expect(button(page, 'Video wall.png')).toBeVisible();
+  await expect(page.getByRole('dialog').getByRole('button', { name: 'Video wall.png' })).toBeVisible();
   await button(page, 'Show in chat').click();
   await expect(page.getByRole('dialog')).toBeHidden();
 

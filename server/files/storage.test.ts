@@ -45,6 +45,19 @@ it('lets the receiver of a file copy it, within their quota, and the copy outliv
   const content = await textOf(lene, file.id);
   await lene.call('/file/delete', { file_ids: `[${file.id}]` });
   assert.equal(await textOf(mara, id), content);
+
+  // A message that has lost its file would end the viewer's paging early.
+  const form = {
+    source: 'channel',
+    channel_id: chat.id,
+    only_messages_having_files: true,
+    limit: 16,
+    order_by_timestamp: 'DESC',
+    preview: false,
+    fields: '[]',
+  };
+  const { messages } = (await mara.call('/message/content', form)).payload;
+  assert.ok(messages.every(({ files }: { files: unknown[] }) => files.length));
 });
 
 it('keeps members who may not write out of the storage of a channel', async () => {

@@ -15,7 +15,13 @@ import { TranslateService } from '@ngx-translate/core';
 import { type Observable, Subject } from 'rxjs';
 import { FileCipher } from '../cipher/file-cipher';
 import { TransferActivityService } from '../transfer-panel/transfer-activity.service';
-import { ChecksumMismatch, DownloadJob, type DownloadProgress, encryptedContentKey, type ProgressObserver } from './download-job';
+import {
+  ChecksumMismatch,
+  DownloadJob,
+  type DownloadProgress,
+  encryptedContentKey,
+  type ProgressObserver,
+} from './download-job';
 import { FileCache } from './file-cache';
 import { type Lease, ObjectUrlStore } from './object-url-store';
 import { SaveList } from './save-list';
