@@ -1,13 +1,17 @@
 import { expectAccessible } from '../support/accessibility';
 import { expect, test } from '../support/fixtures';
-import { signIn } from '../support/sign-in';
+import { signInWithForm } from '../support/sign-in';
 
 test.use({ serverSettings: { developerFlags: ['dev_tools_enabled'] } });
 
 test('the developer window switches its flags and keeps a changed colour', async ({ page }) => {
-  await signIn(page);
-  await page.getByRole('button', { name: 'Developer Settings' }).click();
   const tools = page.getByRole('dialog', { name: 'Developer Tools' });
+  await page.getByRole('button', { name: 'Developer-Tools' }).click();
+  await expect(tools.getByText('running')).toBeVisible();
+  await page.keyboard.press('Escape');
+
+  await signInWithForm(page);
+  await page.getByRole('button', { name: 'Developer Settings' }).click();
   const [master, ...flags] = await tools
     .getByText('VoIP', { exact: true })
     .waitFor()

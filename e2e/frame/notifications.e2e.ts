@@ -38,9 +38,11 @@ test('what happens elsewhere appears in the open panel, and an invitation stays 
   await expect(card(page, 'Membership request')).toContainText('#control-room.');
   const { id } = channel(server, 'safety-first');
   const ifeoma = await colleague(server, 'Ifeoma');
-  await ifeoma.call('/channels/createInvite', { channel_id: id, users: JSON.stringify([{ id: user.id }]) });
+  const [users, text] = [JSON.stringify([{ id: user.id }]), 'A line of many\n'.repeat(60)];
+  await ifeoma.call('/channels/createInvite', { channel_id: id, users, text });
   const invitation = card(page, 'Channel invitation').filter({ hasText: 'safety-first' });
   await expect(invitation).toContainText('invited you to the channel safety-first.');
+  await expect(invitation.getByRole('button', { name: 'Accept' })).toBeInViewport();
   await expect(page.locator('app-notification-bell .badge')).toHaveText('3');
   await expectAccessible(page);
 

@@ -54,6 +54,13 @@ test('a few letters and Enter open a chat or a view, also without the cache', as
   await page.keyboard.press('Enter');
   await expect(page).toHaveURL(/client-settings\/sign-out/);
 
+  // The shortcut does not lead away from an open dialog.
+  await page.getByRole('main').getByRole('button', { name: 'Log out' }).click();
+  await page.getByRole('dialog').getByRole('button', { name: 'Cancel' }).waitFor();
+  await page.keyboard.press('Control+k');
+  await page.getByRole('dialog').getByRole('button', { name: 'Cancel' }).click();
+  await expect(page.getByRole('dialog')).toHaveCount(0);
+
   await page.reload();
   await page.locator('app-quick-access').waitFor({ state: 'attached' });
   await open(page);

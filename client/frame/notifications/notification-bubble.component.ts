@@ -1,5 +1,6 @@
 import { ChangeDetectionStrategy, Component, computed, inject, input, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
+import { displayText } from '@base/text/display-text';
 import { ChannelInvite } from '@core/models/chats/chat';
 import type { ServerNotification } from '@core/models/server/server-notification';
 import { TolvarinService } from '@core/session/tolvarin.service';
@@ -11,6 +12,8 @@ import { NotificationActionsService } from '@messaging/notifications/notificatio
 import { TranslatePipe, TranslateService } from '@ngx-translate/core';
 import { InviteSignatureComponent } from './invite-signature.component';
 import { calendarDate, type CardButton, cardOf, type Translate } from './notification-cards';
+
+const MAX_INVITE_TEXT_LENGTH = 2000;
 
 /** One notification as a card. */
 @Component({
@@ -43,6 +46,9 @@ export class NotificationBubbleComponent {
     const content: unknown = this.notification().content;
     return content instanceof ChannelInvite ? content : null;
   });
+  protected readonly inviteText = computed(() =>
+    displayText(this.invite()?.text ?? '', MAX_INVITE_TEXT_LENGTH),
+  );
 
   protected async press({ label, run }: CardButton): Promise<void> {
     if (this.running()) return;

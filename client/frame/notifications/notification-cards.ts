@@ -1,5 +1,6 @@
 import { type CalendarEvent, CalendarEventType } from '@core/models/calendar/calendar-event';
 import { EventInviteStatus } from '@api/calendar/event-response.service';
+import { displayText } from '@base/text/display-text';
 import type { ChannelInvite, Chat } from '@core/models/chats/chat';
 import type { Device } from '@core/models/people/device';
 import type { User } from '@core/models/people/user';
@@ -39,6 +40,7 @@ export interface Card {
 }
 
 const TEXTS = 'dashboard.chats.sidebar.chatNotifications';
+const MAX_PIECE_LENGTH = 500;
 
 /** "Today | 14:05"; the weekday within the coming week; else the short date. */
 export function calendarDate(date: Date, translate: Translate, isAllDay = false): string {
@@ -67,7 +69,7 @@ const eventButtons: Partial<Record<CalendarEventType, CardButton[]>> = {
 function sentence(...pieces: (string | { name: string })[]): TextPiece[] {
   return pieces.flatMap((piece, index) => {
     const isBold = typeof piece !== 'string';
-    const text = (isBold ? piece.name : piece).trim();
+    const text = displayText(isBold ? piece.name : piece, MAX_PIECE_LENGTH).trim();
     const hasBlank = index > 0 && (isBold || !/^[.,،]/.test(text));
     return [...(hasBlank ? [{ text: ' ' }] : []), { text, isBold }];
   });

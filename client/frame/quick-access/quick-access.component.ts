@@ -1,4 +1,4 @@
-import { ChangeDetectionStrategy, Component, inject, model, signal } from '@angular/core';
+import { ChangeDetectionStrategy, Component, ElementRef, inject, model, signal } from '@angular/core';
 import { BrowserSupportService } from '@core/services/browser-support.service';
 import { ShellBridgeService } from '@core/session/shell-bridge.service';
 import { QuickAccessOverlayComponent } from './quick-access-overlay.component';
@@ -20,6 +20,7 @@ import { QuickAccessOverlayComponent } from './quick-access-overlay.component';
 })
 export class QuickAccessComponent {
   readonly open = model(false);
+  private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
 
   protected readonly isMacOS =
     inject(ShellBridgeService).shellBridge?.isDarwin() ??
@@ -33,7 +34,9 @@ export class QuickAccessComponent {
     const isK = /^[a-z]$/i.test(event.key) ? event.key.toLowerCase() === 'k' : event.code === 'KeyK';
     if (!isK) return;
     event.preventDefault();
-    if (!event.repeat) this.open.update((isOpen) => !isOpen);
+    // Behind a dialog or a print page, a result would take their screen away, and with it what was typed.
+    const isCovered = !this.open() && this.element.closest('[inert], [hidden]');
+    if (!event.repeat && !isCovered) this.open.update((isOpen) => !isOpen);
   }
 
   protected close(): void {

@@ -139,7 +139,7 @@ export class CacheSync implements OnDestroy {
     const key = chatKey(chat);
     if (!isCacheable(chat)) {
       // It may have been encrypted while this client was closed.
-      if (this.cache.progress.has(key)) await this.cache.removeChat(chat.id, chat.type);
+      await this.cache.removeMessages(chat);
       return;
     }
     await this.removeExpired(chat);

@@ -157,6 +157,31 @@ it('follows sent and deleted messages, and catches up after a disconnect', async
   expect(await textsOf(team)).toContain('missed');
 });
 
+it('learns of deletions that it missed when messages are checked', async () => {
+  const [team] = channels;
+  const [kept, regretted] = ['kept', 'regretted', 'expired'].map((text) => write(team, text));
+  await restart({ getMessagesInfos: () => new ApiError() });
+  expect(await cache.checkForDeletions(await read(team))).toBeInstanceOf(ApiError);
+
+  await restart({ getMessagesInfos: () => [{ id: kept.id }, { id: regretted.id, deleted: 1_700_000_000 }] });
+  expect(await cache.checkForDeletions(await read(team))).toMatchObject([
+    { text: 'kept', deleted: false },
+    { text: '', deleted: true },
+  ]);
+  expect(await textsOf(team)).not.toContain('regretted');
+});
+
+it('holds nothing of a channel that has been encrypted, whatever the clock says', async () => {
+  const [team] = channels;
+  write(team, 'from a server whose clock is ahead', { time: new Date(Date.now() + HOUR) });
+  await restart();
+  channels = [channel(1, { companyId: 3, channelType: ChannelTypeEnum.Encrypted })];
+  await cache.storeChats(channels);
+  expect(cache.isComplete(team)).toBe(false);
+  await restart();
+  expect([await textsOf(team), cache.chats.has(chatKey(team))]).toEqual([[], true]);
+});
+
 it('removes the channels that the user has left, but none after a failed listing', async () => {
   const [team, talk] = [channels[0], conversations[0]];
   write(team, 'team');

@@ -1,4 +1,5 @@
 import { inject, Injectable, Injector } from '@angular/core';
+import { MessageService } from '@api/messages/message.service';
 import { generateAES_Key, importAES_KeyFromJWK } from '@base/crypto/aes';
 import { AesMode } from '@base/crypto/enums';
 import { exportKeyAsStrJWK } from '@base/crypto/key-formats';
@@ -6,11 +7,13 @@ import { IndexedDBStore } from '@core/databases/indexed-db-schema';
 import { ChannelTypeEnum, type Chat, chatKey, ChatTypeEnum } from '@core/models/chats/chat';
 import { Message } from '@core/models/chats/message';
 import type { Company } from '@core/models/company/company';
+import { flag } from '@core/models/reading';
 import type { ServerRateLimits } from '@core/models/server/server-config';
 import { SocketConnectionService } from '@core/push/socket-connection.service';
+import { ApiError } from '@core/request/api-error';
 import { persistedField } from '@core/storage/persisted-field';
 import { StorageKey } from '@core/storage/storage-keys';
-import { BehaviorSubject } from 'rxjs';
+import { BehaviorSubject, firstValueFrom } from 'rxjs';
 import { chatOfRecord } from '../chats/chat-records';
 import type { ChatReference } from '../chats/chat.service';
 import { batchesOf, CacheDatabase, type MessageQuery } from './cache-database';
@@ -33,6 +36,7 @@ export enum SyncSource {
 export const isCacheable = (chat: Chat): boolean =>
   chat.type !== ChatTypeEnum.Channel || chat.channelType !== ChannelTypeEnum.Encrypted;
 
+const deletionFields = ['id', 'deleted', 'is_deleted_by_manager'];
 const deletedContent: Partial<Message> = {
   deleted: true,
   text: '',
@@ -52,6 +56,7 @@ export class CacheService {
   private readonly injector = inject(Injector);
   private readonly connection = inject(SocketConnectionService);
   private readonly database = inject(CacheDatabase);
+  private readonly messagesApi = inject(MessageService);
 
   running = false;
   /** The first pass over all chats has ended, though single chats may have failed. */
@@ -92,7 +97,11 @@ export class CacheService {
 
   /** Whether the cache holds this chat's whole history. If not, ask the server. */
   isComplete(chat: ChatReference): boolean {
-    return this.messageSyncDone.value && this.connection.connected && this.completeChats.has(chatKey(chat));
+    const key = chatKey(chat);
+    const latest = this.chats.get(key);
+    // A channel may have been encrypted since its sync.
+    if (!latest || !isCacheable(latest)) return false;
+    return this.messageSyncDone.value && this.connection.connected && this.completeChats.has(key);
   }
 
   /** Rejects if it cannot read them all: part of a history must not pass for the whole. */
@@ -116,6 +125,28 @@ export class CacheService {
       if (id !== undefined && type) void this.removeChat(id, type);
       throw error;
     }
+  }
+
+  /**
+   * Nothing tells the cache of a deletion while the client is closed or offline, so the server is asked about messages
+   * before they are shown. Deleted ones come back empty, those that it no longer has not at all.
+   */
+  async checkForDeletions(messages: readonly Message[]): Promise<Message[] | ApiError> {
+    const checked: Message[] = [];
+    for (const batch of batchesOf(messages)) {
+      const ids = batch.map(({ id }) => id);
+      const infos = await firstValueFrom(this.messagesApi.getMessagesInfos(ids, deletionFields));
+      if (infos instanceof ApiError) return infos;
+      const infoById = new Map(infos.map((info) => [Number(info.id), info]));
+      for (const message of batch) {
+        const info = infoById.get(message.id);
+        if (!info) continue;
+        if (flag(info.deleted) && !message.deleted)
+          void this.onMessageDeleted({ id: message.id, deletedByManager: flag(info.is_deleted_by_manager) });
+        checked.push(this.latest(message));
+      }
+    }
+    return checked;
   }
 
   async getMessage(id: number): Promise<Message | undefined> {
@@ -160,7 +191,7 @@ export class CacheService {
   }
 
   /** As on the server, an empty message stays in its place. */
-  onMessageDeleted({ id, deletedByManager }: Message): Promise<boolean> {
+  onMessageDeleted({ id, deletedByManager }: Pick<Message, 'id' | 'deletedByManager'>): Promise<boolean> {
     this.deletions.set(id, deletedByManager);
     return this.updateMessage(id, {});
   }
@@ -191,6 +222,15 @@ export class CacheService {
       await this.database.putAll(IndexedDBStore.CacheDB_Chats, [chat]);
       await this.database.deleteMessages(chat);
       await this.database.deleteChat(chat);
+      return true;
+    });
+  }
+
+  /** The chat itself stays listed, as one that is not complete. */
+  removeMessages(chat: ChatReference): Promise<boolean> {
+    for (const known of [this.progress, this.completeChats]) known.delete(chatKey(chat));
+    return this.inTurn('removeMessages', async () => {
+      await this.database.deleteMessages(chat);
       return true;
     });
   }
