@@ -6,13 +6,18 @@ import {
   provideAppInitializer,
 } from '@angular/core';
 import { sleep } from '@base/sleep';
-import { provideTranslateLoader, provideTranslateService, TranslateService } from '@ngx-translate/core';
+import {
+  provideTranslateLoader,
+  provideTranslateService,
+  TranslateService,
+  TranslateStore,
+} from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
 import { IndexedDBService } from './databases/indexed-db.service';
 import { loadSettings } from './environment/settings';
 import { LoggerService } from './logging/logger.service';
 import { sharedTranslateService } from './models/shared-translate-service';
-import { defaultLanguage, Language, TextLoader } from './session/language';
+import { defaultLanguage, Language, TextLoader, TextStore } from './session/language';
 import { EncryptedLocalStorage } from './storage/encrypted-local-storage';
 import { StorageKey } from './storage/storage-keys';
 
@@ -26,6 +31,7 @@ const TEXTS_PATIENCE_MS = 10_000;
 export function provideCoreStart(): EnvironmentProviders {
   return makeEnvironmentProviders([
     provideTranslateService({ loader: provideTranslateLoader(TextLoader) }),
+    { provide: TranslateStore, useClass: TextStore },
     provideAppInitializer(async () => {
       const injector = inject(Injector);
       const databases = inject(IndexedDBService);

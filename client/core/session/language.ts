@@ -1,6 +1,11 @@
 import { HttpClient } from '@angular/common/http';
 import { inject, Injectable } from '@angular/core';
-import { TranslateLoader, TranslateService, type TranslationObject } from '@ngx-translate/core';
+import {
+  TranslateLoader,
+  TranslateService,
+  TranslateStore,
+  type TranslationObject,
+} from '@ngx-translate/core';
 import { type Observable, retry, timer } from 'rxjs';
 import { packageInfo } from '../environment/package-info';
 
@@ -24,5 +29,17 @@ export class TextLoader extends TranslateLoader {
     return this.http
       .get<TranslationObject>(`./assets/i18n/${language}.json?version=${packageInfo.version}`)
       .pipe(retry({ delay: (_error, failures) => timer(Math.min(failures * 500, 5000)) }));
+  }
+}
+
+/**
+ * Many components take a key or a finished text, such as a name that a member chose. The library would look up
+ * "valueOf" among the methods that every object inherits, and call what it finds.
+ */
+@Injectable()
+export class TextStore extends TranslateStore {
+  override getTranslation(key: string): string | undefined {
+    const text: unknown = super.getTranslation(key);
+    return typeof text === 'string' ? text : undefined;
   }
 }
