@@ -87,6 +87,9 @@ describe('date and time picker', () => {
       '11/02/2026, 17:05',
       null,
     ]);
+
+    await press('{ArrowDown}', '{Tab}9{ArrowUp}', '{Enter}');
+    expect(local(control.value)).toBe('2026-11-02 10:05');
   });
 
   it('keeps the previous value for unreadable text and for a date before its limit', async () => {

@@ -122,22 +122,18 @@ export class TimeStepperComponent {
     { part: 'minute' as const, label: 'owlDateTime.minute', text: this.textOf('minute') },
   ]);
 
-  protected step(part: Part, by: number): void {
-    const value = this.value();
-    if (part === 'minute') return this.valueChange.emit(this.with(part, (value.getMinutes() + by + 60) % 60));
-    const hoursLater = (count: number) => this.with(part, (value.getHours() + count + 24) % 24);
+  protected step(part: Part, by: number, from = this.value()): void {
+    if (part === 'minute')
+      return this.valueChange.emit(withPart(from, part, (from.getMinutes() + by + 60) % 60));
+    const hoursLater = (count: number) => withPart(from, part, (from.getHours() + count + 24) % 24);
     // Stepping back into the hour that the clocks skip would land where it started.
     const next = hoursLater(by);
-    this.valueChange.emit(next.getHours() === value.getHours() ? hoursLater(2 * by) : next);
+    this.valueChange.emit(next.getHours() === from.getHours() ? hoursLater(2 * by) : next);
   }
 
   protected type(part: Part, box: HTMLInputElement): void {
-    const text = withLatinDigits(box.value.trim());
-    // The field shows the old number until a new one has been accepted.
-    box.value = this.textOf(part);
-    if (text === box.value || !/^\d+$/.test(text) || +text > (part === 'hour' ? 23 : 59)) return;
-    const isHalfDay = part === 'hour' && this.has12Hours() && +text <= 12;
-    this.valueChange.emit(this.with(part, isHalfDay ? (+text % 12) + (this.isPm() ? 12 : 0) : +text));
+    const typed = this.takeTyped(part, box);
+    if (typed) this.valueChange.emit(typed);
   }
 
   protected onKey(part: Part, box: HTMLInputElement, event: KeyboardEvent): void {
@@ -145,9 +141,19 @@ export class TimeStepperComponent {
       this.type(part, box);
       this.confirmed.emit();
     } else if (event.key === 'ArrowUp' || event.key === 'ArrowDown') {
-      this.step(part, event.key === 'ArrowUp' ? 1 : -1);
+      this.step(part, event.key === 'ArrowUp' ? 1 : -1, this.takeTyped(part, box));
     } else return;
     event.preventDefault();
+  }
+
+  /** The value with the number in the field, if that is a new and valid one. */
+  private takeTyped(part: Part, box: HTMLInputElement): Date | undefined {
+    const text = withLatinDigits(box.value.trim());
+    // The field shows the old number until a new one has been accepted.
+    box.value = this.textOf(part);
+    if (text === box.value || !/^\d+$/.test(text) || +text > (part === 'hour' ? 23 : 59)) return undefined;
+    const isHalfDay = part === 'hour' && this.has12Hours() && +text <= 12;
+    return withPart(this.value(), part, isHalfDay ? (+text % 12) + (this.isPm() ? 12 : 0) : +text);
   }
 
   private textOf(part: Part): string {
@@ -155,11 +161,11 @@ export class TimeStepperComponent {
     const hour = this.has12Hours() ? hours % 12 || 12 : hours;
     return String(part === 'hour' ? hour : this.value().getMinutes()).padStart(2, '0');
   }
+}
 
-  private with(part: Part, number: number): Date {
-    const date = new Date(this.value());
-    if (part === 'hour') date.setHours(number, date.getMinutes(), 0, 0);
-    else date.setMinutes(number, 0, 0);
-    return date;
-  }
+function withPart(value: Date, part: Part, number: number): Date {
+  const date = new Date(value);
+  if (part === 'hour') date.setHours(number, date.getMinutes(), 0, 0);
+  else date.setMinutes(number, 0, 0);
+  return date;
 }
