@@ -2,6 +2,7 @@ import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { pathToFileURL } from 'node:url';
 import type { Page } from '@playwright/test';
 import { addMessage } from '../../server/chats/messages';
+import { demoAccounts } from '../../server/demo/demo';
 import { expectAccessible } from '../support/accessibility';
 import { expect, test } from '../support/fixtures';
 import { signIn } from '../support/sign-in';
@@ -77,6 +78,33 @@ test("a manager's archive holds every attachment, and its viewer works from disk
   expect(
     await page.getByRole('link').evaluateAll((links) => links.map((link) => link.getAttribute('href'))),
   ).toEqual(['http://www.a.example', './javascript%3Aalert(1)', './7%20-%20a%2Cb%3Bc%7C%23.txt']);
+});
+
+test('an archive from the local cache leaves out a text whose deletion the client missed', async ({
+  page,
+  server,
+}) => {
+  const filled = page.waitForEvent('console', {
+    predicate: (line) => line.text().includes('initial message sync done'),
+    timeout: 0,
+  });
+  const { state } = server;
+  const room = () => state.channels.find(({ name }) => name === 'control-room')!;
+  const sender = state.messagesByChat.get(`channel/${room().id}`)[0].sender_id;
+  const [regretted] = ['Regretted', 'Still there'].map((text) => addMessage(state, room(), sender, { text }));
+  await signIn(page, { ...demoAccounts[0], stays: true });
+  await filled;
+  state.messages.update(regretted, { text: '', deleted: Math.ceil(regretted.time) });
+
+  await openExport(page, '#control-room');
+  await expect(page.getByRole('dialog').locator('app-spinner')).toHaveCount(0);
+  server.faults.every('/message/content', { refuse: 'operation_failed' });
+  await page.getByRole('combobox', { name: 'Export format' }).click();
+  await page.getByRole('option', { name: 'ZIP' }).click();
+  await expect(page.getByText('Number of files')).toBeVisible();
+  const [download] = await Promise.all([page.waitForEvent('download'), exportButton(page).click()]);
+  const records = String(membersOf(await readFile(await download.path())).get('messages.csv'));
+  expect([records.includes('Still there'), records.includes('Regretted')]).toEqual([true, false]);
 });
 
 test('the print page holds the newest 400 messages of its range when it is printed', async ({

@@ -92,7 +92,9 @@ export class ChatExportService {
       const page = await this.cache.getAllMessages(query).catch(() => null);
       if (!page) return null;
       messages.push(...page);
-      if (page.length < CACHE_PAGE) return this.cache.isComplete(chat) ? distinct(messages) : null;
+      if (page.length === CACHE_PAGE) continue;
+      const checked = await this.cache.checkForDeletions(distinct(messages));
+      return checked instanceof ApiError || !this.cache.isComplete(chat) ? null : checked;
     }
     return null;
   }

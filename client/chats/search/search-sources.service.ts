@@ -1,9 +1,7 @@
 import { Injectable, inject } from '@angular/core';
-import { MessageService } from '@api/messages/message.service';
 import { SearchService } from '@api/messages/search.service';
 import { type Chat, ChatTypeEnum } from '@core/models/chats/chat';
 import { type Message, MessageKindEnum, MessageTextStyle } from '@core/models/chats/message';
-import { flag } from '@core/models/reading';
 import { ApiError } from '@core/request/api-error';
 import { CacheService } from '@messaging/cache/cache.service';
 import { firstValueFrom } from 'rxjs';
@@ -22,7 +20,6 @@ const CACHE_SLICE = 1000;
 export class SearchSourcesService {
   private readonly cache = inject(CacheService);
   private readonly server = inject(SearchService);
-  private readonly messages = inject(MessageService);
   private readonly parser = inject(ParserService);
 
   isCached(chat: Chat | null): boolean {
@@ -83,12 +80,8 @@ export class SearchSourcesService {
     return firstValueFrom(this.parser.parseMarkdown(text, true)).then((plain) => plain ?? text);
   }
 
-  /** The cache may have missed a deletion while the client was closed. */
   private async withoutDeleted(matches: readonly Message[]): Promise<readonly Message[]> {
-    const ids = matches.map(({ id }) => id);
-    const infos = await firstValueFrom(this.messages.getMessagesInfos(ids, ['deleted', 'id']));
-    if (infos instanceof ApiError) return matches;
-    const deleted = new Set(infos.filter((info) => flag(info.deleted)).map((info) => Number(info.id)));
-    return matches.filter(({ id }) => !deleted.has(id));
+    const checked = await this.cache.checkForDeletions(matches);
+    return checked instanceof ApiError ? matches : checked.filter(({ deleted }) => !deleted);
   }
 }
