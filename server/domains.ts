@@ -4,6 +4,7 @@ export { domain as auth } from './auth';
 export { domain as channels } from './channels';
 export { domain as chats } from './chats';
 export { domain as company } from './company';
+export { domain as desktop } from './desktop';
 export { domain as deviceKeys } from './device-keys';
 export { domain as files } from './files';
 export { domain as gifs } from './gifs';

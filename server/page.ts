@@ -4,38 +4,13 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import { extname, join, normalize, sep } from 'node:path';
 import { promisify } from 'node:util';
 import { brotliCompress, constants, gzip } from 'node:zlib';
+import { assetPolicy, cacheControlOf, indexPage, mediaTypeOf } from '../client/base/page-delivery';
 import { gifSettings } from './gifs';
 import { originOf, respond } from './kernel/http';
 import type { ServerKeys } from './kernel/server-keys';
 import { standInSettings } from './whiteboard/stand-in';
 
-const TYPES: Record<string, string> = {
-  '.html': 'text/html; charset=utf-8',
-  '.js': 'text/javascript; charset=utf-8',
-  '.mjs': 'text/javascript; charset=utf-8',
-  '.css': 'text/css; charset=utf-8',
-  '.json': 'application/json; charset=utf-8',
-  '.svg': 'image/svg+xml',
-  '.png': 'image/png',
-  '.jpg': 'image/jpeg',
-  '.gif': 'image/gif',
-  '.webp': 'image/webp',
-  '.pdf': 'application/pdf',
-  '.ico': 'image/x-icon',
-  '.woff2': 'font/woff2',
-  '.wasm': 'application/wasm',
-  '.mp3': 'audio/mpeg',
-  '.ogg': 'audio/ogg',
-  '.txt': 'text/plain; charset=utf-8',
-  '.map': 'application/json',
-};
 const COMPRESSIBLE = new Set(['.html', '.js', '.mjs', '.css', '.json', '.svg', '.wasm', '.txt', '.map']);
-/** Scripts, styles and fonts of the build: their names change with their content. */
-const HASHED = /^\/[\w-]+-[\w-]{8}\.(?:js|css)$|-[A-Z0-9]{8}\.\w+$/;
-
-/** It brings its own policy. The header adds what a page cannot say itself: it never has this origin. */
-const PDF_PAGE = '/assets/html/pdf-viewer/index.html';
-const PDF_PAGE_POLICY = "sandbox allow-scripts; frame-ancestors 'self'";
 
 const brotli = promisify(brotliCompress);
 const compressGzip = promisify(gzip);
@@ -66,14 +41,14 @@ export class Page {
 
   async answer(path: string, request: IncomingMessage, response: ServerResponse): Promise<void> {
     if (path === '/settings.json')
-      return respond(response, 200, TYPES['.json'], JSON.stringify(this.settings(request)));
+      return respond(response, 200, mediaTypeOf('.json'), JSON.stringify(this.settings(request)));
     const file = extname(path) ? path : '/index.html';
     const asset = await this.load(file);
     // Browsers ask for it on their own.
     if (!asset && file === '/favicon.ico') return void response.writeHead(204).end();
     if (!asset) {
       const hint = file === '/index.html' ? 'The client is not built yet: npm run build' : 'Not found';
-      return respond(response, 404, TYPES['.txt'], hint);
+      return respond(response, 404, mediaTypeOf('.txt'), hint);
     }
     if (file === '/index.html') return this.answerIndex(asset, request, response);
     await this.answerAsset(file, asset, request, response);
@@ -94,16 +69,9 @@ export class Page {
 
   private answerIndex({ plain }: Asset, request: IncomingMessage, response: ServerResponse): void {
     const nonce = randomBytes(16).toString('base64');
-    const html = plain
-      .toString('utf8')
-      .replace('<app-root', `<app-root ngCspNonce="${nonce}"`)
-      // A reload on an inner route would look for the scripts beside that route.
-      .replace('<base href="./"', '<base href="/"');
-    response.setHeader(
-      'Content-Security-Policy',
-      contentPolicy(nonce, whiteboardOrigins(this.settings(request))),
-    );
-    respond(response, 200, TYPES['.html'], html);
+    const { html, policy } = indexPage(plain.toString('utf8'), nonce, this.settings(request));
+    response.setHeader('Content-Security-Policy', policy);
+    respond(response, 200, mediaTypeOf('.html'), html);
   }
 
   private async answerAsset(
@@ -116,12 +84,8 @@ export class Page {
     const etag = `"${asset.modified.toString(36)}-${asset.plain.length.toString(36)}"`;
     response.setHeader('ETag', etag);
     response.setHeader('Vary', 'Accept-Encoding');
-    response.setHeader(
-      'Cache-Control',
-      HASHED.test(file) ? 'public, max-age=31536000, immutable' : 'no-cache',
-    );
-    if (extension === '.html')
-      response.setHeader('Content-Security-Policy', file === PDF_PAGE ? PDF_PAGE_POLICY : contentPolicy());
+    response.setHeader('Cache-Control', cacheControlOf(file));
+    if (extension === '.html') response.setHeader('Content-Security-Policy', assetPolicy(file));
     if (request.headers['if-none-match'] === etag) return void response.writeHead(304).end();
 
     const accepted = request.headers['accept-encoding'] ?? '';
@@ -135,7 +99,7 @@ export class Page {
     const body = encoding ? await pack(asset, encoding) : asset.plain;
     if (encoding) response.setHeader('Content-Encoding', encoding);
     response.writeHead(200, {
-      'Content-Type': TYPES[extension] ?? 'application/octet-stream',
+      'Content-Type': mediaTypeOf(extension),
       'Content-Length': body.length,
     });
     response.end(request.method === 'HEAD' ? undefined : body);
@@ -168,35 +132,4 @@ function pack(asset: Asset, encoding: 'br' | 'gzip'): Promise<Buffer> {
     asset.packed.set(encoding, packed);
   }
   return packed;
-}
-
-/** The only outside pages that the client may show in a frame. */
-function whiteboardOrigins({ collaboardUrl, collaboardHosts = '' }: PageSettings): string[] {
-  const addresses = `${String(collaboardUrl)} ${String(collaboardHosts)}`.split(/\s+/);
-  return addresses.filter((address) => URL.canParse(address)).map((address) => new URL(address).origin);
-}
-
-/**
- * Only the client's own scripts run, and only its named policies turn text into markup or script addresses.
- * Connections stay open to other hosts, because people may enter the address of their own server.
- */
-function contentPolicy(nonce?: string, framed: readonly string[] = []): string {
-  const local = 'http://localhost:* http://127.0.0.1:*';
-  return [
-    "default-src 'none'",
-    "script-src 'self'",
-    "worker-src 'self' blob:",
-    `style-src 'self'${nonce ? ` 'nonce-${nonce}'` : ''}`,
-    `connect-src 'self' https: wss: ${local} ws://localhost:* ws://127.0.0.1:*`,
-    `img-src 'self' data: blob: https: ${local}`,
-    `media-src 'self' data: blob: https: ${local}`,
-    "font-src 'self' data:",
-    ["frame-src 'self' blob:", ...framed].join(' '),
-    "manifest-src 'self'",
-    "base-uri 'self'",
-    "form-action 'self'",
-    "frame-ancestors 'self'",
-    "require-trusted-types-for 'script'",
-    'trusted-types angular angular#bundler default',
-  ].join('; ');
 }

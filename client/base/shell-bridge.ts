@@ -1,5 +1,11 @@
 /** What crosses the bridge between the page and the desktop shell. Every value is copied, no object is shared. */
 
+import type { FolderToSync, IPCFileUpload, SyncFolderCheck, SyncPath } from './folder-sync';
+import type { IPCCall } from './ipc-calls';
+
+/** The global name under which a page finds its bridge. */
+export const ShellBridgeName = 'ShellBridge';
+
 export interface ProxyConfig {
   /** "without" for a direct connection. */
   type: string;
@@ -27,9 +33,23 @@ export interface ShellPerformanceMetrics {
   numberFailedNetReq: number;
 }
 
+export type MediaType = 'camera' | 'microphone' | 'screen';
+export type MediaAccessStatusType = 'not-determined' | 'granted' | 'denied' | 'restricted' | 'unknown';
+
 export interface MediaPermission {
-  mediaType: 'camera' | 'microphone';
-  access?: string;
+  mediaType: MediaType;
+  access?: MediaAccessStatusType;
+}
+
+export interface OauthResult {
+  code: string;
+  state: string | null;
+}
+
+export interface NotificationReply {
+  /** The key of the notification. */
+  chatId: string;
+  text: string;
 }
 
 /** A screen or window that can be captured. */
@@ -53,6 +73,8 @@ export interface RegistryValues {
   autoProxy: boolean;
   disableDevTools: boolean;
   disableFavorites: boolean;
+  /** A proxy record as JSON text. */
+  proxySettings: string | null;
 }
 
 /** Removes the listener whose registration returned it. */
@@ -95,12 +117,12 @@ export interface ShellBridge {
   showNotification(icon: string, title: string, message: string, sourceMapKey: string, silent: boolean): void;
   closeNotification(sourceMapKey: string): void;
   onNotificationClicked(listener: (sourceMapKey: string) => void): Unsubscribe;
-  onNotificationReply(listener: (reply: { chatId: string; text: string }) => void): Unsubscribe;
+  onNotificationReply(listener: (reply: NotificationReply) => void): Unsubscribe;
   setBadgeCount(count: number): void;
   updateBadgeCount(count: number): void;
 
   useOauth(url: string): void;
-  onOauthSuccess(listener: (result: { code: string; state: string }) => void): Unsubscribe;
+  onOauthSuccess(listener: (result: OauthResult) => void): Unsubscribe;
   onOauthError(listener: (result: { error: string | null }) => void): Unsubscribe;
 
   askForDevicePermission(camera: boolean, microphone: boolean): Promise<boolean>;
@@ -114,4 +136,31 @@ export interface ShellBridge {
     clientSecret: string,
     deviceId: string,
   ): void;
+
+  activateScreenshotMode(): void;
+  /** Called once for each screen, with a JPEG picture. */
+  onScreenshotTaken(listener: (bytes: Uint8Array<ArrayBuffer>) => void): Unsubscribe;
+  removeScreenshotTakenListeners(): void;
+
+  openSysDialog(selectedPath: string): Promise<string>;
+  checkSyncFolderRelationAndSize(selectedFolder: string, cloudId: number): Promise<SyncFolderCheck>;
+  setSyncFolder(folder: FolderToSync): Promise<SyncPath[]>;
+  moveLocalSyncPath(
+    oldPath: string,
+    newPath: string,
+    cloudId: number,
+    type: string,
+    typeId: number | null,
+  ): Promise<unknown>;
+  removeSyncFolder(folder: { id: number }): void;
+  getCurrentSyncFiles(): Promise<IPCFileUpload[]>;
+  pauseFileSync(filepath: string): void;
+  resumeFileSync(filepath: string): void;
+  cancelFileSync(filepath: string): void;
+  onSyncFileAdded(listener: (uploadFile: IPCFileUpload) => void): Unsubscribe;
+  onUpdateSyncProgress(listener: (filepath: string, uploadFile: IPCFileUpload) => void): Unsubscribe;
+
+  /** Prefer what the registration returned: an isolated bridge gets a new stand-in for a function at each call. */
+  removeListener(name: IPCCall, listener: (...args: any[]) => void): void;
+  removeAllListeners(name: IPCCall): void;
 }

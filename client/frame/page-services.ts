@@ -6,9 +6,11 @@ import { TolvarinService } from '@core/session/tolvarin.service';
 import { entryName } from '@core/storage/encrypted-local-storage';
 import { StorageKey } from '@core/storage/storage-keys';
 import { loadTooltips } from '@kit/tooltip/tooltip.directive';
+import { UpdateService } from './update.service';
 
 export function startPageServices(injector: Injector): void {
   injector.get(OfflineService);
+  injector.get(UpdateService);
   const monitor = injector.get(PerformanceMonitorService);
   monitor.start();
   window.addEventListener('pagehide', () => void monitor.flushCollectedMetrics());

@@ -9,6 +9,7 @@ const shellDefaults: RegistryValues = {
   autoProxy: false,
   disableDevTools: false,
   disableFavorites: false,
+  proxySettings: null,
 };
 
 function apply(values: Partial<RegistryValues>) {

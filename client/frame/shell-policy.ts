@@ -22,7 +22,7 @@ export function applyShellPolicy(session: TolvarinService, shell: ShellBridge): 
 /** Hands the stored proxy to the shell and waits until it is in force, or cannot be. */
 export async function applyStoredProxy(session: TolvarinService, shell: ShellBridge): Promise<void> {
   const { proxy } = session;
-  if (!proxy.host || !proxy.port) return;
+  if (proxy.type !== 'auto' && (!proxy.host || !proxy.port)) return;
   console.log('[INFO] AppComponent.constructor waiting for proxy configuration to be applied');
   const answer = await shell.storeProxyConfig(proxy).catch(() => false);
   console.log('[INFO] AppComponent.constructor proxy configuration applied : ', answer);

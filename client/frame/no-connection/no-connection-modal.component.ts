@@ -10,6 +10,7 @@ import {
   ModalHeadComponent,
 } from '@kit/modal/modal-slots.component';
 import { ModalComponent } from '@kit/modal/modal.component';
+import { ProxySectionComponent } from '@widgets/proxy/proxy-section.component';
 import { ServerAddressFormComponent } from '@widgets/server-address/server-address-form.component';
 import { TranslatePipe } from '@ngx-translate/core';
 
@@ -26,6 +27,7 @@ const LAST_LOOK_MS = 300;
     ModalFooterComponent,
     ModalHeadComponent,
     NgTemplateOutlet,
+    ProxySectionComponent,
     TranslatePipe,
     ServerAddressFormComponent,
   ],
@@ -38,6 +40,9 @@ const LAST_LOOK_MS = 300;
           <app-server-address-form (changed)="onServerChanged()">
             <ng-container [ngTemplateOutlet]="reloadButton" />
           </app-server-address-form>
+        }
+        @if (isShellApp) {
+          <app-proxy-section />
         }
       </app-modal-content>
       @if (isAddressFixed) {
@@ -70,6 +75,8 @@ export class NoConnectionModalComponent {
 
   protected readonly looks = ButtonEnum;
   protected readonly isAddressFixed = inject(TolvarinService).baseUrlFromRegistry;
+  /** A browser has its own proxy settings. */
+  protected readonly isShellApp = inject(TolvarinService).isDC;
 
   protected async onServerChanged(): Promise<void> {
     await EncryptedLocalStorage.allStored();

@@ -1,6 +1,18 @@
-import { ChangeDetectionStrategy, Component, inject, output } from '@angular/core';
+import {
+  ChangeDetectionStrategy,
+  Component,
+  effect,
+  ElementRef,
+  inject,
+  output,
+  signal,
+  viewChild,
+} from '@angular/core';
 import { SocketConnectionService } from '@core/push/socket-connection.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
+import { ButtonEnum } from '@kit/button/button-styles';
+import { ButtonComponent } from '@kit/button/button.component';
+import { ProxySectionComponent } from '@widgets/proxy/proxy-section.component';
 import { ServerAddressFormComponent } from '@widgets/server-address/server-address-form.component';
 import { ModalContentComponent, ModalHeadComponent } from '@kit/modal/modal-slots.component';
 import { ModalComponent } from '@kit/modal/modal.component';
@@ -11,9 +23,11 @@ import { TranslatePipe } from '@ngx-translate/core';
 @Component({
   selector: 'app-server-settings-modal',
   imports: [
+    ButtonComponent,
     ModalComponent,
     ModalContentComponent,
     ModalHeadComponent,
+    ProxySectionComponent,
     TranslatePipe,
     ServerAddressFormComponent,
   ],
@@ -30,6 +44,20 @@ import { TranslatePipe } from '@ngx-translate/core';
           </p>
           <p>{{ 'login.settingsModal.description.3' | translate }}</p>
           <app-server-address-form (changed)="followNewServer()" />
+        }
+        @if (proxyFormVisible()) {
+          <app-proxy-section
+            tabindex="-1"
+            heading="login.settingsModal.proxyHead"
+            description="login.settingsModal.proxyDescription"
+          />
+        } @else if (isShellApp) {
+          <app-button
+            type="button"
+            text="login.settingsModal.showProxyLink"
+            [buttonType]="looks.TextButton"
+            (clicked)="proxyFormVisible.set(true)"
+          />
         }
       </app-modal-content>
     </app-modal>
@@ -54,6 +82,16 @@ export class ServerSettingsModalComponent {
   private readonly serverConfig = inject(ServerConfigService);
 
   protected readonly isAddressFixed = inject(TolvarinService).baseUrlFromRegistry;
+  /** A browser has its own proxy settings. */
+  protected readonly isShellApp = inject(TolvarinService).isDC;
+  protected readonly looks = ButtonEnum;
+  protected readonly proxyFormVisible = signal(false);
+  private readonly proxySection = viewChild(ProxySectionComponent, { read: ElementRef<HTMLElement> });
+
+  constructor() {
+    // It takes the place of the button that had the focus.
+    effect(() => this.proxySection()?.nativeElement.focus());
+  }
 
   protected followNewServer(): void {
     this.serverConfig.load();

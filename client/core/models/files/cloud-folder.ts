@@ -1,14 +1,6 @@
+import type { SyncPath } from '@base/folder-sync';
 import { CloudItem, FosTypeName, type FolderType } from './cloud-item';
 import { flag, integerOr, listOfValues, text, type Json } from '../reading';
-
-/** A folder of the file storage that a device mirrors to a local path. */
-export interface SyncPath {
-  id: number;
-  folderId: number;
-  deviceId: string;
-  path: string;
-  pathExists: boolean;
-}
 
 export class CloudFolder extends CloudItem {
   readonly typeName = FosTypeName.Folder;
