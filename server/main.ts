@@ -1,6 +1,7 @@
 import { fileURLToPath } from 'node:url';
 import { parseArgs } from 'node:util';
 import { Brands } from '../client/base/brands';
+import { readTurnServer } from './calls/tables';
 import { demoAccounts, fillDemo, fillQuickDemo } from './demo/demo';
 import { fillLargeDemo } from './demo/large';
 import { startServer, type Seed } from './start';
@@ -15,6 +16,8 @@ const { values } = parseArgs({
     edition: { type: 'string' },
     /** Developer flags that start switched on, separated by commas. */
     flags: { type: 'string' },
+    /** The TURN server of calls, such as "turn:relay.example:3478". Its login is read from TURN_USER and TURN_PASSWORD. */
+    turn: { type: 'string' },
     demo: { type: 'string', default: 'full' },
     data: { type: 'string', default: fileURLToPath(new URL('../data', import.meta.url)) },
   },
@@ -35,6 +38,7 @@ const server = await startServer({
   host: values.host,
   data: values.data,
   seed,
+  turnServer: values.turn ? readTurnServer(values.turn, process.env) : undefined,
   settings: { edition: values.edition, ...(values.flags && { developerFlags: values.flags.split(',') }) },
 }).catch((error: NodeJS.ErrnoException) => {
   if (error.code !== 'EADDRINUSE') throw error;

@@ -39,6 +39,10 @@ function prepare({ state }: RunningServer) {
     publicChannel: open.id,
     closedChannel: closed.id,
     conversation: conversation.id,
+    call: state.calls.add({
+      ...{ verification: 'v', caller_id: lene, callee_id: lene + 1, conversation_id: conversation.id },
+      ...{ type: 'audio', status: 'created', created_at: 0, alive_at: 0 },
+    }).id,
     message: state.messages.find(({ chat, kind }) => chat === placeOfChat(closed) && kind === 'message')!.id,
     file: state.files.find(({ encrypted, space }) => encrypted && space.startsWith('channel'))!.id,
     notification: state.notificationsByUser.first(lene)!.id,
@@ -137,6 +141,14 @@ const rows: Row[] = [
   ['colleague', '/share/revoke', () => ({ file_id: ids.personalFile })],
   ['colleague', '/share/reactivate', () => ({ file_id: ids.personalFile })],
   ['colleague', '/share/delete', () => ({ file_id: ids.personalFile })],
+
+  // Calls
+  ['colleague', '/call/list_callable_users', () => ({ target: 'conversation', target_id: ids.conversation })],
+  ['colleague', '/call/create', () => ({ type: 'audio', target: 'conversation', target_id: ids.conversation, callee_id: ids.lene, verification: 'v' })],
+  ['colleague', '/call/get', () => ({ call_id: ids.call })],
+  ['colleague', '/call/react', () => ({ call_id: ids.call, reaction: 'hangup' })],
+  ['colleague', '/call/ping', () => ({ call_id: ids.call })],
+  ['former', '/call/get_turn_server', () => ({})],
 
   // Uploads
   ['colleague', '/file/create_upload_context', () => upload('personal', ids.lene)],

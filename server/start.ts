@@ -1,5 +1,6 @@
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import { fileURLToPath } from 'node:url';
+import type { TurnServer } from './calls/tables';
 import { fillDemo, fillQuickDemo } from './demo/demo';
 import * as allDomains from './domains';
 import { createState, findRoute } from './kernel/domain';
@@ -28,6 +29,8 @@ export interface ServerOptions {
   /** What fills an empty state. By default the demo organisation, in memory with ready-made keys to be quick. */
   seed?: Seed;
   settings?: PageSettings;
+  /** The relay for calls between networks that cannot reach each other. */
+  turnServer?: TurnServer;
   /** Where refused forms, unknown paths and failures are told; the console by default. */
   log?: (line: string) => void;
 }
@@ -46,6 +49,7 @@ export async function startServer(options: ServerOptions = {}): Promise<RunningS
   const { data = null, port = 0, host = '127.0.0.1', log = console.warn } = options;
   const { store, state, keys } =
     data === null && !options.seed ? await copyQuickDemo() : await openState(data, options.seed);
+  if (options.turnServer) state.turnServer = options.turnServer;
 
   const http = createServer((request, response) => {
     answer(request, response).catch((error: unknown) => {

@@ -9,6 +9,7 @@
 import { spawn } from 'node:child_process';
 import { existsSync, readFileSync } from 'node:fs';
 import { findChromium } from './chromium.ts';
+import { requirePrograms } from './debian-packages.ts';
 import { filesIn, writeLanguageFiles } from './texts/sources.ts';
 
 const KINDS = ['lint', 'types', 'node', 'unit', 'e2e'];
@@ -109,6 +110,7 @@ async function runEndToEnd(): Promise<boolean> {
 try {
   writeLanguageFiles();
   if (kinds.includes('unit') || kinds.includes('e2e')) process.env['CHROME_BIN'] = findChromium();
+  if (kinds.includes('e2e')) requirePrograms({ turnserver: 'coturn' });
 } catch (error) {
   fail((error as Error).message);
 }

@@ -25,6 +25,7 @@ import { PerformanceMonitorService, TrackedInteraction } from '@core/services/pe
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { persistedField } from '@core/storage/persisted-field';
 import { StorageKey } from '@core/storage/storage-keys';
+import { ScreenRecorder } from '@files/entries/screen-recorder';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
@@ -86,6 +87,7 @@ export class ChatInputComponent {
   readonly onSend = output<Message>();
   readonly editorLoaded = output<void>();
   readonly addedFileFromClipboard = output<CloudFile[]>();
+  protected readonly recorder = inject(ScreenRecorder, { optional: true });
   private readonly chats = inject(ChatService);
   private readonly session = inject(TolvarinService);
   private readonly socket = inject(SocketService);

@@ -1,5 +1,6 @@
 import { DestroyRef, inject, signal } from '@angular/core';
 import { Router } from '@angular/router';
+import type { Chat } from '@core/models/chats/chat';
 import type { User } from '@core/models/people/user';
 import { ChatService } from '@messaging/chats/chat.service';
 import { firstValueFrom } from 'rxjs';
@@ -12,14 +13,15 @@ export function injectConversationOpener() {
   const owner = inject(DestroyRef);
   const isOpening = signal(false);
 
-  async function open(user: User): Promise<void> {
-    if (isOpening()) return;
+  /** The conversation, once it is shown. */
+  async function open(user: User): Promise<Chat | null> {
+    if (isOpening()) return null;
     const from = router.url;
     isOpening.set(true);
     const conversation = await firstValueFrom(chats.createConversation([user]));
     isOpening.set(false);
-    if (conversation && !owner.destroyed && router.url === from)
-      await router.navigate(chatLink(conversation));
+    if (!conversation || owner.destroyed || router.url !== from) return null;
+    return (await router.navigate(chatLink(conversation))) ? conversation : null;
   }
 
   return { open, isOpening: isOpening.asReadonly() };

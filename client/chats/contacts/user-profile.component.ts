@@ -2,6 +2,7 @@ import { ChangeDetectionStrategy, Component, DestroyRef, computed, inject, signa
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { ActivatedRoute, Router } from '@angular/router';
 import { UsersService } from '@api/users/users.service';
+import { CallHandlingService, CallType, injectMayCall } from '@calls/entries/start-call';
 import { User } from '@core/models/people/user';
 import { ApiError } from '@core/request/api-error';
 import { BrowserSupportService } from '@core/services/browser-support.service';
@@ -30,6 +31,11 @@ import { injectConversationOpener } from './conversation-opener';
 
 /** Refusals by which the server says that it shows no such person to this user. */
 const UNKNOWN_PERSON = ['access_to_user_not_allowed', 'no_permission'];
+
+const CALL_ACTIONS = [
+  { type: CallType.Audio, text: 'dashboard.contacts.call', icon: IconBaseEnum.Phone },
+  { type: CallType.Video, text: 'dashboard.contacts.call.video', icon: IconBaseEnum.Videocam },
+];
 
 /** A person's picture, status and attributes, and what can be started with them. */
 @Component({
@@ -61,6 +67,8 @@ export class UserProfileComponent {
   private readonly session = inject(TolvarinService);
   protected readonly isMobile = inject(BrowserSupportService).isMobileBrowser;
   protected readonly opener = injectConversationOpener();
+  private readonly calls = inject(CallHandlingService);
+  private readonly mayCall = injectMayCall();
 
   protected readonly icons = IconBaseEnum;
   protected readonly looks = ButtonEnum;
@@ -80,6 +88,7 @@ export class UserProfileComponent {
   protected readonly canMessageUser = computed(
     () => this.state() === 'found' && !!this.permissions()?.createConversations,
   );
+  protected readonly callActions = computed(() => (this.mayCall() ? CALL_ACTIONS : []));
 
   constructor() {
     const panes = inject(ResponsiveWebAppService);
@@ -111,6 +120,11 @@ export class UserProfileComponent {
         this.user.set(answer instanceof User ? answer : hasFailed ? null : this.passedUser);
         this.state.set(answer instanceof User ? 'found' : hasFailed ? 'failed' : 'unknown');
       });
+  }
+
+  protected async createCall(user: User, type: CallType): Promise<void> {
+    const conversation = await this.opener.open(user);
+    if (conversation) await this.calls.startCallForUserOnConversation(user, conversation.id, type);
   }
 
   protected openContactList(): void {

@@ -10,6 +10,7 @@ import {
   Injector,
   input,
   model,
+  type OnInit,
   output,
   signal,
   untracked,
@@ -20,6 +21,8 @@ import type { Message } from '@core/models/chats/message';
 import { CloudFile } from '@core/models/files/cloud-file';
 import { typeRefs } from '@core/models/files/file-types';
 import { selectQuota } from '@core/store/quota';
+import { ButtonEnum } from '@kit/button/button-styles';
+import { ButtonComponent } from '@kit/button/button.component';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { DropHintComponent } from '@kit/file-input/drop-hint.component';
 import { FileDropDirective } from '@kit/file-input/file-drop.directive';
@@ -34,7 +37,10 @@ import { ChatService } from '@messaging/chats/chat.service';
 import { MessageQueueService } from '@messaging/sending/message-queue.service';
 import { Store } from '@ngrx/store';
 import { TranslatePipe } from '@ngx-translate/core';
+import { type AddedFileMessage, DialogRecording } from './dialog-recording';
 import { EmptyFilesNoticeComponent } from './empty-files-notice.component';
+import { RecordingViewComponent } from './recording-view.component';
+import type { RecordingTarget } from './screen-recorder';
 
 const MAX_FILES = 50;
 
@@ -48,23 +54,19 @@ export interface CaptionEditor {
   focusEnd(): void;
 }
 
-interface AddedFileMessage {
-  readonly file: CloudFile;
-  /** As the caption editor's content. That of the selected entry is in the editor. */
-  caption: string;
-}
-
 /** Collects files with their captions, and hands its host one message for each. It covers its positioned parent. */
 @Component({
   selector: 'app-chat-upload',
   imports: [
     AlertComponent,
+    ButtonComponent,
     ConvertSizePipe,
     DropHintComponent,
     FileDropDirective,
     IconButtonComponent,
     IconComponent,
     ImageLoaderDirective,
+    RecordingViewComponent,
     TranslatePipe,
     TypeRefIconComponent,
   ],
@@ -72,9 +74,11 @@ interface AddedFileMessage {
   styleUrl: './chat-upload.component.css',
   changeDetection: ChangeDetectionStrategy.OnPush,
 })
-export class ChatUploadComponent {
+export class ChatUploadComponent implements OnInit {
   /** Absent when the messages go to a broadcast list. */
   readonly chat = input<Chat | null>(null);
+  /** What screen recordings are for where there is no chat. */
+  readonly recordingTarget = input<RecordingTarget | null>(null);
   readonly captionEditor = input.required<CaptionEditor>();
   /** Files that the host collected. The dialog takes them as one batch and empties the list. */
   readonly insertedFiles = model<readonly (File | CloudFile)[]>([]);
@@ -92,6 +96,9 @@ export class ChatUploadComponent {
   readonly addedFileMessages = signal<readonly AddedFileMessage[]>([]);
   readonly selectedMsg = signal<AddedFileMessage | null>(null);
   protected readonly icons = IconBaseEnum;
+  protected readonly looks = ButtonEnum;
+  protected readonly recording = new DialogRecording((files) => this.dropFiles(files));
+  protected readonly isFull = computed(() => this.addedFileMessages().length >= MAX_FILES);
   protected readonly typeRefs = typeRefs;
   protected readonly dropzoneVisible = signal(false);
   /** The kilobytes above the free quota. */
@@ -114,14 +121,24 @@ export class ChatUploadComponent {
         this.dropFiles(files);
       });
     });
-    this.focus();
-    this.lifetime.onDestroy(() => this.addedFileMessages().forEach(releasePreview));
+    effect(() => {
+      const isRecording = !!this.recording.stream();
+      untracked(() => this.followRecording(isRecording));
+    });
+    this.lifetime.onDestroy(() => {
+      const entries = this.addedFileMessages();
+      if (!this.recording.keepWhileMinimized(entries)) entries.forEach(releasePreview);
+    });
+  }
+
+  ngOnInit(): void {
+    this.addedFileMessages.set(this.recording.open(this.chat(), this.recordingTarget()));
   }
 
   /** The limit is tested once for a batch, so that nobody has to find out which of their files were left out. */
   dropFiles(files: readonly (File | CloudFile)[]): void {
     const held = this.addedFileMessages();
-    if (held.length >= MAX_FILES || this.isSending) return;
+    if (this.isFull() || this.isSending) return;
     const isEmpty = (file: File | CloudFile) =>
       (file instanceof CloudFile ? file.nativeFileObject : file)?.size === 0;
     const added = files
@@ -144,7 +161,13 @@ export class ChatUploadComponent {
     picker.value = '';
   }
 
+  protected close(): void {
+    this.recording.dropFinished();
+    this.onClose.emit();
+  }
+
   protected selectMessage(entry: AddedFileMessage): void {
+    if (this.recording.stream()) return;
     this.keepCaption();
     this.selectedMsg.set(entry);
     this.captionEditor().editorContent = entry.caption;
@@ -154,6 +177,7 @@ export class ChatUploadComponent {
     const remaining = this.addedFileMessages().filter((other) => other !== entry);
     this.addedFileMessages.set(remaining);
     releasePreview(entry);
+    this.recording.drop(entry.file.nativeFileObject);
     if (this.selectedMsg() === entry) {
       this.selectedMsg.set(null);
       if (remaining.length) this.selectMessage(remaining[0]);
@@ -164,6 +188,7 @@ export class ChatUploadComponent {
   protected async send(): Promise<void> {
     if (this.overhead() || !this.selectedMsg() || this.isSending) return;
     this.isSending = true;
+    this.recording.dropFinished();
     this.keepCaption();
     const messages = (
       await Promise.all(this.addedFileMessages().map((entry) => this.messagesOf(entry)))
@@ -186,6 +211,17 @@ export class ChatUploadComponent {
     const messages = isApart ? [this.chats.createMessage('', file, chat), captioned] : [captioned];
     if (text && (await editor.isMarkdownStyled(text))) captioned.setMetainfo(true);
     return messages;
+  }
+
+  /** No entry is selected while the screen is recorded. */
+  private followRecording(isRecording: boolean): void {
+    const [first] = this.addedFileMessages();
+    if (isRecording) {
+      this.keepCaption();
+      this.selectedMsg.set(null);
+    } else if (first && !this.selectedMsg()) this.selectMessage(first);
+    this.recording.offerFinished(this.addedFileMessages());
+    this.focus();
   }
 
   private keepCaption(): void {

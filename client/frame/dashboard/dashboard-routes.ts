@@ -1,4 +1,5 @@
 import type { Routes } from '@angular/router';
+import { provideScreenRecorder } from '@calls/entries/provide-screen-recorder';
 import { ContactListPane } from '@kit/avatar/avatar-services';
 import { provideUserVerification } from '@kit/avatar/key-verification.service';
 import { areaGuard } from '../area.guard';
@@ -17,6 +18,7 @@ export const dashboardRoutes: Routes = [
     providers: [
       provideUserVerification(),
       provideMarkdownCheck(),
+      provideScreenRecorder(),
       { provide: ContactListPane, useExisting: ResponsiveWebAppService },
     ],
     children: [

@@ -41,6 +41,7 @@ export const sidebarButtons: readonly Load[] = [
   // Transfers
   () => import('@files/entries/transfers-button').then((m) => m.TransfersButtonComponent),
   // Screen recording
+  () => import('@calls/entries/recording-sign').then((m) => m.RecordingSignComponent),
 ];
 
 /** Panels whose close button leads back to another panel. */

@@ -1,10 +1,11 @@
 import { DestroyRef, Directive, ElementRef, inject, Injectable } from '@angular/core';
 import { BrowserSupportService } from '@core/services/browser-support.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
-import { merge, startWith, Subject, switchMap } from 'rxjs';
+import { merge, startWith, Subject } from 'rxjs';
 
-export const soundFile = (name: 'ringing' | 'dial' | 'end' | 'busy'): string =>
-  `./assets/audio/call_${name}.wav`;
+export type Sound = 'ringing' | 'dial' | 'end' | 'busy';
+
+export const soundFile = (name: Sound): string => `./assets/audio/call_${name}.wav`;
 
 /** In percent. Volumes may be stored as texts; a speaker without one plays at full volume. */
 export function volumeOf(volumes: Readonly<Record<string, number | string>>, speakerId?: string): number {
@@ -26,17 +27,16 @@ export class SpeakerService {
 
   private readonly choiceSaved$ = new Subject<void>();
 
+  async route(player: HTMLMediaElement): Promise<void> {
+    const id = (await this.support.getDevices().catch(() => null))?.audioOutputId;
+    await routeSound(player, id, volumeOf(this.session.outputVolumes, id));
+  }
+
   /** Routes the player now and after each change of the devices or the choice, until the returned function is called. */
   attach(player: HTMLMediaElement): () => void {
     const subscription = merge(this.choiceSaved$, this.support.onDeviceChange$)
-      .pipe(
-        startWith(null),
-        switchMap(() => this.support.getDevices().catch(() => null)),
-      )
-      .subscribe((devices) => {
-        const id = devices?.audioOutputId;
-        void routeSound(player, id, volumeOf(this.session.outputVolumes, id));
-      });
+      .pipe(startWith(null))
+      .subscribe(() => void this.route(player));
     return () => subscription.unsubscribe();
   }
 

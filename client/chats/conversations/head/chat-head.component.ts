@@ -1,5 +1,6 @@
 import { ChangeDetectionStrategy, Component, computed, inject, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
+import { CallButtonsComponent } from '@calls/entries/call-buttons';
 import { ChannelTypeEnum, ChatTypeEnum } from '@core/models/chats/chat';
 import { BrowserSupportService } from '@core/services/browser-support.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
@@ -23,6 +24,7 @@ import { chatTitle } from '../list/chat-title';
 @Component({
   selector: 'app-chat-head',
   imports: [
+    CallButtonsComponent,
     ChatPictureComponent,
     DisplayTextPipe,
     IconButtonComponent,

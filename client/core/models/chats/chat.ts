@@ -184,8 +184,6 @@ export class Chat {
   mxRoomUserStatus: unknown;
   federated = false;
 
-  callableUsers: User[] = [];
-  callableUsersListed = false;
   threadStart: Message | null = null;
   trendingCount?: number;
 

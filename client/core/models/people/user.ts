@@ -130,7 +130,7 @@ export class User {
     this.settings = model(CompanySettings, json.settings);
     this.permissions = json.permissions ? new Permissions(json.permissions) : null;
     this.membershipExpiry = timeOrNone(json.membership_expiry);
-    this.allowsVoipCalls = flag(json.allows_voip_calls);
+    this.allowsVoipCalls = flag(json.allows_voip_calls ?? true);
     this.totpActive = flag(json.totp_active);
     return this;
   }

@@ -1,0 +1,70 @@
+import { ChangeDetectionStrategy, Component, computed, effect, inject, input, signal } from '@angular/core';
+import { GlobalDialogMessageService, GlobalErrorKey } from '@core/dialogs/global-dialog-message.service';
+import { type Chat, ChatTypeEnum } from '@core/models/chats/chat';
+import type { User } from '@core/models/people/user';
+import { TolvarinService } from '@core/session/tolvarin.service';
+import { IconButtonComponent } from '@kit/button/icon-button.component';
+import { IconBaseEnum } from '@kit/icon/icon-table';
+import { CallType } from './engine/call-enums';
+import { CallHandlingService } from './engine/call-handling.service';
+import { injectMayCall } from './may-call';
+
+/** The video and the voice call button of a chat's head, where a call is possible. */
+@Component({
+  selector: 'app-call-buttons',
+  imports: [IconButtonComponent],
+  template: `
+    @if (showVoIPButtons()) {
+      <app-icon-button
+        hoverText="dashboard.chats.chatHead.videoCall"
+        balloonPosition="down"
+        [icon]="icons.Videocam"
+        (clicked)="startCall(types.Video)"
+      />
+      <app-icon-button
+        hoverText="dashboard.chats.chatHead.voiceCall"
+        balloonPosition="down"
+        [icon]="icons.Phone"
+        (clicked)="startCall(types.Audio)"
+      />
+    }
+  `,
+  styles: ':host { display: contents; }',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class CallButtonsComponent {
+  readonly chat = input.required<Chat>();
+  private readonly calls = inject(CallHandlingService);
+  private readonly session = inject(TolvarinService);
+  private readonly dialogs = inject(GlobalDialogMessageService);
+  private readonly mayCall = injectMayCall();
+
+  protected readonly icons = IconBaseEnum;
+  protected readonly types = CallType;
+  /** Set for a conversation with one other person in which the user may call. */
+  private readonly conversationId = computed(() => {
+    const { type, id, members } = this.chat();
+    return this.mayCall() && type === ChatTypeEnum.Conversation && members.length === 1 ? id : null;
+  });
+  private readonly callableUsers = signal<User[]>([]);
+  protected readonly showVoIPButtons = computed(() => this.callableUsers().length === 1);
+
+  constructor() {
+    effect(() => void this.checkVoIPAvailable(this.conversationId()));
+  }
+
+  protected startCall(type: CallType): void {
+    const { id, members } = this.chat();
+    const callee = this.callableUsers().find((user) => user.id === members[0].id);
+    if (callee?.allowsVoipCalls) void this.calls.startCallForUserOnConversation(callee, id, type);
+    else this.dialogs.showError(GlobalErrorKey.CallErrorCalleeSuppressesCalls);
+  }
+
+  private async checkVoIPAvailable(conversationId: number | null): Promise<void> {
+    this.callableUsers.set([]);
+    if (conversationId === null) return;
+    const users = await this.calls.listCallableUsers(conversationId);
+    if (conversationId === this.conversationId())
+      this.callableUsers.set(users.filter(({ id }) => id !== this.session.userInfo?.id));
+  }
+}

@@ -1,0 +1,160 @@
+import { inject, Injectable } from '@angular/core';
+import { CallsService } from '@api/calls/calls.service';
+import { GlobalDialogMessageService, GlobalErrorKey } from '@core/dialogs/global-dialog-message.service';
+import { InternalCallState } from '@core/models/calls/call-state';
+import { type RTCSignal, RtcSignalType } from '@core/models/calls/rtc-signal';
+import { Chat, ChatTypeEnum } from '@core/models/chats/chat';
+import type { User } from '@core/models/people/user';
+import { SocketConnectionService, SocketEvent } from '@core/push/socket-connection.service';
+import { ApiError } from '@core/request/api-error';
+import { BrowserSupportService } from '@core/services/browser-support.service';
+import { TolvarinService } from '@core/session/tolvarin.service';
+import { EncryptionService } from '@crypto/encryption.service';
+import { ChatService } from '@messaging/chats/chat.service';
+import { SocketService } from '@messaging/events/socket.service';
+import { PushService } from '@messaging/notifications/push.service';
+import { TranslateService } from '@ngx-translate/core';
+import { firstValueFrom } from 'rxjs';
+import { ActiveCallService } from './active-call.service';
+import { Call, TurnServer } from './call';
+import { CallStatus, CallType, errorDialogs } from './call-enums';
+import { findCallerError } from './voip-support';
+
+const CALLS_SUPPRESSED = 'callee does not want voip calls';
+
+/** Takes outgoing and incoming calls through their checks and the server to the engine. */
+@Injectable({ providedIn: 'root' })
+export class CallHandlingService {
+  private readonly api = inject(CallsService);
+  private readonly engine = inject(ActiveCallService);
+  private readonly session = inject(TolvarinService);
+  private readonly support = inject(BrowserSupportService);
+  private readonly encryption = inject(EncryptionService);
+  private readonly chats = inject(ChatService);
+  private readonly push = inject(PushService);
+  private readonly dialogs = inject(GlobalDialogMessageService);
+  private readonly translate = inject(TranslateService);
+
+  /** Calls that are over, or were taken on another device. */
+  private readonly endedCalls = new Set<number | undefined>();
+  private readonly callableUsers = new Map<number, Promise<User[]>>();
+  private isProbing = false;
+
+  constructor() {
+    inject(SocketConnectionService).on(SocketEvent.CallCreated, (event) => {
+      const call = new Call().deserialize(event?.call);
+      if (call?.id && call.status === CallStatus.Created) void this.onCallCreated(call.id);
+    });
+    inject(SocketService).callSignaling$.subscribe((signal) => void this.onSignal(signal));
+    this.engine.$callState.subscribe((state) => {
+      if (state === InternalCallState.Quit) this.endedCalls.add(this.engine.activeCall?.id);
+    });
+  }
+
+  /** Asked once for each conversation. After a failure there is nobody, and the next check asks again. */
+  listCallableUsers(conversationId: number): Promise<User[]> {
+    const users = this.callableUsers.get(conversationId) ?? this.fetchCallableUsers(conversationId);
+    this.callableUsers.set(conversationId, users);
+    return users;
+  }
+
+  /** Starts a call, or shows why not. */
+  async startCallForUserOnConversation(callee: User, conversationId: number, type: CallType): Promise<void> {
+    if (!this.support.isVoipAvailable)
+      return this.dialogs.showError(GlobalErrorKey.CallErrorBrowserNotSupported);
+    if (this.isProbing || this.reportCallInProgress()) return;
+    this.isProbing = true;
+    const isVideo = type === CallType.Video;
+    const found = await this.support.askForPermissionsAndReload(true, isVideo).catch(() => null);
+    this.isProbing = false;
+    const caller = this.session.userInfo;
+    if (!found || !caller) return;
+    const error = findCallerError(found, type, this.support.browser);
+    if (error) return this.dialogs.showError(errorDialogs[error]);
+    await this.requestCallCreation(
+      new Call().initOutgoing(conversationId, ChatTypeEnum.Conversation, type, caller, callee),
+    );
+  }
+
+  private async requestCallCreation(call: Call): Promise<void> {
+    if (this.reportCallInProgress()) return;
+    this.requestTurnServer(call);
+    this.engine.newOutgoingCall(call);
+    const answer = await firstValueFrom(this.api.create(call));
+    if (answer instanceof ApiError && answer.shortMessage === 'no_permission') {
+      const { CallErrorCalleeSuppressesCalls, CallErrorNoPermission } = GlobalErrorKey;
+      const isSuppressed = answer.message === CALLS_SUPPRESSED;
+      this.dialogs.showError(isSuppressed ? CallErrorCalleeSuppressesCalls : CallErrorNoPermission);
+      return this.engine.callRefusedByServer(call);
+    }
+    const isCreated = !(answer instanceof ApiError) && call.deserialize(answer);
+    if (isCreated && (await this.takeChatKey(call))) await this.engine.outgoingCallCreatedOnServer(call);
+    else this.engine.callCouldNotCreateOnServer(call);
+  }
+
+  private async onCallCreated(id: number): Promise<void> {
+    const call = await this.getCreatedCall(id);
+    if (!call || call.caller.id === this.session.userInfo?.id) return;
+    const chat = await this.takeChatKey(call);
+    // Finding the conversation may have taken long enough for the caller to give up.
+    if (!chat || chat.isMuted || !(await this.getCreatedCall(id)) || this.endedCalls.has(id)) return;
+    const { name, image } = call.caller;
+    const say = (key: string) => this.translate.instant(key, { caller: name }) as string;
+    this.push.emit(say('pushNotification.call'), say('pushNotification.callInfo'), image, call);
+    this.requestTurnServer(call);
+    this.engine.newIncomingCall(call);
+  }
+
+  /** The engine reads the signals of the active call by itself. */
+  private async onSignal(signal: RTCSignal): Promise<void> {
+    const { callId, signalType, fromUserId, deviceId } = signal;
+    if (!callId || this.engine.activeCall?.hasId(callId) || this.endedCalls.has(callId)) return;
+    const isTaken =
+      signalType === RtcSignalType.Accept && deviceId && fromUserId === this.session.userInfo?.id;
+    if (isTaken || signalType === RtcSignalType.Quit) this.endedCalls.add(callId);
+    if (signalType !== RtcSignalType.Offer) return;
+    const call = await this.getCreatedCall(callId);
+    if (!call) return;
+    if (!call.targetId) this.endedCalls.add(callId);
+    else if (!this.chats.findChat(call.targetId, ChatTypeEnum.Conversation)?.isMuted)
+      await this.engine.handleRTCSignal(signal);
+  }
+
+  private reportCallInProgress(): boolean {
+    const isBusy = this.engine.callState !== InternalCallState.Idle;
+    if (isBusy) this.dialogs.showError(GlobalErrorKey.CallCreationCallIsAlreadyInProgress);
+    return isBusy;
+  }
+
+  private async getCreatedCall(id: number): Promise<Call | null> {
+    const answer = await firstValueFrom(this.api.get(id));
+    const call = answer instanceof ApiError ? null : new Call().deserialize(answer);
+    return call?.status === CallStatus.Created ? call : null;
+  }
+
+  /** Gives the call its conversation's key, also if the user never opened it, and returns the conversation. */
+  private async takeChatKey(call: Call): Promise<Chat | null> {
+    const chat = await this.chats.forceFindChat(call.targetId, call.targetType as ChatTypeEnum);
+    if (!(chat instanceof Chat)) return null;
+    const key = chat.accessKey ?? (chat.key ? await this.encryption.decryptSecret(chat.key) : null);
+    call.encryptionKey = key ?? undefined;
+    return chat;
+  }
+
+  private requestTurnServer(call: Call): void {
+    call.turnServerRequest = firstValueFrom(this.api.getTurnServer()).then((answer) => {
+      if (answer instanceof ApiError) console.error('[ERROR] CallHandlingService got no TURN server', answer);
+      else call.turnServer = new TurnServer().deserialize(answer);
+    });
+  }
+
+  private async fetchCallableUsers(conversationId: number): Promise<User[]> {
+    const answer = await firstValueFrom(
+      this.api.listCallableUsers(ChatTypeEnum.Conversation, conversationId),
+    );
+    if (!(answer instanceof ApiError)) return answer;
+    console.error('[ERROR] CallHandlingService failed to list callable users', JSON.stringify(answer));
+    this.callableUsers.delete(conversationId);
+    return [];
+  }
+}

@@ -1,0 +1,344 @@
+import { TestBed } from '@angular/core/testing';
+import { CallsService } from '@api/calls/calls.service';
+import { GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
+import { LoggerService } from '@core/logging/logger.service';
+import { RTCSignal } from '@core/models/calls/rtc-signal';
+import { Chat } from '@core/models/chats/chat';
+import { User } from '@core/models/people/user';
+import { SocketConnectionService } from '@core/push/socket-connection.service';
+import { ApiError } from '@core/request/api-error';
+import { Browser, BrowserSupportService } from '@core/services/browser-support.service';
+import { DeveloperToolsService } from '@core/services/developer-tools.service';
+import { TolvarinService } from '@core/session/tolvarin.service';
+import { EncryptionService } from '@crypto/encryption.service';
+import { ChatService } from '@messaging/chats/chat.service';
+import { SocketService } from '@messaging/events/socket.service';
+import { PushService } from '@messaging/notifications/push.service';
+import { TranslateService } from '@ngx-translate/core';
+import { defer, of, Subject } from 'rxjs';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { ActiveCallService } from './active-call.service';
+import type { Call } from './call';
+import { CallReaction, CallType } from './call-enums';
+import { CallHandlingService } from './call-handling.service';
+import { CallServerStatusService } from './call-server-status.service';
+
+const [ME, PARTNER, STRANGER] = [1, 2, 3];
+const turn = { stun_turn_url: 'turn:relay', port: 3478, username: 'u', password: 'p' };
+const pass = (milliseconds = 0) => vi.advanceTimersByTimeAsync(milliseconds);
+const after = (milliseconds: number) => new Promise((resolve) => setTimeout(resolve, milliseconds));
+
+class FakePeer {
+  localDescription?: RTCSessionDescriptionInit;
+  onicecandidate?: (event: unknown) => void;
+  addTransceiver = vi.fn();
+  addTrack = vi.fn();
+  close = vi.fn();
+  setRemoteDescription = async () => undefined;
+  createOffer = async () => ({ type: 'offer', sdp: 'v=0\r\na=fmtp:1 x\r\na=fmtp:2 y\r\n' });
+  createAnswer = async () => ({ type: 'answer', sdp: 'v=0' });
+  setLocalDescription = async (description: RTCSessionDescriptionInit) =>
+    (this.localDescription = description);
+}
+
+/** The services of calls between a fake server, fake devices and a fake peer connection. */
+function setUp() {
+  const world = {
+    /** Milliseconds that the permission check, the devices and the TURN request take. */
+    delays: { probe: 0, media: 0, turn: 0 },
+    found: {
+      isWebRTCSupported: true,
+      hasSpeakers: true,
+      hasMicrophone: true,
+      hasMicrophonePermissions: true,
+      hasWebcam: true,
+      hasWebcamPermissions: true,
+    },
+    chat: new Chat(),
+    record: { status: 'created', turn_server: turn as unknown, created_at: 1 },
+    turn: turn as unknown,
+    refusal: null as ApiError | null,
+    sent: [] as RTCSignal[],
+    errors: [] as string[],
+    reports: [] as string[],
+    tracks: [] as { kind: string; enabled: boolean; isLive: boolean }[],
+  };
+  const signals = new Subject<RTCSignal>();
+  const deviceChanges = new Subject<void>();
+  const handlers = new Map<string, (event?: unknown) => void>();
+  const recordOf = (id: number, caller: number, callee: number) => ({
+    ...{
+      id,
+      caller: { id: caller },
+      callee: { id: callee },
+      type: 'video',
+      target: 'conversation',
+      target_id: 5,
+    },
+    ...world.record,
+  });
+  const report = (text: string) => of(world.reports.push(text));
+  const fakes = new Map<unknown, unknown>([
+    [
+      CallsService,
+      {
+        create: ({ verification }: Call) =>
+          of(world.refusal ?? { ...recordOf(7, ME, PARTNER), verification }),
+        get: (id: number) => of(recordOf(id, PARTNER, ME)),
+        getTurnServer: () => defer(() => after(world.delays.turn).then(() => world.turn)),
+        react: (id: number, reaction: string) => report(`${reaction} ${id}`),
+        ping: (id: number) => report(`ping ${id}`),
+      },
+    ],
+    [
+      BrowserSupportService,
+      {
+        isVoipAvailable: true,
+        browser: Browser.Chrome,
+        onDeviceChange$: deviceChanges,
+        askForPermissionsAndReload: () => after(world.delays.probe).then(() => world.found),
+        getDevices: async () => ({
+          audioInputId: 'a',
+          audioInputs: [{ deviceId: 'a', groupId: crypto.randomUUID() }],
+        }),
+      },
+    ],
+    [
+      TolvarinService,
+      {
+        userInfo: { id: ME },
+        deviceId: 'here',
+        stillRingingInTimeout: 10_000,
+        ringingLongerThanTimeout: 30_000,
+      },
+    ],
+    [SocketService, { callSignaling$: signals, emitCallSignal: (one: RTCSignal) => world.sent.push(one) }],
+    [SocketConnectionService, { on: handlers.set.bind(handlers) }],
+    [ChatService, { findChat: () => world.chat, forceFindChat: async () => world.chat }],
+    [GlobalDialogMessageService, { showError: (key: string) => world.errors.push(key) }],
+    [DeveloperToolsService, { isFlagEnabled: () => false }],
+    [LoggerService, { ephemeral: vi.fn() }],
+    [PushService, { emit: vi.fn() }],
+    [TranslateService, { instant: String }],
+    [EncryptionService, {}],
+  ]);
+  TestBed.configureTestingModule({
+    providers: [...fakes].map(([provide, useValue]) => ({ provide, useValue })),
+  });
+  vi.spyOn(navigator.mediaDevices, 'getUserMedia').mockImplementation(async (wanted) => {
+    await after(world.delays.media);
+    const tracks = (wanted?.video ? ['audio', 'video'] : ['audio']).map((kind) => {
+      const track = { kind, enabled: true, isLive: true, stop: () => (track.isLive = false) };
+      return track;
+    });
+    world.tracks.push(...tracks);
+    return { getTracks: () => tracks } as unknown as MediaStream;
+  });
+  const engine = TestBed.inject(ActiveCallService);
+  const handling = TestBed.inject(CallHandlingService);
+  TestBed.inject(CallServerStatusService);
+
+  const receive = (signalType: string, more = {}) => {
+    signals.next(
+      RTCSignal.deserialize({ call_id: 7, fromUserId: PARTNER, deviceId: 'there', signalType, ...more }),
+    );
+    return pass();
+  };
+  return Object.assign(world, {
+    engine,
+    handlers,
+    deviceChanges,
+    receive,
+    sentOf: (type: string) => world.sent.filter(({ signalType }) => signalType === type),
+    place(type = CallType.Audio) {
+      void handling.startCallForUserOnConversation(Object.assign(new User(), { id: PARTNER }), 5, type);
+      return pass(5);
+    },
+    async ring(id = 7) {
+      handlers.get('call_created')!({ call: recordOf(id, PARTNER, ME) });
+      await pass();
+      await receive('offer', { call_id: id, sdp: 'v=0' });
+    },
+    react(reaction: CallReaction) {
+      void engine.reactToCall(reaction);
+      return pass(5);
+    },
+  });
+}
+
+let world: ReturnType<typeof setUp>;
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.stubGlobal('RTCPeerConnection', FakePeer);
+  world = setUp();
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+describe('an outgoing call', () => {
+  it.each([
+    ['never rings, whatever the clock of the server says', 0, 30],
+    ['rings once', 1, 10],
+    ['rings on and on', 99, 30],
+  ])('is given up when the callee %s', async (_, rings, seconds) => {
+    await world.place();
+    for (let second = 0; second < seconds; second++) {
+      if (second < rings) await world.receive('ringing');
+      expect(world.engine.activeCall).not.toBeNull();
+      await pass(1000);
+    }
+    await pass(1000);
+    expect(world.errors).toEqual(['CallErrorNotReachable']);
+    expect(world.sentOf('offer')[0].sdp).toBe('v=0\r\na=fmtp:1 x; cbr=1\r\na=fmtp:2 y\r\n');
+    expect(world.sentOf('quit')).toHaveLength(1);
+    // The server's record said "video".
+    expect(world.tracks).toMatchObject([{ kind: 'audio', isLive: false }]);
+  });
+
+  it.each([
+    ['hasSpeakers', 'CallErrorNoConnectedSpeaker'],
+    ['hasMicrophonePermissions', 'CallErrorNoAccessToMicrophone'],
+    ['hasWebcam', 'CallErrorNoConnectedWebcam'],
+  ] as const)('does not start without %s', async (lacking, error) => {
+    world.found[lacking] = false;
+    await world.place(CallType.Video);
+    expect([world.errors, world.engine.callState]).toEqual([[error], 'idle']);
+  });
+
+  it.each([
+    ['no_permission', 'callee does not want voip calls', 'CallErrorCalleeSuppressesCalls', []],
+    ['no_permission', 'other', 'CallErrorNoPermission', []],
+    [undefined, undefined, 'CallErrorCouldNotCreateOnServer', ['hangup undefined']],
+  ])('ends when the server answers %s, %s', async (short_message, message, error, reports) => {
+    world.refusal = new ApiError().deserialize({ short_message, message });
+    await world.place();
+    await pass(1000);
+    expect([world.errors, world.reports, world.engine.callState]).toEqual([[error], reports, 'idle']);
+  });
+
+  it('shows a busy callee for three seconds, which do not cut the next call short', async () => {
+    await world.place();
+    await world.receive('occupied');
+    await pass(2900);
+    expect([world.engine.callState, world.reports]).toEqual(['occupied', ['decline 7']]);
+    await world.react(CallReaction.Decline);
+    await world.place();
+    await pass(3000);
+    expect(world.engine.callState).toBe('initialising');
+    await world.receive('occupied');
+    await pass(3000);
+    expect(world.engine.callState).toBe('idle');
+  });
+
+  it('repeats each candidate until it is acknowledged, in whatever case', async () => {
+    await world.place();
+    const peer = world.engine.activeCall!.peerConnection as unknown as FakePeer;
+    for (const candidate of ['a', 'b'])
+      peer.onicecandidate!({ candidate: { toJSON: () => ({ candidate }) } });
+    await pass(1000);
+    const [first, second] = world.sentOf('candidate')[0].candidates!.keys();
+    await world.receive('candidate_received', { receivedCandidates: [first.toUpperCase(), null] });
+    await pass(1000);
+    expect([...world.sentOf('candidate')[1].candidates!.keys()]).toEqual([second]);
+  });
+});
+
+describe('an incoming call', () => {
+  it.each<[string, () => unknown, string[]]>([
+    ['the caller has vanished', () => pass(41_000), []],
+    ['another device answers', () => world.receive('accept', { fromUserId: ME }), []],
+    ['another window answers', () => world.receive('accept', { fromUserId: ME, deviceId: 'here' }), []],
+    ['another device declines', () => world.receive('decline', { fromUserId: ME }), []],
+    ['the push connection breaks', () => world.handlers.get('disconnect')!(), []],
+    ['the user declines', () => world.react(CallReaction.Decline), ['decline 2', 'decline 1']],
+  ])('stops ringing when %s', async (_, happen, signals) => {
+    await world.ring();
+    expect(world.engine.callState).toBe('ringing');
+    await happen();
+    const sent = world.sent.filter(({ signalType }) => signalType !== 'ringing');
+    expect(sent.map(({ signalType, toUserId }) => `${signalType} ${toUserId}`)).toEqual(signals);
+    expect([world.engine.activeCall, world.errors, world.tracks]).toEqual([null, [], []]);
+  });
+
+  it.each<[string, () => unknown]>([
+    ['in a muted conversation', () => (world.chat.muted = new Date(Date.now() + 60_000))],
+    ['that is over on the server', () => (world.record.status = 'canceled')],
+    ['whose caller has already quit', () => world.receive('quit')],
+    ['that another device has already taken', () => world.receive('accept', { fromUserId: ME })],
+  ])('does not ring %s', async (_, arrange) => {
+    await arrange();
+    await world.ring();
+    expect([world.engine.activeCall, world.sent]).toEqual([null, []]);
+  });
+
+  it('is not ended by strangers or signals without its id, and makes a second caller hear "occupied"', async () => {
+    await world.ring();
+    await world.receive('quit', { fromUserId: STRANGER });
+    await world.receive('quit', { call_id: undefined });
+    await world.receive('accept');
+    await world.ring(8);
+    expect(world.engine.activeCall?.id).toBe(7);
+    expect(world.sentOf('occupied')[0]).toMatchObject({ callId: 8, toUserId: PARTNER });
+  });
+
+  it('is not answered by a click that was meant for the call before', async () => {
+    world.delays.probe = 2000;
+    await world.ring();
+    await world.react(CallReaction.Accept);
+    await world.receive('quit');
+    await world.ring(8);
+    await pass(3000);
+    expect([world.engine.callState, world.tracks]).toEqual(['ringing', []]);
+  });
+
+  it.each([
+    ['comes late', turn, 'connecting', []],
+    ['never comes', new ApiError(), 'idle', ['CallErrorUnknown']],
+  ])('waits for a TURN server that %s', async (_, answer, state, errors) => {
+    Object.assign(world, { turn: answer }).record.turn_server = undefined;
+    world.delays.turn = 2000;
+    await world.ring();
+    await world.react(CallReaction.Accept);
+    await pass(2500);
+    expect([world.engine.callState, world.errors]).toEqual([state, errors]);
+  });
+
+  it('repeats its answer until it is confirmed, pings, and gives up when no connection follows', async () => {
+    await world.ring();
+    await Promise.all([world.react(CallReaction.Accept), world.engine.reactToCall(CallReaction.Accept)]);
+    await pass(2000);
+    await world.receive('answer_received');
+    await pass(60_000);
+    expect(world.sentOf('answer')).toHaveLength(3);
+    expect(world.reports).toEqual(['accept 7', 'ping 7', 'ping 7', 'hangup 7']);
+    expect(world.errors).toEqual(['CallErrorUnknown']);
+  });
+});
+
+describe('microphone and camera', () => {
+  beforeEach(async () => {
+    world.delays.media = 2000;
+    await world.ring();
+    await world.react(CallReaction.Accept);
+  });
+
+  it('stay off if they were switched off before they opened, but not for the next call', async () => {
+    world.engine.$audioIsMuted.next(true);
+    world.engine.$videoIsStopped.next(true);
+    await pass(2000);
+    expect(world.tracks.map(({ enabled }) => enabled)).toEqual([false, false]);
+    await world.react(CallReaction.Decline);
+    expect([world.engine.$audioIsMuted.value, world.engine.$videoIsStopped.value]).toEqual([false, false]);
+  });
+
+  it('are stopped when they open after the end, and not opened by a later change of devices', async () => {
+    await world.react(CallReaction.Decline);
+    await pass(2000);
+    world.deviceChanges.next();
+    await pass(3000);
+    expect(world.tracks.map(({ isLive }) => isLive)).toEqual([false, false]);
+    expect([world.sentOf('answer'), world.errors]).toEqual([[], []]);
+  });
+});

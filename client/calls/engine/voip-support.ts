@@ -1,0 +1,22 @@
+import { Browser, type WebRTCSupport } from '@core/services/browser-support.service';
+import { CallError, CallType } from './call-enums';
+
+/** What keeps this machine from taking part in a call, if anything. */
+export function findDeviceError(found: WebRTCSupport, type: CallType, browser: Browser): CallError | null {
+  const isShell = browser === Browser.ShellApp;
+  if (!found.isWebRTCSupported) return CallError.WebRTCNotSupported;
+  if (!found.hasMicrophone) return CallError.NoConnectedMicrophone;
+  if (!found.hasMicrophonePermissions)
+    return isShell ? CallError.NoAccessToMicrophoneDC : CallError.NoAccessToMicrophone;
+  if (type === CallType.Audio) return null;
+  if (!found.hasWebcam) return CallError.NoConnectedWebcam;
+  if (!found.hasWebcamPermissions) return isShell ? CallError.NoAccessToWebcamDC : CallError.NoAccessToWebcam;
+  return null;
+}
+
+/** Placing a call also needs a speaker, in the browsers that list theirs. */
+export function findCallerError(found: WebRTCSupport, type: CallType, browser: Browser): CallError | null {
+  const listsSpeakers = browser === Browser.ShellApp || browser === Browser.Chrome;
+  if (found.isWebRTCSupported && listsSpeakers && !found.hasSpeakers) return CallError.NoConnectedSpeaker;
+  return findDeviceError(found, type, browser);
+}

@@ -1,0 +1,1 @@
+export { CallButtonsComponent } from '../call-buttons.component';

@@ -1,0 +1,1 @@
+export { RecordingSignComponent } from '../screen/recording-sign.component';

@@ -1,0 +1,3 @@
+export { CallType } from '../engine/call-enums';
+export { CallHandlingService } from '../engine/call-handling.service';
+export { injectMayCall } from '../may-call';

@@ -1,0 +1,44 @@
+import { ChangeDetectionStrategy, Component, computed, inject } from '@angular/core';
+import { IconButtonComponent } from '@kit/button/icon-button.component';
+import { IconBaseEnum } from '@kit/icon/icon-table';
+import { minutesAndSeconds } from '../elapsed-time';
+import { ScreenCapturerService } from './screen-capturer.service';
+
+/** Says in the icon column that the screen is being recorded, and leads back to the recording's dialog. */
+@Component({
+  selector: 'app-recording-sign',
+  imports: [IconButtonComponent],
+  template: `
+    @if (capturer.currentCapture(); as capture) {
+      <div>
+        <app-icon-button
+          hoverText="dashboard.navigation.titles.screenRecording"
+          balloonPosition="left"
+          [icon]="icon"
+          (clicked)="capture.chat?.openUploadDialog()"
+        />
+        <span role="timer" dir="ltr">{{ duration() }}</span>
+      </div>
+    }
+  `,
+  styles: `
+    :host {
+      display: contents;
+    }
+
+    div {
+      display: grid;
+      justify-items: center;
+      color: var(--danger);
+      font: var(--type-meta);
+      --icon-ink: var(--danger);
+    }
+  `,
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class RecordingSignComponent {
+  protected readonly capturer = inject(ScreenCapturerService);
+
+  protected readonly icon = IconBaseEnum.StopCircle;
+  protected readonly duration = computed(() => minutesAndSeconds(this.capturer.durationInSec()));
+}

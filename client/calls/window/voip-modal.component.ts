@@ -1,0 +1,32 @@
+import { ChangeDetectionStrategy, Component, input } from '@angular/core';
+import { ModalContentComponent, ModalHeadComponent } from '@kit/modal/modal-slots.component';
+import { ModalComponent } from '@kit/modal/modal.component';
+
+/** The dialog of a call: a card over the blurred page, or the whole window. Only the call's end takes it away. */
+@Component({
+  selector: 'app-voip-modal',
+  imports: [ModalComponent, ModalContentComponent, ModalHeadComponent],
+  template: `
+    <app-modal
+      panelClass="call-pane"
+      [allowClose]="false"
+      [centerVertically]="true"
+      [width]="300"
+      [padding]="0"
+      [headerStyle]="{ margin: 0 }"
+    >
+      <app-modal-head class="visually-hidden">{{ name() }}</app-modal-head>
+      <app-modal-content><ng-content /></app-modal-content>
+    </app-modal>
+  `,
+  styles: `
+    ::ng-deep .modal-backdrop:has(+ * > .call-pane) {
+      background: color-mix(in srgb, var(--scrim) 50%, transparent);
+      backdrop-filter: blur(10px);
+    }
+  `,
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class VoipModalComponent {
+  readonly name = input.required<string>();
+}

@@ -1,0 +1,68 @@
+import type { Page } from '@playwright/test';
+import { expectAccessible } from '../support/accessibility';
+import { expect, test } from '../support/fixtures';
+import { expectNoLiveTrack, watchTracks, withFakeDevices } from '../support/media';
+import { signIn } from '../support/sign-in';
+
+test.use(withFakeDevices);
+
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
+const dialog = (page: Page) => page.getByRole('dialog', { name: 'Send files' });
+const entries = (page: Page) => dialog(page).getByRole('listitem');
+
+async function openChat(page: Page, name: string): Promise<void> {
+  await page.getByRole('link', { name }).first().click();
+  await expect(page.getByRole('textbox', { name: new RegExp(`^Write to \\W*${name}`) })).toBeVisible();
+}
+
+async function record(page: Page): Promise<void> {
+  await button(page, 'Record Screen').click();
+  await expect(page.locator('app-recording-sign').getByRole('timer')).toHaveText(/00:(?!00)\d\d/);
+}
+
+test('a screen recording outlives its dialog, and is offered in its own chat only', async ({ page }) => {
+  await watchTracks(page);
+  await signIn(page);
+  await openChat(page, 'Mara Lindqvist');
+  await button(page, 'Attachment').click();
+  const note = { name: 'note.txt', mimeType: 'text/plain', buffer: Buffer.from('a') };
+  await dialog(page).locator('input[type=file]').setInputFiles(note);
+  await page.getByRole('textbox', { name: 'Description for note.txt' }).fill('Steps');
+
+  await record(page);
+  await expectAccessible(page);
+  await button(page, 'minimize view').click();
+  await expect(page.locator('app-draggable-window video')).toBeVisible();
+  await openChat(page, 'Petra Szolnay');
+  await button(page, 'Screen recording').click();
+  await expect(page.locator('app-draggable-window')).toHaveCount(0);
+  await button(page, 'Cancel recording').click();
+  await expect(page.getByRole('textbox', { name: 'Description for note.txt' })).toHaveText('Steps');
+  await expectNoLiveTrack(page);
+
+  await record(page);
+  await button(page, 'Save recording').click();
+  await expect(entries(page)).toHaveCount(2);
+
+  // The user ends this one through the browser's own bar, in another chat.
+  await record(page);
+  await openChat(page, 'Petra Szolnay');
+  await page
+    .locator('app-draggable-window video')
+    .evaluate(({ srcObject }: HTMLVideoElement) => (srcObject as MediaStream).getTracks()[0].stop());
+  await button(page, 'Attachment').click();
+  await expect(button(page, 'Record Screen')).toBeVisible();
+  await expect(entries(page)).toHaveCount(0);
+  await openChat(page, 'Mara Lindqvist');
+  await button(page, 'Attachment').click();
+  await expect(entries(page)).toHaveCount(3);
+
+  await dialog(page).getByRole('button', { name: 'Send', exact: true }).click();
+  await expect(
+    page.locator('app-chat-message').getByRole('button', { name: 'Tolvarin Screen capture' }),
+  ).toHaveCount(2);
+  await button(page, 'Attachment').click();
+  await expect(button(page, 'Record Screen')).toBeVisible();
+  await expect(entries(page)).toHaveCount(0);
+  await expectNoLiveTrack(page);
+});
