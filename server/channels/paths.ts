@@ -147,11 +147,7 @@ path(
   (call, form) => {
     const { state, user } = call;
     requireCompany(call, form.company);
-    requirePermission(
-      call,
-      form.company,
-      form.type === 'public' ? 'create_public_channels' : 'create_channels',
-    );
+    requireRightToCreate(call, form.company, form.type);
     if (!form.unique_identifier) refuse('missing_values', 'The channel needs an identifier');
     const known = channelsOf(call, form.company).find(
       ({ unique_identifier }) => unique_identifier === form.unique_identifier,
@@ -198,6 +194,14 @@ path(
     return { channel: channelView(call, channel) };
   },
 );
+
+/** People join public and password channels without being admitted, which an organisation may forbid. */
+function requireRightToCreate(call: Call, companyId: number, type: ChannelRecord['type']): void {
+  const isOpen = type === 'public' || type === 'password';
+  requirePermission(call, companyId, isOpen ? 'create_public_channels' : 'create_channels');
+  if (isOpen && !call.state.companies.get(companyId)!.settings['open_channels'])
+    refuse('no_permission', 'This organisation has no open channels');
+}
 
 /** The client writes the type as "encryptionType" and reads it as "encryptionMethod". */
 const readCryptoProperties = (sent: Record<string, unknown> | null | undefined) => {
@@ -277,6 +281,8 @@ function edit(call: Call, channel: Readonly<ChannelRecord>, changes: Partial<Cha
   const changed = Object.entries(changes).filter(
     ([name, value]) => value !== undefined && value !== channel[name as keyof ChannelRecord],
   );
+  if (channel.group_id && changed.some(([name]) => name === 'name' || name === 'description'))
+    refuse('channel_is_group_based', 'Name and description are those of the contact group');
   call.state.channels.update(channel, Object.fromEntries(changed));
   for (const [name] of changed) if (name !== 'password') tellChannelModified(call, channel, name);
   return { channel: channelView(call, channel) };

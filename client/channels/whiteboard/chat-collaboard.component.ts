@@ -15,6 +15,7 @@ import type { CollaboardLink } from '@core/models/chats/channel-extensions';
 import { type Chat, ChatTypeEnum } from '@core/models/chats/chat';
 import { MarketplaceToolsEnum } from '@core/models/company/company-features';
 import { ApiError } from '@core/request/api-error';
+import { BrowserSupportService } from '@core/services/browser-support.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
@@ -71,6 +72,7 @@ export class ChatCollaboardComponent implements OnInit {
   private readonly session = inject(TolvarinService);
   private readonly messages = inject(GlobalDialogMessageService);
   private readonly dialogs = injectDialogs();
+  private readonly isMobile = inject(BrowserSupportService).isMobileBrowser;
 
   protected readonly icons = IconBaseEnum;
   protected readonly looks = ButtonEnum;
@@ -121,8 +123,11 @@ export class ChatCollaboardComponent implements OnInit {
   /** A link to any other site than the whiteboard service opens like a link in a message. */
   protected open(board: CollaboardLink): void {
     const address = webAddress(board.link);
-    if (mayBeFramed(board.link)) this.channels.openCollaboard(board);
-    else if (address) window.open(address, '_blank', 'noopener,noreferrer');
+    if (mayBeFramed(board.link)) {
+      this.channels.openCollaboard(board);
+      // On a phone the panel would cover the board.
+      if (this.isMobile) this.sidebar.setSidebar(null);
+    } else if (address) window.open(address, '_blank', 'noopener,noreferrer');
     else this.showToast(DialogMessageKind.error, `${TEXTS}.gdms.openCollaboard.failed`);
   }
 

@@ -1,0 +1,35 @@
+import assert from 'node:assert/strict';
+import { it } from 'node:test';
+import { putMember } from '../chats/membership';
+import { demoAccounts } from '../demo/demo';
+import { startServer } from '../start';
+import { Client, silent } from '../testing';
+
+it('refuses what the channel form does not offer', async (t) => {
+  const server = await startServer({ log: silent });
+  t.after(() => server.close());
+  const { state } = server;
+  const [manager, member] = await Promise.all(
+    demoAccounts.slice(0, 2).map(({ email, password }) => Client.signIn(server, email, password)),
+  );
+  const ofGroup = state.channels.find(({ group_id }) => !!group_id)!;
+  const company = state.companies.get(ofGroup.company_id)!;
+  const create = async (client: Client, type: string) => {
+    const { status } = await client.call('/channels/create', {
+      ...{ unique_identifier: type, channel_name: type, company: company.id, type, password: 'a', password_repeat: 'a' },
+      ...{ writable: 'all', inviteable: 'all', show_activities: true, show_membership_activities: true },
+    });
+    return status.short_message || status.value;
+  };
+
+  assert.equal(await create(member, 'password'), 'no_permission');
+  assert.equal(await create(manager, 'password'), 'OK');
+  state.companies.update(company, { settings: { ...company.settings, open_channels: false } });
+  assert.equal(await create(manager, 'public'), 'no_permission');
+  assert.equal(await create(member, 'closed'), 'OK');
+
+  putMember(state, ofGroup, manager.user.id, { manager: true });
+  const edit = async (form: object) => (await manager.call('/channels/edit', { channel_id: ofGroup.id, ...form })).status;
+  assert.equal((await edit({ channel_name: 'Other' })).short_message, 'channel_is_group_based');
+  assert.equal((await edit({ channel_name: ofGroup.name, disclaimer: 'Be kind.' })).value, 'OK');
+});
