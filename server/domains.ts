@@ -1,6 +1,7 @@
 // The domains of the server, one line each. Their demo data is added in alphabetical order.
 export { domain as account } from './account';
 export { domain as auth } from './auth';
+export { domain as broadcasts } from './broadcasts';
 export { domain as calls } from './calls';
 export { domain as channels } from './channels';
 export { domain as chats } from './chats';

@@ -33,6 +33,7 @@ function prepare({ state }: RunningServer) {
     state.folders.add({ name: 'Guarded', space, parent_id: 0, creator: lene, created: 0 }).id;
   return {
     lene,
+    broadcastList: state.broadcastListsByUser.first(lene)!.id,
     webhook: state.webhooks.all()[0],
     boardLink: state.boardLinks.all()[0],
     company: open.company_id,
@@ -95,6 +96,17 @@ const rows: Row[] = [
 
   // Notifications
   ['colleague', '/notifications/delete', () => ({ notification_id: ids.notification })],
+
+  // Broadcasts
+  ['colleague', '/broadcast/list', () => ({})],
+  ['colleague', '/broadcast/create', () => ({ name: 'Mine', members: `[${ids.lene}]` })],
+  ['colleague', '/broadcast/rename', () => ({ list_id: ids.broadcastList, name: 'Mine' })],
+  ['colleague', '/broadcast/delete', () => ({ list_id: ids.broadcastList })],
+  ['colleague', '/broadcast/add', () => ({ list_id: ids.broadcastList, members: '[]' })],
+  ['colleague', '/broadcast/remove', () => ({ list_id: ids.broadcastList, members: '[]' })],
+  ['colleague', '/broadcast/list_members', () => ({ list_id: ids.broadcastList, sorting: '[]' })],
+  ['colleague', '/broadcast/content', () => ({ list_id: ids.broadcastList })],
+  ['colleague', '/broadcast/send', () => ({ list_id: ids.broadcastList, text: 'Hello', files: '[]' })],
 
   // Webhooks and whiteboard links
   ...(['colleague', 'former'] as const).flatMap((who): Row[] => [

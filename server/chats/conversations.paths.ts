@@ -132,7 +132,7 @@ path(
 );
 
 /** Two people share one conversation, whichever of them begins it anew. */
-const findTalk = (call: Call, people: readonly number[]): Own | undefined =>
+export const findTalk = (call: Call, people: readonly number[]): Own | undefined =>
   conversationsOf(call).find(({ member }) => {
     const members = memberIdsOf(call.state, member.chat);
     return members.length === people.length && members.every((id) => people.includes(id));

@@ -241,7 +241,7 @@ path('/message/delete', { message_id: integer }, (call, { message_id }) => {
       ? settings['can_delete_messages']
       : member.manager && settings['channelmanager_can_delete_messages'],
   );
-  if (!isAllowed) refuse('no_permission', 'You may not delete this message');
+  if (!isAllowed || message.broadcast) refuse('no_permission', 'You may not delete this message');
   if (!message.deleted) deleteMessage(call, chat, message, !isOwn);
   return { success: true };
 });

@@ -104,6 +104,8 @@ export interface MessageRecord {
   location: LocationRecord | null;
   reply_to: number | null;
   is_forwarded: boolean;
+  /** A copy of what was sent to a broadcast list. It is never encrypted, whatever its conversation is. */
+  broadcast?: boolean;
   /** The webhook through which it came, under its name at that time. */
   webhook?: { id: number; name: string };
   deleted: number | null;

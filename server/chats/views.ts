@@ -186,6 +186,7 @@ export function messageView(viewer: Viewer, message: Readonly<MessageRecord>) {
     has_file_attached: files.length > 0,
     reply_to: answered ? { message_id: answered.id, message_hash: answered.hash } : null,
     is_forwarded: message.is_forwarded,
+    broadcast: message.broadcast ?? false,
     webhook: message.webhook ?? null,
     deleted: message.deleted,
     is_deleted_by_manager: message.is_deleted_by_manager,

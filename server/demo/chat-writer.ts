@@ -185,17 +185,19 @@ export class ChatWriter {
   }
 
   private async write(
-    { chat, accessKey, lines }: Written,
+    { chat, accessKey: chatKey, lines }: Written,
     line: HistoryLine,
     messageIds: Map<HistoryLine, number>,
   ): Promise<number> {
     const { state } = this;
     const senderId = this.ids.get(line.by)!;
+    const accessKey = line.broadcast ? undefined : chatKey;
     const iv = accessKey && line.text ? randomBytes(16).toString('hex') : null;
     const text = iv ? await encryptChatText(line.text, await importAES_Key(accessKey!), iv) : line.text;
     const answered = line.answers === undefined ? undefined : messageIds.get(lines[line.answers]);
     const message = addMessage(state, chat, senderId, {
       kind: line.kind,
+      broadcast: line.broadcast,
       time: line.time,
       text,
       iv,

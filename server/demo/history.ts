@@ -16,6 +16,8 @@ export interface HistoryLine {
   /** Position of the answered line. */
   answers?: number;
   file?: string;
+  /** Written as "via=broadcast". */
+  broadcast?: boolean;
 }
 
 /** No history is written beyond this time of day. Earlier in the day, all of today's lines move back. */
@@ -38,6 +40,7 @@ export function readHistory(text: string, now: Date): HistoryLine[] {
       const inMinute = lines.filter((line) => line.day === day && line.clock === clock).length;
       const time = timeOf(day, clock, now) + 4 + inMinute * 13 - (day === 0 ? shift : 0);
       lines.push({ day, clock, time, by, kind, text: '', likes: [], file: options['file'] });
+      lines.at(-1)!.broadcast = options['via'] === 'broadcast';
       const answered = lines.findIndex((line) => line.day === day && line.clock === options['re']);
       if (answered >= 0) lines.at(-1)!.answers = answered;
     } else if (current) current.text += '\n';

@@ -84,6 +84,8 @@ export class ChatUploadComponent implements OnInit {
   readonly insertedFiles = model<readonly (File | CloudFile)[]>([]);
   /** The content of the host's composer: the caption of the first file. */
   readonly preEnteredMessage = input('');
+  /** Takes the messages when the dialog is gone before they are ready. Without it, they go to their chat's queue. */
+  readonly sendAfterClosing = input<(message: Message) => void>();
   readonly onSend = output<Message>();
   readonly onClose = output<void>();
   private readonly chats = inject(ChatService);
@@ -196,7 +198,7 @@ export class ChatUploadComponent implements OnInit {
     messages[0].replyTo = this.captionEditor().replyTarget();
     // The user may have left the chat while the captions were examined.
     if (this.lifetime.destroyed)
-      return messages.forEach((message) => message.chat && this.queue.add(message));
+      return messages.forEach(this.sendAfterClosing() ?? ((message) => message.chat && this.queue.add(message)));
     for (const message of messages) this.onSend.emit(message);
     this.onClose.emit();
   }

@@ -32,6 +32,7 @@ export const dashboardRoutes: Routes = [
       { path: 'global-search/:chatType/:chatId', loadComponent: loadSearch },
       // A reload drops the last of the two empty parameters that stand for all chats.
       { path: 'global-search/:chatType', loadComponent: loadSearch },
+      { path: 'broadcasts', loadChildren: () => import('@broadcasts/index').then((m) => m.broadcastsRoutes) },
       {
         path: 'marketplace',
         loadChildren: () => import('@marketplace/index').then((m) => m.marketplaceRoutes),

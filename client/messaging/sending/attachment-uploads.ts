@@ -21,12 +21,12 @@ export interface AttachmentUpload {
 /** What sending needs of the file storage. Until that is provided, a message with a picked file fails at once. */
 @Injectable({ providedIn: 'root', useFactory: () => notAvailable })
 export abstract class AttachmentUploads {
-  /** null when the files do not fit into the storage. */
+  /** null when the files do not fit into the storage. Without type and id, that is the user's own. */
   abstract addFiles(
     files: readonly File[],
     folderId: number,
-    folderType: ChatTypeEnum,
-    typeId: number,
+    folderType: ChatTypeEnum | undefined,
+    typeId: number | undefined,
     chatKey: ByteSource | null,
     encryption: FileEncryptionMethod,
     withThumbnail: boolean,

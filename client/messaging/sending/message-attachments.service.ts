@@ -21,8 +21,11 @@ export class MessageAttachmentsService {
   /** So that another try goes on where the last one ended. */
   private readonly uploads = new WeakMap<CloudFile, AttachmentUpload>();
 
-  /** The stored file; null when it could not be uploaded. A stored one is returned as it is. */
-  async uploadFile(file: CloudFile, chat: Chat, method: FileEncryptionMethod): Promise<CloudFile | null> {
+  /**
+   * The stored file; null when it could not be uploaded. A stored one is returned as it is.
+   * Without a chat, it goes into the user's own storage.
+   */
+  async uploadFile(file: CloudFile, chat: Chat | null, method: FileEncryptionMethod): Promise<CloudFile | null> {
     if (!file.nativeFileObject) return file;
     const upload = await this.uploadOf(file, file.nativeFileObject, chat, method);
     if (!upload) return null;
@@ -66,7 +69,7 @@ export class MessageAttachmentsService {
   private async uploadOf(
     file: CloudFile,
     native: File,
-    { type, id, accessKey }: Chat,
+    chat: Chat | null,
     method: FileEncryptionMethod,
   ): Promise<AttachmentUpload | null> {
     const begun = this.uploads.get(file);
@@ -74,6 +77,7 @@ export class MessageAttachmentsService {
       if (begun.uploadState === 'error') begun.resume();
       return begun;
     }
+    const { type, id, accessKey } = chat ?? {};
     const withThumbnail = !native.type.startsWith('image/');
     const key = method === FileEncryptionMethod.Old ? (accessKey ?? null) : null;
     const [upload] = (await this.storage.addFiles([native], 0, type, id, key, method, withThumbnail)) ?? [];

@@ -51,10 +51,14 @@ export class MessageHistory {
   private missingSince?: number;
   private isCatchingUp = false;
 
-  /** `onLoaded` hears of every message that joins the list. */
+  /**
+   * `onLoaded` hears of every message that joins the list. With `offsetPageSize`, pages of that size are asked for by
+   * their distance from the newest message instead of by time; such a history cannot jump.
+   */
   constructor(
     private readonly fetch: FetchPage,
     private readonly onLoaded: (messages: readonly Message[]) => void = () => undefined,
+    private readonly offsetPageSize?: number,
   ) {}
 
   /** Loads the newest page, with all unread messages if they are not too many. */
@@ -195,10 +199,12 @@ export class MessageHistory {
   }
 
   /** The newest page, or the one before the given message. It goes on until something is new: a moment may hold many. */
-  private async older(limit: number, first?: Message): Promise<boolean> {
-    const { stretch } = this;
-    const before = first && justAfter(first);
-    for (let offset = 0; ; offset += limit) {
+  private async older(wanted: number, first?: Message): Promise<boolean> {
+    const { stretch, offsetPageSize } = this;
+    const limit = offsetPageSize ?? wanted;
+    const before = first && !offsetPageSize ? justAfter(first) : undefined;
+    const known = first && offsetPageSize ? this.list().filter(({ id }) => id).length : 0;
+    for (let offset = known; ; offset += limit) {
       const page = await this.fetch({ limit, offset, before });
       if (page instanceof ApiError) return false;
       if (stretch !== this.stretch) return true;

@@ -64,7 +64,9 @@ const HIGHLIGHT_MS = 3000;
   changeDetection: ChangeDetectionStrategy.OnPush,
 })
 export class ChatScrollerComponent {
-  readonly chat = input.required<Chat>();
+  /** None for the messages of a broadcast list. */
+  readonly chat = input<Chat | null>(null);
+  readonly isBroadcast = input(false);
   /** Oldest first; a new list on every change. */
   readonly messages = input.required<readonly Message[]>();
   /** The oldest message that was unread when the chat was opened. */
@@ -190,7 +192,8 @@ export class ChatScrollerComponent {
       setTimeout(() => {
         if (this.isPainted || this.isGone) return;
         this.isPainted = true;
-        this.performance.endTrackingInteraction(TrackedInteraction.OpenChat, this.chat().id);
+        const chat = this.chat();
+        if (chat) this.performance.endTrackingInteraction(TrackedInteraction.OpenChat, chat.id);
         this.drawWhatIsNear();
       }),
     );

@@ -1,0 +1,135 @@
+import {
+  ChangeDetectionStrategy,
+  Component,
+  DestroyRef,
+  computed,
+  effect,
+  inject,
+  input,
+  signal,
+  untracked,
+  viewChild,
+} from '@angular/core';
+import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import { ActivatedRoute, Router } from '@angular/router';
+import type { BroadcastList } from '@api/broadcasts/broadcast-list';
+import { BroadcastsService } from '@api/broadcasts/broadcasts.service';
+import type { MessagePaging } from '@api/messages/message.service';
+import type { Page } from '@api/page';
+import { ChatInputComponent } from '@chats/entries/composer';
+import { ChatScrollerComponent, MessageChangesService, MessageHistory } from '@chats/entries/message-list';
+import type { Message } from '@core/models/chats/message';
+import type { CloudFile } from '@core/models/files/cloud-file';
+import { FileFactoryService } from '@core/models/files/file-factory.service';
+import { ApiError } from '@core/request/api-error';
+import { FileViewService } from '@files/entries/file-view';
+import { ChatUploadComponent } from '@files/entries/upload-dialog';
+import { IconBaseEnum } from '@kit/icon/icon-table';
+import { IconComponent } from '@kit/icon/icon.component';
+import { LoadFailedComponent } from '@kit/panels/load-failed.component';
+import { SpinnerComponent } from '@kit/spinner/spinner.component';
+import { TranslatePipe } from '@ngx-translate/core';
+import { filter, firstValueFrom } from 'rxjs';
+import { BroadcastHeadComponent } from './broadcast-head.component';
+import { BroadcastInputComponent } from './broadcast-input.component';
+import { BroadcastOutboxService } from './broadcast-outbox.service';
+
+const PAGE_SIZE = 50;
+
+/** What the user has sent to one list, and the means to send more. Its host makes a new one for another list. */
+@Component({
+  selector: 'app-broadcast',
+  imports: [
+    BroadcastHeadComponent,
+    BroadcastInputComponent,
+    ChatInputComponent,
+    ChatScrollerComponent,
+    ChatUploadComponent,
+    IconComponent,
+    LoadFailedComponent,
+    SpinnerComponent,
+    TranslatePipe,
+  ],
+  templateUrl: './broadcast.component.html',
+  styleUrl: './broadcast.component.css',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class BroadcastComponent {
+  readonly broadcast = input.required<BroadcastList>();
+  protected readonly outbox = inject(BroadcastOutboxService);
+  protected readonly viewer = inject(FileViewService);
+  private readonly api = inject(BroadcastsService);
+  private readonly files = inject(FileFactoryService);
+
+  protected readonly icons = IconBaseEnum;
+  protected readonly listId = computed(() => this.broadcast().id!);
+  protected readonly history = new MessageHistory((paging) => this.loadContent(paging), undefined, PAGE_SIZE);
+  private readonly pending = computed(() => this.outbox.pendingFor(this.listId()));
+  protected readonly messages = computed(() => [...this.history.messages(), ...this.pending()]);
+  protected readonly isLoading = computed(() => this.pending().some(({ sendingError }) => !sendingError));
+  protected readonly isChatUploadModalVisible = signal(false);
+  protected readonly insertedFiles = signal<readonly (File | CloudFile)[]>([]);
+  private readonly scroller = viewChild(ChatScrollerComponent);
+  private readonly composer = viewChild.required(BroadcastInputComponent);
+
+  constructor() {
+    const { history } = this;
+    effect(() => {
+      this.listId();
+      untracked(() => void history.open());
+    });
+    inject(DestroyRef).onDestroy(() => history.close());
+    this.outbox.sent$.pipe(takeUntilDestroyed()).subscribe(({ listId, message }) => {
+      if (listId === this.listId()) history.add(this.asOwn(message));
+    });
+    inject(MessageChangesService)
+      .select(null, (id) => history.has(id))
+      .pipe(takeUntilDestroyed())
+      .subscribe((change) => history.apply(change));
+    this.openUploadByAddress();
+  }
+
+  protected sendText(text: string): void {
+    void this.outbox.sendText(this.listId(), text);
+    this.scroller()?.scrollToBottom();
+  }
+
+  /** The upload dialog also calls it when it was closed before its captions were ready. */
+  protected readonly send = (message: Message): void => void this.outbox.send(this.listId(), message);
+
+  protected openUpload(files: readonly (File | CloudFile)[]): void {
+    this.insertedFiles.set(files);
+    this.isChatUploadModalVisible.set(true);
+  }
+
+  protected closeUpload(): void {
+    this.isChatUploadModalVisible.set(false);
+    if (this.isLoading()) this.scroller()?.scrollToBottom();
+    this.composer().focusWhenShown();
+  }
+
+  private async loadContent({ limit, offset }: MessagePaging): Promise<Page<Message> | ApiError> {
+    const page = await firstValueFrom(this.api.content(this.listId(), { limit, offset: offset ?? 0 }));
+    if (page instanceof ApiError) return page;
+    return { items: page.map((message) => this.asOwn(message)), received: page.length };
+  }
+
+  private asOwn(message: Message): Message {
+    const files = message.files.map((record) => this.files.create(record));
+    return Object.assign(message, { files, ownMessage: true, decrypted: true });
+  }
+
+  private openUploadByAddress(): void {
+    const router = inject(Router);
+    inject(ActivatedRoute)
+      .queryParamMap.pipe(
+        filter((query) => query.has('openFileUpload')),
+        takeUntilDestroyed(),
+      )
+      .subscribe(() => {
+        const queryParams = { openFileUpload: null };
+        void router.navigate([], { queryParams, queryParamsHandling: 'merge', replaceUrl: true });
+        this.openUpload([]);
+      });
+  }
+}

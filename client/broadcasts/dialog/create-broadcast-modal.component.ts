@@ -1,0 +1,139 @@
+import { ChangeDetectionStrategy, Component, DestroyRef, computed, inject, output, signal } from '@angular/core';
+import { FormsModule } from '@angular/forms';
+import { BroadcastsService } from '@api/broadcasts/broadcasts.service';
+import { GroupExpansionService } from '@channels/entries/group-expansion';
+import { GlobalDialogMessageService, GlobalErrorKey } from '@core/dialogs/global-dialog-message.service';
+import type { User } from '@core/models/people/user';
+import type { UserGroup } from '@core/models/people/user-group';
+import { SearchFilter, UserPickerEndpoints } from '@core/models/people/user-search';
+import { ApiError } from '@core/request/api-error';
+import { ButtonEnum } from '@kit/button/button-styles';
+import { ButtonComponent } from '@kit/button/button.component';
+import { LabelInputComponent } from '@kit/controls/label-input.component';
+import { FocusOnInitDirective } from '@kit/directives/focus-on-init.directive';
+import { AlertComponent } from '@kit/panels/alert.component';
+import { LoadFailedComponent } from '@kit/panels/load-failed.component';
+import { SpinnerComponent } from '@kit/spinner/spinner.component';
+import { TranslatePipe } from '@ngx-translate/core';
+import { UserPickerComponent } from '@widgets/user-picker/user-picker.component';
+import { firstValueFrom } from 'rxjs';
+import { BroadcastService } from '../broadcast.service';
+
+/** Creates or edits a broadcast list. A chosen group stands for its members at the moment of saving. */
+@Component({
+  selector: 'app-create-broadcast-modal',
+  imports: [
+    AlertComponent,
+    ButtonComponent,
+    FocusOnInitDirective,
+    FormsModule,
+    LabelInputComponent,
+    LoadFailedComponent,
+    SpinnerComponent,
+    TranslatePipe,
+    UserPickerComponent,
+  ],
+  templateUrl: './create-broadcast-modal.component.html',
+  styles: `
+    :host {
+      display: flex;
+      flex-direction: column;
+      gap: var(--space-3);
+      width: 640px;
+      max-width: 100%;
+      height: 100%;
+      margin-inline: auto;
+      padding: var(--space-1);
+      --under: var(--sheet);
+    }
+
+    h1 {
+      font: var(--type-title);
+    }
+
+    .recipients {
+      flex: 1;
+    }
+
+    app-button {
+      align-self: flex-end;
+    }
+  `,
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class CreateBroadcastModalComponent {
+  readonly onClose = output<void>();
+  private readonly service = inject(BroadcastService);
+  private readonly api = inject(BroadcastsService);
+  private readonly groups = inject(GroupExpansionService);
+  private readonly messages = inject(GlobalDialogMessageService);
+  private readonly lifetime = inject(DestroyRef);
+
+  protected readonly look = ButtonEnum.ContainedButton;
+  protected readonly endpoint = UserPickerEndpoints.CreateConversation;
+  protected readonly searchFilter = SearchFilter.CreateBroadcast;
+  protected readonly broadcast = this.service.broadcastToEdit$.value;
+  protected readonly name = signal(this.broadcast.name);
+  protected readonly selectedItems = signal<User[]>([]);
+  protected readonly selectedGroups = signal<UserGroup[]>([]);
+  protected readonly recipients = signal<'loading' | 'loaded' | 'failed'>('loaded');
+  protected readonly isLoading = signal(false);
+  protected readonly hasFailed = signal(false);
+  protected readonly isComplete = computed(
+    () => !!this.name() && this.selectedItems().length + this.selectedGroups().length > 0,
+  );
+  /** The recipients as the server has them, also after a save that got only half way. */
+  private storedIds = new Set<number>();
+
+  constructor() {
+    if (this.broadcast.id) void this.loadRecipients();
+  }
+
+  protected async loadRecipients(): Promise<void> {
+    this.recipients.set('loading');
+    const users = await firstValueFrom(this.api.listMembers(this.broadcast.id!));
+    if (users instanceof ApiError) return this.recipients.set('failed');
+    this.storedIds = new Set(users.map(({ id }) => id));
+    this.selectedItems.set(users);
+    this.recipients.set('loaded');
+  }
+
+  /** Runs to its end also when the dialog is closed meanwhile. */
+  protected async create(): Promise<void> {
+    if (!this.isComplete() || this.isLoading()) return;
+    this.isLoading.set(true);
+    this.hasFailed.set(false);
+    const isSaved = await this.save(this.name());
+    this.isLoading.set(false);
+    this.hasFailed.set(!isSaved);
+    if (isSaved && !this.lifetime.destroyed) this.onClose.emit();
+    if (!isSaved && this.lifetime.destroyed) this.messages.showToastError(GlobalErrorKey.GeneralRequestError);
+  }
+
+  private async save(name: string): Promise<boolean> {
+    const people = await this.groups.expand(this.selectedItems(), this.selectedGroups());
+    if (people instanceof ApiError) return false;
+    const ids = people.map(({ id }) => id);
+    const isSaved = await (this.broadcast.id ? this.change(this.broadcast.id, name, ids) : this.add(name, ids));
+    // Also after a failure: some steps may have been carried out.
+    this.service.loadBroadcastLists();
+    return isSaved;
+  }
+
+  private async add(name: string, ids: readonly number[]): Promise<boolean> {
+    const list = await firstValueFrom(this.api.create(name, ids));
+    if (list instanceof ApiError) return false;
+    if (!this.lifetime.destroyed) this.service.setActualBroadcast(list);
+    return true;
+  }
+
+  private async change(listId: number, name: string, ids: readonly number[]): Promise<boolean> {
+    const wanted = new Set(ids);
+    const removed = [...this.storedIds].filter((id) => !wanted.has(id));
+    const added = ids.filter((id) => !this.storedIds.has(id));
+    if ((await firstValueFrom(this.api.rename(listId, name))) !== true) return false;
+    if (removed.length && (await firstValueFrom(this.api.remove(listId, removed))) !== true) return false;
+    for (const id of removed) this.storedIds.delete(id);
+    return !added.length || (await firstValueFrom(this.api.add(listId, added))) === true;
+  }
+}

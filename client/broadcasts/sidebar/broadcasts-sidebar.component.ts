@@ -1,0 +1,72 @@
+import {
+  ChangeDetectionStrategy,
+  Component,
+  DOCUMENT,
+  ElementRef,
+  afterRenderEffect,
+  computed,
+  inject,
+  input,
+} from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import type { BroadcastList } from '@api/broadcasts/broadcast-list';
+import { RightSidebarService } from '@kit/layout/right-sidebar.service';
+import { BroadcastInfoTypeEnum, BroadcastService } from '../broadcast.service';
+import { BroadcastInfoComponent } from './broadcast-info.component';
+import { BroadcastMembersComponent } from './broadcast-members.component';
+
+/** The panel beside a broadcast list's conversation. It makes way for the frame's right sidebar. */
+@Component({
+  selector: 'app-broadcasts-sidebar',
+  imports: [BroadcastInfoComponent, BroadcastMembersComponent],
+  template: `
+    @switch (mode()) {
+      @case (modes.Info) {
+        <app-broadcast-info [broadcast]="broadcast()" />
+      }
+      @case (modes.Members) {
+        <app-broadcast-members [broadcast]="broadcast()" />
+      }
+    }
+  `,
+  styles: `
+    :host {
+      display: flex;
+      flex: none;
+    }
+
+    :host-context(.phone) ::ng-deep app-aside {
+      width: 100%;
+    }
+  `,
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class BroadcastsSidebarComponent {
+  readonly broadcast = input.required<BroadcastList>();
+  private readonly frame = inject(RightSidebarService);
+  private readonly document = inject(DOCUMENT);
+  private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
+  private readonly chosen = toSignal(inject(BroadcastService).sidebarMode$, { requireSync: true });
+
+  protected readonly modes = BroadcastInfoTypeEnum;
+  protected readonly mode = computed(() => (this.frame.activeSidebarType() ? this.modes.Hidden : this.chosen()));
+  private opener?: HTMLElement;
+
+  constructor() {
+    let shown = this.mode();
+    afterRenderEffect(() => {
+      if (this.mode() === shown) return;
+      shown = this.mode();
+      this.moveFocus();
+    });
+  }
+
+  /** Takes the keyboard into a panel that the user opened, and back out when it closes. */
+  private moveFocus(): void {
+    const focused = this.document.activeElement as HTMLElement | null;
+    const first = this.element.querySelector<HTMLElement>('button, [tabindex="0"]');
+    if (first && focused?.closest('app-broadcast-head')) this.opener = focused;
+    else if (focused !== this.document.body) return;
+    (first ?? this.opener)?.focus({ preventScroll: true });
+  }
+}
