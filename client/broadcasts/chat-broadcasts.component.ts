@@ -48,7 +48,9 @@ export class ChatBroadcastsComponent {
   protected readonly selectedBroadcast = toSignal(this.service.actualBroadcast$, { requireSync: true });
   protected readonly isLoading = toSignal(this.service.isLoading$, { requireSync: true });
   protected readonly showCreateModal = toSignal(this.service.showCreateModal$, { requireSync: true });
-  private readonly isListWanted = toSignal(this.panes.showBroadcastsList$.pipe(skip(1)), { initialValue: true });
+  private readonly isListWanted = toSignal(this.panes.showBroadcastsList$.pipe(skip(1)), {
+    initialValue: true,
+  });
   protected readonly showBroadcastsList = computed(
     () => !this.isMobile || this.isListWanted() || !this.selectedBroadcast()?.id,
   );
@@ -57,7 +59,9 @@ export class ChatBroadcastsComponent {
     const { service } = this;
     service.setShowCreateModal(false);
     service.setShowDeleteModal(false);
-    service.showDeleteModal$.pipe(filter(Boolean), takeUntilDestroyed()).subscribe(() => void this.deleteBroadcast());
+    service.showDeleteModal$
+      .pipe(filter(Boolean), takeUntilDestroyed())
+      .subscribe(() => void this.deleteBroadcast());
     inject(ChatMessagesSidebarService)
       .activeSidebar$.pipe(takeUntilDestroyed())
       .subscribe(() => this.closeBroadcastSidebar());

@@ -8,17 +8,22 @@ import { expectAccessible } from '../support/accessibility';
 import { expect, test } from '../support/fixtures';
 import { signIn } from '../support/sign-in';
 
-const area = (page: Page, name: string) => page.getByRole('navigation', { name: 'Areas' }).getByRole('link', { name });
+const area = (page: Page, name: string) =>
+  page.getByRole('navigation', { name: 'Areas' }).getByRole('link', { name });
 const head = (page: Page) => page.locator('app-broadcast-head');
 const composer = (page: Page) => page.getByRole('textbox', { name: 'Broadcast to' });
 const bubble = (page: Page, hasText: string) => page.locator('app-chat-message', { hasText });
-const listNamed = ({ state }: RunningServer, wanted: string) => state.broadcastLists.find(({ name }) => name === wanted)!;
-const namesOf = ({ state }: RunningServer, ids: readonly number[]) => ids.map((id) => state.users.get(id)!.first_name).sort();
+const listNamed = ({ state }: RunningServer, wanted: string) =>
+  state.broadcastLists.find(({ name }) => name === wanted)!;
+const namesOf = ({ state }: RunningServer, ids: readonly number[]) =>
+  ids.map((id) => state.users.get(id)!.first_name).sort();
 
 /** Everybody but the sender who has a message with this text. */
 function readersOf(server: RunningServer, wanted: string) {
   const copies = server.state.messages.filter(({ text }) => text === wanted);
-  const ids = copies.flatMap(({ chat, sender_id }) => memberIdsOf(server.state, chat).filter((id) => id !== sender_id));
+  const ids = copies.flatMap(({ chat, sender_id }) =>
+    memberIdsOf(server.state, chat).filter((id) => id !== sender_id),
+  );
   return namesOf(server, ids);
 }
 
@@ -28,12 +33,16 @@ async function openBroadcasts(page: Page): Promise<void> {
   await expect(head(page)).toContainText('Site contacts');
 }
 
-test('a file reaches the list that was shown at Send, whichever is shown later', async ({ page, otherPage, server }) => {
+test('a file reaches the list that was shown at Send, whichever is shown later', async ({
+  page,
+  otherPage,
+  server,
+}) => {
   await signIn(otherPage, demoAccounts[1]);
   await openBroadcasts(page);
   await press(page, 'New broadcast-list');
   await expect(page.getByLabel('Name of the list')).toBeFocused();
-  await page.keyboard.type('Managers');
+  await page.keyboard.type('Managers\n');
   for (const name of ['Mara', 'Ilse Okoro']) await page.getByRole('option', { name }).click();
   server.faults.next('/broadcast/create', { refuse: 'operation_failed' });
   await press(page, 'Create');
@@ -47,14 +56,19 @@ test('a file reaches the list that was shown at Send, whichever is shown later',
   });
   await page.locator('app-broadcast-input').getByRole('button').first().click();
   const dialog = page.locator('app-chat-upload');
-  await dialog.locator('input[type=file]').first().setInputFiles({ name: 'rota.txt', mimeType: 'text/plain', buffer: Buffer.from('Monday') });
+  await dialog
+    .locator('input[type=file]')
+    .first()
+    .setInputFiles({ name: 'rota.txt', mimeType: 'text/plain', buffer: Buffer.from('Monday') });
   await dialog.getByRole('textbox').fill('The new rota');
   await dialog.getByRole('button', { name: 'Send' }).click();
   await expect(bubble(page, 'The new rota')).toBeVisible();
   await press(page, 'Visitor days');
   await expect(head(page)).toContainText('Visitor days');
-  await (await held)();
-  await expect(page.getByRole('timer')).toBeVisible();
+  const sent = page.waitForResponse('**/broadcast/send');
+  const release = await held;
+  await release();
+  await sent;
   await expect(bubble(page, 'The new rota')).toHaveCount(0);
   expect(readersOf(server, 'The new rota')).toEqual(['Ilse', 'Mara']);
   await press(page, 'Managers');
@@ -70,7 +84,10 @@ test('a file reaches the list that was shown at Send, whichever is shown later',
   expect((await download).suggestedFilename()).toBe('rota.txt');
 });
 
-test('a failed text and a draft stay with their list, and both get out after all', async ({ page, server }) => {
+test('a failed text and a draft stay with their list, and both get out after all', async ({
+  page,
+  server,
+}) => {
   await openBroadcasts(page);
   server.faults.next('/broadcast/send', { refuse: 'operation_failed' });
   await composer(page).fill('Gate **closed**');
@@ -84,14 +101,14 @@ test('a failed text and a draft stay with their list, and both get out after all
   await expect(composer(page)).toHaveValue('Gate open');
 
   await bubble(page, 'Gate closed').locator('.resend').click();
-  await page.getByRole('timer').waitFor();
-  expect(readersOf(server, 'Gate **closed**')).toEqual(['Karim', 'Tobias']);
+  await expect(page.locator('.resend')).toHaveCount(0);
+  await expect.poll(() => readersOf(server, 'Gate **closed**')).toEqual(['Karim', 'Tobias']);
   await expect(bubble(page, 'Gate closed').locator('strong')).toHaveText('closed');
-  await expect(page.getByRole('timer')).toHaveCount(0);
+  await expect(page.locator('app-broadcast-input button.send.active')).toBeVisible();
   await composer(page).press('Enter');
   await expect.poll(() => readersOf(server, 'Gate open')).toEqual(['Karim', 'Tobias']);
   await bubble(page, 'Gate closed').getByRole('group').click({ button: 'right' });
-  await expect(page.getByRole('menuitem')).toHaveText([/Info/, /Copy/]);
+  await expect(page.getByRole('menuitem')).toHaveText([/Info/, /Translate/, /Copy/]);
 });
 
 test('older pages leave no gap after a failure and a new message', async ({ page, server }) => {
@@ -115,10 +132,15 @@ test('older pages leave no gap after a failure and a new message', async ({ page
     await expect(bubble(page, 'Box 1.')).toBeVisible({ timeout: 1000 });
   }).toPass();
   const texts = await page.locator('app-chat-message .text').allTextContents();
-  expect(texts.slice(0, 13).map((text) => text.trim())).toEqual(Array.from({ length: 13 }, (_, at) => `Box ${at + 1}.`));
+  expect(texts.slice(0, 13).map((text) => text.trim())).toEqual(
+    Array.from({ length: 13 }, (_, at) => `Box ${at + 1}.`),
+  );
 });
 
-test('a list is edited, loses a recipient and is deleted, and every refusal is shown', async ({ page, server }) => {
+test('a list is edited, loses a recipient and is deleted, and every refusal is shown', async ({
+  page,
+  server,
+}) => {
   await openBroadcasts(page);
   const { id } = listNamed(server, 'Site contacts');
   const recipients = () => namesOf(server, server.state.broadcastLists.get(id)!.member_ids);

@@ -139,12 +139,9 @@ test('a group of more than a hundred gets the key of a closed channel', async ({
   const invites = state.invitesByChannel.get(channelNamed(server, 'shift-plan').id);
   expect(invites.filter(({ key, key_signature }) => key && key_signature)).toHaveLength(105);
 
-  const guest = await Client.signIn(server, mara.email, mara.password);
-  await guest.call('/channels/acceptInvite', {
-    invite_id: invites.find(({ recipient_id }) => recipient_id === maraId)!.id,
-  });
   await signIn(otherPage, mara);
-  await row(otherPage, 'shift-plan').click();
+  await otherPage.locator('app-notification-bell').getByRole('button').click();
+  await press(otherPage.getByRole('listitem').filter({ hasText: 'shift-plan' }), 'Accept');
   await expect(otherPage.getByText('Only for members')).toBeVisible();
 });
 

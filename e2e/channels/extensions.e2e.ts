@@ -98,6 +98,12 @@ test('a board opens in place of the chat, and any other site in a window of its 
   await expect(panel.getByRole('listitem')).toHaveCount(0);
   await press(page, 'Shrink');
   await expect(panel.getByRole('button', { name: 'Seating plan' })).toHaveAttribute('aria-current', 'true');
+
+  // In a narrow window the panel makes way.
+  await page.setViewportSize({ width: 850, height: 600 });
+  await press(panel, 'Seating plan');
+  await expect(panel.getByRole('listitem')).toHaveCount(0);
+  await expect(page.getByRole('button', { name: 'Shrink' })).toBeVisible();
   await row(page, 'canteen').click();
   await expect(page.locator('app-chat')).toBeVisible();
 });

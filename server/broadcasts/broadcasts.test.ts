@@ -18,10 +18,19 @@ it('a broadcast reaches each current recipient once, in their conversation with 
   const { id: list_id } = (await lene.call('/broadcast/create', { name: 'Three', members })).payload.list;
   for (const { id } of state.membershipsByUser.get(zola)) state.memberships.delete(id);
 
-  const stranger = createUser(state, { first_name: 'A', last_name: 'Stranger', email: 'a@example.org', password: '' }).id;
-  const foreignFile = state.files.find((file) => file.space.startsWith('personal') && file.owner_id === lene.user.id)!;
+  const stranger = createUser(state, {
+    first_name: 'A',
+    last_name: 'Stranger',
+    email: 'a@example.org',
+    password: '',
+  }).id;
+  const foreignFile = state.files.find(
+    (file) => file.space.startsWith('personal') && file.owner_id === lene.user.id,
+  )!;
   state.files.update(foreignFile, { owner_id: stranger, space: `personal/${stranger}` });
-  const encryptedFile = state.files.find(({ encrypted, owner_id }) => encrypted && owner_id === lene.user.id)!;
+  const encryptedFile = state.files.find(
+    ({ encrypted, owner_id }) => encrypted && owner_id === lene.user.id,
+  )!;
   for (const [path, form, refusal] of [
     ['add', { members: `[${stranger}]` }, 'access_to_user_not_allowed'],
     ['add', { members: `[${lene.user.id}]` }, 'access_to_user_not_allowed'],
@@ -31,19 +40,34 @@ it('a broadcast reaches each current recipient once, in their conversation with 
   ] as const)
     assert.equal((await lene.call(`/broadcast/${path}`, { list_id, ...form })).status.short_message, refusal);
 
-  for (const text of ['One', 'Two', 'Three']) await lene.call('/broadcast/send', { list_id, text, files: '[]' });
+  for (const text of ['One', 'Two', 'Three'])
+    await lene.call('/broadcast/send', { list_id, text, files: '[]' });
   const copies = state.messages.all().filter(({ text }) => text === 'Two');
   assert.deepEqual(
     copies.map(({ chat }) => memberIdsOf(state, chat).filter((id) => id !== lene.user.id)),
     [[mara], [ilse]],
   );
-  assert.equal(new Set(state.messages.all().slice(-6).map(({ chat }) => chat)).size, 2);
+  assert.equal(
+    new Set(
+      state.messages
+        .all()
+        .slice(-6)
+        .map(({ chat }) => chat),
+    ).size,
+    2,
+  );
   const { messages } = (await lene.call('/broadcast/content', { list_id, limit: 2, offset: 1 })).payload;
-  assert.deepEqual(messages.map(({ text }: { text: string }) => text), ['One', 'Two']);
+  assert.deepEqual(
+    messages.map(({ text }: { text: string }) => text),
+    ['One', 'Two'],
+  );
 
   const colleague = await Client.signIn(server, demoAccounts[1].email, demoAccounts[1].password);
   const { role_ids } = state.membershipsByUser.first(lene.user.id)!;
   state.memberships.update(state.membershipsByUser.first(colleague.user.id)!, { role_ids });
   assert.deepEqual((await colleague.call('/broadcast/list', {})).payload.lists, []);
-  assert.equal((await colleague.call('/broadcast/content', { list_id })).status.short_message, 'no_permission');
+  assert.equal(
+    (await colleague.call('/broadcast/content', { list_id })).status.short_message,
+    'no_permission',
+  );
 });

@@ -18,7 +18,13 @@ export function addDemoBroadcasts({ state, userIds }: Demo): void {
     const member_ids = recipients.map((recipient) => userIds.get(recipient)!);
     const history = copies.filter(({ chat }) => memberIdsOf(state, chat).includes(member_ids[0]));
     const last_action = Math.floor(history.at(-1)?.time ?? created);
-    const list = state.broadcastLists.add({ user_id: userIds.get('lene')!, name, member_ids, created, last_action });
+    const list = state.broadcastLists.add({
+      user_id: userIds.get('lene')!,
+      name,
+      member_ids,
+      created,
+      last_action,
+    });
     for (const { id } of history) state.broadcasts.add({ list_id: list.id, message_id: id });
   }
 }

@@ -110,7 +110,9 @@ path('/broadcast/remove', { list_id: integer, members: jsonIntegers }, (call, { 
 
 path('/broadcast/list_members', { list_id: integer, sorting: jsonTexts }, (call, { list_id, sorting }) => {
   const { state } = call;
-  const people = recipientsOf(state, requireList(call, list_id)).map((id) => personOf(state.users.get(id)!, 0));
+  const people = recipientsOf(state, requireList(call, list_id)).map((id) =>
+    personOf(state.users.get(id)!, 0),
+  );
   return { list_members: sortPeople(people, sorting).map(({ id }) => userView(call, state.users.get(id)!)) };
 });
 
@@ -125,7 +127,10 @@ path(
     fields: optional(texts),
     only_messages_having_files: optional(boolean),
   },
-  (call, { list_id, offset, limit, timestamp: since, before_timestamp: before, only_messages_having_files }) => {
+  (
+    call,
+    { list_id, offset, limit, timestamp: since, before_timestamp: before, only_messages_having_files },
+  ) => {
     const wanted = call.state.broadcastsByList
       .get(requireList(call, list_id).id)
       .flatMap(({ message_id }) => call.state.messages.get(message_id) ?? [])

@@ -25,7 +25,9 @@ import { BroadcastInfoTypeEnum, BroadcastService } from '../broadcast.service';
     }
     <div class="tile"><app-icon [icon]="icons.Broadcast" /></div>
     <div class="what">
-      <h2 class="cut" [title]="list.name"><bdi>{{ list.name }}</bdi></h2>
+      <h2 class="cut" [title]="list.name">
+        <bdi>{{ list.name }}</bdi>
+      </h2>
       <p>
         {{ list.membersCount }}
         {{

@@ -54,7 +54,9 @@ export class BroadcastInputComponent {
   protected readonly icons = IconBaseEnum;
   protected readonly secondsRemaining = this.outbox.secondsRemaining;
   protected readonly text = linkedSignal(() => this.outbox.drafts.get(this.broadcast().id!) ?? '');
-  protected readonly isReady = computed(() => !!this.text().trim() && !this.isLoading() && !this.secondsRemaining());
+  protected readonly isReady = computed(
+    () => !!this.text().trim() && !this.isLoading() && !this.secondsRemaining(),
+  );
   protected readonly showEmojiPicker = signal(false);
   private readonly field = viewChild.required<ElementRef<HTMLTextAreaElement>>('field');
 
@@ -64,7 +66,8 @@ export class BroadcastInputComponent {
 
   /** The field can take the focus only once it is no longer inert. A phone would bring up its keyboard. */
   focusWhenShown(): void {
-    if (!this.isMobile) afterNextRender(() => this.field().nativeElement.focus(), { injector: this.injector });
+    if (!this.isMobile)
+      afterNextRender(() => this.field().nativeElement.focus(), { injector: this.injector });
   }
 
   protected edit(text: string): void {

@@ -68,11 +68,16 @@ export class BroadcastOutboxService {
   private async transmit(listId: number, message: Message): Promise<void> {
     this.show(listId, message, false);
     const fileIds = await this.upload(message);
-    const stored = fileIds ? await firstValueFrom(this.api.send(listId, message.text, fileIds, message.metaInfo)) : null;
+    const stored = fileIds
+      ? await firstValueFrom(this.api.send(listId, message.text, fileIds, message.metaInfo))
+      : null;
     if (stored === null || stored instanceof ApiError) {
       this.show(listId, message, true);
       // The failed bubble may be out of sight by now.
-      if (!message.files[0]?.uploadCanceled) this.messages.showToastWithHtml(DialogMessageKind.error, 'dashboard.broadcasts.sendFailed').subscribe();
+      if (!message.files[0]?.uploadCanceled)
+        this.messages
+          .showToastWithHtml(DialogMessageKind.error, 'dashboard.broadcasts.sendFailed')
+          .subscribe();
       return;
     }
     stored.localId = message.localId;
@@ -91,7 +96,9 @@ export class BroadcastOutboxService {
 
   private show(listId: number, message: Message, sendingError: boolean): void {
     const changed = { listId, message: Object.assign(new Message(), message, { sendingError }) };
-    this.outgoing.update((all) => all.map((entry) => (entry.message.localId === message.localId ? changed : entry)));
+    this.outgoing.update((all) =>
+      all.map((entry) => (entry.message.localId === message.localId ? changed : entry)),
+    );
   }
 
   private startCountdown(): void {

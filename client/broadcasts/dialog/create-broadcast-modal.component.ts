@@ -1,4 +1,12 @@
-import { ChangeDetectionStrategy, Component, DestroyRef, computed, inject, output, signal } from '@angular/core';
+import {
+  ChangeDetectionStrategy,
+  Component,
+  DestroyRef,
+  computed,
+  inject,
+  output,
+  signal,
+} from '@angular/core';
 import { FormsModule } from '@angular/forms';
 import { BroadcastsService } from '@api/broadcasts/broadcasts.service';
 import { GroupExpansionService } from '@channels/entries/group-expansion';
@@ -114,7 +122,9 @@ export class CreateBroadcastModalComponent {
     const people = await this.groups.expand(this.selectedItems(), this.selectedGroups());
     if (people instanceof ApiError) return false;
     const ids = people.map(({ id }) => id);
-    const isSaved = await (this.broadcast.id ? this.change(this.broadcast.id, name, ids) : this.add(name, ids));
+    const isSaved = await (this.broadcast.id
+      ? this.change(this.broadcast.id, name, ids)
+      : this.add(name, ids));
     // Also after a failure: some steps may have been carried out.
     this.service.loadBroadcastLists();
     return isSaved;

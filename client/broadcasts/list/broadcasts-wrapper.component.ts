@@ -16,7 +16,14 @@ import { BroadcastService } from '../broadcast.service';
 /** The user's broadcast lists, one row each. */
 @Component({
   selector: 'app-broadcasts-wrapper',
-  imports: [IconButtonComponent, IconComponent, LoadFailedComponent, RovingListDirective, SpinnerComponent, TranslatePipe],
+  imports: [
+    IconButtonComponent,
+    IconComponent,
+    LoadFailedComponent,
+    RovingListDirective,
+    SpinnerComponent,
+    TranslatePipe,
+  ],
   template: `
     <div class="title">
       <h2>{{ 'dashboard.chats.chatList.broadcasts-title' | translate }}</h2>

@@ -11,11 +11,22 @@ import { BroadcastInfoTypeEnum, BroadcastService } from '../broadcast.service';
 
 @Component({
   selector: 'app-broadcast-info',
-  imports: [AsideComponent, AsideTitleComponent, BroadcastMenuComponent, IconComponent, ListItemComponent, TranslatePipe],
+  imports: [
+    AsideComponent,
+    AsideTitleComponent,
+    BroadcastMenuComponent,
+    IconComponent,
+    ListItemComponent,
+    TranslatePipe,
+  ],
   template: `
     @let heading = 'dashboard.chats.chatList.broadcasts.sidebar.info' | translate;
     <app-aside role="region" [attr.aria-label]="heading">
-      <app-aside-title [showBackButton]="true" [enableClose]="false" (onBack)="service.setSidebarMode(modes.Hidden)">
+      <app-aside-title
+        [showBackButton]="true"
+        [enableClose]="false"
+        (onBack)="service.setSidebarMode(modes.Hidden)"
+      >
         {{ heading }}
         <app-broadcast-menu withIcon="yes" [broadcast]="broadcast()" />
       </app-aside-title>

@@ -13,11 +13,20 @@ import { TranslatePipe } from '@ngx-translate/core';
 
 @Component({
   selector: 'app-broadcast-member',
-  imports: [IconButtonComponent, MenuComponent, MenuDirective, MenuItemComponent, ProfileImageComponent, TranslatePipe],
+  imports: [
+    IconButtonComponent,
+    MenuComponent,
+    MenuDirective,
+    MenuItemComponent,
+    ProfileImageComponent,
+    TranslatePipe,
+  ],
   template: `
     <div class="row" [contextMenu]="canDelete() ? menu : null">
       <app-profile-image [user]="member()" [sizePx]="42" [bottomDecoType]="marks.OnlineStatus" />
-      <div class="name cut" [title]="name()"><bdi>{{ name() }}</bdi></div>
+      <div class="name cut" [title]="name()">
+        <bdi>{{ name() }}</bdi>
+      </div>
       @if (canDelete()) {
         <app-icon-button hoverText="label.more" [icon]="icons.MoreVertical" [appMenu]="menu" />
       }

@@ -98,7 +98,8 @@ export class BroadcastMembersComponent {
   private readonly listId = computed(() => this.broadcast().id!);
   protected readonly answer = resource({
     params: this.listId,
-    loader: ({ params }) => firstValueFrom(this.api.listMembers(params, this.session.userSettings.getPreferedSorting())),
+    loader: ({ params }) =>
+      firstValueFrom(this.api.listMembers(params, this.session.userSettings.getPreferedSorting())),
   });
   protected readonly members = computed(() => {
     const answer = this.answer.value();

@@ -49,7 +49,9 @@ export class BroadcastsSidebarComponent {
   private readonly chosen = toSignal(inject(BroadcastService).sidebarMode$, { requireSync: true });
 
   protected readonly modes = BroadcastInfoTypeEnum;
-  protected readonly mode = computed(() => (this.frame.activeSidebarType() ? this.modes.Hidden : this.chosen()));
+  protected readonly mode = computed(() =>
+    this.frame.activeSidebarType() ? this.modes.Hidden : this.chosen(),
+  );
   private opener?: HTMLElement;
 
   constructor() {

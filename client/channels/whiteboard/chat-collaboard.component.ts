@@ -15,7 +15,6 @@ import type { CollaboardLink } from '@core/models/chats/channel-extensions';
 import { type Chat, ChatTypeEnum } from '@core/models/chats/chat';
 import { MarketplaceToolsEnum } from '@core/models/company/company-features';
 import { ApiError } from '@core/request/api-error';
-import { BrowserSupportService } from '@core/services/browser-support.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
@@ -41,6 +40,8 @@ import { linkIsValid, mayBeFramed, webAddress } from './board-address';
 
 const TEXTS = 'dashboard.chats.sidebar.collaboard';
 const MOST_LINKS = 50;
+/** In such a window the panel would cover the board and its buttons. */
+const PANEL_FLOATS = '(max-width: 1200px)';
 const naturalOrder = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' });
 
 /** The side panel with a channel's links to whiteboards. It is created anew for each chat. */
@@ -72,7 +73,6 @@ export class ChatCollaboardComponent implements OnInit {
   private readonly session = inject(TolvarinService);
   private readonly messages = inject(GlobalDialogMessageService);
   private readonly dialogs = injectDialogs();
-  private readonly isMobile = inject(BrowserSupportService).isMobileBrowser;
 
   protected readonly icons = IconBaseEnum;
   protected readonly looks = ButtonEnum;
@@ -125,8 +125,7 @@ export class ChatCollaboardComponent implements OnInit {
     const address = webAddress(board.link);
     if (mayBeFramed(board.link)) {
       this.channels.openCollaboard(board);
-      // On a phone the panel would cover the board.
-      if (this.isMobile) this.sidebar.setSidebar(null);
+      if (matchMedia(PANEL_FLOATS).matches) this.sidebar.setSidebar(null);
     } else if (address) window.open(address, '_blank', 'noopener,noreferrer');
     else this.showToast(DialogMessageKind.error, `${TEXTS}.gdms.openCollaboard.failed`);
   }

@@ -5,7 +5,6 @@ import {
   computed,
   effect,
   inject,
-  signal,
   viewChild,
 } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
@@ -97,7 +96,8 @@ export class CollaboardComponent {
 
   protected readonly icons = IconBaseEnum;
   protected readonly collaboard = toSignal(this.channels.openCollaboard$, { requireSync: true });
-  protected readonly isMaximized = signal(false);
+  private readonly panel = toSignal(this.sidebar.activeSidebar$, { requireSync: true });
+  protected readonly isMaximized = computed(() => !this.panel());
   protected readonly boardLink = computed(() =>
     [this.collaboard()?.link ?? '', settings().collaboardUrl].find((link) => mayBeFramed(link)),
   );
@@ -113,7 +113,6 @@ export class CollaboardComponent {
   }
 
   protected toggleSize(): void {
-    this.isMaximized.update((isMaximized) => !isMaximized);
-    this.sidebar.setSidebar(this.isMaximized() ? null : ChatSidebarType.CollaboardList);
+    this.sidebar.setSidebar(this.isMaximized() ? ChatSidebarType.CollaboardList : null);
   }
 }

@@ -198,7 +198,9 @@ export class ChatUploadComponent implements OnInit {
     messages[0].replyTo = this.captionEditor().replyTarget();
     // The user may have left the chat while the captions were examined.
     if (this.lifetime.destroyed)
-      return messages.forEach(this.sendAfterClosing() ?? ((message) => message.chat && this.queue.add(message)));
+      return messages.forEach(
+        this.sendAfterClosing() ?? ((message) => message.chat && this.queue.add(message)),
+      );
     for (const message of messages) this.onSend.emit(message);
     this.onClose.emit();
   }

@@ -25,7 +25,11 @@ export class MessageAttachmentsService {
    * The stored file; null when it could not be uploaded. A stored one is returned as it is.
    * Without a chat, it goes into the user's own storage.
    */
-  async uploadFile(file: CloudFile, chat: Chat | null, method: FileEncryptionMethod): Promise<CloudFile | null> {
+  async uploadFile(
+    file: CloudFile,
+    chat: Chat | null,
+    method: FileEncryptionMethod,
+  ): Promise<CloudFile | null> {
     if (!file.nativeFileObject) return file;
     const upload = await this.uploadOf(file, file.nativeFileObject, chat, method);
     if (!upload) return null;
