@@ -109,6 +109,14 @@ test('a failed text and a draft stay with their list, and both get out after all
   await expect.poll(() => readersOf(server, 'Gate open')).toEqual(['Karim', 'Tobias']);
   await bubble(page, 'Gate closed').getByRole('group').click({ button: 'right' });
   await expect(page.getByRole('menuitem')).toHaveText([/Info/, /Translate/, /Copy/]);
+  await page.keyboard.press('Escape');
+
+  await composer(page).fill('Well done');
+  await page.keyboard.press('Home');
+  await press(page, 'Emojis');
+  await page.locator('app-emoji-picker').getByRole('searchbox').fill('rocket');
+  await page.locator('app-emoji-grid').getByLabel('rocket').first().click();
+  await expect(composer(page)).toHaveValue('🚀Well done');
 });
 
 test('older pages leave no gap after a failure and a new message', async ({ page, server }) => {

@@ -141,7 +141,7 @@ test('a group of more than a hundred gets the key of a closed channel', async ({
 
   await signIn(otherPage, mara);
   await otherPage.locator('app-notification-bell').getByRole('button').click();
-  await press(otherPage.getByRole('listitem').filter({ hasText: 'shift-plan' }), 'Accept');
+  await press(otherPage.getByRole('article').filter({ hasText: 'shift-plan' }), 'Accept');
   await expect(otherPage.getByText('Only for members')).toBeVisible();
 });
 
@@ -152,6 +152,10 @@ test('somebody whose request is confirmed reads the closed channel, and an invit
 }) => {
   await signIn(page);
   await createClosedChannel(page, 'budget', 'Figures for next year');
+  await chooseFromMenu(page, 'budget', 'Edit channel');
+  await page.getByLabel('Description', { exact: true }).fill('Planning');
+  await press(page, 'Save changes');
+  await expect(page.locator('app-chat-head')).toContainText('Planning');
   await chooseFromMenu(page, 'budget', 'Invite members');
   await expect(page.getByRole('searchbox')).toBeFocused();
   await page.getByRole('option', { name: 'Petra Szolnay' }).click();

@@ -16,7 +16,14 @@ it('refuses what the channel form does not offer', async (t) => {
   const company = state.companies.get(ofGroup.company_id)!;
   const create = async (client: Client, type: string) => {
     const { status } = await client.call('/channels/create', {
-      ...{ unique_identifier: type, channel_name: type, company: company.id, type, password: 'a', password_repeat: 'a' },
+      ...{
+        unique_identifier: type,
+        channel_name: type,
+        company: company.id,
+        type,
+        password: 'a',
+        password_repeat: 'a',
+      },
       ...{ writable: 'all', inviteable: 'all', show_activities: true, show_membership_activities: true },
     });
     return status.short_message || status.value;
@@ -29,7 +36,8 @@ it('refuses what the channel form does not offer', async (t) => {
   assert.equal(await create(member, 'closed'), 'OK');
 
   putMember(state, ofGroup, manager.user.id, { manager: true });
-  const edit = async (form: object) => (await manager.call('/channels/edit', { channel_id: ofGroup.id, ...form })).status;
+  const edit = async (form: object) =>
+    (await manager.call('/channels/edit', { channel_id: ofGroup.id, ...form })).status;
   assert.equal((await edit({ channel_name: 'Other' })).short_message, 'channel_is_group_based');
   assert.equal((await edit({ channel_name: ofGroup.name, disclaimer: 'Be kind.' })).value, 'OK');
 });

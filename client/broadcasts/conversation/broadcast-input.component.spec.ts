@@ -22,7 +22,10 @@ function setUp({ text = ' Hello ', membersCount = 2, enterIsNewline = false, isL
       { provide: BroadcastsService, useValue: { send: () => of(new Message()) } },
       { provide: TolvarinService, useValue: { settings: { enterIsNewline } } },
       { provide: GlobalDialogMessageService, useValue: { showMessage } },
-      ...[BrowserSupportService, ChatService, MessageAttachmentsService, ParserService].map((provide) => ({ provide, useValue: {} })),
+      ...[BrowserSupportService, ChatService, MessageAttachmentsService, ParserService].map((provide) => ({
+        provide,
+        useValue: {},
+      })),
     ],
   });
   const fixture = TestBed.createComponent(BroadcastInputComponent);
@@ -34,7 +37,8 @@ function setUp({ text = ' Hello ', membersCount = 2, enterIsNewline = false, isL
   const field = (fixture.nativeElement as HTMLElement).querySelector('textarea')!;
   field.value = text;
   field.dispatchEvent(new Event('input'));
-  const enter = (init?: KeyboardEventInit) => field.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', ...init }));
+  const enter = (init?: KeyboardEventInit) =>
+    field.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', ...init }));
   return { field, sent, enter, showMessage };
 }
 
