@@ -28,8 +28,13 @@ const ownDrawings: Record<string, string> = {
   tolvarinConnect_filled: `<g ${outline} stroke-linecap="round"><path d="${ring}"/></g><g ${small}><path d="${bar}" fill="var(--news)"/><path d="${comma}"/></g>`,
 };
 
-/** Has no second form, and is solid in its only one. */
-const SOLID: string = IconBaseEnum.SendMessage;
+/** These have no second form, and are solid in their only one. */
+const SOLID: string[] = [
+  IconBaseEnum.SendMessage,
+  IconBaseEnum.VoipCallAnswer,
+  IconBaseEnum.VoipCallHangup,
+  IconBaseEnum.PhoneEnd,
+];
 
 function symbol(id: string, drawing: string | null | undefined, form: 'regular' | 'fill'): string {
   const own = ownDrawings[id];
@@ -43,7 +48,7 @@ function symbol(id: string, drawing: string | null | undefined, form: 'regular' 
 const symbols = Object.values(IconBaseEnum).flatMap((id) => {
   const filledName = IconTable[id]?.filledName;
   return [
-    symbol(id, names[id], id === SOLID ? 'fill' : 'regular'),
+    symbol(id, names[id], SOLID.includes(id) ? 'fill' : 'regular'),
     ...(filledName ? [symbol(filledName, names[id], 'fill')] : []),
   ];
 });

@@ -24,7 +24,20 @@ const confirmError = (page: Page, name: string) =>
   page.getByRole('dialog', { name }).getByRole('button', { name: /^ok$/i }).click();
 const callWindow = (page: Page) => page.locator('.call-pane');
 
-async function enter(page: Page, account: typeof lene, iceTransportPolicy: RTCIceTransportPolicy) {
+/** A call rings only on devices that are listening when it is placed. */
+async function expectCallable({ state, push }: RunningServer, page: Page, { email }: typeof lene) {
+  await page.locator('app-call-host').waitFor({ state: 'attached' });
+  const { id } = state.users.find((user) => user.email === email)!;
+  const newest = state.devices.filter(({ user_id }) => user_id === id).at(-1)!;
+  await expect.poll(() => push.isConnected(newest.device_id)).toBe(true);
+}
+
+async function enter(
+  server: RunningServer,
+  page: Page,
+  account: typeof lene,
+  iceTransportPolicy: RTCIceTransportPolicy,
+) {
   await watchTracks(page);
   await page.addInitScript((iceTransportPolicy) => {
     window.RTCPeerConnection = new Proxy(RTCPeerConnection, {
@@ -33,7 +46,7 @@ async function enter(page: Page, account: typeof lene, iceTransportPolicy: RTCIc
     });
   }, iceTransportPolicy);
   await signIn(page, account);
-  await page.locator('app-call-host').waitFor({ state: 'attached' });
+  await expectCallable(server, page, account);
 }
 
 async function callMara(page: Page, kind: 'Voice call' | 'Video call'): Promise<void> {
@@ -95,7 +108,7 @@ test('a relayed voice call survives lost signals, and mute holds for a new micro
   server,
   relay,
 }) => {
-  await Promise.all([enter(page, lene, 'relay'), enter(otherPage, mara, 'relay')]);
+  await Promise.all([enter(server, page, lene, 'relay'), enter(server, otherPage, mara, 'relay')]);
   const signals = dropFirstSignals(server);
   await callMara(page, 'Voice call');
   await expect(callWindow(page)).toContainText('Ringing');
@@ -138,8 +151,8 @@ test('a relayed video call is answered on one of two devices, and goes on while 
 }) => {
   const thirdPage = await otherPage.context().newPage();
   await thirdPage.goto(server.url);
-  await Promise.all([enter(page, lene, 'relay'), enter(otherPage, mara, 'relay')]);
-  await enter(thirdPage, mara, 'relay');
+  await Promise.all([enter(server, page, lene, 'relay'), enter(server, otherPage, mara, 'relay')]);
+  await enter(server, thirdPage, mara, 'relay');
   await callMara(page, 'Video call');
   await expect(callWindow(thirdPage)).toContainText('is calling you with video');
   await button(otherPage, 'Answer').click();
@@ -175,13 +188,12 @@ test('a call from a profile is declined, fails with a message, and connects with
   otherPage,
   server,
 }) => {
-  await Promise.all([enter(page, lene, 'all'), enter(otherPage, mara, 'all')]);
+  await Promise.all([enter(server, page, lene, 'all'), enter(server, otherPage, mara, 'all')]);
   const { id } = server.state.users.find(({ email }) => email === mara.email)!;
   await page.goto(`${server.url}/#/contacts/profile/${id}`);
   await otherPage.goto(`${server.url}/#/contacts`);
   await otherPage.reload();
-  await otherPage.locator('app-call-host').waitFor({ state: 'attached' });
-  await expect.poll(() => server.push.isOnline(id)).toBe(true);
+  await expectCallable(server, otherPage, mara);
   await button(page, 'Voice call').click();
   await button(otherPage, 'Decline').click();
   await expectEnded(page, otherPage);

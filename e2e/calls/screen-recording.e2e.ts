@@ -66,3 +66,23 @@ test('a screen recording outlives its dialog, and is offered in its own chat onl
   await expect(entries(page)).toHaveCount(0);
   await expectNoLiveTrack(page);
 });
+
+test('the sign of a recording leads back to its broadcast list', async ({ page, server }) => {
+  const [first] = server.state.broadcastLists.all();
+  server.state.broadcastLists.put({ ...first, id: 99, name: 'Second list' });
+  await watchTracks(page);
+  await signIn(page);
+  await page.getByRole('link', { name: 'Broadcasts' }).click();
+  const lists = page.locator('app-broadcasts-wrapper');
+  await lists.getByText('Second list').click();
+  await expect(page.locator('app-broadcast-head')).toContainText('Second list');
+  await button(page, 'Attachment').click();
+  await record(page);
+  await lists.getByText(first.name).click();
+  await expect(page.locator('app-draggable-window video')).toBeVisible();
+  await button(page, 'Screen recording').click();
+  await button(page, 'Save recording').click();
+  await expect(entries(page)).toHaveCount(1);
+  await expect(page.locator('app-broadcast-head')).toContainText('Second list');
+  await expectNoLiveTrack(page);
+});

@@ -10,7 +10,7 @@ import {
   untracked,
   viewChild,
 } from '@angular/core';
-import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { ActivatedRoute, Router } from '@angular/router';
 import type { BroadcastList } from '@api/broadcasts/broadcast-list';
 import { BroadcastsService } from '@api/broadcasts/broadcasts.service';
@@ -23,13 +23,15 @@ import type { CloudFile } from '@core/models/files/cloud-file';
 import { FileFactoryService } from '@core/models/files/file-factory.service';
 import { ApiError } from '@core/request/api-error';
 import { FileViewService } from '@files/entries/file-view';
+import type { RecordingTarget } from '@files/entries/screen-recorder';
 import { ChatUploadComponent } from '@files/entries/upload-dialog';
 import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
 import { SpinnerComponent } from '@kit/spinner/spinner.component';
 import { TranslatePipe } from '@ngx-translate/core';
-import { filter, firstValueFrom } from 'rxjs';
+import { firstValueFrom } from 'rxjs';
+import { BroadcastService } from '../broadcast.service';
 import { BroadcastHeadComponent } from './broadcast-head.component';
 import { BroadcastInputComponent } from './broadcast-input.component';
 import { BroadcastOutboxService } from './broadcast-outbox.service';
@@ -60,6 +62,8 @@ export class BroadcastComponent {
   protected readonly viewer = inject(FileViewService);
   private readonly api = inject(BroadcastsService);
   private readonly files = inject(FileFactoryService);
+  private readonly lists = inject(BroadcastService);
+  private readonly router = inject(Router);
 
   protected readonly icons = IconBaseEnum;
   protected readonly listId = computed(() => this.broadcast().id!);
@@ -69,6 +73,10 @@ export class BroadcastComponent {
   protected readonly isLoading = computed(() => this.pending().some(({ sendingError }) => !sendingError));
   protected readonly isChatUploadModalVisible = signal(false);
   protected readonly insertedFiles = signal<readonly (File | CloudFile)[]>([]);
+  protected readonly recordingTarget = computed((): RecordingTarget => {
+    const id = this.listId();
+    return { type: 'broadcast', id, openUploadDialog: () => this.returnToRecording(id) };
+  });
   private readonly scroller = viewChild(ChatScrollerComponent);
   private readonly composer = viewChild.required(BroadcastInputComponent);
 
@@ -119,17 +127,23 @@ export class BroadcastComponent {
     return Object.assign(message, { files, ownMessage: true, decrypted: true });
   }
 
+  /** Runs also after this component has gone. */
+  private returnToRecording(listId: number): void {
+    const list = this.lists.broadcasts$.value.find(({ id }) => id === listId);
+    if (list) this.lists.setActualBroadcast(list);
+    void this.router.navigate(['/broadcasts'], { queryParams: { openFileUpload: true } });
+  }
+
+  /** In an effect, so that a list that is just being replaced leaves the address to the next one. */
   private openUploadByAddress(): void {
-    const router = inject(Router);
-    inject(ActivatedRoute)
-      .queryParamMap.pipe(
-        filter((query) => query.has('openFileUpload')),
-        takeUntilDestroyed(),
-      )
-      .subscribe(() => {
+    const query = toSignal(inject(ActivatedRoute).queryParamMap);
+    effect(() => {
+      if (!query()?.has('openFileUpload')) return;
+      untracked(() => {
         const queryParams = { openFileUpload: null };
-        void router.navigate([], { queryParams, queryParamsHandling: 'merge', replaceUrl: true });
+        void this.router.navigate([], { queryParams, queryParamsHandling: 'merge', replaceUrl: true });
         this.openUpload([]);
       });
+    });
   }
 }

@@ -4,9 +4,9 @@ import { BrowserSupportService } from '@core/services/browser-support.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { provideTranslateService } from '@ngx-translate/core';
 import { expect, it, vi } from 'vitest';
-import { page } from 'vitest/browser';
+import { page, userEvent } from 'vitest/browser';
 import { DeviceSettingsComponent } from './device-settings.component';
-import { colorDots } from './level-meter.component';
+import { colorDots, LevelMeterComponent } from './level-meter.component';
 import { SpeakerService } from './speaker';
 
 it('stores a choice only when it is saved, applies the volume to running sound, and leaves no device open', async () => {
@@ -54,6 +54,22 @@ it('stores a choice only when it is saved, applies the volume to running sound, 
   await expect.poll(states).toEqual(['ended', 'live']);
   settings.destroy();
   expect(states()).toEqual(['ended', 'ended']);
+});
+
+it('shows the level of a microphone', async () => {
+  // Sound needs a gesture.
+  await userEvent.keyboard('a');
+  const context = new AudioContext();
+  const microphone = context.createMediaStreamDestination();
+  const voice = new OscillatorNode(context, { type: 'sawtooth' });
+  voice.connect(microphone);
+  voice.start();
+  vi.spyOn(navigator.mediaDevices, 'getUserMedia').mockResolvedValue(microphone.stream);
+  const meter = TestBed.createComponent(LevelMeterComponent);
+  meter.componentRef.setInput('deviceId', 'microphone');
+  const lit = () => (meter.nativeElement as HTMLElement).querySelectorAll('.dot:not(.clear)').length;
+  await expect.poll(lit, { timeout: 20_000 }).toBeGreaterThan(10);
+  await context.close();
 });
 
 it.each([
