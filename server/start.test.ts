@@ -64,6 +64,16 @@ describe('answers', () => {
     }
   });
 
+  it('refuses a flood of fields before reading them, also without a session', async () => {
+    const { url } = await start();
+    const parts = new FormData();
+    for (let count = 0; count < 1000; count++) parts.append('a', '');
+    for (const body of ['a&'.repeat(1000), parts]) {
+      const response = await fetch(`${url}/users/me`, { method: 'POST', body });
+      assert.match(await response.text(), /"data_too_large"/);
+    }
+  });
+
   it('ends a session everywhere at once', async () => {
     const server = await start();
     const ada = await Client.signIn(server, 'ada');

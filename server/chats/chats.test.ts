@@ -238,6 +238,16 @@ describe('chats', () => {
     server.state.conversations.update(chat, { encrypted: false });
   });
 
+  it('refuses a message that would weigh on every reader', async () => {
+    const cases: [form: Record<string, string>, code: string][] = [
+      [{ files: JSON.stringify(Array.from({ length: 31 }, (_, at) => at + 1)) }, 'limit_reached'],
+      [{ metainfo: JSON.stringify({ style: 'x'.repeat(20_000) }) }, 'data_too_large'],
+      [{ messagePayload: JSON.stringify({ ciphertext: 'x'.repeat(2_000_000) }) }, 'data_too_large'],
+    ];
+    for (const [form, code] of cases)
+      assert.equal((await send(ada, 'heavy', form)).status.short_message, code);
+  });
+
   it('pages 500 messages and 237 members without losing one', async () => {
     const { state } = server;
     const room = state.channels.get(channel)!;

@@ -51,6 +51,10 @@ import { userView } from '../people/views';
 
 const MAX_INFOS = 100;
 const MAX_BOOKMARKS = 100;
+/** Of files, and of links. Every reader fetches and draws what a message carries. */
+const MAX_ATTACHED = 30;
+const MAX_METAINFO_LENGTH = 10_000;
+const MAX_PAYLOAD_LENGTH = 1_000_000;
 const LIVE_SECONDS = 3600;
 const chatType = oneOf('channel', 'conversation');
 
@@ -148,7 +152,8 @@ path(
     const retried = findRetried(state, own.place, user.id, form.verification ?? '');
     if (retried) return { message: messageView(call, retried) };
 
-    const file_ids = form.files ?? [];
+    const file_ids = [...new Set(form.files)];
+    if (file_ids.length > MAX_ATTACHED) refuse('limit_reached', `At most ${MAX_ATTACHED} files in a message`);
     if (!file_ids.every((id) => mayReadFile(call, id))) refuse('no_permission', 'You have no such file');
     const answered = state.messages.get(form.reply_to);
     if (form.reply_to && !(answered && mayRead(state, answered.chat, user.id))) {
@@ -163,7 +168,7 @@ path(
       messagePayload: form.messagePayload ? JSON.stringify(form.messagePayload) : null,
       metainfo: form.metainfo ? JSON.stringify(form.metainfo) : null,
       file_ids,
-      links: (form.url ?? []).flatMap((url) => {
+      links: [...new Set(form.url)].slice(0, MAX_ATTACHED).flatMap((url) => {
         const link = state.linksByUrl.first(url);
         return link ? [{ ...link }] : [];
       }),
@@ -183,7 +188,10 @@ function requireWriting({ chat, member }: OwnChat): void {
   }
 }
 
-function requireContent({ text, messagePayload, file_ids, location }: NewMessage): void {
+function requireContent({ text, messagePayload, metainfo, file_ids, location }: NewMessage): void {
+  if ((metainfo ?? '').length > MAX_METAINFO_LENGTH || (messagePayload ?? '').length > MAX_PAYLOAD_LENGTH) {
+    refuse('data_too_large', 'The message is too large');
+  }
   if (!text && !messagePayload && !file_ids?.length && !location) {
     refuse('missing_values', 'The message is empty');
   }

@@ -10,6 +10,8 @@ import type { Store } from './store';
 
 /** A form holds at most a picture; files travel in chunks below this. */
 const MAX_FORM_BYTES = 32 * 1024 * 1024;
+/** Reading millions of empty fields would stall everybody. */
+const MAX_FIELDS = 200;
 
 export interface Api extends Omit<OpenCall, 'fileParts' | 'origin' | 'ipAddress' | 'mail'> {
   store: Store;
@@ -116,8 +118,24 @@ async function readForm(request: IncomingMessage): Promise<SentForm> {
   if (size > MAX_FORM_BYTES) refuse('data_too_large', 'The form is too large');
   const body = Buffer.concat(chunks);
   const type = request.headers['content-type'] ?? '';
-  if (type.startsWith('multipart/form-data')) return readMultipart(body, type);
+  const isMultipart = type.startsWith('multipart/form-data');
+  if (hasTooManyFields(body, isMultipart ? partSeparatorOf(type) : '&'))
+    refuse('data_too_large', 'The form has too many fields');
+  if (isMultipart) return readMultipart(body, type);
   return { form: new URLSearchParams(body.toString('utf8')), fileParts: new Map() };
+}
+
+/** Only the plain form of the header is taken, so that the parser cannot find another boundary in it. */
+function partSeparatorOf(type: string): string {
+  const boundary = /^multipart\/form-data; ?boundary=("?)([\w'()+,./:=?-]+)\1$/.exec(type)?.[2];
+  return boundary ? `--${boundary}` : refuse('invalid_request', 'The form cannot be read');
+}
+
+function hasTooManyFields(body: Buffer, separator: string): boolean {
+  let count = 0;
+  for (let at = body.indexOf(separator); at >= 0; at = body.indexOf(separator, at + 1))
+    if (++count > MAX_FIELDS) return true;
+  return false;
 }
 
 async function readMultipart(body: Buffer<ArrayBuffer>, type: string): Promise<SentForm> {
