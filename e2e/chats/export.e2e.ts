@@ -129,6 +129,12 @@ test('the print page holds the newest 400 messages of its range when it is print
   );
   await openExport(page, '#canteen');
   await page.getByRole('button', { name: 'OK' }).click();
+
+  // A page that takes long can be cancelled.
+  server.faults.next('/message/content', 'never');
+  await Promise.all([page.waitForRequest('**/message/content'), exportButton(page).click()]);
+  await page.getByRole('button', { name: 'Cancel' }).click();
+
   await exportButton(page).click();
   expect(await printed).toEqual(Array.from({ length: 400 }, (_, at) => `Dish ${at + 11}`));
   await expect(exportButton(page)).toBeVisible();

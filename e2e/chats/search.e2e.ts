@@ -43,6 +43,13 @@ test('a search in an encrypted chat finds words from weeks ago and jumps to them
   await expect(page.locator('app-global-search')).toHaveCount(0);
   expect(requests.join()).toContain('/search/messages');
   expect(requests.join()).not.toMatch(/parallel|gateway/i);
+
+  // The chat's row leads back from the search, and what is typed then can be seen.
+  await toggleSearch(page);
+  await expect(firstDay(page)).toBeVisible();
+  await page.getByRole('link', { name: '#control-room' }).click();
+  await page.keyboard.type('Hello');
+  await expect(page.getByRole('textbox', { name: 'Write to' })).toHaveText('Hello');
 });
 
 test('the search in all chats survives a reload, and draws only the hits near the window', async ({
@@ -65,7 +72,10 @@ test('the search in all chats survives a reload, and draws only the hits near th
   await expect(page.locator('app-chat-head').getByRole('heading')).toHaveText('#control-room');
 });
 
-test('once the local cache is filled, it is searched in place of the server', async ({ page }) => {
+test('the filled cache is searched in place of the server, and brings no deleted message back', async ({
+  page,
+  server,
+}) => {
   test.slow(); // the cache keeps to four requests a second
   await signIn(page, { ...demoAccounts[0], stays: true });
   await page.getByRole('link', { name: '#control-room' }).click();
@@ -80,4 +90,18 @@ test('once the local cache is filled, it is searched in place of the server', as
   await searchFor(page, 'parallel gateway');
   await expect(hits(page)).toHaveText([/Gateways can run in parallel/]);
   expect(requests.join()).not.toContain('/search/messages');
+
+  // Deleted without an event, as while the client is closed.
+  const { state } = server;
+  const { id } = state.channels.find(({ name }) => name === 'control-room')!;
+  for (const message of state.messagesByChat.get(`channel/${id}`))
+    state.messages.update(message, { deleted: message.time, text: '', file_ids: [] });
+  await searchFor(page, 'gateway parallel');
+  await expect(page.getByText('No more results')).toBeVisible();
+  await expect(hits(page)).toHaveCount(0);
+  await page.getByRole('link', { name: '#control-room' }).click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Export messages' }).click();
+  await page.getByRole('combobox', { name: 'Export format' }).click();
+  await page.getByRole('option', { name: 'ZIP' }).click();
+  await expect(page.locator('dt:text("Number of files") + dd')).toHaveText('0');
 });

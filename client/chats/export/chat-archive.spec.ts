@@ -18,21 +18,31 @@ it('writes one row for each message, quoted only where needed, and takes every a
     new Message().deserialize({ ...sent, id: 2, text: ' ä ', files: [plan] }),
   ]);
   const csv = await new Response(chatExportCsvStream(archive.records)).text();
-  const rest = ';false;;1700000000123;2;;text;false;;message;false;false;false;false\n';
+  const rest = ';true;;1700000000123;2;;text;false;;message;false;false;false;false\n';
   expect(csv).toBe(
     'id;chat_id;text;sender_name;latitude;longitude;files;hasFileAttached;hash;microTime;sender_id;replyTo;type;' +
       'ownMessage;verification;kind;deleted;deletedByManager;seenByOthers;isForwarded\n' +
       `1;5;"say ""hi""\nnow";Mara L;;;"7 - plan.png,8 - a;b.txt"${rest}2;5; ä ;Mara L;;;7 - plan.png${rest}`,
   );
   expect(archive.csvSize).toBe(csv.length);
-  expect(archive.files).toEqual([plan, list]);
+  expect(archive.attachments.map(({ file }) => file)).toEqual([plan, list]);
+});
+
+it('keeps apart the files of a channel with device encryption, which have no id', () => {
+  const messages = [11, 12].map((id) => Object.assign(new Message(), { id, files: [file(0, 'photo.jpg')] }));
+  const { records, attachments } = archiveOf(messages);
+  const names = ['11 - photo.jpg', '12 - photo.jpg'];
+  expect(attachments.map(({ name }) => name)).toEqual(names);
+  expect(records).toMatchObject(names.map((files) => ({ files, hasFileAttached: true })));
 });
 
 it.each([
   ['../../.profile', '3 - .._.._.profile'],
   ['C:\\boot.ini', '3 - C__boot.ini'],
   ['a,4 - b, c.txt', '3 - a_4 - b, c.txt'],
-])('makes neither a path nor a second name of %s', (name, expected) => {
+  ['what?\u202Egpj.exe.', '3 - what_gpj.exe_'],
+  [`${'ü'.repeat(250)}.pdf`, `3 - ${'ü'.repeat(113)}.pdf`],
+])('makes one harmless file name of %s', (name, expected) => {
   expect(getMsgFileName({ id: 3, name })).toBe(expected);
 });
 

@@ -2,11 +2,12 @@ import { Injectable, inject } from '@angular/core';
 import { type MessagePaging, MessageService } from '@api/messages/message.service';
 import type { Chat } from '@core/models/chats/chat';
 import type { Message } from '@core/models/chats/message';
+import { flag } from '@core/models/reading';
 import { ApiError } from '@core/request/api-error';
 import { DownloadService, type ZipSource } from '@files/entries/downloads';
 import { CacheService } from '@messaging/cache/cache.service';
 import { firstValueFrom } from 'rxjs';
-import { type ChatArchive, archiveOf, getMsgFileName, splitZipFilesToMultipleZips } from './chat-archive';
+import { type ChatArchive, archiveOf, splitZipFilesToMultipleZips } from './chat-archive';
 import { chatExportCsvStream } from './chat-export-csv';
 
 /** The most messages that are printed. */
@@ -34,22 +35,25 @@ export class ChatExportService {
 
   /** The whole chat, or an error: part of it must not pass for an export. */
   async readArchive(chat: Chat, signal?: AbortSignal): Promise<ChatArchive | ApiError> {
+    const cached = await this.readCache(chat, signal);
     const messages =
-      (await this.readCache(chat, signal)) ?? (await this.askServer(chat, {}, Infinity, signal));
+      cached && (await this.allStillExist(cached, signal))
+        ? cached
+        : await this.askServer(chat, {}, Infinity, signal);
     return messages instanceof ApiError ? messages : archiveOf(messages);
   }
 
   /** Starts the download of each part; they go on side by side. */
-  saveArchive(chat: Chat, { records, files, csvSize }: ChatArchive, includeFiles: boolean): void {
+  saveArchive(chat: Chat, { records, attachments, csvSize }: ChatArchive, includeFiles: boolean): void {
     const now = new Date();
-    const attachments = files.map((file): ZipSource => ({
-      name: getMsgFileName(file),
+    const files = attachments.map(({ name, file }): ZipSource => ({
+      name,
       sizeInBytes: file.sizeByte,
       dateModified: file.uploaded ? new Date(file.uploaded * 1000) : now,
       getStream: (signal) => this.downloads.getFileStream(file, chat, signal),
     }));
     const entries: ZipSource[] = [
-      ...(includeFiles ? attachments : []),
+      ...(includeFiles ? files : []),
       {
         name: 'messages.csv',
         sizeInBytes: csvSize,
@@ -97,6 +101,19 @@ export class ChatExportService {
       return checked instanceof ApiError || !this.cache.isComplete(chat) ? null : checked;
     }
     return null;
+  }
+
+  /** The cache misses what is deleted while the client is closed, and an archive must not bring that back. */
+  private async allStillExist(messages: readonly Message[], signal?: AbortSignal): Promise<boolean> {
+    const shown = messages.filter(({ deleted }) => !deleted).map(({ id }) => id);
+    for (let at = 0; at < shown.length; at += SERVER_PAGE) {
+      if (signal?.aborted) return false;
+      const ids = shown.slice(at, at + SERVER_PAGE);
+      const infos = await firstValueFrom(this.messages.getMessagesInfos(ids, ['deleted', 'id']));
+      if (infos instanceof ApiError || infos.filter((info) => !flag(info.deleted)).length < ids.length)
+        return false;
+    }
+    return true;
   }
 }
 

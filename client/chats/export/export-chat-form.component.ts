@@ -9,6 +9,7 @@ import {
   resource,
   signal,
 } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
 import type { Chat } from '@core/models/chats/chat';
 import { ApiError } from '@core/request/api-error';
 import { selectPermissions } from '@core/store/permissions';
@@ -70,6 +71,8 @@ export class ExportChatFormComponent {
   private readonly print = inject(PrintService);
 
   protected readonly looks = ButtonEnum;
+  /** The dialog steps aside meanwhile: it would cover the print page and block its Cancel button. */
+  protected readonly isPrinting = toSignal(this.print.isPrinting$, { requireSync: true });
   protected readonly now = new Date();
   protected readonly typeOptions = Object.entries(ChatExportType).map(([text, value]) => ({ text, value }));
   private readonly permissions = inject(Store).selectSignal(selectPermissions);
@@ -104,8 +107,10 @@ export class ExportChatFormComponent {
     computation: ({ length }) => length >= MESSAGE_LIMIT,
   });
   protected readonly totalArchiveSize = computed(() => {
-    const { files = [], csvSize = 0 } = this.archive() ?? {};
-    return this.includeFiles() ? files.reduce((sum, { sizeByte }) => sum + sizeByte, csvSize) : csvSize;
+    const { attachments = [], csvSize = 0 } = this.archive() ?? {};
+    return this.includeFiles()
+      ? attachments.reduce((sum, { file }) => sum + file.sizeByte, csvSize)
+      : csvSize;
   });
 
   protected export(): void {

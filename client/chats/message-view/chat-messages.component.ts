@@ -41,6 +41,7 @@ import { type ChatReference, ChatService } from '@messaging/chats/chat.service';
 import { Store } from '@ngrx/store';
 import { TranslatePipe } from '@ngx-translate/core';
 import { type Observable, type Subscription, filter, firstValueFrom, map } from 'rxjs';
+import { EarlyTypingService } from '../composer/early-typing.service';
 import { ChatHeadComponent } from '../conversations/head/chat-head.component';
 import { GlobalSearchComponent } from '../search/global-search.component';
 import { ChatMessagesSidebarComponent } from '../sidebars/chat-messages-sidebar.component';
@@ -139,6 +140,11 @@ export class ChatMessagesComponent {
     // Closed any earlier, the chat would load its newest messages and mark them as read.
     effect(() => {
       if (this.jumpToMessageId()) untracked(() => this.closeSearch());
+    });
+    // Choosing the open chat again leads back to it. Else the keys would be collected unseen, and sent later.
+    const earlyTyping = inject(EarlyTypingService);
+    effect(() => {
+      if (earlyTyping.chat()) untracked(() => this.closeSearch());
     });
     inject(ChannelSocketService)
       .membershipChanged$.pipe(

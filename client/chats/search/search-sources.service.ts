@@ -1,5 +1,6 @@
 import { Injectable, inject } from '@angular/core';
 import { SearchService } from '@api/messages/search.service';
+import { displayText } from '@base/text/display-text';
 import { type Chat, ChatTypeEnum } from '@core/models/chats/chat';
 import { type Message, MessageKindEnum, MessageTextStyle } from '@core/models/chats/message';
 import { ApiError } from '@core/request/api-error';
@@ -77,7 +78,7 @@ export class SearchSourcesService {
   private textOf(message: Message): string | Promise<string> {
     const text = message.kind === MessageKindEnum.Message ? wordsOf(message) : '';
     if (message.metaInfo?.style !== MessageTextStyle.Markdown || !hasMarks(text)) return text;
-    return firstValueFrom(this.parser.parseMarkdown(text, true)).then((plain) => plain ?? text);
+    return firstValueFrom(this.parser.parseMarkdown(displayText(text), true)).then((plain) => plain ?? text);
   }
 
   private async withoutDeleted(matches: readonly Message[]): Promise<readonly Message[]> {

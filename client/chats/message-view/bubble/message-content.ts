@@ -12,6 +12,9 @@ export interface ContentLine {
 
 const TEXTS = 'dashboard.chats.chat.';
 
+/** Clients send one file in a message. Drawing thousands would stall the page. */
+const MAX_SHOWN_FILES = 30;
+
 const isPlace = ({ type }: Message): boolean =>
   type === MessageTypeEnum.Location || type === MessageTypeEnum.LiveLocation;
 
@@ -43,7 +46,7 @@ export const fileIcon = ({ ext, fileType }: CloudFile): string => {
 };
 
 export const filesOf = (message: Message): readonly CloudFile[] =>
-  message.deleted || isUnreadable(message) ? [] : message.files;
+  message.deleted || isUnreadable(message) ? [] : message.files.slice(0, MAX_SHOWN_FILES);
 
 /** What a message holds besides words and files, each as one line. */
 export function linesOf(message: Message): ContentLine[] {

@@ -128,4 +128,10 @@ describe('ChatMessageTextDirective', () => {
     const text = `${'x '.repeat(180)}needle${' y'.repeat(180)}`;
     expect((await show(text, { term: 'needle' })).textContent).toBe('x x x needle y y y [load all]');
   });
+
+  it('cuts a long text without blanks, too', async () => {
+    const element = await show('x.'.repeat(5000) + 'needle.'.repeat(2000), { term: 'needle' });
+    expect(element.textContent.length).toBeLessThan(200);
+    expect(marked(element)).toContain('needle');
+  });
 });

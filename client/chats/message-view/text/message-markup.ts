@@ -5,6 +5,7 @@ import { linkifyString } from '@base/text/linkify';
 /** Longer texts are cut down to what surrounds the words searched for. */
 const MAX_HIT_LENGTH = 360;
 const MAX_SNIPPETS = 3;
+const MAX_SNIPPET_LENGTH = 160;
 const WORDS_AROUND = 3;
 
 const delimiter = /[\s.,:;=)(#!?'"$%&[\]{}\-<>*+~]/;
@@ -74,8 +75,16 @@ function snippetsOf(text: string, words: string[]): string[] {
   const snippets: string[] = [];
   for (let index = 0; index < all.length && snippets.length < MAX_SNIPPETS; index++) {
     if (all[index].search(search) < 0) continue;
-    snippets.push(all.slice(Math.max(0, index - WORDS_AROUND), index + WORDS_AROUND + 1).join(' '));
+    const snippet = all.slice(Math.max(0, index - WORDS_AROUND), index + WORDS_AROUND + 1).join(' ');
+    snippets.push(cutAround(snippet, snippet.search(search)));
     index += WORDS_AROUND;
   }
   return snippets;
+}
+
+/** A few words can be a whole text: in scripts without blanks, and when somebody wants to stall the page. */
+function cutAround(snippet: string, position: number): string {
+  if (snippet.length <= MAX_SNIPPET_LENGTH) return snippet;
+  const start = Math.max(0, position - MAX_SNIPPET_LENGTH / 4);
+  return snippet.slice(start, start + MAX_SNIPPET_LENGTH).replace(/^[\uDC00-\uDFFF]|[\uD800-\uDBFF]$/g, '');
 }
