@@ -2,7 +2,6 @@ import { Injectable, inject } from '@angular/core';
 import { type MessagePaging, MessageService } from '@api/messages/message.service';
 import type { Chat } from '@core/models/chats/chat';
 import type { Message } from '@core/models/chats/message';
-import { flag } from '@core/models/reading';
 import { ApiError } from '@core/request/api-error';
 import { DownloadService, type ZipSource } from '@files/entries/downloads';
 import { CacheService } from '@messaging/cache/cache.service';
@@ -35,11 +34,8 @@ export class ChatExportService {
 
   /** The whole chat, or an error: part of it must not pass for an export. */
   async readArchive(chat: Chat, signal?: AbortSignal): Promise<ChatArchive | ApiError> {
-    const cached = await this.readCache(chat, signal);
     const messages =
-      cached && (await this.allStillExist(cached, signal))
-        ? cached
-        : await this.askServer(chat, {}, Infinity, signal);
+      (await this.readCache(chat, signal)) ?? (await this.askServer(chat, {}, Infinity, signal));
     return messages instanceof ApiError ? messages : archiveOf(messages);
   }
 
@@ -101,19 +97,6 @@ export class ChatExportService {
       return checked instanceof ApiError || !this.cache.isComplete(chat) ? null : checked;
     }
     return null;
-  }
-
-  /** The cache misses what is deleted while the client is closed, and an archive must not bring that back. */
-  private async allStillExist(messages: readonly Message[], signal?: AbortSignal): Promise<boolean> {
-    const shown = messages.filter(({ deleted }) => !deleted).map(({ id }) => id);
-    for (let at = 0; at < shown.length; at += SERVER_PAGE) {
-      if (signal?.aborted) return false;
-      const ids = shown.slice(at, at + SERVER_PAGE);
-      const infos = await firstValueFrom(this.messages.getMessagesInfos(ids, ['deleted', 'id']));
-      if (infos instanceof ApiError || infos.filter((info) => !flag(info.deleted)).length < ids.length)
-        return false;
-    }
-    return true;
   }
 }
 
