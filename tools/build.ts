@@ -1,5 +1,6 @@
-/** npm run build: the client as it is delivered. */
+/** npm run build: the client as it is delivered, and the desktop shell around it. */
 import { spawnSync } from 'node:child_process';
+import { buildShell } from './desktop/build-shell';
 import { addAssetLicences } from './licences';
 import { mergeChunks } from './merge-chunks';
 import { writeLanguageFiles } from './texts/sources';
@@ -9,3 +10,4 @@ const { status } = spawnSync('npx', ['ng', 'build', '--stats-json'], { stdio: 'i
 if (status !== 0) process.exit(1);
 await mergeChunks('dist/client');
 addAssetLicences('dist/client');
+await buildShell();

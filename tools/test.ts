@@ -10,10 +10,11 @@ import { spawn } from 'node:child_process';
 import { existsSync, readFileSync } from 'node:fs';
 import { findChromium } from './chromium.ts';
 import { requirePrograms } from './debian-packages.ts';
+import { requireDesktopPrograms } from './desktop/virtual-desktop.ts';
 import { filesIn, writeLanguageFiles } from './texts/sources.ts';
 
 const KINDS = ['lint', 'types', 'node', 'unit', 'e2e'];
-const ROOTS = ['client', 'workers', 'server', 'tools', 'e2e'];
+const ROOTS = ['client', 'workers', 'shell', 'server', 'tools', 'e2e'];
 
 /** The test build lists a bundle for every spec file. */
 const BUNDLE_TABLE_ROW = /^.*(?:spec|chunk)-\S+\.js\b.*\|.*\n/gm;
@@ -83,7 +84,7 @@ const checks: Record<string, () => Promise<boolean>[]> = {
   types: () => [
     run('types of the client', ['ngc', '-p', 'tsconfig.spec.json', '--noEmit']),
     run('types of the workers', ['tsc', '-p', 'tsconfig.workers.json', '--noEmit']),
-    run('types of server and tools', ['tsc', '-p', 'tsconfig.node.json']),
+    run('types of shell, server and tools', ['tsc', '-p', 'tsconfig.node.json']),
   ],
   node() {
     const tests = filesEnding('.test.ts');
@@ -111,6 +112,7 @@ try {
   writeLanguageFiles();
   if (kinds.includes('unit') || kinds.includes('e2e')) process.env['CHROME_BIN'] = findChromium();
   if (kinds.includes('e2e')) requirePrograms({ turnserver: 'coturn' });
+  if (kinds.includes('e2e') && files.some((file) => file.startsWith('e2e/shell/'))) requireDesktopPrograms();
 } catch (error) {
   fail((error as Error).message);
 }

@@ -17,6 +17,7 @@ export interface Summary extends Figure {
 const TARGETS: Record<string, number> = {
   'first download, script': 500,
   'start to usable window': 1800,
+  'desktop start, more than an empty window': 1000,
   'open a chat, key known': 100,
   'open a chat, key unknown': 500,
   'longest task, 2 GiB': 200,

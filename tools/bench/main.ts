@@ -3,6 +3,7 @@ import { cpus } from 'node:os';
 import { parseArgs } from 'node:util';
 import { type Figure, summarise, table } from './figures';
 import { measureCatchingUp } from './measures/catching-up';
+import { measureDesktopStart } from './measures/desktop-start';
 import { measureHistory } from './measures/history';
 import { measureOpening } from './measures/open-chat';
 import { measureEventLoad } from './measures/event-load';
@@ -21,6 +22,7 @@ const MEASURES = {
   search: measureSearch,
   'catch-up': measureCatchingUp,
   transfers: measureTransfers,
+  desktop: measureDesktopStart,
 };
 
 const { values } = parseArgs({

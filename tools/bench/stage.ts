@@ -93,11 +93,18 @@ export class Stage {
   }
 
   private async signIn(person: Person): Promise<void> {
-    const guest = { ...demoAccounts[0], email: `${person}@norrvik.example` };
-    const account = demoAccounts.find(({ email }) => email.startsWith(person)) ?? guest;
     const context = await launch(join(this.folder, person));
     const [page] = context.pages();
     await page.goto(this.server.url);
+    await signInAs(page, person);
+    await context.close();
+  }
+}
+
+/** From the login page on, so that they stay signed in. */
+export async function signInAs(page: Page, person: Person): Promise<void> {
+    const guest = { ...demoAccounts[0], email: `${person}@norrvik.example` };
+    const account = demoAccounts.find(({ email }) => email.startsWith(person)) ?? guest;
     await page.locator('input[name=email]').fill(account.email);
     await page.keyboard.press('Enter');
     await page.getByLabel('Password', { exact: true }).fill(account.password);
@@ -108,8 +115,6 @@ export class Stage {
     await page.keyboard.press('Enter');
     // The news of the version, shown once.
     await page.getByRole('button', { name: 'Close dialog' }).click();
-    await context.close();
-  }
 }
 
 async function launch(profile: string): Promise<BrowserContext> {

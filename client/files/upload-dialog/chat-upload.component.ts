@@ -20,6 +20,7 @@ import { ChannelTypeEnum, type Chat } from '@core/models/chats/chat';
 import type { Message } from '@core/models/chats/message';
 import { CloudFile } from '@core/models/files/cloud-file';
 import { typeRefs } from '@core/models/files/file-types';
+import { ShellBridgeService } from '@core/session/shell-bridge.service';
 import { selectQuota } from '@core/store/quota';
 import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
@@ -37,6 +38,7 @@ import { ChatService } from '@messaging/chats/chat.service';
 import { MessageQueueService } from '@messaging/sending/message-queue.service';
 import { Store } from '@ngrx/store';
 import { TranslatePipe } from '@ngx-translate/core';
+import dayjs from 'dayjs';
 import { type AddedFileMessage, DialogRecording } from './dialog-recording';
 import { EmptyFilesNoticeComponent } from './empty-files-notice.component';
 import { RecordingViewComponent } from './recording-view.component';
@@ -94,6 +96,7 @@ export class ChatUploadComponent implements OnInit {
   private readonly dialogs = injectDialogs();
   private readonly injector = inject(Injector);
   private readonly lifetime = inject(DestroyRef);
+  protected readonly shell = inject(ShellBridgeService).shellBridge;
 
   readonly addedFileMessages = signal<readonly AddedFileMessage[]>([]);
   readonly selectedMsg = signal<AddedFileMessage | null>(null);
@@ -131,6 +134,7 @@ export class ChatUploadComponent implements OnInit {
       const entries = this.addedFileMessages();
       if (!this.recording.keepWhileMinimized(entries)) entries.forEach(releasePreview);
     });
+    if (this.shell) this.lifetime.onDestroy(this.shell.onScreenshotTaken((data) => this.onTookScreenshot(data)));
   }
 
   ngOnInit(): void {
@@ -203,6 +207,11 @@ export class ChatUploadComponent implements OnInit {
       );
     for (const message of messages) this.onSend.emit(message);
     this.onClose.emit();
+  }
+
+  private onTookScreenshot(data: Uint8Array<ArrayBuffer>): void {
+    const name = `screenshot-${dayjs().locale('en').format('YYYY-MM-DD HH-mm-ss')}.jpg`;
+    this.dropFiles([new File([data], name, { type: 'image/jpeg' })]);
   }
 
   private async messagesOf({ file, caption }: AddedFileMessage): Promise<Message[]> {

@@ -28,7 +28,9 @@ export class DialogRecording {
   /** Fixed when the dialog opens: its host may already show another chat when it closes. */
   private readonly target = signal<RecordingTarget | null>(null);
   private readonly key = computed(() => targetKey(this.target()));
-  readonly isOffered = computed(() => !!this.target() && !this.isMobile && !this.recorder.currentCapture());
+  readonly isOffered = computed(() => !!this.target() && !this.isMobile && !this.isCapturing());
+  /** Anywhere in the client. */
+  readonly isCapturing = computed(() => !!this.recorder.currentCapture());
   /** The live picture, while the screen is recorded for this dialog's target. */
   readonly stream = computed(() => {
     const capture = this.recorder.currentCapture();

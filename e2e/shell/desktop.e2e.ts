@@ -1,0 +1,249 @@
+import { once } from 'node:events';
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { createServer, type RequestListener } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
+import type { Page } from '@playwright/test';
+import type { ShellBridge } from '../../client/base/shell-bridge';
+import { demoAccounts } from '../../server/demo/demo';
+import { VirtualDesktop } from '../../tools/desktop/virtual-desktop';
+import { expectAccessible } from '../support/accessibility';
+import { test as base, expect as quickly } from '../support/fixtures';
+import { signIn, signInWithForm } from '../support/sign-in';
+import { httpProxy, socksProxy } from './proxies';
+
+declare const ShellBridge: ShellBridge;
+
+const [lene, mara] = demoAccounts;
+/** Starting a whole browser may stand behind one expectation. */
+const expect = quickly.configure({ timeout: 90_000 });
+
+const test = base.extend<{ desktop: VirtualDesktop; site(answer: RequestListener): Promise<string> }>({
+  desktop: async ({ server }, use, info) => {
+    info.slow();
+    const desktop = await VirtualDesktop.start(server.url);
+    await use(desktop);
+    if (info.status !== info.expectedStatus) console.error(desktop.log.slice(-4000));
+    await desktop.close();
+  },
+  // eslint-disable-next-line no-empty-pattern
+  site: async ({}, use) => {
+    const server = createServer();
+    await once(server.listen(0, '127.0.0.1'), 'listening');
+    await use(async (answer) => `http://127.0.0.1:${(server.on('request', answer).address() as AddressInfo).port}`);
+    server.close().closeAllConnections();
+  },
+});
+
+const composer = (page: Page) => page.getByRole('textbox', { name: 'Write to' });
+const loginField = (page: Page) => page.locator('input[name=email]');
+const kinds = (desktop: VirtualDesktop) => async () => (await desktop.windows()).map(({ kind }) => kind).sort();
+const files = (desktop: VirtualDesktop) => () => (existsSync(desktop.downloads) ? readdirSync(desktop.downloads).sort() : []);
+
+async function logIn(page: Page): Promise<void> {
+  await signInWithForm(page, { ...lene, stays: true });
+  // The news of the version.
+  await page.getByRole('button', { name: 'Close dialog' }).click();
+}
+
+async function openChat(page: Page, name: string): Promise<void> {
+  await page.getByRole('link', { name }).first().click();
+  await expect(composer(page)).toBeVisible();
+}
+
+async function write(page: Page, text: string): Promise<void> {
+  await composer(page).fill(text);
+  await composer(page).press('Enter');
+}
+
+test('a person chats, closes the window, is told of news, and finds everything again after quitting', async ({ desktop, page: colleague }) => {
+  const keyring = await desktop.startKeyring();
+  const first = await desktop.startShell(keyring);
+  const { page } = first;
+  // Joining has made the page believe that it has the focus for good. The shell undoes that at each load.
+  await Promise.all([page.waitForEvent('load'), page.evaluate(() => void setTimeout(() => location.reload()))]);
+  await Promise.all([logIn(page), signIn(colleague, mara)]);
+  await Promise.all([openChat(page, 'Mara Lindqvist'), openChat(colleague, 'Lene Marwick')]);
+  await write(page, 'Greetings from the desktop');
+  await expect(colleague.locator('app-chat-message').filter({ hasText: 'from the desktop' })).toBeVisible();
+
+  const [{ id }] = await desktop.windows();
+  await desktop.run('wmctrl', ['-ir', id, '-e', '0,120,60,1100,760']);
+  const bounds = async () => (await desktop.windows())[0]?.bounds;
+  await expect.poll(async () => (await bounds())[2]).toBe(1100);
+  const placed = await bounds();
+  const shown = await page.evaluateHandle(() => {
+    const notifications: Notification[] = [];
+    window.Notification = new Proxy(Notification, {
+      construct: (Real, [title, options]) => notifications[notifications.push(new Real(title, options)) - 1],
+    });
+    return notifications;
+  });
+  const badge = () => Number([...desktop.log.matchAll(/badge count (\d+)/g)].at(-1)?.[1]);
+
+  await test.step('hidden, it goes on receiving', async () => {
+    const before = badge();
+    await desktop.closeWindow('main');
+    await expect.poll(kinds(desktop)).not.toContain('main');
+    await expect.poll(() => page.evaluate(() => document.hasFocus())).toBe(false);
+    await write(colleague, 'Are you still there?');
+    await expect.poll(() => shown.evaluate((all) => all.map(({ body }) => body).join())).toContain('Are you still there?');
+    await expect.poll(badge).toBe(before + 1);
+    await shown.evaluate((all) => all.at(-1)!.dispatchEvent(new Event('click')));
+    await expect.poll(kinds(desktop)).toContain('main');
+  });
+
+  await test.step('a second start shows the same page', async () => {
+    await desktop.closeWindow('main');
+    await expect.poll(kinds(desktop)).not.toContain('main');
+    expect(await once(desktop.spawnShell(keyring), 'exit')).toEqual([0, null]);
+    await expect.poll(bounds).toEqual(placed);
+    expect(await shown.evaluate((all) => all.length)).toBeGreaterThan(0);
+  });
+
+  await composer(page).fill('Not sent yet');
+  await first.quit();
+
+  await test.step('without the keyring it says so and leaves the stored data alone', async () => {
+    const ended = once(desktop.spawnShell(), 'exit');
+    await desktop.closeWindow('yad');
+    expect(await ended).toEqual([1, null]);
+  });
+
+  const { page: again } = await desktop.startShell(keyring);
+  await openChat(again, 'Mara Lindqvist');
+  await expect(composer(again)).toHaveText('Not sent yet');
+  expect(await bounds()).toEqual(placed);
+  const machineId = await again.evaluate(() => ShellBridge.getMachineIDSync());
+  expect(readFileSync(desktop.configFile, 'utf8') + desktop.log).not.toContain(machineId);
+
+  await test.step('a screenshot becomes a file to send', async () => {
+    const file = { name: 'note.txt', mimeType: 'text/plain', buffer: Buffer.from('note') };
+    await again.locator('app-chat input[type=file]').first().setInputFiles(file);
+    const opened = again.context().waitForEvent('page');
+    await again.getByRole('button', { name: 'Take Screenshot' }).click();
+    await (await opened).getByRole('button', { name: 'Take screenshot' }).dispatchEvent('click');
+    await expect(again.getByRole('button', { name: /^screenshot-[\d-]{10} [\d-]{8}\.jpg/ })).toBeVisible();
+    await expect.poll(kinds(desktop)).toEqual(['main']);
+  });
+});
+
+test('page and downloads go through the chosen proxy, and only whole files stay', async ({ desktop, server, site }) => {
+  const [http, socks] = await Promise.all([httpProxy('ada:secret'), socksProxy()]);
+  const store = await site((request, response) => {
+    if (request.url === '/missing') response.writeHead(404).end();
+    else if (request.url === '/cut') response.writeHead(200, { 'Content-Length': 99 }).write('half', () => response.destroy());
+    else response.end('GIF89a and so on');
+  });
+  const { page } = await desktop.startShell();
+  const save = (name: string, path: string) =>
+    page.evaluate(([file, address]) => ShellBridge.saveFile(file, address, true, 'key', 'device'), [name, store + path]);
+
+  await page.getByRole('button', { name: 'Settings' }).click();
+  await page.getByRole('button', { name: 'Show proxy settings' }).click();
+  await page.getByRole('combobox', { name: 'Proxy type' }).click();
+  await page.getByRole('option', { name: 'HTTP' }).click();
+  for (const [name, value] of Object.entries({ host: 'localhost', port: http.port, user: 'ada', password: 'secret' }))
+    await page.locator(`app-proxy-settings-form input[name=${name}]`).fill(value);
+  await expectAccessible(page);
+  await Promise.all([page.waitForEvent('load'), page.getByRole('button', { name: 'apply Proxy settings' }).click()]);
+  await logIn(page);
+  expect(http.seen).toContain(`${server.url}/auth/login`);
+  await expect.poll(() => http.seen).toContain(new URL(server.url).host);
+
+  await save('picture.gif', '/whole');
+  await expect.poll(() => desktop.opened).toEqual([join(desktop.downloads, 'picture.gif')]);
+  expect(http.seen).toContain(`${store}/whole`);
+  expect(http.seen.join()).not.toContain('tolvarin.localhost');
+
+  const choice = { type: 'socks5', host: '127.0.0.1', port: socks.port, user: '', pass: '' };
+  expect(await page.evaluate((proxy) => ShellBridge.storeProxyConfig(proxy), choice)).toBe(true);
+  await Promise.all([save('script.sh', '/whole'), save('cut.txt', '/cut'), save('missing.txt', '/missing')]);
+  await expect.poll(() => desktop.log.match(/Won't open file|dowloading file/g)?.length).toBe(3);
+  await expect.poll(() => socks.seen).toEqual(expect.arrayContaining([store, server.url].map((url) => new URL(url).port)));
+
+  await page.evaluate(() => {
+    const href = URL.createObjectURL(new Blob(['saved by the page']));
+    Object.assign(document.createElement('a'), { href, download: 'picture.gif' }).click();
+  });
+  await expect.poll(files(desktop)).toEqual(['picture (1).gif', 'picture.gif', 'script.sh']);
+  expect(desktop.opened).toHaveLength(1);
+  expect(desktop.log).not.toContain('ada:secret');
+
+  server.state.desktopReleases.add({ version: '99.0.0', url: `${server.url}/installer` });
+  // The banner is shared with the news of the connection, which has just been made anew.
+  await expect(async () => {
+    await page.evaluate(() => ShellBridge.checkForUpdates());
+    await page.getByText('Update available!').first().click({ timeout: 5000 });
+  }).toPass();
+  await expect.poll(() => desktop.log).toContain('manuelle Installationsanfrage');
+  await desktop.closeWindow('main');
+  await expect.poll(kinds(desktop)).not.toContain('main');
+  expect(await page.evaluate(() => ShellBridge.getPerformanceMetrics())).toHaveProperty('memoryUsage');
+});
+
+test('foreign pages get no bridge, and only known kinds of links are opened', async ({ desktop, site }) => {
+  const visited: string[] = [];
+  const foreign = await site(({ url }, response) => {
+    visited.push(url!);
+    if (url === '/granted') response.writeHead(302, { Location: '/back?code=abc&state=xyz' }).end();
+    else response.writeHead(200, { 'Content-Type': 'text/html' }).end('<a href="/granted">Grant</a>');
+  });
+  const { page } = await desktop.startShell();
+  await loginField(page).fill('still here');
+  const reach = () => Object.getOwnPropertyNames(window).filter((name) => /shell/i.test(name));
+  expect(await page.evaluate(reach)).toEqual(['ShellBridge']);
+  expect(
+    await page.evaluate(() => {
+      ShellBridge.activateAutolauncher();
+      return ShellBridge.getAutolauncherState();
+    }),
+  ).toBe(true);
+  await expect.poll(() => existsSync(join(desktop.home, '.config/autostart/Tolvarin.desktop'))).toBe(true);
+
+  await page.evaluate((address) => {
+    for (const href of ['file:///etc/passwd', 'ssh://host', 'smb://host/share']) window.open(href);
+    document.body.appendChild(Object.assign(document.createElement('a'), { href: 'mailto:a@b.example', target: '_blank' })).click();
+    location.href = `${address}/left`;
+  }, foreign);
+  await expect.poll(() => desktop.opened.sort()).toEqual([`${foreign}/left`, 'mailto:a@b.example', 'smb://host/share']);
+
+  const frame = await page.evaluateHandle(async () => {
+    const inner = Object.assign(document.createElement('iframe'), { src: '/shell/windows/screenshot.html' });
+    await new Promise((resolve) => (document.body.appendChild(inner).onload = resolve));
+    return inner;
+  });
+  expect(await (await frame.contentFrame())!.evaluate(reach)).toEqual([]);
+
+  const result = await page.evaluateHandle(() => ({ comes: new Promise((resolve) => ShellBridge.onOauthSuccess(resolve)) }));
+  const opened = page.context().waitForEvent('page');
+  await page.evaluate((address) => ShellBridge.useOauth(`${address}/?redirect_uri=${address}/back`), foreign);
+  const provider = await opened;
+  await expect(provider.getByRole('link', { name: 'Grant' })).toBeVisible();
+  expect(await provider.evaluate(reach)).toEqual([]);
+  await provider.evaluate(() => void setTimeout(() => document.links[0].click()));
+  expect(await result.evaluate(({ comes }) => comes)).toEqual({ code: 'abc', state: 'xyz' });
+  await expect.poll(kinds(desktop)).toEqual(['main']);
+
+  expect(visited.join()).not.toMatch(/^\/left|,\/(left|back)/);
+  await expect(loginField(page)).toHaveValue('still here');
+});
+
+base('a server that the policy names gets the push connection, too', async ({ page, server }) => {
+  await page.addInitScript(() => {
+    const policy: Record<string, unknown> = { base_url: 'https://api.fixed.example', autoUpdate: true };
+    const answers: Record<string | symbol, unknown> = { getMachineIDSync: 'a'.repeat(32), getPlatform: 'win32', getPerformanceMetrics: Promise.resolve() };
+    const get = (_: object, call: string | symbol) => (name: string) => (call === 'getRegistryValueSync' ? policy[name] : answers[call]);
+    Object.assign(window, { ShellBridge: new Proxy({}, { get }) });
+  });
+  await page.route('https://api.fixed.example/**', async (route) => {
+    const url = route.request().url().replace('https://api.fixed.example', server.url);
+    await route.fulfill({ response: await route.fetch({ url }) });
+  });
+  await page.goto('about:blank');
+  const socket = page.waitForEvent('websocket');
+  await page.goto(server.url);
+  await signInWithForm(page, lene);
+  expect((await socket).url()).toContain('wss://push.fixed.example/');
+  await page.unrouteAll({ behavior: 'ignoreErrors' });
+});

@@ -1,0 +1,78 @@
+import { randomUUID } from 'node:crypto';
+import { createWriteStream, mkdirSync } from 'node:fs';
+import { rename, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { Readable } from 'node:stream';
+import { pipeline } from 'node:stream/promises';
+import { IPCCalls } from '@base/ipc-calls';
+import { flag, text, webAddress } from '../bridge/checks';
+import { type Host, messageOf } from '../host';
+import type { Logger } from '../services/logger';
+import { getUnusedFilename, sanitizeFilename } from './file-names';
+import { mayOpen } from './openable-files';
+
+const FALLBACK_NAME = 'file downloaded by tolvarin (unknown type)';
+
+/** Puts files into the user's downloads folder: those that it fetches for the page, and those that the page saves. */
+export class Downloader {
+  constructor(
+    private readonly host: Host,
+    private readonly logger: Logger,
+  ) {
+    host.runtime.on('download', (name, saveTo) => void this.save(name, saveTo));
+    host.messages.notice(
+      IPCCalls.RMAddDownloadItem,
+      [text, webAddress, flag, text, text],
+      async (name, address, opens, client_key, device_id) => {
+        const file = await this.save(name, async (draft) =>
+          pipeline(await this.doRawRequest(address, { device_id, client_key }), createWriteStream(draft)),
+        );
+        if (file && opens) await this.open(file);
+      },
+    );
+  }
+
+  /** A file gets its name only once it is whole. Yields its path, or nothing after a failure. */
+  private async save(name: string, write: (draft: string) => Promise<void>): Promise<string | undefined> {
+    const safeName = sanitizeFilename(name);
+    if (!safeName)
+      this.logger.write(`[ERROR] Downloader: filename is empty after sanitization. Original filename : "${name}"`);
+    const folder = this.host.runtime.folders.downloads;
+    const draft = join(folder, `.${randomUUID()}.part`);
+    let file: string | undefined;
+    try {
+      mkdirSync(folder, { recursive: true });
+      await write(draft);
+      file = await getUnusedFilename(join(folder, safeName || FALLBACK_NAME));
+      await rename(draft, file);
+      return file;
+    } catch (error) {
+      for (const left of [draft, file]) if (left) await rm(left, { force: true }).catch(() => undefined);
+      const { path, code } = Object(error) as NodeJS.ErrnoException;
+      this.logger.write(
+        path || code === 'ENOSPC'
+          ? `[ERROR] Downloader: failed to write to file, err : ${messageOf(error)}`
+          : `[ERROR] An error occured while dowloading file ${messageOf(error)}`,
+      );
+      return undefined;
+    }
+  }
+
+  private async doRawRequest(address: string, fields: Record<string, string>): Promise<Readable> {
+    const form = new FormData();
+    for (const [name, value] of Object.entries(fields)) form.append(name, value);
+    const encoded = new Response(form);
+    const type = encoded.headers.get('Content-Type')!;
+    const { status, body } = await this.host.runtime.post(address, type, Buffer.from(await encoded.arrayBuffer()));
+    if (status === 200) return body;
+    body.destroy();
+    throw new Error(`Server response code : ${status}`);
+  }
+
+  private async open(file: string): Promise<void> {
+    if (mayOpen(file)) return this.host.runtime.openFile(file);
+    const { fileTypeFromFile } = await import('file-type');
+    const type = JSON.stringify(await fileTypeFromFile(file));
+    this.logger.write(`[INFO] Won't open file ${file}, type ${type} is not in the allowed list.`);
+  }
+}

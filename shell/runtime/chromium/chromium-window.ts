@@ -1,0 +1,276 @@
+import { EventEmitter } from 'node:events';
+import type { CDPSession, Dialog, Page } from 'playwright-core';
+import { messageOf } from '../../host';
+import type { Bounds, PageMessage, ShellWindow, WindowEvents, WindowOptions } from '../desktop-runtime';
+import { isOwnPage } from '../own-page';
+import type { Browser } from './browser';
+import { type Answer, BINDING, type PageSetup, type ToHost, type ToPage } from './page-protocol';
+import { xdotool } from './x11';
+
+/** What a window needs of its runtime. */
+export interface WindowHost {
+  browser: Browser;
+  secret: string;
+  pageScript: string;
+  receive(message: PageMessage): unknown;
+  answerBlocking(id: string, answer: Answer): void;
+  log(line: string): void;
+}
+
+const encodeBytes = (value: unknown) =>
+  value instanceof Uint8Array ? { $bytes: Buffer.from(value).toString('base64') } : value;
+
+/** An app window of Chromium. It opens some time after it is made, so all that is asked of it waits in line. */
+export class ChromiumWindow extends EventEmitter<WindowEvents> implements ShellWindow {
+  readonly opened: Promise<void>;
+  private page!: Page;
+  private devtools!: CDPSession;
+  private target!: { targetId: string; windowId: number };
+  private queue: Promise<unknown>;
+  private seen: { bounds: Bounds; isMaximized: boolean };
+  private ownPage = '';
+  /** The scripts of the top frame's own page: the only ones that are heard. */
+  private contextId?: number;
+  private stopped?: { prefix: string; listener(address: string): void };
+  private xWindow?: string;
+  private devToolsTarget?: string;
+  private isHidden = false;
+  /** The page's word and the browser's question arrive in either order. */
+  private closing: { isAnnounced?: boolean; question?: Dialog } = {};
+
+  constructor(
+    private readonly host: WindowHost,
+    readonly options: WindowOptions,
+  ) {
+    super();
+    const { x = 0, y = 0, width = 0, height = 0 } = options;
+    this.seen = { bounds: { x, y, width, height }, isMaximized: false };
+    this.queue = this.opened = this.open();
+  }
+
+  load(address: string): void {
+    this.ownPage = address;
+    void this.inLine(async () => {
+      const { kind } = this.options;
+      const prefix = this.stopped?.prefix.replace(/[\\*?]/g, '\\$&');
+      if (kind !== 'plain') await this.installBridge(kind);
+      else if (prefix) await this.devtools.send('Fetch.enable', { patterns: [{ urlPattern: `${prefix}*` }] });
+      // Replaced, so that "back" does not lead to the empty page.
+      await this.evaluate(`location.replace(${JSON.stringify(address)})`);
+      this.emit('ready-to-show');
+    });
+  }
+
+  send(name: string, ...args: unknown[]): void {
+    this.deliver({ name, args: args.map(encodeBytes) });
+  }
+
+  show(): void {
+    void this.inLine(async () => {
+      const xWindow = await this.findXWindow();
+      if (this.isHidden) {
+        await xdotool('windowmap', '--sync', xWindow);
+        this.isHidden = false;
+        // The window manager has placed it anew.
+        if (!this.seen.isMaximized) await this.moveTo(this.seen.bounds);
+      }
+      await xdotool('windowactivate', xWindow);
+    });
+  }
+
+  hide(): Promise<void> {
+    return this.inLine(async () => {
+      await this.readPlacement();
+      await xdotool('windowunmap', '--sync', await this.findXWindow());
+      this.isHidden = true;
+    });
+  }
+
+  minimize(): Promise<void> {
+    return this.inLine(async () => {
+      await this.readPlacement();
+      if (!this.isHidden) await xdotool('windowminimize', '--sync', await this.findXWindow());
+    });
+  }
+
+  destroy(): void {
+    void this.inLine(() => this.page.close());
+  }
+
+  placement() {
+    return this.seen;
+  }
+
+  setTitle(title: string): void {
+    const text = JSON.stringify(title);
+    const fix = `Object.defineProperty(document, 'title', { get: () => ${text}, set() {}, configurable: true })`;
+    void this.inLine(() => this.evaluate(`document.title = ${text}; void ${fix}`));
+  }
+
+  setDevTools(state: 'open' | 'closed' | 'toggled'): void {
+    void this.inLine(async () => {
+      const browser = await this.host.browser.devtools();
+      const { targetInfos } = await browser.send('Target.getTargets');
+      const open = targetInfos.find(({ targetId }) => targetId === this.devToolsTarget);
+      if (open && state !== 'open') await browser.send('Target.closeTarget', { targetId: open.targetId });
+      if (!open && state !== 'closed')
+        this.devToolsTarget = (await browser.send('Target.openDevTools', { targetId: this.target.targetId })).targetId;
+    });
+  }
+
+  setOverlayIcon(): void {
+    // Only the taskbar of Windows has one.
+  }
+
+  stopRequests(prefix: string, listener: (address: string) => void): void {
+    this.stopped = { prefix, listener };
+  }
+
+  /** Runs a task with the page once it is open. */
+  withPage(task: (page: Page) => Promise<unknown>): Promise<void> {
+    return this.inLine(() => task(this.page));
+  }
+
+  /** Notes where the window is, and lets the page store what it holds. */
+  prepareToQuit(): Promise<void> {
+    return this.inLine(async () => {
+      await this.readPlacement();
+      await this.evaluate("dispatchEvent(new Event('beforeunload'))");
+    });
+  }
+
+  private async open(): Promise<void> {
+    const page = (this.page = await this.host.browser.openWindow(this.options.kind, this.options));
+    const devtools = (this.devtools = await page.context().newCDPSession(page));
+    page
+      .on('close', () => this.emit('closed'))
+      .on('crash', () => this.emit('page-gone', 'crashed'))
+      .on('load', () => isOwnPage(page.url(), this.ownPage) && this.emit('loaded'))
+      .on('dialog', (question) => question.type() === 'beforeunload' && this.onClosing({ question }))
+      .on('requestfailed', (request) => {
+        if (isOwnPage(request.url(), this.ownPage)) this.emit('load-failed', request.failure()?.errorText ?? '');
+      });
+    devtools
+      .on('Page.windowOpen', ({ url }) => this.emit('link', url))
+      .on('Fetch.requestPaused', (event) => this.onRequest(event.requestId, event.request.url, event.frameId));
+    const [{ targetInfo }, { windowId }] = await Promise.all([
+      devtools.send('Target.getTargetInfo'),
+      devtools.send('Browser.getWindowForTarget'),
+      devtools.send('Page.enable'),
+    ]);
+    this.target = { targetId: targetInfo.targetId, windowId };
+    // A window that a running browser opens ignores the switches for this.
+    if (this.options.kind === 'capture') await this.moveTo(this.seen.bounds);
+  }
+
+  private async installBridge(kind: PageSetup['kind']): Promise<void> {
+    const { devtools, host } = this;
+    const chrome = this.page.context().browser()!.version();
+    const info = { versions: { chrome, node: process.versions.node }, arch: process.arch, platform: process.platform };
+    const setup: PageSetup = { kind, ownPage: this.ownPage, secret: host.secret, info };
+    const source = `((SETUP) => {${host.pageScript}\n})(${JSON.stringify(setup)})`;
+    devtools
+      .on('Runtime.executionContextCreated', ({ context: { id, origin, auxData } }) => {
+        if (auxData?.['frameId'] !== this.target.targetId || !auxData['isDefault']) return;
+        this.contextId = origin === new URL(this.ownPage).origin ? id : undefined;
+        this.onNewDocument().catch(() => undefined);
+      })
+      .on('Runtime.bindingCalled', ({ executionContextId, payload }) => {
+        if (executionContextId === this.contextId) void this.receive(JSON.parse(payload));
+      });
+    await Promise.all([
+      devtools.send('Runtime.enable'),
+      devtools.send('Runtime.addBinding', { name: BINDING }),
+      devtools.send('Page.addScriptToEvaluateOnNewDocument', { source }),
+      devtools.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] }),
+    ]);
+  }
+
+  private async onNewDocument(): Promise<void> {
+    this.closing = {};
+    // Only a page that the user has touched may object to being closed.
+    await this.devtools.send('Runtime.evaluate', { expression: '0', userGesture: true });
+    // Playwright has every page believe that it has the focus, and the client would raise no notification.
+    for (const enabled of [true, false]) await this.devtools.send('Emulation.setFocusEmulationEnabled', { enabled });
+  }
+
+  private onRequest(requestId: string, url: string, frameId: string): void {
+    const isForeign = frameId === this.target.targetId && !isOwnPage(url, this.ownPage);
+    const isStopped = this.options.kind === 'plain' || isForeign;
+    const answered = isStopped
+      ? this.devtools.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
+      : this.devtools.send('Fetch.continueRequest', { requestId });
+    answered.catch(() => undefined);
+    if (this.options.kind === 'plain') this.stopped?.listener(url);
+    else if (isForeign) this.emit('link', url);
+  }
+
+  private async receive(message: ToHost): Promise<void> {
+    if (message.kind === 'closing') return this.onClosing({ isAnnounced: true });
+    if (message.kind === 'link') return void this.emit('link', String(message.address));
+    const { kind, id = '', name, args } = message;
+    if (typeof name !== 'string' || !Array.isArray(args)) return;
+    let answer: Answer;
+    try {
+      answer = { value: await this.host.receive({ sender: this, senderKind: this.options.kind, kind, name, args }) };
+    } catch (error) {
+      answer = { error: messageOf(error) };
+    }
+    if (kind === 'blocking') this.host.answerBlocking(id, answer);
+    if (kind === 'request') this.deliver({ id, ...answer });
+  }
+
+  private deliver(message: ToPage): void {
+    if (this.contextId === undefined) return;
+    const expression = `window[${JSON.stringify(this.host.secret)}]?.(${JSON.stringify(JSON.stringify(message))})`;
+    this.devtools.send('Runtime.evaluate', { expression, contextId: this.contextId }).catch(() => undefined);
+  }
+
+  private onClosing(news: ChromiumWindow['closing']): void {
+    const { isAnnounced, question } = Object.assign(this.closing, news);
+    if (!isAnnounced || !question) return;
+    this.closing = {};
+    // It stays in any case: quitting ends the whole browser.
+    void this.inLine(async () => {
+      await question.dismiss();
+      await this.readPlacement();
+      this.emit('close', { preventDefault: () => undefined });
+    });
+  }
+
+  private async readPlacement(): Promise<void> {
+    if (this.isHidden) return;
+    const { bounds } = await this.devtools.send('Browser.getWindowBounds', { windowId: this.target.windowId });
+    const { left: x = 0, top: y = 0, width = 0, height = 0, windowState } = bounds;
+    if (windowState !== 'minimized') this.seen = { bounds: { x, y, width, height }, isMaximized: windowState === 'maximized' };
+  }
+
+  private async moveTo({ x, y, width, height }: Bounds): Promise<void> {
+    const bounds = { left: x, top: y, width, height };
+    await this.devtools.send('Browser.setWindowBounds', { windowId: this.target.windowId, bounds });
+  }
+
+  /** Chromium names an app window after the page with which it opened. */
+  private async findXWindow(): Promise<string> {
+    if (this.xWindow) return this.xWindow;
+    const { processInfo } = await (await this.host.browser.devtools()).send('SystemInfo.getProcessInfo');
+    const pid = String(processInfo.find(({ type }) => type === 'browser')!.id);
+    const found = await xdotool('search', '--sync', '--all', '--pid', pid, '--classname', `window_${this.options.kind}$`);
+    return (this.xWindow = found.split('\n').at(-1)!);
+  }
+
+  private async evaluate(expression: string): Promise<void> {
+    await this.devtools.send('Runtime.evaluate', { expression });
+  }
+
+  private inLine(task: () => Promise<unknown>): Promise<void> {
+    const done = this.queue.then(task).then(
+      () => undefined,
+      (error: unknown) => {
+        if (!this.page?.isClosed()) this.host.log(`[ERROR] window: ${messageOf(error)}`);
+      },
+    );
+    this.queue = done;
+    return done;
+  }
+}

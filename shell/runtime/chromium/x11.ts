@@ -1,0 +1,78 @@
+/** What the browser cannot do is left to small programs of the Linux desktop. */
+import { execFile, execFileSync, spawn } from 'node:child_process';
+import { readFile, rm } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { createInterface } from 'node:readline';
+import { promisify } from 'node:util';
+import type { Bounds, Display, TrayOptions } from '../desktop-runtime';
+
+/** Each with its Debian package. */
+export const DESKTOP_PROGRAMS = {
+  xdotool: 'xdotool',
+  xrandr: 'x11-xserver-utils',
+  yad: 'yad',
+  scrot: 'scrot',
+  'xdg-open': 'xdg-utils',
+};
+
+const PATIENCE_MS = 60_000;
+
+const run = async (program: string, args: string[], timeout = PATIENCE_MS) =>
+  (await promisify(execFile)(program, args, { timeout })).stdout.trim();
+
+export const xdotool = (...args: string[]) => run('xdotool', args);
+
+export function listDisplays(): Display[] {
+  const text = execFileSync('xrandr', ['--listactivemonitors'], { encoding: 'utf8' });
+  const monitors = [...text.matchAll(/: \+?(\*?)\S+ (\d+)\/\d+x(\d+)\/\d+\+(-?\d+)\+(-?\d+)/g)];
+  return monitors
+    .sort((a, b) => b[1].length - a[1].length)
+    .map((match) => {
+      const [width, height, x, y] = match.slice(2).map(Number);
+      return { bounds: { x, y, width, height }, workArea: { x, y, width, height } };
+    });
+}
+
+export async function captureArea({ x, y, width, height }: Bounds, file: string): Promise<Buffer> {
+  try {
+    await run('scrot', ['--overwrite', '--quality', '100', '--autoselect', [x, y, width, height].join(), file]);
+    return await readFile(file);
+  } finally {
+    await rm(file, { force: true });
+  }
+}
+
+export function createTray({ icon, tooltip, entries, click }: TrayOptions, log: (line: string) => void) {
+  const menu = entries.map(({ label }, at) => `${label}!echo ${at}`).join('|');
+  const args = ['--notification', '--listen', '--no-middle', `--image=${icon}`, `--text=${tooltip}`];
+  const yad = spawn('yad', [...args, '--command=echo click', `--menu=${menu}`], { stdio: ['pipe', 'pipe', 'ignore'] });
+  yad.on('error', (error) => log(`[ERROR] There is no tray icon: ${error.message}`));
+  createInterface(yad.stdout).on('line', (line) => (line === 'click' ? click() : entries[parseInt(line)]?.click()));
+  const destroy = () => void yad.kill();
+  process.once('exit', destroy);
+  return { destroy };
+}
+
+export async function showError(title: string, text: string): Promise<void> {
+  const look = ['--image=dialog-error', '--button=OK', '--center', '--width=420', '--borders=16', '--no-markup'];
+  await run('yad', [`--title=${title}`, `--text=${text}`, ...look], 0);
+}
+
+export const chooseFolder = (startAt: string): Promise<string | undefined> =>
+  run('yad', ['--file', '--directory', '--center', '--on-top', `--filename=${startAt}`], 0).catch(() => undefined);
+
+export function open(addressOrFile: string): Promise<void> {
+  const child = spawn('xdg-open', [addressOrFile], { detached: true, stdio: 'ignore' });
+  child.unref();
+  return new Promise((resolve, reject) => child.once('spawn', resolve).once('error', reject));
+}
+
+export function downloadsFolder(): string {
+  try {
+    const folder = execFileSync('xdg-user-dir', ['DOWNLOAD'], { encoding: 'utf8' }).trim();
+    if (folder && folder !== homedir()) return folder;
+  } catch {
+    // Not every desktop has named folders.
+  }
+  return `${homedir()}/Downloads`;
+}

@@ -1,0 +1,79 @@
+import assert from 'node:assert/strict';
+import { readFileSync, writeFileSync } from 'node:fs';
+import { it } from 'node:test';
+import type { MenuEntry, NotificationOptions } from '../runtime/desktop-runtime';
+import { FakeDesktop } from '../testing/fake-desktop';
+import { DEEP_LINK_FETCH } from './deep-links';
+
+it('opens where it was, unless its title bar could not be reached there', async (test) => {
+  const desktop = new FakeDesktop(test);
+  await desktop.start();
+  for (const [x, y, isKept] of [
+    [300, 200, true],
+    [-8, -8, true],
+    [-700, 500, true],
+    [-1500, 0, false],
+    [1900, 0, false],
+    [0, 1075, false],
+    [0, -100, false],
+  ] as const) {
+    writeFileSync(desktop.configFile, JSON.stringify({ bounds: { x, y, width: 1000, height: 10 } }));
+    const [{ options }] = (await desktop.start()).windows;
+    assert.deepEqual([options.x, options.y, options.width, options.height], isKept ? [x, y, 1000, 600] : [0, 0, 1260, 900]);
+  }
+});
+
+it('hides on a close, and closes with its bounds stored on a quit or an update', async (test) => {
+  for (const way of ['quit', 'update']) {
+    const desktop = new FakeDesktop(test);
+    const { windows, runtime, bridge, callsOf } = await desktop.start();
+    let refusals = 0;
+    const close = () => windows[0].emit('close', { preventDefault: () => refusals++ });
+    close();
+    if (way === 'quit') runtime.emit('before-quit');
+    else bridge.installUpdate();
+    close();
+    assert.deepEqual([refusals, callsOf('hide').length, callsOf('quit').length], [1, 1, 1]);
+    assert.deepEqual(JSON.parse(readFileSync(desktop.configFile, 'utf8')).bounds, windows[0].placement().bounds);
+  }
+});
+
+it('hands a deep link out once, and never logs it', async (test) => {
+  const desktop = new FakeDesktop(test);
+  const url = 'tolvarin://join?email=%20a@b.example&token=secret';
+  const { windows, runtime, post } = await desktop.start({ system: { args: ['tolvarin:/x', 'Tolvarin://x', url] } });
+  const fetchLink = () => post('request', DEEP_LINK_FETCH, []);
+  windows[0].emit('loaded');
+  assert.deepEqual([fetchLink(), fetchLink()], [{ url, email: 'a@b.example', token: 'secret' }, null]);
+  windows[0].emit('loaded');
+  assert.equal(fetchLink(), null);
+  runtime.emit('second-start', ['tolvarin://other']);
+  assert.deepEqual(fetchLink(), { url: 'tolvarin://other' });
+  assert.doesNotMatch(desktop.log, /secret/);
+});
+
+it('reports the key of the notification that was clicked, and marks the taskbar while anything is unread', async (test) => {
+  const shown: NotificationOptions[] = [];
+  const [closed, clicked]: string[][] = [[], []];
+  const showNotification = (options: NotificationOptions) => (shown.push(options), { close: () => closed.push(options.title) });
+  const { bridge, callsOf } = await new FakeDesktop(test, 'win32').start({ runtime: { showNotification } });
+  const listener = (key: string) => clicked.push(key);
+  bridge.onNotificationClicked(listener);
+  for (const key of ['a', 'b']) bridge.showNotification('', key, '', key, false);
+  shown[0].click();
+  bridge.removeListener('notify-icon-click', listener);
+  shown[1].click();
+  for (const key of ['b', 'b', 'unknown']) bridge.closeNotification(key);
+  assert.deepEqual([clicked, closed], [['a'], ['b']]);
+
+  for (const count of [3, 0]) bridge.updateBadgeCount(count);
+  assert.deepEqual(callsOf('setOverlayIcon').map(([file]) => file && file.endsWith('badge.png')), [true, null]);
+});
+
+it('has a menu in the language of the system on macOS, and takes no lock there', async (test) => {
+  const runtime = { locale: () => 'de-AT', takeSingleInstanceLock: async () => false };
+  const { callsOf } = await new FakeDesktop(test, 'darwin').start({ runtime });
+  const [[menu]] = callsOf('setApplicationMenu') as MenuEntry[][][];
+  assert.deepEqual(menu.map(({ label }) => label), ['Tolvarin', 'Bearbeiten', 'Anzeigen', 'Fenster', 'Hilfe']);
+  assert.equal(menu[0].submenu!.at(-1)!.label, 'Tolvarin beenden');
+});
