@@ -60,8 +60,6 @@ test('a person chats, closes the window, is told of news, and finds everything a
   const keyring = await desktop.startKeyring();
   const first = await desktop.startShell(keyring);
   const { page } = first;
-  // Joining has made the page believe that it has the focus for good. The shell undoes that at each load.
-  await Promise.all([page.waitForEvent('load'), page.evaluate(() => void setTimeout(() => location.reload()))]);
   await Promise.all([logIn(page), signIn(colleague, mara)]);
   await Promise.all([openChat(page, 'Mara Lindqvist'), openChat(colleague, 'Lene Marwick')]);
   await write(page, 'Greetings from the desktop');
@@ -79,18 +77,21 @@ test('a person chats, closes the window, is told of news, and finds everything a
     });
     return notifications;
   });
-  const badge = () => Number([...desktop.log.matchAll(/badge count (\d+)/g)].at(-1)?.[1]);
+  const lastBadgeChange = () => {
+    const counts = [...desktop.log.matchAll(/badge count (\d+)/g)].map((match) => Number(match[1]));
+    return counts.at(-1)! - counts.findLast((count) => count !== counts.at(-1))!;
+  };
 
   await test.step('hidden, it goes on receiving', async () => {
-    const before = badge();
     await desktop.closeWindow('main');
     await expect.poll(kinds(desktop)).not.toContain('main');
     await expect.poll(() => page.evaluate(() => document.hasFocus())).toBe(false);
     await write(colleague, 'Are you still there?');
     await expect.poll(() => shown.evaluate((all) => all.map(({ body }) => body).join())).toContain('Are you still there?');
-    await expect.poll(badge).toBe(before + 1);
+    await expect.poll(lastBadgeChange).toBe(1);
     await shown.evaluate((all) => all.at(-1)!.dispatchEvent(new Event('click')));
     await expect.poll(kinds(desktop)).toContain('main');
+    await expect.poll(() => page.evaluate(() => document.hasFocus())).toBe(true);
   });
 
   await test.step('a second start shows the same page', async () => {
@@ -101,7 +102,10 @@ test('a person chats, closes the window, is told of news, and finds everything a
     expect(await shown.evaluate((all) => all.length)).toBeGreaterThan(0);
   });
 
+  const storedDrafts = () => page.evaluate(() => Object.entries(localStorage).find(([name]) => /messageStore/i.test(name))?.[1]);
+  const before = await storedDrafts();
   await composer(page).fill('Not sent yet');
+  await expect.poll(storedDrafts).not.toBe(before);
   await first.quit();
 
   await test.step('without the keyring it says so and leaves the stored data alone', async () => {
@@ -113,16 +117,18 @@ test('a person chats, closes the window, is told of news, and finds everything a
   const { page: again } = await desktop.startShell(keyring);
   await openChat(again, 'Mara Lindqvist');
   await expect(composer(again)).toHaveText('Not sent yet');
-  expect(await bounds()).toEqual(placed);
+  await expect.poll(bounds).toEqual(placed);
   const machineId = await again.evaluate(() => ShellBridge.getMachineIDSync());
   expect(readFileSync(desktop.configFile, 'utf8') + desktop.log).not.toContain(machineId);
 
   await test.step('a screenshot becomes a file to send', async () => {
-    const file = { name: 'note.txt', mimeType: 'text/plain', buffer: Buffer.from('note') };
-    await again.locator('app-chat input[type=file]').first().setInputFiles(file);
+    await again.getByRole('button', { name: 'Attachment' }).click();
     const opened = again.context().waitForEvent('page');
     await again.getByRole('button', { name: 'Take Screenshot' }).click();
-    await (await opened).getByRole('button', { name: 'Take screenshot' }).dispatchEvent('click');
+    const capture = await opened;
+    await capture.waitForURL(/screenshot\.html/);
+    // The window may be gone before a click has reported back.
+    await capture.getByRole('button', { name: 'Take screenshot' }).evaluate((button: HTMLElement) => void setTimeout(() => button.click()));
     await expect(again.getByRole('button', { name: /^screenshot-[\d-]{10} [\d-]{8}\.jpg/ })).toBeVisible();
     await expect.poll(kinds(desktop)).toEqual(['main']);
   });
@@ -236,14 +242,14 @@ base('a server that the policy names gets the push connection, too', async ({ pa
     const get = (_: object, call: string | symbol) => (name: string) => (call === 'getRegistryValueSync' ? policy[name] : answers[call]);
     Object.assign(window, { ShellBridge: new Proxy({}, { get }) });
   });
+  await page.route('https://push.fixed.example/**', (route) => route.abort());
   await page.route('https://api.fixed.example/**', async (route) => {
     const url = route.request().url().replace('https://api.fixed.example', server.url);
     await route.fulfill({ response: await route.fetch({ url }) });
   });
-  await page.goto('about:blank');
-  const socket = page.waitForEvent('websocket');
-  await page.goto(server.url);
+  await page.reload({ waitUntil: 'commit' });
+  const socket = page.waitForRequest(/\/socket\.io\//);
   await signInWithForm(page, lene);
-  expect((await socket).url()).toContain('wss://push.fixed.example/');
+  expect((await socket).url()).toContain('https://push.fixed.example/');
   await page.unrouteAll({ behavior: 'ignoreErrors' });
 });

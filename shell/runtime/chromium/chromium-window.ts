@@ -1,11 +1,12 @@
 import { EventEmitter } from 'node:events';
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { CDPSession, Dialog, Page } from 'playwright-core';
 import { messageOf } from '../../host';
 import type { Bounds, PageMessage, ShellWindow, WindowEvents, WindowOptions } from '../desktop-runtime';
 import { isOwnPage } from '../own-page';
 import type { Browser } from './browser';
-import { type Answer, BINDING, type PageSetup, type ToHost, type ToPage } from './page-protocol';
-import { xdotool } from './x11';
+import { type Answer, BINDING, FOCUS, type PageSetup, type ToHost, type ToPage } from './page-protocol';
+import { watchActiveWindow, xdotool } from './x11';
 
 /** What a window needs of its runtime. */
 export interface WindowHost {
@@ -16,6 +17,9 @@ export interface WindowHost {
   answerBlocking(id: string, answer: Answer): void;
   log(line: string): void;
 }
+
+/** The page encrypts what it stores, and does not say when it is done. */
+const STORING_MS = 200;
 
 const encodeBytes = (value: unknown) =>
   value instanceof Uint8Array ? { $bytes: Buffer.from(value).toString('base64') } : value;
@@ -35,6 +39,7 @@ export class ChromiumWindow extends EventEmitter<WindowEvents> implements ShellW
   private xWindow?: string;
   private devToolsTarget?: string;
   private isHidden = false;
+  private isActive = true;
   /** The page's word and the browser's question arrive in either order. */
   private closing: { isAnnounced?: boolean; question?: Dialog } = {};
 
@@ -58,6 +63,7 @@ export class ChromiumWindow extends EventEmitter<WindowEvents> implements ShellW
       // Replaced, so that "back" does not lead to the empty page.
       await this.evaluate(`location.replace(${JSON.stringify(address)})`);
       this.emit('ready-to-show');
+      if (kind === 'main') await this.followFocus();
     });
   }
 
@@ -71,6 +77,7 @@ export class ChromiumWindow extends EventEmitter<WindowEvents> implements ShellW
       if (this.isHidden) {
         await xdotool('windowmap', '--sync', xWindow);
         this.isHidden = false;
+        this.setActive(true);
         // The window manager has placed it anew.
         if (!this.seen.isMaximized) await this.moveTo(this.seen.bounds);
       }
@@ -83,6 +90,8 @@ export class ChromiumWindow extends EventEmitter<WindowEvents> implements ShellW
       await this.readPlacement();
       await xdotool('windowunmap', '--sync', await this.findXWindow());
       this.isHidden = true;
+      // A window manager with no other window goes on naming this one as active.
+      this.setActive(false);
     });
   }
 
@@ -136,6 +145,7 @@ export class ChromiumWindow extends EventEmitter<WindowEvents> implements ShellW
     return this.inLine(async () => {
       await this.readPlacement();
       await this.evaluate("dispatchEvent(new Event('beforeunload'))");
+      await sleep(STORING_MS);
     });
   }
 
@@ -186,12 +196,21 @@ export class ChromiumWindow extends EventEmitter<WindowEvents> implements ShellW
     ]);
   }
 
+  private async followFocus(): Promise<void> {
+    const own = await this.findXWindow();
+    watchActiveWindow((active) => this.setActive(active === own && !this.isHidden));
+  }
+
+  private setActive(isActive: boolean): void {
+    this.isActive = isActive;
+    this.send(FOCUS, isActive);
+  }
+
   private async onNewDocument(): Promise<void> {
     this.closing = {};
     // Only a page that the user has touched may object to being closed.
     await this.devtools.send('Runtime.evaluate', { expression: '0', userGesture: true });
-    // Playwright has every page believe that it has the focus, and the client would raise no notification.
-    for (const enabled of [true, false]) await this.devtools.send('Emulation.setFocusEmulationEnabled', { enabled });
+    this.send(FOCUS, this.isActive);
   }
 
   private onRequest(requestId: string, url: string, frameId: string): void {

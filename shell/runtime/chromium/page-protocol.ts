@@ -4,6 +4,9 @@ import type { MessageKind } from '../desktop-runtime';
 /** The function through which the page reaches the host. The page script takes it away before any other runs. */
 export const BINDING = '__toShell';
 
+/** The message that tells the page script whether its window has the focus. */
+export const FOCUS = 'window-focus';
+
 /** What the host tells the page script, under the name SETUP. */
 export interface PageSetup {
   kind: 'main' | 'capture';

@@ -2,7 +2,7 @@
 import { ShellBridgeName } from '@base/shell-bridge';
 import { type Channel, createCaptureBridge, createShellBridge } from '../../bridge/create-bridge';
 import { isOwnPage } from '../own-page';
-import { type Answer, BINDING, type PageSetup, type ToHost, type ToPage } from './page-protocol';
+import { type Answer, BINDING, FOCUS, type PageSetup, type ToHost, type ToPage } from './page-protocol';
 
 declare const SETUP: PageSetup;
 
@@ -25,6 +25,7 @@ if (window === top && isOwnPage(location.href, SETUP.ownPage)) {
   if (SETUP.kind === 'main') {
     catchNewWindows();
     catchLeaving();
+    followFocus(channel);
   }
 }
 
@@ -103,5 +104,16 @@ function catchLeaving(): void {
     event.stopImmediatePropagation();
     event.preventDefault();
     post({ kind: 'closing' });
+  });
+}
+
+/** Playwright has every page believe that it has the focus, and the client would never raise a notification. */
+function followFocus(channel: Channel): void {
+  let hasFocus = true;
+  document.hasFocus = () => hasFocus;
+  channel.listen(FOCUS, ([isActive]) => {
+    if (isActive === hasFocus) return;
+    hasFocus = !hasFocus;
+    dispatchEvent(new FocusEvent(hasFocus ? 'focus' : 'blur'));
   });
 }

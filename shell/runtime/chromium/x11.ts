@@ -9,6 +9,7 @@ import type { Bounds, Display, TrayOptions } from '../desktop-runtime';
 /** Each with its Debian package. */
 export const DESKTOP_PROGRAMS = {
   xdotool: 'xdotool',
+  xprop: 'x11-utils',
   xrandr: 'x11-xserver-utils',
   yad: 'yad',
   scrot: 'scrot',
@@ -21,6 +22,13 @@ const run = async (program: string, args: string[], timeout = PATIENCE_MS) =>
   (await promisify(execFile)(program, args, { timeout })).stdout.trim();
 
 export const xdotool = (...args: string[]) => run('xdotool', args);
+
+/** Reports the id of the window that has the focus, now and at each change. */
+export function watchActiveWindow(listener: (id: string) => void): void {
+  const xprop = spawn('xprop', ['-root', '-spy', '_NET_ACTIVE_WINDOW'], { stdio: ['ignore', 'pipe', 'ignore'] });
+  createInterface(xprop.stdout).on('line', (line) => listener(String(Number(/0x\w+/.exec(line)?.[0]))));
+  process.once('exit', () => xprop.kill());
+}
 
 export function listDisplays(): Display[] {
   const text = execFileSync('xrandr', ['--listactivemonitors'], { encoding: 'utf8' });
