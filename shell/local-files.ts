@@ -15,7 +15,8 @@ export function serveLocalFiles(appFolder: string, settings: ShellSettings) {
     const name = path === '/' ? '/index.html' : path;
     const body = await read(appFolder, name).catch(() => undefined);
     if (!body) return { status: 404, headers: {}, body: '' };
-    if (name !== '/index.html') return answer(name, body, extname(name) === '.html' ? assetPolicy(name) : undefined);
+    if (name !== '/index.html')
+      return answer(name, body, extname(name) === '.html' ? assetPolicy(name) : undefined);
     const { html, policy } = indexPage(body.toString('utf8'), randomBytes(16).toString('base64'), settings);
     return answer(name, html, policy);
   };

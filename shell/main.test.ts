@@ -53,7 +53,9 @@ describe('the machine id', () => {
 });
 
 it('ends a second start before it has a window', async (test) => {
-  const { windows, callsOf } = await new FakeDesktop(test).start({ runtime: { takeSingleInstanceLock: async () => false } });
+  const { windows, callsOf } = await new FakeDesktop(test).start({
+    runtime: { takeSingleInstanceLock: async () => false },
+  });
   assert.deepEqual([windows, callsOf('exit')], [[], [[0]]]);
 });
 
@@ -89,9 +91,19 @@ describe('a start by the Windows installer', () => {
       const desktop = new FakeDesktop(test, 'win32');
       desktop.setUpdateServer(`http://127.0.0.1:${(server.address() as AddressInfo).port}/`);
 
-      const [{ windows, callsOf }] = await Promise.all([desktop.start({ system: { args: [`--squirrel-${event}`] } }), once(server, 'all')]);
-      for (const start of wanted) assert.ok(reports.some((url) => url.startsWith(`/desktop/${start}`)), start);
-      assert.deepEqual(callsOf('startDetached'), task ? [['C:\\Tolvarin\\Update.exe', [task, 'Tolvarin.exe']]] : []);
+      const [{ windows, callsOf }] = await Promise.all([
+        desktop.start({ system: { args: [`--squirrel-${event}`] } }),
+        once(server, 'all'),
+      ]);
+      for (const start of wanted)
+        assert.ok(
+          reports.some((url) => url.startsWith(`/desktop/${start}`)),
+          start,
+        );
+      assert.deepEqual(
+        callsOf('startDetached'),
+        task ? [['C:\\Tolvarin\\Update.exe', [task, 'Tolvarin.exe']]] : [],
+      );
       assert.deepEqual([callsOf('exit'), windows.length], ends ? [[[0]], 0] : [[], 1]);
       assert.equal(existsSync(desktop.configFile), event !== 'uninstall');
     });
@@ -103,7 +115,15 @@ it('serves the client with its content policy, and nothing beside it', async (te
   writeFileSync(join(app, 'client/index.html'), '<app-root></app-root>');
   const serve = serveLocalFiles(app, { updateServer: '', websiteUrl: '' });
   const { headers, body } = await serve('/');
-  assert.ok(headers['Content-Security-Policy'].includes(`'nonce-${/ngCspNonce="(.+?)"/.exec(String(body))![1]}'`));
-  for (const path of ['/..%2fshell/config.json', '/shell/windows/..%2fconfig.json', '/shell/config.json', '/%', '/%00'])
+  assert.ok(
+    headers['Content-Security-Policy'].includes(`'nonce-${/ngCspNonce="(.+?)"/.exec(String(body))![1]}'`),
+  );
+  for (const path of [
+    '/..%2fshell/config.json',
+    '/shell/windows/..%2fconfig.json',
+    '/shell/config.json',
+    '/%',
+    '/%00',
+  ])
     assert.equal((await serve(path)).status, 404, path);
 });

@@ -55,7 +55,11 @@ export class Main {
     const messages = new PageMessages(runtime, (error) => this.logger.writeUncaught(error));
     const host = (this.host = { runtime, system, messages, edition, settings, paths });
     const logger = (this.logger = new Logger(host));
-    const configuration = (this.configuration = new Configuration(host, logger, this.hasSwitch('development')));
+    const configuration = (this.configuration = new Configuration(
+      host,
+      logger,
+      this.hasSwitch('development'),
+    ));
     this.localization = new Localization(host);
     const window = (this.window = new TolvarinWindow(host, logger, configuration, this.localization));
     this.registry = new Registry(host, logger);
@@ -93,7 +97,11 @@ export class Main {
 
     const [machineId] = await Promise.all([this.configuration.machineIdLoaded(), runtime.whenReady()]);
     if (!machineId)
-      return endWithError(runtime, edition.appName, KEYCHAIN_LOCKED[this.localization.locale === 'de' ? 'de' : 'en']);
+      return endWithError(
+        runtime,
+        edition.appName,
+        KEYCHAIN_LOCKED[this.localization.locale === 'de' ? 'de' : 'en'],
+      );
     if (system.platform === 'win32') runtime.setAppUserModelId(this.configuration.app_id!);
     this.updater.initUpdater();
     await this.start();
@@ -102,7 +110,9 @@ export class Main {
   private async start(): Promise<void> {
     this.logger.write('[main] App-Start.');
     // The first check must not go past a proxy that the policy sets.
-    void this.proxy.applyConfig().then(() => this.registry.values.autoUpdate && this.updater.checkForUpdate());
+    void this.proxy
+      .applyConfig()
+      .then(() => this.registry.values.autoUpdate && this.updater.checkForUpdate());
     if (this.hasSwitch('timeout')) await sleep(START_DELAY_MS);
     this.window.create();
   }

@@ -32,7 +32,8 @@ export const realSystem = (args: string[]): System => ({
   args,
   executable: process.execPath,
   readSecret: async (service, account) => (await keychainEntry(service, account)).getPassword(),
-  writeSecret: async (service, account, secret) => (await keychainEntry(service, account)).setPassword(secret),
+  writeSecret: async (service, account, secret) =>
+    (await keychainEntry(service, account)).setPassword(secret),
 
   async runPowerShell(command) {
     const windows = process.env['SystemRoot'] ?? 'C:\\Windows';

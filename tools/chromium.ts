@@ -2,7 +2,8 @@ import { onPath, requirePrograms } from './debian-packages.ts';
 
 const names = ['chromium', 'chromium-browser', 'google-chrome-stable', 'google-chrome', 'chrome'];
 
-export const installedChromium = (): string | undefined => process.env['CHROME_BIN'] || names.map(onPath).find(Boolean);
+export const installedChromium = (): string | undefined =>
+  process.env['CHROME_BIN'] || names.map(onPath).find(Boolean);
 
 /** The browser that the tests drive: CHROME_BIN, else the one on the PATH, else Debian's where we may install it. */
 export function findChromium(): string {

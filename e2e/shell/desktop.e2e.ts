@@ -30,15 +30,19 @@ const test = base.extend<{ desktop: VirtualDesktop; site(answer: RequestListener
   site: async ({}, use) => {
     const server = createServer();
     await once(server.listen(0, '127.0.0.1'), 'listening');
-    await use(async (answer) => `http://127.0.0.1:${(server.on('request', answer).address() as AddressInfo).port}`);
+    await use(
+      async (answer) => `http://127.0.0.1:${(server.on('request', answer).address() as AddressInfo).port}`,
+    );
     server.close().closeAllConnections();
   },
 });
 
 const composer = (page: Page) => page.getByRole('textbox', { name: 'Write to' });
 const loginField = (page: Page) => page.locator('input[name=email]');
-const kinds = (desktop: VirtualDesktop) => async () => (await desktop.windows()).map(({ kind }) => kind).sort();
-const files = (desktop: VirtualDesktop) => () => (existsSync(desktop.downloads) ? readdirSync(desktop.downloads).sort() : []);
+const kinds = (desktop: VirtualDesktop) => async () =>
+  (await desktop.windows()).map(({ kind }) => kind).sort();
+const files = (desktop: VirtualDesktop) => () =>
+  existsSync(desktop.downloads) ? readdirSync(desktop.downloads).sort() : [];
 
 async function logIn(page: Page): Promise<void> {
   await signInWithForm(page, { ...lene, stays: true });
@@ -56,7 +60,10 @@ async function write(page: Page, text: string): Promise<void> {
   await composer(page).press('Enter');
 }
 
-test('a person chats, closes the window, is told of news, and finds everything again after quitting', async ({ desktop, page: colleague }) => {
+test('a person chats, closes the window, is told of news, and finds everything again after quitting', async ({
+  desktop,
+  page: colleague,
+}) => {
   const keyring = await desktop.startKeyring();
   const first = await desktop.startShell(keyring);
   const { page } = first;
@@ -87,7 +94,9 @@ test('a person chats, closes the window, is told of news, and finds everything a
     await expect.poll(kinds(desktop)).not.toContain('main');
     await expect.poll(() => page.evaluate(() => document.hasFocus())).toBe(false);
     await write(colleague, 'Are you still there?');
-    await expect.poll(() => shown.evaluate((all) => all.map(({ body }) => body).join())).toContain('Are you still there?');
+    await expect
+      .poll(() => shown.evaluate((all) => all.map(({ body }) => body).join()))
+      .toContain('Are you still there?');
     await expect.poll(lastBadgeChange).toBe(1);
     await shown.evaluate((all) => all.at(-1)!.dispatchEvent(new Event('click')));
     await expect.poll(kinds(desktop)).toContain('main');
@@ -102,7 +111,8 @@ test('a person chats, closes the window, is told of news, and finds everything a
     expect(await shown.evaluate((all) => all.length)).toBeGreaterThan(0);
   });
 
-  const storedDrafts = () => page.evaluate(() => Object.entries(localStorage).find(([name]) => /messageStore/i.test(name))?.[1]);
+  const storedDrafts = () =>
+    page.evaluate(() => Object.entries(localStorage).find(([name]) => /messageStore/i.test(name))?.[1]);
   const before = await storedDrafts();
   await composer(page).fill('Not sent yet');
   await expect.poll(storedDrafts).not.toBe(before);
@@ -128,31 +138,49 @@ test('a person chats, closes the window, is told of news, and finds everything a
     const capture = await opened;
     await capture.waitForURL(/screenshot\.html/);
     // The window may be gone before a click has reported back.
-    await capture.getByRole('button', { name: 'Take screenshot' }).evaluate((button: HTMLElement) => void setTimeout(() => button.click()));
+    await capture
+      .getByRole('button', { name: 'Take screenshot' })
+      .evaluate((button: HTMLElement) => void setTimeout(() => button.click()));
     await expect(again.getByRole('button', { name: /^screenshot-[\d-]{10} [\d-]{8}\.jpg/ })).toBeVisible();
     await expect.poll(kinds(desktop)).toEqual(['main']);
   });
 });
 
-test('page and downloads go through the chosen proxy, and only whole files stay', async ({ desktop, server, site }) => {
+test('page and downloads go through the chosen proxy, and only whole files stay', async ({
+  desktop,
+  server,
+  site,
+}) => {
   const [http, socks] = await Promise.all([httpProxy('ada:secret'), socksProxy()]);
   const store = await site((request, response) => {
     if (request.url === '/missing') response.writeHead(404).end();
-    else if (request.url === '/cut') response.writeHead(200, { 'Content-Length': 99 }).write('half', () => response.destroy());
+    else if (request.url === '/cut')
+      response.writeHead(200, { 'Content-Length': 99 }).write('half', () => response.destroy());
     else response.end('GIF89a and so on');
   });
   const { page } = await desktop.startShell();
   const save = (name: string, path: string) =>
-    page.evaluate(([file, address]) => ShellBridge.saveFile(file, address, true, 'key', 'device'), [name, store + path]);
+    page.evaluate(
+      ([file, address]) => ShellBridge.saveFile(file, address, true, 'key', 'device'),
+      [name, store + path],
+    );
 
   await page.getByRole('button', { name: 'Settings' }).click();
   await page.getByRole('button', { name: 'Show proxy settings' }).click();
   await page.getByRole('combobox', { name: 'Proxy type' }).click();
   await page.getByRole('option', { name: 'HTTP' }).click();
-  for (const [name, value] of Object.entries({ host: 'localhost', port: http.port, user: 'ada', password: 'secret' }))
+  for (const [name, value] of Object.entries({
+    host: 'localhost',
+    port: http.port,
+    user: 'ada',
+    password: 'secret',
+  }))
     await page.locator(`app-proxy-settings-form input[name=${name}]`).fill(value);
   await expectAccessible(page);
-  await Promise.all([page.waitForEvent('load'), page.getByRole('button', { name: 'apply Proxy settings' }).click()]);
+  await Promise.all([
+    page.waitForEvent('load'),
+    page.getByRole('button', { name: 'apply Proxy settings' }).click(),
+  ]);
   await logIn(page);
   expect(http.seen).toContain(`${server.url}/auth/login`);
   await expect.poll(() => http.seen).toContain(new URL(server.url).host);
@@ -166,7 +194,9 @@ test('page and downloads go through the chosen proxy, and only whole files stay'
   expect(await page.evaluate((proxy) => ShellBridge.storeProxyConfig(proxy), choice)).toBe(true);
   await Promise.all([save('script.sh', '/whole'), save('cut.txt', '/cut'), save('missing.txt', '/missing')]);
   await expect.poll(() => desktop.log.match(/Won't open file|dowloading file/g)?.length).toBe(3);
-  await expect.poll(() => socks.seen).toEqual(expect.arrayContaining([store, server.url].map((url) => new URL(url).port)));
+  await expect
+    .poll(() => socks.seen)
+    .toEqual(expect.arrayContaining([store, server.url].map((url) => new URL(url).port)));
 
   await page.evaluate(() => {
     const href = URL.createObjectURL(new Blob(['saved by the page']));
@@ -209,10 +239,16 @@ test('foreign pages get no bridge, and only known kinds of links are opened', as
 
   await page.evaluate((address) => {
     for (const href of ['file:///etc/passwd', 'ssh://host', 'smb://host/share']) window.open(href);
-    document.body.appendChild(Object.assign(document.createElement('a'), { href: 'mailto:a@b.example', target: '_blank' })).click();
+    document.body
+      .appendChild(
+        Object.assign(document.createElement('a'), { href: 'mailto:a@b.example', target: '_blank' }),
+      )
+      .click();
     location.href = `${address}/left`;
   }, foreign);
-  await expect.poll(() => desktop.opened.sort()).toEqual([`${foreign}/left`, 'mailto:a@b.example', 'smb://host/share']);
+  await expect
+    .poll(() => desktop.opened.sort())
+    .toEqual([`${foreign}/left`, 'mailto:a@b.example', 'smb://host/share']);
 
   const frame = await page.evaluateHandle(async () => {
     const inner = Object.assign(document.createElement('iframe'), { src: '/shell/windows/screenshot.html' });
@@ -221,7 +257,9 @@ test('foreign pages get no bridge, and only known kinds of links are opened', as
   });
   expect(await (await frame.contentFrame())!.evaluate(reach)).toEqual([]);
 
-  const result = await page.evaluateHandle(() => ({ comes: new Promise((resolve) => ShellBridge.onOauthSuccess(resolve)) }));
+  const result = await page.evaluateHandle(() => ({
+    comes: new Promise((resolve) => ShellBridge.onOauthSuccess(resolve)),
+  }));
   const opened = page.context().waitForEvent('page');
   await page.evaluate((address) => ShellBridge.useOauth(`${address}/?redirect_uri=${address}/back`), foreign);
   const provider = await opened;
@@ -238,8 +276,13 @@ test('foreign pages get no bridge, and only known kinds of links are opened', as
 base('a server that the policy names gets the push connection, too', async ({ page, server }) => {
   await page.addInitScript(() => {
     const policy: Record<string, unknown> = { base_url: 'https://api.fixed.example', autoUpdate: true };
-    const answers: Record<string | symbol, unknown> = { getMachineIDSync: 'a'.repeat(32), getPlatform: 'win32', getPerformanceMetrics: Promise.resolve() };
-    const get = (_: object, call: string | symbol) => (name: string) => (call === 'getRegistryValueSync' ? policy[name] : answers[call]);
+    const answers: Record<string | symbol, unknown> = {
+      getMachineIDSync: 'a'.repeat(32),
+      getPlatform: 'win32',
+      getPerformanceMetrics: Promise.resolve(),
+    };
+    const get = (_: object, call: string | symbol) => (name: string) =>
+      call === 'getRegistryValueSync' ? policy[name] : answers[call];
     Object.assign(window, { ShellBridge: new Proxy({}, { get }) });
   });
   await page.route('https://push.fixed.example/**', (route) => route.abort());

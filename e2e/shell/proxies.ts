@@ -17,7 +17,10 @@ async function listen(server: Server, seen: string[]): Promise<TestProxy> {
 
 function join(near: Duplex, port: number): void {
   const far = connect(port, '127.0.0.1').on('error', () => near.destroy());
-  near.on('close', () => far.destroy()).pipe(far).pipe(near);
+  near
+    .on('close', () => far.destroy())
+    .pipe(far)
+    .pipe(near);
 }
 
 export function httpProxy(login: string): Promise<TestProxy> {
@@ -28,7 +31,11 @@ export function httpProxy(login: string): Promise<TestProxy> {
     if (!admits(request)) return void response.writeHead(407, { 'Proxy-Authenticate': 'Basic' }).end();
     const { url, method, headers } = request;
     request
-      .pipe(send(url!, { method, headers }, (answer) => answer.pipe(response.writeHead(answer.statusCode!, answer.headers))))
+      .pipe(
+        send(url!, { method, headers }, (answer) =>
+          answer.pipe(response.writeHead(answer.statusCode!, answer.headers)),
+        ),
+      )
       .on('error', () => response.destroy());
   }).on('connect', (request, socket) => {
     if (!admits(request)) return void socket.end('HTTP/1.1 407 Login\r\n\r\n');

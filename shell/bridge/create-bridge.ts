@@ -36,7 +36,11 @@ export function createShellBridge(channel: Channel, info: ShellProcessInfo): Req
 
   function remove(name: IPCCall, isMeant: (registration: { listener: Listener }) => boolean): void {
     const held = registrations.get(name);
-    if (held) registrations.set(name, held.filter((one) => !isMeant(one)));
+    if (held)
+      registrations.set(
+        name,
+        held.filter((one) => !isMeant(one)),
+      );
   }
 
   const listener =

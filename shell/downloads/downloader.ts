@@ -36,7 +36,9 @@ export class Downloader {
   private async save(name: string, write: (draft: string) => Promise<void>): Promise<string | undefined> {
     const safeName = sanitizeFilename(name);
     if (!safeName)
-      this.logger.write(`[ERROR] Downloader: filename is empty after sanitization. Original filename : "${name}"`);
+      this.logger.write(
+        `[ERROR] Downloader: filename is empty after sanitization. Original filename : "${name}"`,
+      );
     const folder = this.host.runtime.folders.downloads;
     const draft = join(folder, `.${randomUUID()}.part`);
     let file: string | undefined;
@@ -63,7 +65,11 @@ export class Downloader {
     for (const [name, value] of Object.entries(fields)) form.append(name, value);
     const encoded = new Response(form);
     const type = encoded.headers.get('Content-Type')!;
-    const { status, body } = await this.host.runtime.post(address, type, Buffer.from(await encoded.arrayBuffer()));
+    const { status, body } = await this.host.runtime.post(
+      address,
+      type,
+      Buffer.from(await encoded.arrayBuffer()),
+    );
     if (status === 200) return body;
     body.destroy();
     throw new Error(`Server response code : ${status}`);

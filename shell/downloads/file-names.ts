@@ -21,7 +21,9 @@ export async function getUnusedFilename(path: string): Promise<string> {
     const room = MAX_NAME_BYTES - Buffer.byteLength(mark + ext);
     const candidate = join(
       dir,
-      room > 0 ? cutToBytes(name, room) + mark + ext : cutToBytes(name + ext, MAX_NAME_BYTES - mark.length) + mark,
+      room > 0
+        ? cutToBytes(name, room) + mark + ext
+        : cutToBytes(name + ext, MAX_NAME_BYTES - mark.length) + mark,
     );
     try {
       await (await open(candidate, 'wx')).close();

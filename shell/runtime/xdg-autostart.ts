@@ -11,7 +11,12 @@ const quote = (word: string) =>
 export function xdgAutostart(configFolder: string, name: string, command: string[]): LoginItem {
   const folder = join(configFolder, 'autostart');
   const file = join(folder, `${name}.desktop`);
-  const lines = ['[Desktop Entry]', 'Type=Application', `Name=${name}`, `Exec=${command.map(quote).join(' ')}`];
+  const lines = [
+    '[Desktop Entry]',
+    'Type=Application',
+    `Name=${name}`,
+    `Exec=${command.map(quote).join(' ')}`,
+  ];
   return {
     isEnabled: async () => existsSync(file),
     async setEnabled(isEnabled) {

@@ -20,7 +20,11 @@ export class Autostart {
     this.queue = this.readState();
     messages.notice(IPCCalls.RMActivateAutolauncher, [], () => this.change(true));
     messages.notice(IPCCalls.RMDeactivateAutolauncher, [], () => this.change(false));
-    messages.blocking(IPCCalls.RMGetAutolauncherState, [], () => this.wanted?.isActive ?? this.autoLauncherActive);
+    messages.blocking(
+      IPCCalls.RMGetAutolauncherState,
+      [],
+      () => this.wanted?.isActive ?? this.autoLauncherActive,
+    );
   }
 
   private async readState(): Promise<void> {

@@ -36,7 +36,9 @@ export class Configuration {
     private readonly logger: Logger,
     readonly development: boolean,
   ) {
-    const icon = ({ win32: 'win/icon.ico', linux: 'win/icon.png' } as Record<string, string>)[host.system.platform];
+    const icon = ({ win32: 'win/icon.ico', linux: 'win/icon.png' } as Record<string, string>)[
+      host.system.platform
+    ];
     this.iconPath = this.picture(icon ?? 'osx/icon.icns');
     this.pushIconPath = icon ? this.picture('win/pushicon.png') : '';
     if (host.system.platform === 'win32') logger.write(`das ist der iconPath ${this.iconPath}`);

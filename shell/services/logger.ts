@@ -9,7 +9,9 @@ import type { Host } from '../host';
 import type { ShellPaths } from '../paths';
 
 const STARS = '*'.repeat(71);
-const SYNC_BANNER = ['', STARS, `*${' '.repeat(26)}Sync Module Logs${' '.repeat(27)}*`, STARS, ''].join('\n      ');
+const SYNC_BANNER = ['', STARS, `*${' '.repeat(26)}Sync Module Logs${' '.repeat(27)}*`, STARS, ''].join(
+  '\n      ',
+);
 
 /** The shell's one log file. Writing never fails its caller. */
 export class Logger {
@@ -17,7 +19,9 @@ export class Logger {
 
   constructor({ runtime, system, messages, paths }: Host) {
     this.paths = paths;
-    messages.notice(IPCCalls.RMWriteToLog, [anything], (message) => this.write(`[DEBUG]: ${String(message)}`));
+    messages.notice(IPCCalls.RMWriteToLog, [anything], (message) =>
+      this.write(`[DEBUG]: ${String(message)}`),
+    );
     messages.request(IPCCalls.RMGetLogs, [], () => this.getLogs());
     runtime.on('log', (line) => this.write(line));
     system.onUncaughtError((error) => this.writeUncaught(error));
@@ -53,7 +57,9 @@ export class Logger {
       return '';
     });
     const read = (file: string, name: string) =>
-      readFile(file, 'utf8').catch((error: unknown) => `[ERROR] Cannot read the content of the ${name}. ${String(error)}`);
+      readFile(file, 'utf8').catch(
+        (error: unknown) => `[ERROR] Cannot read the content of the ${name}. ${String(error)}`,
+      );
     const texts = [await read(this.paths.log, 'log file'), await read(this.paths.syncLog, 'sync log file')];
     return { logfile: texts.join(SYNC_BANNER), crashpad };
   }

@@ -21,7 +21,9 @@ export class MediaDevicePermission {
     private readonly logger: Logger,
   ) {
     host.messages.request(IPCCalls.RMHasDevicePermission, [isQuery], (devices) => this.query(devices));
-    host.messages.request(IPCCalls.RMGetDevicePermission, [flag, flag], (camera, microphone) => this.ask(camera, microphone));
+    host.messages.request(IPCCalls.RMGetDevicePermission, [flag, flag], (camera, microphone) =>
+      this.ask(camera, microphone),
+    );
   }
 
   private query(devices: MediaPermission[]): MediaPermission[] {
@@ -36,7 +38,8 @@ export class MediaDevicePermission {
     const { runtime, system } = this.host;
     const hasCamera = await runtime.askForMediaAccess('camera');
     const hasMicrophone = await runtime.askForMediaAccess('microphone');
-    const refused = needsCamera && !hasCamera ? 'camera' : needsMicrophone && !hasMicrophone ? 'microphone' : null;
+    const refused =
+      needsCamera && !hasCamera ? 'camera' : needsMicrophone && !hasMicrophone ? 'microphone' : null;
     const settings = refused && PRIVACY_SETTINGS[system.platform]?.[refused];
     if (settings) await runtime.openExternal(settings);
     return !refused;

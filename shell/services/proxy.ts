@@ -91,7 +91,9 @@ export class Proxy {
     } catch (error) {
       // The message of a parse error quotes the text, which may hold the password.
       const reason = error instanceof SyntaxError ? 'proxySettings is not JSON' : messageOf(error);
-      this.logger.write(`[main] [ERROR] (in try catch) Error checking Registry for proxy config. - ${reason}`);
+      this.logger.write(
+        `[main] [ERROR] (in try catch) Error checking Registry for proxy config. - ${reason}`,
+      );
       return false;
     }
   }
@@ -124,7 +126,9 @@ export class Proxy {
         config.config = AutoConfigURL;
         return script(AutoConfigURL);
       } catch (error) {
-        this.logger.write(`[ERROR] Proxy.applyConfig failed to check autoconfig url location ${key} ${String(error)}`);
+        this.logger.write(
+          `[ERROR] Proxy.applyConfig failed to check autoconfig url location ${key} ${String(error)}`,
+        );
       }
     }
     return undefined;
@@ -136,7 +140,9 @@ export class Proxy {
       this.logger.write(`[main] ${JSON.stringify(proxy)} applied.`);
       return true;
     } catch (error) {
-      this.logger.write(`[ERROR] Proxy.applyConfig.setProxy failed to set proxy configuration ${String(error)}`);
+      this.logger.write(
+        `[ERROR] Proxy.applyConfig.setProxy failed to set proxy configuration ${String(error)}`,
+      );
       return false;
     }
   }

@@ -17,7 +17,11 @@ const DEFAULTS: RegistryValues = {
 const NAMES = Object.keys(DEFAULTS) as (keyof RegistryValues)[];
 
 /** The values of a registry key. Fails when the key, or the one value asked for, is missing. */
-export async function readRegistryKey(system: System, key: string, name?: string): Promise<Record<string, unknown>> {
+export async function readRegistryKey(
+  system: System,
+  key: string,
+  name?: string,
+): Promise<Record<string, unknown>> {
   const quote = (word: string) => `"${word.replace(/[`"$“”„]/g, '`$&')}"`;
   const only = name ? ` -name ${quote(name)}` : '';
   const output = await system.runPowerShell(`Get-ItemProperty -path ${quote(key)}${only} | ConvertTo-Json`);
@@ -59,7 +63,9 @@ export class Registry {
       Object.assign(values, { [name]: value });
       // The proxy's record may hold a password.
       const shown = name === 'proxySettings' ? '' : ` ${String(value)}`;
-      this.logger.write(`[main] REGISTRY VALUE ${name} FOUND IN ${keys[at]} (${at + 1}/${keys.length}):${shown}`);
+      this.logger.write(
+        `[main] REGISTRY VALUE ${name} FOUND IN ${keys[at]} (${at + 1}/${keys.length}):${shown}`,
+      );
     }
     return values;
   }

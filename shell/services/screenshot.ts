@@ -25,7 +25,12 @@ export class Screenshot {
   ) {
     host.messages.notice(IPCCalls.RMActivateScreenshotMode, [], () => this.activate());
     host.messages.request(IPCCalls.RMGetMediaSources, [], () => this.getMediaSources());
-    host.messages.notice(TAKE_SCREENSHOT, [number], (ratio) => (this.capture = this.takeScreenshots(ratio)), 'capture');
+    host.messages.notice(
+      TAKE_SCREENSHOT,
+      [number],
+      (ratio) => (this.capture = this.takeScreenshots(ratio)),
+      'capture',
+    );
   }
 
   private async activate(): Promise<void> {
@@ -55,7 +60,9 @@ export class Screenshot {
     const { window } = this;
     try {
       await window?.hide();
-      for (const picture of await this.host.runtime.captureScreens(this.getScreenshotDimensions(devicePixelRatio).width))
+      for (const picture of await this.host.runtime.captureScreens(
+        this.getScreenshotDimensions(devicePixelRatio).width,
+      ))
         this.main.window?.send(IPCCalls.MRScreenshotTaken, picture);
     } finally {
       window?.destroy();

@@ -20,7 +20,10 @@ it('runs no handler for a message with wrong arguments, of the wrong kind or fro
   post('notice', TAKE_SCREENSHOT, [1]);
   await assert.rejects(bridge.storeProxyConfig({ ...proxy, host: {} as never }), /refused/);
   await assert.rejects(bridge.getCurrentSyncFiles(), /No handler/);
-  assert.deepEqual([callsOf('setBadgeCount'), callsOf('post'), callsOf('captureScreens'), windows.length], [[], [], [], 1]);
+  assert.deepEqual(
+    [callsOf('setBadgeCount'), callsOf('post'), callsOf('captureScreens'), windows.length],
+    [[], [], [], 1],
+  );
   assert.match(desktop.log, /\[renderer process\]: Error: Argument 1 of "set-badge-count"/);
   assert.doesNotMatch(desktop.log, /secret/);
 
@@ -40,7 +43,14 @@ it('takes each policy value from the first key that has it', async (test) => {
     [key('HKLM')]: { disableFavorites: 1, proxySettings: JSON.stringify(proxy) },
   };
   const { bridge, callsOf } = await desktop.start({ system: { args: ['--squirrel-install'] } });
-  const expected = { base_url: '', autoUpdate: false, autoStart: null, disableDevTools: true, disableFavorites: true, constructor: undefined };
+  const expected = {
+    base_url: '',
+    autoUpdate: false,
+    autoStart: null,
+    disableDevTools: true,
+    disableFavorites: true,
+    constructor: undefined,
+  };
   for (const [name, value] of Object.entries(expected))
     assert.equal(bridge.getRegistryValueSync(name as keyof RegistryValues), value, name);
   assert.deepEqual([callsOf('setFeed'), callsOf('check'), callsOf('exit')], [[], [], []]);
@@ -84,8 +94,12 @@ describe('the proxy', () => {
       desktop.registry = { [key('HKLM')]: { autoProxy: 1, proxySettings } };
       const { bridge, callsOf } = await desktop.start();
       assert.equal(await bridge.storeProxyConfig({ ...proxy, host: 'six' }), undefined);
-      assert.deepEqual(callsOf('setProxy').map(([one]) => one.pacScript + one.proxyRules), [expected]);
-      if (expected === 'DIRECT') assert.match(readFileSync(join(desktop.tempFolder, 'proxy.json'), 'utf8'), /"without"/);
+      assert.deepEqual(
+        callsOf('setProxy').map(([one]) => one.pacScript + one.proxyRules),
+        [expected],
+      );
+      if (expected === 'DIRECT')
+        assert.match(readFileSync(join(desktop.tempFolder, 'proxy.json'), 'utf8'), /"without"/);
     }
   });
 
@@ -106,7 +120,10 @@ describe('the proxy', () => {
 
 it('reports a downloaded update again without asking the server', async (test) => {
   const { bridge, runtime, callsOf } = await new FakeDesktop(test).start();
-  assert.match(callsOf('setFeed')[0][0], /\/desktop\/update\?channel=release&version=[\d.]+&app_id=\w{32}&platform=linux&product=tolvarin$/);
+  assert.match(
+    callsOf('setFeed')[0][0],
+    /\/desktop\/update\?channel=release&version=[\d.]+&app_id=\w{32}&platform=linux&product=tolvarin$/,
+  );
   const reported: string[] = [];
   bridge.onUpdateAvailable((name) => reported.push(name));
   runtime.updater.emit('downloaded', '7.0.0');
@@ -183,7 +200,12 @@ it('counts each request for one report of the metrics', async (test) => {
   const memoryInfo = async () => ({ residentSet: 0, private: 7 });
   const { bridge, runtime } = await new FakeDesktop(test).start({ runtime: { memoryInfo } });
   for (const status of [200, 399, 400]) runtime.emit('response', status);
-  assert.deepEqual(await bridge.getPerformanceMetrics(), { cpuUsage: 0, memoryUsage: 7000, numberSuccessNetReq: 2, numberFailedNetReq: 1 });
+  assert.deepEqual(await bridge.getPerformanceMetrics(), {
+    cpuUsage: 0,
+    memoryUsage: 7000,
+    numberSuccessNetReq: 2,
+    numberFailedNetReq: 1,
+  });
   assert.equal((await bridge.getPerformanceMetrics()).numberSuccessNetReq, 0);
 });
 
@@ -194,7 +216,10 @@ it('collects the logs and crash dumps that there are', async (test) => {
   writeFileSync(join(desktop.tempFolder, 'crashpad/one.dmp'), 'dump');
   bridge.log('hello');
   const { logfile, crashpad } = await bridge.getLogs();
-  assert.match(logfile, /: \[DEBUG\]: hello\r\n\n {6}\*{71}\n {6}\* {26}Sync Module Logs {27}\*\n {6}\*{71}\n {6}\[ERROR\] .*sync log/);
+  assert.match(
+    logfile,
+    /: \[DEBUG\]: hello\r\n\n {6}\*{71}\n {6}\* {26}Sync Module Logs {27}\*\n {6}\*{71}\n {6}\[ERROR\] .*sync log/,
+  );
   assert.deepEqual(Object.keys(unzipSync(Buffer.from(crashpad, 'base64'))), ['one.dmp']);
   rmSync(join(desktop.tempFolder, 'crashpad'), { recursive: true });
   assert.equal((await bridge.getLogs()).crashpad, '');

@@ -53,7 +53,9 @@ export class Updater {
     const { channel, app_id } = this.configuration;
     const { platform } = this.host.system;
     this.logger.write('[main] Setting the feed address of the updater.');
-    this.attempt(() => this.host.runtime.updater.setFeed(this.address('update', { channel, version, app_id, platform })));
+    this.attempt(() =>
+      this.host.runtime.updater.setFeed(this.address('update', { channel, version, app_id, platform })),
+    );
   }
 
   checkForUpdate(): void {

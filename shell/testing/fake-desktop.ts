@@ -13,9 +13,15 @@ const SCREEN = { x: 0, y: 0, width: 1920, height: 1080 };
 
 /** Every method that `known` lacks does nothing but note its call. */
 function recording<T>(known: object, calls: unknown[][]): T {
-  const note = (name: string) => (...args: unknown[]) => void calls.push([name, ...args]);
+  const note =
+    (name: string) =>
+    (...args: unknown[]) =>
+      void calls.push([name, ...args]);
   return new Proxy(known, {
-    get: (target, name) => (name in target || typeof name !== 'string' || name.startsWith('_') || name === 'then' ? Reflect.get(target, name) : note(name)),
+    get: (target, name) =>
+      name in target || typeof name !== 'string' || name.startsWith('_') || name === 'then'
+        ? Reflect.get(target, name)
+        : note(name),
   }) as T;
 }
 
@@ -84,8 +90,15 @@ export class FakeDesktop {
       createWindow,
       receiveMessages: (receiver) => (receive = receiver),
     };
-    const runtime = recording<desktop.DesktopRuntime>(Object.assign(new EventEmitter(), defaults, changes.runtime), calls);
-    await new Main(runtime, recording({ ...this.system(), ...changes.system }, calls), join(this.folder, 'app')).started;
+    const runtime = recording<desktop.DesktopRuntime>(
+      Object.assign(new EventEmitter(), defaults, changes.runtime),
+      calls,
+    );
+    await new Main(
+      runtime,
+      recording({ ...this.system(), ...changes.system }, calls),
+      join(this.folder, 'app'),
+    ).started;
     await settled();
 
     const post = (kind: desktop.MessageKind, name: string, args: unknown[], sender = windows[0]) =>
@@ -100,7 +113,8 @@ export class FakeDesktop {
       { versions: {}, arch: 'x64', platform: this.platform },
     );
     /** The arguments of each call of one method of the runtime, a window or the system. */
-    const callsOf = (method: string) => calls.filter(([name]) => name === method).map((call) => call.slice(1) as any[]);
+    const callsOf = (method: string) =>
+      calls.filter(([name]) => name === method).map((call) => call.slice(1) as any[]);
     return { runtime, windows, bridge, post, callsOf };
   }
 
@@ -112,7 +126,8 @@ export class FakeDesktop {
       executable: 'C:\\Tolvarin\\app-6\\Tolvarin.exe',
       readSecret: async (service, account) => keychain().get(`${service}/${account}`) ?? null,
       writeSecret: async (service, account, secret) => void keychain().set(`${service}/${account}`, secret),
-      runPowerShell: async (command) => JSON.stringify(this.registry[/-path "(.*?)"/.exec(command)![1]] ?? fail('No such key.')),
+      runPowerShell: async (command) =>
+        JSON.stringify(this.registry[/-path "(.*?)"/.exec(command)![1]] ?? fail('No such key.')),
       resolveHost: async (name) => ({ gate: '10.0.0.1', six: 'fd00::1' })[name] ?? fail('No such host.'),
     };
   }

@@ -8,7 +8,8 @@ const separator: MenuEntry = { type: 'separator' };
 /** The menu of macOS. Other systems have none. */
 export function applicationMenu({ runtime, edition, settings }: Host, texts: MenuTexts): MenuEntry[] {
   const text = (key: keyof MenuTexts) => texts[key].replace('APPNAME', edition.appName);
-  const standard = (...roles: (MenuRole & keyof MenuTexts)[]) => roles.map((role) => ({ role, label: text(role) }));
+  const standard = (...roles: (MenuRole & keyof MenuTexts)[]) =>
+    roles.map((role) => ({ role, label: text(role) }));
   return [
     {
       label: edition.appName,

@@ -38,7 +38,8 @@ export class TolvarinWindow {
     private readonly localization: Localization,
   ) {
     const { runtime, system, messages } = host;
-    if (configuration.development && system.platform === 'win32') runtime.setAppUserModelId(system.executable);
+    if (configuration.development && system.platform === 'win32')
+      runtime.setAppUserModelId(system.executable);
     messages.notice(IPCCalls.RMOpenDevTools, [], () => this.window?.setDevTools('open'));
     messages.notice(IPCCalls.RMCloseDevTools, [], () => this.window?.setDevTools('closed'));
     messages.notice(IPCCalls.RMToggleDevTools, [], () => this.window?.setDevTools('toggled'));
@@ -70,7 +71,9 @@ export class TolvarinWindow {
     runtime
       .on('activate', () => window.show())
       .on('before-quit', () => (this.willQuitApp = true))
-      .on('response', (status) => (status < 400 ? this.windowNetReqSuccessCount++ : this.windowNetReqFailureCount++));
+      .on('response', (status) =>
+        status < 400 ? this.windowNetReqSuccessCount++ : this.windowNetReqFailureCount++,
+      );
     if (isMac) this.joinDock(window);
     else this.joinTray(window);
 
@@ -81,14 +84,24 @@ export class TolvarinWindow {
   openLink(address: string): void {
     const { runtime } = this.host;
     const url = URL.canParse(address) ? new URL(address) : undefined;
-    if (url && LINK_SCHEMES.includes(url.protocol) && url.origin !== runtime.origin) void runtime.openExternal(url.href);
+    if (url && LINK_SCHEMES.includes(url.protocol) && url.origin !== runtime.origin)
+      void runtime.openExternal(url.href);
     else this.logger.write(`[main] A link of the scheme "${url?.protocol ?? ''}" is not opened.`);
   }
 
-  createDesktopNotification(icon: string | Buffer, title: string, body: string, sourceMapKey: string, silent: boolean): void {
+  createDesktopNotification(
+    icon: string | Buffer,
+    title: string,
+    body: string,
+    sourceMapKey: string,
+    silent: boolean,
+  ): void {
     this.closeDesktopNotification(sourceMapKey);
     const click = () => this.window?.send(IPCCalls.MRNotifyIconClick, sourceMapKey);
-    this.desktopNotificationsMap.set(sourceMapKey, this.host.runtime.showNotification({ icon, title, body, silent, click }));
+    this.desktopNotificationsMap.set(
+      sourceMapKey,
+      this.host.runtime.showNotification({ icon, title, body, silent, click }),
+    );
   }
 
   closeDesktopNotification(sourceMapKey: string): void {
@@ -98,7 +111,12 @@ export class TolvarinWindow {
 
   private startBounds(): Bounds {
     const { x, y, width, height } = this.configuration.bounds;
-    const bounds = { x, y, width: Math.max(width, MINIMUM.minWidth), height: Math.max(height, MINIMUM.minHeight) };
+    const bounds = {
+      x,
+      y,
+      width: Math.max(width, MINIMUM.minWidth),
+      height: Math.max(height, MINIMUM.minHeight),
+    };
     if (isTitleBarReachable(this.host.runtime.displays(), bounds)) return bounds;
     this.logger.write('[main] Anzeige im nicht sichtbaren Bereich. Reset.');
     return DEFAULT_BOUNDS;
@@ -122,7 +140,9 @@ export class TolvarinWindow {
     runtime.setDockBadge('.');
     runtime.setBadgeCount(1);
     runtime.setApplicationMenu(applicationMenu(this.host, this.localization.translation));
-    window.once('loaded', () => runtime.on('open-url', (address) => this.takeDeepLink(parseDeepLinkURL(address))));
+    window.once('loaded', () =>
+      runtime.on('open-url', (address) => this.takeDeepLink(parseDeepLinkURL(address))),
+    );
   }
 
   private joinTray(window: ShellWindow): void {

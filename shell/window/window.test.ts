@@ -19,7 +19,10 @@ it('opens where it was, unless its title bar could not be reached there', async 
   ] as const) {
     writeFileSync(desktop.configFile, JSON.stringify({ bounds: { x, y, width: 1000, height: 10 } }));
     const [{ options }] = (await desktop.start()).windows;
-    assert.deepEqual([options.x, options.y, options.width, options.height], isKept ? [x, y, 1000, 600] : [0, 0, 1260, 900]);
+    assert.deepEqual(
+      [options.x, options.y, options.width, options.height],
+      isKept ? [x, y, 1000, 600] : [0, 0, 1260, 900],
+    );
   }
 });
 
@@ -34,14 +37,19 @@ it('hides on a close, and closes with its bounds stored on a quit or an update',
     else bridge.installUpdate();
     close();
     assert.deepEqual([refusals, callsOf('hide').length, callsOf('quit').length], [1, 1, 1]);
-    assert.deepEqual(JSON.parse(readFileSync(desktop.configFile, 'utf8')).bounds, windows[0].placement().bounds);
+    assert.deepEqual(
+      JSON.parse(readFileSync(desktop.configFile, 'utf8')).bounds,
+      windows[0].placement().bounds,
+    );
   }
 });
 
 it('hands a deep link out once, and never logs it', async (test) => {
   const desktop = new FakeDesktop(test);
   const url = 'tolvarin://join?email=%20a@b.example&token=secret';
-  const { windows, runtime, post } = await desktop.start({ system: { args: ['tolvarin:/x', 'Tolvarin://x', url] } });
+  const { windows, runtime, post } = await desktop.start({
+    system: { args: ['tolvarin:/x', 'Tolvarin://x', url] },
+  });
   const fetchLink = () => post('request', DEEP_LINK_FETCH, []);
   windows[0].emit('loaded');
   assert.deepEqual([fetchLink(), fetchLink()], [{ url, email: 'a@b.example', token: 'secret' }, null]);
@@ -55,7 +63,10 @@ it('hands a deep link out once, and never logs it', async (test) => {
 it('reports the key of the notification that was clicked, and marks the taskbar while anything is unread', async (test) => {
   const shown: NotificationOptions[] = [];
   const [closed, clicked]: string[][] = [[], []];
-  const showNotification = (options: NotificationOptions) => (shown.push(options), { close: () => closed.push(options.title) });
+  const showNotification = (options: NotificationOptions) => (
+    shown.push(options),
+    { close: () => closed.push(options.title) }
+  );
   const { bridge, callsOf } = await new FakeDesktop(test, 'win32').start({ runtime: { showNotification } });
   const listener = (key: string) => clicked.push(key);
   bridge.onNotificationClicked(listener);
@@ -67,13 +78,19 @@ it('reports the key of the notification that was clicked, and marks the taskbar 
   assert.deepEqual([clicked, closed], [['a'], ['b']]);
 
   for (const count of [3, 0]) bridge.updateBadgeCount(count);
-  assert.deepEqual(callsOf('setOverlayIcon').map(([file]) => file && file.endsWith('badge.png')), [true, null]);
+  assert.deepEqual(
+    callsOf('setOverlayIcon').map(([file]) => file && file.endsWith('badge.png')),
+    [true, null],
+  );
 });
 
 it('has a menu in the language of the system on macOS, and takes no lock there', async (test) => {
   const runtime = { locale: () => 'de-AT', takeSingleInstanceLock: async () => false };
   const { callsOf } = await new FakeDesktop(test, 'darwin').start({ runtime });
   const [[menu]] = callsOf('setApplicationMenu') as MenuEntry[][][];
-  assert.deepEqual(menu.map(({ label }) => label), ['Tolvarin', 'Bearbeiten', 'Anzeigen', 'Fenster', 'Hilfe']);
+  assert.deepEqual(
+    menu.map(({ label }) => label),
+    ['Tolvarin', 'Bearbeiten', 'Anzeigen', 'Fenster', 'Hilfe'],
+  );
   assert.equal(menu[0].submenu!.at(-1)!.label, 'Tolvarin beenden');
 });

@@ -11,10 +11,16 @@ export class WindowsBadge {
     private readonly window: ShellWindow,
     private readonly configuration: Configuration,
   ) {
-    window.once('closed', messages.notice(IPCCalls.RMUpdateBadge, [optional(count)], (unread) => this.update(unread ?? 0)));
+    window.once(
+      'closed',
+      messages.notice(IPCCalls.RMUpdateBadge, [optional(count)], (unread) => this.update(unread ?? 0)),
+    );
   }
 
   update(badgeNumber: number): void {
-    this.window.setOverlayIcon(badgeNumber ? this.configuration.picture('win/badge.png') : null, 'New notification');
+    this.window.setOverlayIcon(
+      badgeNumber ? this.configuration.picture('win/badge.png') : null,
+      'New notification',
+    );
   }
 }

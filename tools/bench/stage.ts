@@ -103,18 +103,18 @@ export class Stage {
 
 /** From the login page on, so that they stay signed in. */
 export async function signInAs(page: Page, person: Person): Promise<void> {
-    const guest = { ...demoAccounts[0], email: `${person}@norrvik.example` };
-    const account = demoAccounts.find(({ email }) => email.startsWith(person)) ?? guest;
-    await page.locator('input[name=email]').fill(account.email);
-    await page.keyboard.press('Enter');
-    await page.getByLabel('Password', { exact: true }).fill(account.password);
-    await page.getByText('Stay signed in').click();
-    await page.getByRole('button', { name: 'Log in' }).click();
-    await page.getByRole('button', { name: 'Use encryption password' }).click();
-    await page.getByLabel('Encryption password').fill(account.keyPassword!);
-    await page.keyboard.press('Enter');
-    // The news of the version, shown once.
-    await page.getByRole('button', { name: 'Close dialog' }).click();
+  const guest = { ...demoAccounts[0], email: `${person}@norrvik.example` };
+  const account = demoAccounts.find(({ email }) => email.startsWith(person)) ?? guest;
+  await page.locator('input[name=email]').fill(account.email);
+  await page.keyboard.press('Enter');
+  await page.getByLabel('Password', { exact: true }).fill(account.password);
+  await page.getByText('Stay signed in').click();
+  await page.getByRole('button', { name: 'Log in' }).click();
+  await page.getByRole('button', { name: 'Use encryption password' }).click();
+  await page.getByLabel('Encryption password').fill(account.keyPassword!);
+  await page.keyboard.press('Enter');
+  // The news of the version, shown once.
+  await page.getByRole('button', { name: 'Close dialog' }).click();
 }
 
 async function launch(profile: string): Promise<BrowserContext> {

@@ -1,7 +1,13 @@
 import { cpSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { build, type BuildOptions } from 'esbuild';
 
-export const IN_NODE: BuildOptions = { bundle: true, platform: 'node', format: 'esm', target: 'node20', packages: 'external' };
+export const IN_NODE: BuildOptions = {
+  bundle: true,
+  platform: 'node',
+  format: 'esm',
+  target: 'node20',
+  packages: 'external',
+};
 
 /** Makes "dist" the desktop application: the shell for both runtimes, beside the built client. */
 export async function buildShell(): Promise<void> {
@@ -22,5 +28,8 @@ export async function buildShell(): Promise<void> {
   const read = (file: string) => JSON.parse(readFileSync(file, 'utf8'));
   const { name, version } = read('package.json');
   const productName = read('shell/config.json').appName;
-  writeFileSync('dist/package.json', JSON.stringify({ name, productName, version, main: 'shell/electron.mjs' }));
+  writeFileSync(
+    'dist/package.json',
+    JSON.stringify({ name, productName, version, main: 'shell/electron.mjs' }),
+  );
 }

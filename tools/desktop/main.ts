@@ -21,20 +21,26 @@ function fail(message: string): never {
 function electronCommand(): string[] | undefined {
   const pathFile = 'node_modules/electron/path.txt';
   const program = existsSync(pathFile) && join('node_modules/electron/dist', readFileSync(pathFile, 'utf8'));
-  return program && existsSync(program) ? [resolve(program), 'dist', ...(isRoot ? ['--no-sandbox'] : [])] : undefined;
+  return program && existsSync(program)
+    ? [resolve(program), 'dist', ...(isRoot ? ['--no-sandbox'] : [])]
+    : undefined;
 }
 
 function chromiumCommand(): string[] {
-  const missing = Object.entries(DESKTOP_PROGRAMS).flatMap(([program, name]) => (onPath(program) ? [] : [name]));
+  const missing = Object.entries(DESKTOP_PROGRAMS).flatMap(([program, name]) =>
+    onPath(program) ? [] : [name],
+  );
   if (!installedChromium()) missing.unshift('chromium');
   const needed =
     process.platform !== 'linux' ? 'Linux' : !process.env['DISPLAY'] ? 'an X11 display' : missing.join(', ');
-  if (needed) fail(`No window can open: it needs Electron's program (npx install-electron), or else ${needed}.`);
+  if (needed)
+    fail(`No window can open: it needs Electron's program (npx install-electron), or else ${needed}.`);
   return [process.execPath, resolve('dist/shell/chromium.mjs')];
 }
 
 const [program, ...args] = electronCommand() ?? chromiumCommand();
-if (spawnSync(process.execPath, ['--import', 'tsx', 'tools/build.ts'], { stdio: 'inherit' }).status !== 0) process.exit(1);
+if (spawnSync(process.execPath, ['--import', 'tsx', 'tools/build.ts'], { stdio: 'inherit' }).status !== 0)
+  process.exit(1);
 
 // The port is fixed, since the client keeps the address that it finds at its first start.
 const port = Number(process.env['PORT'] ?? 4201);
@@ -43,7 +49,9 @@ const server = await startServer({ data: resolve('data'), port }).catch((error: 
   return fail(`Port ${port} is in use. Stop what runs there, or name another in PORT.`);
 });
 const [{ email, password, keyPassword }] = demoAccounts;
-console.log(`Sign in as ${email}, password ${password}, key password ${keyPassword}. Quit from the tray icon.`);
+console.log(
+  `Sign in as ${email}, password ${password}, key password ${keyPassword}. Quit from the tray icon.`,
+);
 
 const TOLVARIN_SETTINGS = await writeSettingsFor(server.url, resolve('dist/local-settings.json'));
 const env = { ...process.env, TOLVARIN_SETTINGS, CHROME_BIN: installedChromium() };

@@ -55,7 +55,10 @@ export class VirtualDesktop {
     const { env, home } = desktop;
     env['TOLVARIN_SETTINGS'] = await writeSettingsFor(serverUrl, join(home, 'settings.json'));
     // The shell opens no debugging port; this stand-in for its browser does.
-    env['CHROME_BIN'] = desktop.addProgram('browser', `exec '${findChromium()}' --remote-debugging-port=0 --disable-gpu --disable-dev-shm-usage "$@"`);
+    env['CHROME_BIN'] = desktop.addProgram(
+      'browser',
+      `exec '${findChromium()}' --remote-debugging-port=0 --disable-gpu --disable-dev-shm-usage "$@"`,
+    );
     desktop.addProgram('xdg-open', `echo "$1" >> '${home}/opened'`);
 
     const screen = ['-displayfd', '1', '-screen', '0', '1600x1000x24', '-nolisten', 'tcp', '-noreset'];
@@ -77,15 +80,23 @@ export class VirtualDesktop {
   async startKeyring(): Promise<NodeJS.ProcessEnv> {
     // A bus that starts no service by itself, which would be a second, locked keyring.
     const config = join(this.home, 'bus.conf');
-    const policy = '<policy context="default"><allow send_destination="*"/><allow receive_sender="*"/><allow own="*"/></policy>';
-    writeFileSync(config, `<busconfig><type>session</type><listen>unix:path=${this.home}/bus</listen>${policy}</busconfig>`);
+    const policy =
+      '<policy context="default"><allow send_destination="*"/><allow receive_sender="*"/><allow own="*"/></policy>';
+    writeFileSync(
+      config,
+      `<busconfig><type>session</type><listen>unix:path=${this.home}/bus</listen>${policy}</busconfig>`,
+    );
     const bus = this.spawn('dbus-daemon', [`--config-file=${config}`, '--nofork', '--print-address']);
     const env = { DBUS_SESSION_BUS_ADDRESS: await firstLine(bus) };
     const words = ['--foreground', '--unlock', '--components=secrets'];
-    this.spawn('gnome-keyring-daemon', words, { env, stdio: ['pipe', 'ignore', 'ignore'] }).stdin!.end('password');
+    this.spawn('gnome-keyring-daemon', words, { env, stdio: ['pipe', 'ignore', 'ignore'] }).stdin!.end(
+      'password',
+    );
     const ask = ['--print-reply', '--dest=org.freedesktop.secrets', '/org/freedesktop/secrets'];
     const readAlias = [...ask, 'org.freedesktop.Secret.Service.ReadAlias', 'string:default'];
-    await until('the keyring', async () => (await this.run('dbus-send', readAlias, env)).includes('collection'));
+    await until('the keyring', async () =>
+      (await this.run('dbus-send', readAlias, env)).includes('collection'),
+    );
     return env;
   }
 
@@ -102,11 +113,19 @@ export class VirtualDesktop {
     const port = await until('the window', async () => {
       const [found] = this.read(portFile).split('\n');
       if (hasEnded(shell)) return 'ended';
-      const targets = (await (await fetch(`http://127.0.0.1:${Number(found)}/json`)).json()) as Record<string, string>[];
-      return targets.some(({ url, title }) => /localhost\/(#|$)/.test(url) && /^tolvarin$/i.test(title)) && found;
+      const targets = (await (await fetch(`http://127.0.0.1:${Number(found)}/json`)).json()) as Record<
+        string,
+        string
+      >[];
+      return (
+        targets.some(({ url, title }) => /localhost\/(#|$)/.test(url) && /^tolvarin$/i.test(title)) && found
+      );
     });
     if (hasEnded(shell)) throw new Error(`The shell has ended.\n${this.log}`);
-    const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`, { noDefaults: true, timeout: PATIENCE_MS });
+    const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`, {
+      noDefaults: true,
+      timeout: PATIENCE_MS,
+    });
     const [context] = browser.contexts();
     // They are the shell's to answer.
     context.on('dialog', () => undefined);
@@ -119,13 +138,19 @@ export class VirtualDesktop {
     const lines = (await this.run('wmctrl', ['-lGx']).catch(() => '')).split('\n').filter(Boolean);
     return lines.map((line) => {
       const [id, , x, y, width, height, name] = line.split(/\s+/);
-      return { id, kind: /window_([a-z]+)/.exec(name)?.[1] ?? name.split('.')[0], bounds: [x, y, width, height].map(Number) };
+      return {
+        id,
+        kind: /window_([a-z]+)/.exec(name)?.[1] ?? name.split('.')[0],
+        bounds: [x, y, width, height].map(Number),
+      };
     });
   }
 
   /** Presses the close button of a window, once it is there. */
   async closeWindow(kind: string): Promise<void> {
-    const { id } = await until(`a window "${kind}"`, async () => (await this.windows()).find((one) => one.kind === kind));
+    const { id } = await until(`a window "${kind}"`, async () =>
+      (await this.windows()).find((one) => one.kind === kind),
+    );
     await this.run('wmctrl', ['-ic', id]);
   }
 
@@ -139,7 +164,11 @@ export class VirtualDesktop {
   }
 
   private spawn(program: string, args: string[], options: SpawnOptions = {}): ChildProcess {
-    const child = spawn(program, args, { stdio: ['ignore', 'pipe', 'ignore'], ...options, env: { ...this.env, ...options.env } });
+    const child = spawn(program, args, {
+      stdio: ['ignore', 'pipe', 'ignore'],
+      ...options,
+      env: { ...this.env, ...options.env },
+    });
     this.children.push(child);
     return child;
   }

@@ -134,7 +134,8 @@ export class ChatUploadComponent implements OnInit {
       const entries = this.addedFileMessages();
       if (!this.recording.keepWhileMinimized(entries)) entries.forEach(releasePreview);
     });
-    if (this.shell) this.lifetime.onDestroy(this.shell.onScreenshotTaken((data) => this.onTookScreenshot(data)));
+    if (this.shell)
+      this.lifetime.onDestroy(this.shell.onScreenshotTaken((data) => this.onTookScreenshot(data)));
   }
 
   ngOnInit(): void {

@@ -120,7 +120,11 @@ export class Browser {
     context.on('dialog', () => undefined);
     this.onStart(context);
     const devtools = await context.browser()!.newBrowserCDPSession();
-    await devtools.send('Browser.setPermission', { origin, permission: { name: 'notifications' }, setting: 'granted' });
+    await devtools.send('Browser.setPermission', {
+      origin,
+      permission: { name: 'notifications' },
+      setting: 'granted',
+    });
     for (const page of context.pages()) void this.admit(page);
     context.on('page', (page) => this.admit(page));
     return { context, devtools };
@@ -129,7 +133,8 @@ export class Browser {
   /** Closes every window that the shell has not asked for. */
   private async admit(page: Page): Promise<void> {
     try {
-      if (!(await page.opener())) await page.waitForURL((url) => url.href !== 'about:blank', { waitUntil: 'commit' });
+      if (!(await page.opener()))
+        await page.waitForURL((url) => url.href !== 'about:blank', { waitUntil: 'commit' });
       const take = this.awaited.get(page.url());
       this.awaited.delete(page.url());
       if (take) take(page);

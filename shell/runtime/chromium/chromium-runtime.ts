@@ -18,7 +18,8 @@ import * as x11 from './x11';
 
 /** A page that hangs must not keep the program from quitting. */
 const PAGE_PATIENCE_MS = 10_000;
-const EMPTY_PAGE = '<!doctype html><meta charset="utf-8"><meta name="color-scheme" content="light dark"><title>&#8203;</title>';
+const EMPTY_PAGE =
+  '<!doctype html><meta charset="utf-8"><meta name="color-scheme" content="light dark"><title>&#8203;</title>';
 
 const uncached = (type: string, body: string): desktop.LocalFile => ({
   status: 200,
@@ -56,11 +57,20 @@ export class ChromiumRuntime extends EventEmitter<desktop.RuntimeEvents> impleme
   }
 
   async whenReady(): Promise<void> {
-    const [playwright, forwarderPort] = await Promise.all([import('playwright-core'), this.forwarder.listen()]);
+    const [playwright, forwarderPort] = await Promise.all([
+      import('playwright-core'),
+      this.forwarder.listen(),
+    ]);
     const { appData, crashDumps } = this.setup;
     const executable = process.env['CHROME_BIN'] || 'chromium';
     const file = executable.includes('/') ? executable : onPath(executable);
-    const setup = { executable: file, profile: join(appData, 'profile'), crashDumps, origin: this.origin, forwarderPort };
+    const setup = {
+      executable: file,
+      profile: join(appData, 'profile'),
+      crashDumps,
+      origin: this.origin,
+      forwarderPort,
+    };
     this.browser = new Browser(playwright, setup, (context) => this.watch(context));
   }
 
@@ -90,7 +100,8 @@ export class ChromiumRuntime extends EventEmitter<desktop.RuntimeEvents> impleme
   chooseFolder = (_parent: desktop.ShellWindow, startAt: string) => x11.chooseFolder(startAt);
   openExternal = x11.open;
   openFile = x11.open;
-  setBadgeCount = (count: number) => void this.emit('log', `[main] badge count ${count}, which this desktop does not show`);
+  setBadgeCount = (count: number) =>
+    void this.emit('log', `[main] badge count ${count}, which this desktop does not show`);
 
   // These belong to Windows and macOS; the services do not use them here.
   setAppUserModelId = unavailable;
@@ -179,11 +190,14 @@ export class ChromiumRuntime extends EventEmitter<desktop.RuntimeEvents> impleme
   private watch(context: BrowserContext): void {
     context.on('response', (response) => {
       const url = new URL(response.url());
-      if (url.protocol.startsWith('http') && url.origin !== this.origin) this.emit('response', response.status());
+      if (url.protocol.startsWith('http') && url.origin !== this.origin)
+        this.emit('response', response.status());
     });
     const watchDownloads = (page: ReturnType<BrowserContext['pages']>[number]) =>
       page.on('download', (download) =>
-        this.emit('download', download.suggestedFilename(), (file) => download.saveAs(file).finally(() => download.delete())),
+        this.emit('download', download.suggestedFilename(), (file) =>
+          download.saveAs(file).finally(() => download.delete()),
+        ),
       );
     context.pages().forEach(watchDownloads);
     context.on('page', watchDownloads);

@@ -123,7 +123,9 @@ export class ChromiumWindow extends EventEmitter<WindowEvents> implements ShellW
       const open = targetInfos.find(({ targetId }) => targetId === this.devToolsTarget);
       if (open && state !== 'open') await browser.send('Target.closeTarget', { targetId: open.targetId });
       if (!open && state !== 'closed')
-        this.devToolsTarget = (await browser.send('Target.openDevTools', { targetId: this.target.targetId })).targetId;
+        this.devToolsTarget = (
+          await browser.send('Target.openDevTools', { targetId: this.target.targetId })
+        ).targetId;
     });
   }
 
@@ -158,11 +160,14 @@ export class ChromiumWindow extends EventEmitter<WindowEvents> implements ShellW
       .on('load', () => isOwnPage(page.url(), this.ownPage) && this.emit('loaded'))
       .on('dialog', (question) => question.type() === 'beforeunload' && this.onClosing({ question }))
       .on('requestfailed', (request) => {
-        if (isOwnPage(request.url(), this.ownPage)) this.emit('load-failed', request.failure()?.errorText ?? '');
+        if (isOwnPage(request.url(), this.ownPage))
+          this.emit('load-failed', request.failure()?.errorText ?? '');
       });
     devtools
       .on('Page.windowOpen', ({ url }) => this.emit('link', url))
-      .on('Fetch.requestPaused', (event) => this.onRequest(event.requestId, event.request.url, event.frameId));
+      .on('Fetch.requestPaused', (event) =>
+        this.onRequest(event.requestId, event.request.url, event.frameId),
+      );
     const [{ targetInfo }, { windowId }] = await Promise.all([
       devtools.send('Target.getTargetInfo'),
       devtools.send('Browser.getWindowForTarget'),
@@ -176,7 +181,11 @@ export class ChromiumWindow extends EventEmitter<WindowEvents> implements ShellW
   private async installBridge(kind: PageSetup['kind']): Promise<void> {
     const { devtools, host } = this;
     const chrome = this.page.context().browser()!.version();
-    const info = { versions: { chrome, node: process.versions.node }, arch: process.arch, platform: process.platform };
+    const info = {
+      versions: { chrome, node: process.versions.node },
+      arch: process.arch,
+      platform: process.platform,
+    };
     const setup: PageSetup = { kind, ownPage: this.ownPage, secret: host.secret, info };
     const source = `((SETUP) => {${host.pageScript}\n})(${JSON.stringify(setup)})`;
     devtools
@@ -231,7 +240,9 @@ export class ChromiumWindow extends EventEmitter<WindowEvents> implements ShellW
     if (typeof name !== 'string' || !Array.isArray(args)) return;
     let answer: Answer;
     try {
-      answer = { value: await this.host.receive({ sender: this, senderKind: this.options.kind, kind, name, args }) };
+      answer = {
+        value: await this.host.receive({ sender: this, senderKind: this.options.kind, kind, name, args }),
+      };
     } catch (error) {
       answer = { error: messageOf(error) };
     }
@@ -259,9 +270,12 @@ export class ChromiumWindow extends EventEmitter<WindowEvents> implements ShellW
 
   private async readPlacement(): Promise<void> {
     if (this.isHidden) return;
-    const { bounds } = await this.devtools.send('Browser.getWindowBounds', { windowId: this.target.windowId });
+    const { bounds } = await this.devtools.send('Browser.getWindowBounds', {
+      windowId: this.target.windowId,
+    });
     const { left: x = 0, top: y = 0, width = 0, height = 0, windowState } = bounds;
-    if (windowState !== 'minimized') this.seen = { bounds: { x, y, width, height }, isMaximized: windowState === 'maximized' };
+    if (windowState !== 'minimized')
+      this.seen = { bounds: { x, y, width, height }, isMaximized: windowState === 'maximized' };
   }
 
   private async moveTo({ x, y, width, height }: Bounds): Promise<void> {
@@ -274,7 +288,15 @@ export class ChromiumWindow extends EventEmitter<WindowEvents> implements ShellW
     if (this.xWindow) return this.xWindow;
     const { processInfo } = await (await this.host.browser.devtools()).send('SystemInfo.getProcessInfo');
     const pid = String(processInfo.find(({ type }) => type === 'browser')!.id);
-    const found = await xdotool('search', '--sync', '--all', '--pid', pid, '--classname', `window_${this.options.kind}$`);
+    const found = await xdotool(
+      'search',
+      '--sync',
+      '--all',
+      '--pid',
+      pid,
+      '--classname',
+      `window_${this.options.kind}$`,
+    );
     return (this.xWindow = found.split('\n').at(-1)!);
   }
 

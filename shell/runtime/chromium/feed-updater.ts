@@ -28,7 +28,12 @@ export class FeedUpdater extends EventEmitter<UpdaterEvents> implements Platform
   private async newerRelease(): Promise<string | undefined> {
     if (!this.feed) throw new Error('Update URL is not set');
     const signal = AbortSignal.timeout(PATIENCE_MS);
-    const answer = await this.forwarder.upstream.request(this.feed, { method: 'GET', headers: {}, body: Buffer.alloc(0), signal });
+    const answer = await this.forwarder.upstream.request(this.feed, {
+      method: 'GET',
+      headers: {},
+      body: Buffer.alloc(0),
+      signal,
+    });
     if (answer.statusCode !== 200) answer.resume();
     if (answer.statusCode === 204) return undefined;
     const { name } = answer.statusCode === 200 ? Object(await json(answer)) : { name: undefined };

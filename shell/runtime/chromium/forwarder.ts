@@ -53,7 +53,12 @@ export class Forwarder {
 
     const abort = new AbortController();
     response.once('close', () => response.writableFinished || abort.abort());
-    const outgoing = { method: request.method!, headers: passedOn(request.headers), body: request, signal: abort.signal };
+    const outgoing = {
+      method: request.method!,
+      headers: passedOn(request.headers),
+      body: request,
+      signal: abort.signal,
+    };
     const answer = await this.upstream.request(url, outgoing);
     await pipeline(answer, response.writeHead(answer.statusCode!, passedOn(answer.headers)));
   }

@@ -37,7 +37,9 @@ function openChannel(): Channel {
     return value;
   };
   const revive = (_name: string, value: any) =>
-    typeof value?.$bytes === 'string' ? Uint8Array.from(atob(value.$bytes), (byte) => byte.charCodeAt(0)) : value;
+    typeof value?.$bytes === 'string'
+      ? Uint8Array.from(atob(value.$bytes), (byte) => byte.charCodeAt(0))
+      : value;
 
   Object.defineProperty(window, SETUP.secret, {
     value(text: string) {

@@ -4,7 +4,11 @@ import { connect, createServer } from 'node:net';
 import { json } from 'node:stream/consumers';
 
 /** The lock is a socket. Whoever finds it taken hands its command line to the holder, and gets false. */
-export async function takeLock(file: string, args: string[], onSecondStart: (args: string[]) => void): Promise<boolean> {
+export async function takeLock(
+  file: string,
+  args: string[],
+  onSecondStart: (args: string[]) => void,
+): Promise<boolean> {
   const server = createServer((socket) =>
     json(socket).then(
       (words) => Array.isArray(words) && onSecondStart(words.map(String)),

@@ -22,7 +22,9 @@ class LoginRequired extends Error {
 
 const hostOf = ({ hostname }: URL) => hostname.replace(/^\[|\]$/g, '');
 const basic = (login?: ProxyLogin) =>
-  login && { 'Proxy-Authorization': `Basic ${Buffer.from(`${login.user}:${login.pass}`).toString('base64')}` };
+  login && {
+    'Proxy-Authorization': `Basic ${Buffer.from(`${login.user}:${login.pass}`).toString('base64')}`,
+  };
 
 /** One way into the network: direct, or through one HTTP or SOCKS proxy. */
 export class Upstream {
@@ -35,7 +37,8 @@ export class Upstream {
     private readonly askForLogin: () => ProxyLogin | undefined,
   ) {
     if (!rule) return;
-    const [, scheme = 'http', host, port] = /^(?:(socks[45]):\/\/)?\[?([\w.:-]+)\]?:(\d{1,5})$/.exec(rule) ?? [];
+    const [, scheme = 'http', host, port] =
+      /^(?:(socks[45]):\/\/)?\[?([\w.:-]+)\]?:(\d{1,5})$/.exec(rule) ?? [];
     if (!host || Number(port) > 65535) throw new Error(`"${rule}" names no proxy.`);
     this.proxy = { scheme, host, port: Number(port) };
   }
@@ -61,7 +64,9 @@ export class Upstream {
     if (isSecure || this.proxy.scheme !== 'http') {
       const host = hostOf(url);
       const socket = await this.tunnel(host, Number(url.port) || (isSecure ? 443 : 80));
-      const line = isSecure ? tls.connect({ socket, host, servername: isIP(host) ? undefined : host }) : socket;
+      const line = isSecure
+        ? tls.connect({ socket, host, servername: isIP(host) ? undefined : host })
+        : socket;
       return send(client.request(url, { ...options, headers, createConnection: () => line as Socket }), body);
     }
 
@@ -69,7 +74,13 @@ export class Upstream {
     const bytes = Buffer.isBuffer(body) ? body : await buffer(body);
     const { host, port } = this.proxy;
     return this.withLogin(async (login) => {
-      const request = http.request({ ...options, host, port, path: url.href, headers: { ...headers, ...basic(login) } });
+      const request = http.request({
+        ...options,
+        host,
+        port,
+        path: url.href,
+        headers: { ...headers, ...basic(login) },
+      });
       const answer = await send(request, bytes);
       if (answer.statusCode !== LOGIN_REQUIRED) return answer;
       answer.destroy();
@@ -94,8 +105,19 @@ export class Upstream {
   private async httpTunnel(host: string, port: number, login?: ProxyLogin): Promise<Duplex> {
     const path = `${isIP(host) === 6 ? `[${host}]` : host}:${port}`;
     const headers = { host: path, ...basic(login) };
-    const request = http.request({ host: this.proxy!.host, port: this.proxy!.port, method: 'CONNECT', path, headers, agent: false });
-    const [{ statusCode }, socket, head] = (await once(request.end(), 'connect')) as [IncomingMessage, Duplex, Buffer];
+    const request = http.request({
+      host: this.proxy!.host,
+      port: this.proxy!.port,
+      method: 'CONNECT',
+      path,
+      headers,
+      agent: false,
+    });
+    const [{ statusCode }, socket, head] = (await once(request.end(), 'connect')) as [
+      IncomingMessage,
+      Duplex,
+      Buffer,
+    ];
     if (statusCode === 200) {
       if (head.length) socket.unshift(head);
       return socket;
@@ -107,9 +129,15 @@ export class Upstream {
   private async socksTunnel(host: string, port: number, login?: ProxyLogin): Promise<Duplex> {
     const { SocksClient } = await import('socks');
     const { scheme, ...address } = this.proxy!;
-    const proxy = { ...address, type: scheme === 'socks4' ? (4 as const) : (5 as const), userId: login?.user, password: login?.pass };
+    const proxy = {
+      ...address,
+      type: scheme === 'socks4' ? (4 as const) : (5 as const),
+      userId: login?.user,
+      password: login?.pass,
+    };
     try {
-      return (await SocksClient.createConnection({ command: 'connect', proxy, destination: { host, port } })).socket;
+      return (await SocksClient.createConnection({ command: 'connect', proxy, destination: { host, port } }))
+        .socket;
     } catch (error) {
       throw /authentication/i.test(String(error)) ? new LoginRequired() : error;
     }

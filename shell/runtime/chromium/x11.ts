@@ -25,7 +25,9 @@ export const xdotool = (...args: string[]) => run('xdotool', args);
 
 /** Reports the id of the window that has the focus, now and at each change. */
 export function watchActiveWindow(listener: (id: string) => void): void {
-  const xprop = spawn('xprop', ['-root', '-spy', '_NET_ACTIVE_WINDOW'], { stdio: ['ignore', 'pipe', 'ignore'] });
+  const xprop = spawn('xprop', ['-root', '-spy', '_NET_ACTIVE_WINDOW'], {
+    stdio: ['ignore', 'pipe', 'ignore'],
+  });
   createInterface(xprop.stdout).on('line', (line) => listener(String(Number(/0x\w+/.exec(line)?.[0]))));
   process.once('exit', () => xprop.kill());
 }
@@ -43,7 +45,14 @@ export function listDisplays(): Display[] {
 
 export async function captureArea({ x, y, width, height }: Bounds, file: string): Promise<Buffer> {
   try {
-    await run('scrot', ['--overwrite', '--quality', '100', '--autoselect', [x, y, width, height].join(), file]);
+    await run('scrot', [
+      '--overwrite',
+      '--quality',
+      '100',
+      '--autoselect',
+      [x, y, width, height].join(),
+      file,
+    ]);
     return await readFile(file);
   } finally {
     await rm(file, { force: true });
@@ -53,21 +62,34 @@ export async function captureArea({ x, y, width, height }: Bounds, file: string)
 export function createTray({ icon, tooltip, entries, click }: TrayOptions, log: (line: string) => void) {
   const menu = entries.map(({ label }, at) => `${label}!echo ${at}`).join('|');
   const args = ['--notification', '--listen', '--no-middle', `--image=${icon}`, `--text=${tooltip}`];
-  const yad = spawn('yad', [...args, '--command=echo click', `--menu=${menu}`], { stdio: ['pipe', 'pipe', 'ignore'] });
+  const yad = spawn('yad', [...args, '--command=echo click', `--menu=${menu}`], {
+    stdio: ['pipe', 'pipe', 'ignore'],
+  });
   yad.on('error', (error) => log(`[ERROR] There is no tray icon: ${error.message}`));
-  createInterface(yad.stdout).on('line', (line) => (line === 'click' ? click() : entries[parseInt(line)]?.click()));
+  createInterface(yad.stdout).on('line', (line) =>
+    line === 'click' ? click() : entries[parseInt(line)]?.click(),
+  );
   const destroy = () => void yad.kill();
   process.once('exit', destroy);
   return { destroy };
 }
 
 export async function showError(title: string, text: string): Promise<void> {
-  const look = ['--image=dialog-error', '--button=OK', '--center', '--width=420', '--borders=16', '--no-markup'];
+  const look = [
+    '--image=dialog-error',
+    '--button=OK',
+    '--center',
+    '--width=420',
+    '--borders=16',
+    '--no-markup',
+  ];
   await run('yad', [`--title=${title}`, `--text=${text}`, ...look], 0);
 }
 
 export const chooseFolder = (startAt: string): Promise<string | undefined> =>
-  run('yad', ['--file', '--directory', '--center', '--on-top', `--filename=${startAt}`], 0).catch(() => undefined);
+  run('yad', ['--file', '--directory', '--center', '--on-top', `--filename=${startAt}`], 0).catch(
+    () => undefined,
+  );
 
 export function open(addressOrFile: string): Promise<void> {
   const child = spawn('xdg-open', [addressOrFile], { detached: true, stdio: 'ignore' });

@@ -28,7 +28,11 @@ class ElectronUpdater extends EventEmitter<desktop.UpdaterEvents> implements des
 
 /** What an organisation ships. It only translates: the decisions are the services'. */
 export class ElectronRuntime extends EventEmitter<desktop.RuntimeEvents> implements desktop.DesktopRuntime {
-  readonly folders = { temp: app.getPath('temp'), appData: app.getPath('appData'), downloads: app.getPath('downloads') };
+  readonly folders = {
+    temp: app.getPath('temp'),
+    appData: app.getPath('appData'),
+    downloads: app.getPath('downloads'),
+  };
   readonly origin = `${SCHEME}://client`;
   readonly updater = new ElectronUpdater();
   /** By the id of their page. */
@@ -47,7 +51,15 @@ export class ElectronRuntime extends EventEmitter<desktop.RuntimeEvents> impleme
     app.setPath('crashDumps', crashDumps);
     electron.crashReporter.start({ uploadToServer: false, compress: false });
     app.commandLine.appendSwitch('disable-feature', 'Windows10CustomTitlebar');
-    const privileges = { standard: true, secure: true, supportFetchAPI: true, allowServiceWorkers: true, corsEnabled: true, stream: true, codeCache: true };
+    const privileges = {
+      standard: true,
+      secure: true,
+      supportFetchAPI: true,
+      allowServiceWorkers: true,
+      corsEnabled: true,
+      stream: true,
+      codeCache: true,
+    };
     electron.protocol.registerSchemesAsPrivileged([{ scheme: SCHEME, privileges }]);
     app
       .on('activate', () => this.emit('activate'))
@@ -84,7 +96,8 @@ export class ElectronRuntime extends EventEmitter<desktop.RuntimeEvents> impleme
 
   loginItem(name: string): desktop.LoginItem {
     const args = app.isPackaged ? [] : [app.getAppPath()];
-    if (process.platform === 'linux') return xdgAutostart(this.folders.appData, name, [process.execPath, ...args]);
+    if (process.platform === 'linux')
+      return xdgAutostart(this.folders.appData, name, [process.execPath, ...args]);
     const isEnabled = async () => {
       const { openAtLogin, launchItems } = app.getLoginItemSettings({ args });
       return launchItems?.some((item) => item.name === name && item.enabled) ?? openAtLogin;
@@ -107,9 +120,15 @@ export class ElectronRuntime extends EventEmitter<desktop.RuntimeEvents> impleme
 
   receiveMessages(receiver: (message: desktop.PageMessage) => unknown): void {
     type Event = Electron.IpcMainEvent | Electron.IpcMainInvokeEvent;
-    const receive = (kind: desktop.MessageKind, { sender, senderFrame }: Event, name: unknown, args: unknown) => {
+    const receive = (
+      kind: desktop.MessageKind,
+      { sender, senderFrame }: Event,
+      name: unknown,
+      args: unknown,
+    ) => {
       const window = this.windows.get(sender.id);
-      if (!window || !senderFrame || senderFrame.parent || !isOwnPage(senderFrame.url, window.ownPage)) return undefined;
+      if (!window || !senderFrame || senderFrame.parent || !isOwnPage(senderFrame.url, window.ownPage))
+        return undefined;
       if (typeof name !== 'string' || !Array.isArray(args)) return undefined;
       return receiver({ sender: window, senderKind: window.kind, kind, name, args });
     };
@@ -144,7 +163,8 @@ export class ElectronRuntime extends EventEmitter<desktop.RuntimeEvents> impleme
 
   showNotification({ icon, click, ...content }: desktop.NotificationOptions) {
     const { nativeImage } = electron;
-    const picture = typeof icon === 'string' ? nativeImage.createFromPath(icon) : nativeImage.createFromBuffer(icon);
+    const picture =
+      typeof icon === 'string' ? nativeImage.createFromPath(icon) : nativeImage.createFromBuffer(icon);
     const notification = new electron.Notification({ ...content, icon: picture }).on('click', click);
     notification.show();
     return notification;
@@ -152,7 +172,8 @@ export class ElectronRuntime extends EventEmitter<desktop.RuntimeEvents> impleme
 
   async chooseFolder(parent: desktop.ShellWindow, defaultPath: string): Promise<string | undefined> {
     const { native } = parent as ElectronWindow;
-    return (await electron.dialog.showOpenDialog(native, { defaultPath, properties: ['openDirectory'] })).filePaths[0];
+    return (await electron.dialog.showOpenDialog(native, { defaultPath, properties: ['openDirectory'] }))
+      .filePaths[0];
   }
 
   async openFile(file: string): Promise<void> {
@@ -210,7 +231,10 @@ export class ElectronRuntime extends EventEmitter<desktop.RuntimeEvents> impleme
     });
   }
 
-  private answerChallenge({ isProxy }: Electron.AuthInfo, answer: (user?: string, pass?: string) => void): void {
+  private answerChallenge(
+    { isProxy }: Electron.AuthInfo,
+    answer: (user?: string, pass?: string) => void,
+  ): void {
     const login = isProxy ? this.proxyLogin?.() : undefined;
     if (login) answer(login.user, login.pass);
     else answer();
@@ -229,7 +253,11 @@ export class ElectronRuntime extends EventEmitter<desktop.RuntimeEvents> impleme
     });
     // Left to itself, it grants camera and microphone to any page, that of an identity provider included.
     session.setPermissionRequestHandler((page, permission, grant, { requestingUrl }) =>
-      grant(permission === 'fullscreen' || isOwnPage(requestingUrl, this.windows.get(page.id)?.ownPage ?? '') && this.windows.get(page.id)?.kind === 'main'),
+      grant(
+        permission === 'fullscreen' ||
+          (isOwnPage(requestingUrl, this.windows.get(page.id)?.ownPage ?? '') &&
+            this.windows.get(page.id)?.kind === 'main'),
+      ),
     );
     session.on('will-download', (_event, item) =>
       this.emit('download', item.getFilename(), (file) => {

@@ -13,5 +13,7 @@ const info = { versions: { ...versions }, arch, platform } as ShellProcessInfo;
 
 contextBridge.exposeInMainWorld(
   ShellBridgeName,
-  process.argv.includes('--window-kind=capture') ? createCaptureBridge(channel) : createShellBridge(channel, info),
+  process.argv.includes('--window-kind=capture')
+    ? createCaptureBridge(channel)
+    : createShellBridge(channel, info),
 );
