@@ -112,3 +112,21 @@ test('a message forwarded into the open chat shows there once', async ({ page })
   await expect(page.locator('app-chat-message').filter({ hasText: 'Soup is ready' })).toHaveCount(2);
   await expect(bubble(page, 'Soup is ready')).not.toContainText('Forwarded');
 });
+
+test('a message that did not get out is sent again from its information panel', async ({ page, server }) => {
+  await signIn(page);
+  await openChat(page, 'canteen');
+  server.faults.every('/message/send', { refuse: 'operation_failed' });
+  await page.locator('app-chat-input').getByRole('textbox').fill('Second helping');
+  await page.keyboard.press('Enter');
+  const resend = { name: 'Sending this message failed' };
+  await bubble(page, 'Second helping').getByRole('button', resend).waitFor();
+  await choose(bubble(page, 'Second helping'), 'Message-Info');
+
+  server.faults.clear();
+  const info = page.locator('app-message-info');
+  await info.getByRole('button', resend).click();
+  await expect(info.locator('app-chat-message [data-icon^=done]')).toBeVisible();
+  await expect(info).not.toContainText(resend.name);
+  expect(server.state.messages.all().filter(({ text }) => text === 'Second helping')).toHaveLength(1);
+});

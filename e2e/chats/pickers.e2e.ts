@@ -43,6 +43,18 @@ test.describe('in German', () => {
       page.locator('app-chat-message').filter({ hasText: 'Danke' }).filter({ hasText: ':her' }),
     ).toHaveCount(1);
   });
+
+  test('Enter waits for names that are still on their way', async ({ page }) => {
+    await signIn(page);
+    await openChat(page);
+    let release!: () => void;
+    const released = new Promise<void>((resolve) => (release = resolve));
+    await page.route('**/assets/emoji/de.json', (route) => released.then(() => route.continue()));
+    await page.keyboard.type(':herz');
+    await page.keyboard.press('Enter');
+    release();
+    await expect(field(page)).toHaveText('💙');
+  });
 });
 
 test('the picker loads when it is first opened, recovers from a failure and inserts at the cursor', async ({

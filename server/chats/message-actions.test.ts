@@ -4,6 +4,7 @@ import { demoAccounts } from '../demo/demo';
 import { type RunningServer, startServer } from '../start';
 import { Client, silent } from '../testing';
 import { addMessage } from './messages';
+import { memberOf, placeOfChat } from './tables';
 
 let server: RunningServer;
 let lene: Client;
@@ -55,6 +56,26 @@ it('lists shared and running live locations, and lets only the sender move or en
     'no_permission',
   );
   assert.deepEqual(await listed(), [true, false, false]);
+});
+
+it('refuses what no honest client asks for', async () => {
+  const { state } = server;
+  const event = addMessage(state, channel(), lene.user.id, { kind: 'joined' });
+  assert.equal(await outcome('/message/delete', { message_id: event.id }), 'no_permission');
+
+  const form = { channel_id: channel().id, target: 'channel', encrypted: false };
+  const url = JSON.stringify(Array(50).fill(state.links.all()[0].requested_url));
+  const flood = await lene.call('/message/send', { ...form, type: 'text', text: 'Look', url });
+  assert.equal(flood.payload.message.links.length, 1);
+
+  const place = { longitude: 9.8, latitude: 54 };
+  const live = await lene.call('/message/send', { ...form, ...place, type: 'livelocation' });
+  const own = { message_id: live.payload.message.id };
+  state.channels.update(channel(), { writable: 'selected' });
+  const member = memberOf(state, placeOfChat(channel()), lene.user.id)!;
+  state.chatMembers.update(member, { manager: false, write: false });
+  assert.equal(await outcome('/message/update_live_location', { ...own, ...place }), 'no_permission');
+  assert.equal(await outcome('/message/cancel_live_location', own), 'OK');
 });
 
 it('names nobody who liked a message where the organisation hides that', async () => {

@@ -243,11 +243,14 @@ function locationOf(form: {
 
 path('/message/delete', { message_id: integer }, (call, { message_id }) => {
   const { chat, member, message } = requireMessage(call, message_id);
+  // Else a member could hide that they joined, or that their key changed.
+  if (message.kind !== 'message') refuse('no_permission', 'What happened in a chat stays in it');
   const isOwn = message.sender_id === call.user.id;
-  const isAllowed = companySettings(call, chat).some((settings) =>
-    isOwn
-      ? settings['can_delete_messages']
-      : member.manager && settings['channelmanager_can_delete_messages'],
+  const isManager = chat.kind === 'channel' && member.manager;
+  const isAllowed = companySettings(call, chat).some(
+    (settings) =>
+      settings['can_delete_messages'] &&
+      (isOwn || (isManager && settings['channelmanager_can_delete_messages'])),
   );
   if (!isAllowed || message.broadcast) refuse('no_permission', 'You may not delete this message');
   if (!message.deleted) deleteMessage(call, chat, message, !isOwn);
@@ -404,7 +407,8 @@ path(
   '/message/update_live_location',
   { longitude: text, latitude: text, message_id: integer },
   (call, { message_id, longitude, latitude }) => {
-    const { message, location } = requireOwnLive(call, message_id);
+    const { message, location, ...own } = requireOwnLive(call, message_id);
+    requireWriting(own);
     if (!isRunning(location)) refuse('invalid_value', 'This live location is over');
     const place = locationOf({ longitude, latitude, type: message.type, iv: location.iv ?? undefined });
     if (place?.encrypted !== location.encrypted)
@@ -419,12 +423,12 @@ path('/message/cancel_live_location', { message_id: integer }, (call, { message_
 });
 
 function requireOwnLive(call: Call, messageId: number) {
-  const { message } = requireMessage(call, messageId);
+  const { message, ...own } = requireMessage(call, messageId);
   const { location } = message;
   if (message.sender_id !== call.user.id || !location?.live_until || location.end !== null) {
     return refuse('no_permission', 'This is not a live location of yours');
   }
-  return { message, location };
+  return { ...own, message, location };
 }
 
 function changeLive(call: Call, message: Readonly<MessageRecord>, location: LocationRecord, event: string) {

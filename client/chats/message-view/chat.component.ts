@@ -146,6 +146,9 @@ export class ChatComponent {
       const messages = this.open()?.history.messages() ?? [];
       untracked(() => this.selection.updateFrom(messages));
     });
+    this.selection.resendRequests$
+      .pipe(takeUntilDestroyed())
+      .subscribe((message) => this.chat().is(message.chat) && this.open()?.resend(message));
     const earlyTyping = inject(EarlyTypingService);
     effect(() => {
       const chat = this.chat();

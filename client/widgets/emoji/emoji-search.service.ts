@@ -32,6 +32,7 @@ export class EmojiSearchService {
   });
   /** In the order of the picker; empty until `load` has succeeded. */
   readonly all = computed(() => (this.table.hasValue() ? this.table.value() : []));
+  readonly isLoading = this.table.isLoading;
   readonly hasFailed = computed(() => !!this.table.error() && !this.table.isLoading());
 
   /** Fetches the names when they are first needed, and again after a failure. */

@@ -11,6 +11,7 @@ import { TranslateService } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
 
 const BANNER_MS = 3000;
+const PROGRESS_BANNER_MS = 30_000;
 
 /** What the user can do with the file of a message. */
 @Injectable({ providedIn: 'root' })
@@ -30,15 +31,15 @@ export class MessageFilesService {
 
   /** Into the top of the user's own storage. */
   async copy({ id }: CloudFile): Promise<void> {
+    this.showBanner('success', 'dashboard.chats.chat.fileLoading', PROGRESS_BANNER_MS);
     const result = await firstValueFrom(
       this.files.copy(id, 0, FolderType.Personal, this.session.userInfo!.id),
     );
-    const isCopied = result === true;
-    const text = isCopied ? 'dashboard.chats.chat.fileCopied' : 'dashboard.chats.chat.fileCopyFailed';
-    this.feedback.setFeedback({
-      type: isCopied ? 'success' : 'error',
-      text: this.translate.instant(text),
-      milliseconds: BANNER_MS,
-    });
+    if (result === true) this.showBanner('success', 'dashboard.chats.chat.fileCopied', BANNER_MS);
+    else this.showBanner('error', 'dashboard.chats.chat.fileCopyFailed', BANNER_MS);
+  }
+
+  private showBanner(type: 'success' | 'error', textKey: string, milliseconds: number): void {
+    this.feedback.setFeedback({ type, text: this.translate.instant(textKey), milliseconds });
   }
 }

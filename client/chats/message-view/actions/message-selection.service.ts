@@ -12,7 +12,7 @@ import {
 } from '@core/store/message-panels';
 import { RightSidebarService } from '@kit/layout/right-sidebar.service';
 import { Store } from '@ngrx/store';
-import { type Subscription, distinctUntilChanged, map, skip } from 'rxjs';
+import { Subject, type Subscription, distinctUntilChanged, map, skip } from 'rxjs';
 import { messageKey } from '../history/loaded-messages';
 import { MessageChangesService } from '../history/message-changes.service';
 
@@ -32,6 +32,8 @@ export class MessageSelectionService {
   readonly message = this.store.selectSignal(selectSelectedMessage);
   /** While one of the panels is open, a click on a bubble selects its message. */
   readonly selectMode = computed(() => isMessagePanel(this.sidebar.activeSidebarType()));
+  /** A failed message that the user wants sent again from a panel. Its chat's list does that. */
+  readonly resendRequests$ = new Subject<Message>();
   private chat: Chat | null = null;
   /** The list's record that was last taken over; the store holds a copy of it. */
   private listed?: Message;

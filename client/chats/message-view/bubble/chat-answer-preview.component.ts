@@ -12,7 +12,7 @@ import {
   unsupportedNotice,
 } from '../../stickers/sticker.component';
 import { ChatMessageTextDirective } from '../text/chat-message-text.directive';
-import { filesOf, linesOf, noticeOf, placeOf, wordsOf } from './message-content';
+import { filesOf, lineOf, noticeOf, placeOf, wordsOf } from './message-content';
 import { QuoteThumbnailComponent } from './quote-thumbnail.component';
 import { QuotedMessagesService } from './quoted-messages.service';
 
@@ -29,7 +29,7 @@ import { QuotedMessagesService } from './quoted-messages.service';
     TranslatePipe,
   ],
   template: `
-    @let line = lines()[0];
+    @let line = typeLine();
     @if (file(); as attached) {
       <app-quote-thumbnail [file]="attached" [chat]="shown().chat" />
     } @else if (place(); as center) {
@@ -104,5 +104,5 @@ export class ChatAnswerPreviewComponent {
   protected readonly place = computed(() =>
     this.shown().type === MessageTypeEnum.Location ? placeOf(this.shown()) : null,
   );
-  protected readonly lines = computed(() => linesOf(this.shown()));
+  protected readonly typeLine = computed(() => lineOf(this.shown()));
 }

@@ -46,7 +46,7 @@ import {
   filesOf,
   hasLostContent,
   isUnreadable,
-  linesOf,
+  lineOf,
   noticeOf,
   placeOf,
   startsRightToLeft,
@@ -140,10 +140,8 @@ export class ChatMessageComponent {
   protected readonly files = computed(() => filesOf(this.message()));
   protected readonly place = computed(() => placeOf(this.message()));
   protected readonly stickerAvailable = injectStickerAvailable(this.message);
-  protected readonly lines = computed(() =>
-    this.stickerAvailable() === undefined
-      ? linesOf(this.message()).filter(({ icon }) => !this.place() || icon !== IconBaseEnum.LocationPin)
-      : [],
+  protected readonly line = computed(() =>
+    this.place() || this.stickerAvailable() !== undefined ? null : lineOf(this.message()),
   );
   protected readonly links = computed(() =>
     this.showLinks && !this.globalSearchMessage() && !this.notice() ? this.message().links : [],

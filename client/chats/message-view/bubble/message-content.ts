@@ -4,7 +4,7 @@ import { type Message, MessageTypeEnum } from '@core/models/chats/message';
 import { IconBaseEnum, IconTable } from '@kit/icon/icon-table';
 import { type Coordinates, coordinatesOf } from '@widgets/maps/coordinates';
 
-/** One line that stands for something this client shows by its name only. */
+/** One line that names a sticker or a place where its picture is not shown. */
 export interface ContentLine {
   icon: string;
   textKey: string;
@@ -19,8 +19,8 @@ const isPlace = ({ type }: Message): boolean =>
   type === MessageTypeEnum.Location || type === MessageTypeEnum.LiveLocation;
 
 /** The message, or its place, stayed closed. */
-export const isUnreadable = ({ decrypted, type, location }: Message): boolean =>
-  !decrypted || (isPlace({ type } as Message) && !!location?.encrypted && !location.decrypted);
+export const isUnreadable = (message: Message): boolean =>
+  !message.decrypted || (isPlace(message) && !!message.location?.encrypted && !message.location.decrypted);
 
 /** Where the map of a location message lies. Any other message may carry its sender's position, but shows no map. */
 export const placeOf = (message: Message): Coordinates | null =>
@@ -48,18 +48,18 @@ export const fileIcon = ({ ext, fileType }: CloudFile): string => {
 export const filesOf = (message: Message): readonly CloudFile[] =>
   message.deleted || isUnreadable(message) ? [] : message.files.slice(0, MAX_SHOWN_FILES);
 
-/** What a message holds besides words and files, each as one line. */
-export function linesOf(message: Message): ContentLine[] {
-  if (message.deleted || isUnreadable(message)) return [];
-  const lines: ContentLine[] = [];
-  if (message.type === MessageTypeEnum.Sticker)
-    lines.push({ icon: IconBaseEnum.Emoticon, textKey: `${TEXTS}chatAnswer.sticker` });
-  if (message.type === MessageTypeEnum.Location)
-    lines.push({ icon: IconBaseEnum.LocationPin, textKey: `${TEXTS}chatAnswer.location` });
-  if (message.type === MessageTypeEnum.LiveLocation)
-    lines.push({ icon: IconBaseEnum.LocationPin, textKey: `${TEXTS}chatMessage.cancelLiveLocation.title` });
-  return lines;
-}
+const typeLines: Partial<Record<MessageTypeEnum, ContentLine>> = {
+  [MessageTypeEnum.Sticker]: { icon: IconBaseEnum.Emoticon, textKey: `${TEXTS}chatAnswer.sticker` },
+  [MessageTypeEnum.Location]: { icon: IconBaseEnum.LocationPin, textKey: `${TEXTS}chatAnswer.location` },
+  [MessageTypeEnum.LiveLocation]: {
+    icon: IconBaseEnum.LocationPin,
+    textKey: `${TEXTS}chatMessage.cancelLiveLocation.title`,
+  },
+};
+
+/** What a message holds besides words and files. */
+export const lineOf = (message: Message): ContentLine | null =>
+  message.deleted || isUnreadable(message) ? null : (typeLines[message.type] ?? null);
 
 /** The words of a message; a sticker's text is only its id. */
 export const wordsOf = (message: Message): string =>

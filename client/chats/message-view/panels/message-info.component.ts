@@ -1,6 +1,7 @@
 import { ChangeDetectionStrategy, Component, computed, inject, input, output } from '@angular/core';
 import type { Chat } from '@core/models/chats/chat';
 import { ActiveSidebarTypeEnum } from '@core/store/active-sidebar';
+import { FileViewService } from '@files/entries/file-view';
 import { IconBaseEnum } from '@kit/icon/icon-table';
 import { ListItemComponent, ListItemValueComponent } from '@kit/lists/list-item.component';
 import { AlertComponent } from '@kit/panels/alert.component';
@@ -39,6 +40,7 @@ export class MessageInfoComponent {
   readonly isBroadcast = input(false);
   readonly onClose = output<void>();
   protected readonly selection = inject(MessageSelectionService);
+  protected readonly viewer = inject(FileViewService);
 
   protected readonly icons = IconBaseEnum;
   protected readonly panels = ActiveSidebarTypeEnum;
