@@ -20,6 +20,7 @@ import { appRoutes } from '@frame/routes';
 import { captureConsole } from '@frame/start/early-console';
 import { cleanUpFormerSession } from '@frame/start/window-session';
 import { loadIconSprite } from '@kit/icon/icon-sprite';
+import { provideDeviceEncryption } from '@messaging/provide-device-encryption';
 import { provideMessaging } from '@messaging/provide-messaging';
 import { from, switchMap } from 'rxjs';
 
@@ -55,6 +56,7 @@ cleanUpFormerSession()
         { provide: OnlineUsersSource, useFactory: lazyOnlineUsers },
         provideCoreStart(),
         provideMessaging(),
+        provideDeviceEncryption(),
         provideAttachmentUploads(),
       ],
     }),

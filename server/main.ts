@@ -14,7 +14,7 @@ const { values } = parseArgs({
     port: { type: 'string', default: process.env['PORT'] ?? '4201' },
     host: { type: 'string' },
     edition: { type: 'string' },
-    /** Developer flags that start switched on, separated by commas. */
+    /** Developer flags that start switched on besides "megolm", separated by commas. */
     flags: { type: 'string' },
     /** The TURN server of calls, such as "turn:relay.example:3478". Its login is read from TURN_USER and TURN_PASSWORD. */
     turn: { type: 'string' },
@@ -39,7 +39,7 @@ const server = await startServer({
   data: values.data,
   seed,
   turnServer: values.turn ? readTurnServer(values.turn, process.env) : undefined,
-  settings: { edition: values.edition, ...(values.flags && { developerFlags: values.flags.split(',') }) },
+  settings: { edition: values.edition, developerFlags: ['megolm', ...(values.flags?.split(',') ?? [])] },
 }).catch((error: NodeJS.ErrnoException) => {
   if (error.code !== 'EADDRINUSE') throw error;
   console.error(

@@ -58,7 +58,7 @@ function contentPolicy(nonce?: string, framed: readonly string[] = []): string {
   const local = 'http://localhost:* http://127.0.0.1:*';
   return [
     "default-src 'none'",
-    "script-src 'self'",
+    "script-src 'self' 'wasm-unsafe-eval'",
     "worker-src 'self' blob:",
     `style-src 'self'${nonce ? ` 'nonce-${nonce}'` : ''}`,
     `connect-src 'self' https: wss: ${local} ws://localhost:* ws://127.0.0.1:*`,

@@ -12,7 +12,7 @@ import {
 import { path, type Call } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
 import { requireChannel, requireChannelMember, requireManager, type OwnChat } from '../chats/access';
-import { tellChannel } from '../chats/events';
+import { tellChannel, tellMembersChanged } from '../chats/events';
 import { hasKeys, readKeyEntries, withNewKey } from '../chats/keys';
 import { listChannelMembers, listed, listPeople } from '../chats/member-list';
 import { admit, dismiss, noKey } from '../chats/membership';
@@ -120,6 +120,7 @@ path(
         ...copy,
       });
       addNotification(state, id, 'invite', invite.id);
+      tellMembersChanged(call, chat, id);
       push.notify([id], 'new_invite', { invite: inviteView({ state, push, user: { id } }, invite) });
     }
     return { success: true };
@@ -150,7 +151,9 @@ path('/channels/acceptInvite', { invite_id: integer }, (call, { invite_id }) => 
 });
 
 path('/channels/declineInvite', { invite_id: integer }, (call, { invite_id }) => {
-  call.state.invites.update(requireInvite(call, invite_id), { status: 'declined', ...noKey });
+  const invite = requireInvite(call, invite_id);
+  call.state.invites.update(invite, { status: 'declined', ...noKey });
+  tellMembersChanged(call, requireChannel(call, invite.channel_id), call.user.id);
   return { success: true };
 });
 

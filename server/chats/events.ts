@@ -1,5 +1,5 @@
 import type { Call } from '../kernel/path';
-import type { ChannelRecord, ChatMemberRecord, ChatRecord, MessageRecord } from './tables';
+import { memberIdsOf, placeOfChat, type ChannelRecord, type ChatMemberRecord, type ChatRecord, type MessageRecord } from './tables';
 import { unixNow } from '../people/tables';
 import { readersOf } from './access';
 import { chatView, messageView, viewerOf, type Viewer } from './views';
@@ -46,6 +46,16 @@ export const tellChannel = (
   channel: Pick<ChannelRecord, 'id'>,
   more: Record<string, unknown> = {},
 ): void => push.notify(userIds, event, { channel: { id: channel.id }, ...more });
+
+/** Devices share the keys of a device-encrypted channel by this list, so it also goes to whoever has just left. */
+export function tellMembersChanged({ state, push }: Teller, channel: Readonly<ChannelRecord>, changedId: number): void {
+  if (channel.type !== 'encrypted') return;
+  const users = memberIdsOf(state, placeOfChat(channel));
+  const object = { id: channel.id, mx_room_id: channel.mx_room_id };
+  const change = { event: 'members_changed', type: 'channel', object, time: unixNow() };
+  push.notify(users, 'object_change', { ...change, users });
+  if (!users.includes(changedId)) push.notify([changedId], 'object_change', { ...change, users: [] });
+}
 
 export const tellChannelModified = (
   teller: Teller,

@@ -15,7 +15,7 @@ import { addNotification, removeNotification } from '../notifications/tables';
 import { unixNow, type MembershipRecord } from '../people/tables';
 import type { State } from '../kernel/state';
 import { readersOf } from './access';
-import { tellChannel } from './events';
+import { tellChannel, tellMembersChanged } from './events';
 import { addChatEvent } from './messages';
 
 type Teller = Pick<Call, 'state' | 'push'>;
@@ -74,6 +74,7 @@ export function admit(
   for (const invite of state.invitesByRecipient.get(userId)) {
     if (invite.channel_id === channel.id) state.invites.update(invite, { status: 'accepted' });
   }
+  tellMembersChanged(teller, channel, userId);
   if (channel.show_membership_activities) addChatEvent(teller, channel, userId, 'joined');
   tellChannel({ state, push }, [userId], 'channel_membership_gained', channel);
   const others = readersOf(state, channel).filter((id) => id !== userId);
@@ -91,8 +92,11 @@ function settleRequest(state: State, channel: Readonly<ChannelRecord>): void {
 export function dismiss(teller: Teller, channel: Readonly<ChannelRecord>, userId: number): void {
   const { state } = teller;
   const place = placeOfChat(channel);
-  for (const invite of state.invitesByRecipient.get(userId))
-    if (invite.channel_id === channel.id) state.invites.delete(invite.id);
+  for (const invite of state.invitesByRecipient.get(userId)) {
+    if (invite.channel_id !== channel.id) continue;
+    state.invites.delete(invite.id);
+    tellMembersChanged(teller, channel, userId);
+  }
   const member = state.chatMembers.get(memberId(place, userId));
   if (!member) return;
   if (member.confirmation === null) {
@@ -103,6 +107,7 @@ export function dismiss(teller: Teller, channel: Readonly<ChannelRecord>, userId
   for (const { id } of state.unreadByMember.get(member.id)) state.receipts.delete(id);
   for (const { id } of state.bookmarksByMember.get(member.id)) state.bookmarks.delete(id);
   state.chatMembers.delete(member.id);
+  tellMembersChanged(teller, channel, userId);
   if (channel.show_membership_activities) addChatEvent(teller, channel, userId, 'left');
   tellChannel(teller, [userId], 'channel_membership_lost', channel);
   tellChannel(teller, readersOf(state, channel), 'channel_members_left', channel, { users: [userId] });

@@ -11,7 +11,7 @@ import {
 } from '../kernel/fields';
 import { path, type Call } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
-import { deviceRecordView, ownMxDevice, tellDeviceChange } from './devices';
+import { deviceRecordView, ownMxDevice, removeMxDevices, tellDeviceChange } from './devices';
 import type { MxDeviceRecord, SessionKeyRecord } from './tables';
 import { areColleagues } from '../people/tables';
 
@@ -28,7 +28,12 @@ path(
   (call, { mx_device_id, type, keys, fingerprint_key_signature }) => {
     const { state, user, device } = call;
     const id = `${user.id}/${mx_device_id}`;
+    const listed = state.mxDevices.get(id);
+    if (listed && listed.device_id !== device.device_id) refuse('no_permission', 'This is the name of another device');
     if (type === 'device') {
+      const signature = fingerprint_key_signature || refuse('missing_values', 'The owner must sign their device');
+      // A device that starts anew under another name no longer reads what is sent to the old one.
+      if (!listed) removeMxDevices(call, user.id, device.device_id);
       state.devices.update(device, { mx_device_id });
       const record = state.mxDevices.put({
         id,
@@ -36,7 +41,7 @@ path(
         device_id: device.device_id,
         mx_device_id,
         keys: JSON.stringify(keys),
-        signature: fingerprint_key_signature || refuse('missing_values', 'The owner must sign their device'),
+        signature,
         onetime_keys: {},
         fallback_key: null,
         fallback_key_used: false,
@@ -45,7 +50,7 @@ path(
       return { success: true };
     }
     const record =
-      state.mxDevices.get(id) ?? refuse('device_not_found', 'The keys of the device itself come first');
+      listed ?? refuse('device_not_found', 'The keys of the device itself come first');
     if (type === 'onetime')
       state.mxDevices.update(record, { onetime_keys: { ...record.onetime_keys, ...keys } });
     else state.mxDevices.update(record, { fallback_key: keys, fallback_key_used: false });

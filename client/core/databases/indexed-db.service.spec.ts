@@ -33,24 +33,24 @@ it('adds what the schema has gained to an older database and keeps its records',
 
 it('finds a record under each element of a list member, and refuses one without its key', async () => {
   service = new IndexedDBService();
-  const record = { chatId: 'a', sessionId: ['b'], n: 1 };
-  expect(await service.set(Db.CryptoDB, Store.CryptoDB_MegolmSessions, record)).toBe(true);
-  expect(await byIndex(Db.CryptoDB, Store.CryptoDB_MegolmSessions, 'sessionId', 'b')).toEqual([record]);
-  expect(await service.set(Db.CryptoDB, Store.CryptoDB_MegolmSessions, { n: 2 })).toBe(false);
+  const record = { id: 1, folderId: ['b'] };
+  expect(await service.set(Db.CacheDB, Store.CacheDB_Files, record)).toBe(true);
+  expect(await byIndex(Db.CacheDB, Store.CacheDB_Files, 'folderId', 'b')).toEqual([record]);
+  expect(await service.set(Db.CacheDB, Store.CacheDB_Files, { n: 2 })).toBe(false);
   const sizes = await service.getDBSizes();
-  expect(sizes.find(({ dbName }) => dbName === Db.CryptoDB)?.sizeBytes).toBe(JSON.stringify(record).length);
+  expect(sizes.find(({ dbName }) => dbName === Db.CacheDB)?.sizeBytes).toBe(JSON.stringify(record).length);
 });
 
 it('leaves nothing of a write that failed halfway', async () => {
   service = new IndexedDBService();
   const half = service.callOnStores(
-    Db.CryptoDB,
-    [Store.CryptoDB_MxKeys, Store.CryptoDB_GeneralDS],
-    async ([keys]) => {
-      await idbRequestToPromise(keys.put({ key: 'half' }));
+    Db.CacheDB,
+    [Store.CacheDB_Files, Store.CacheDB_Messages],
+    async ([files]) => {
+      await idbRequestToPromise(files.put({ id: 'half' }));
       throw new Error('no');
     },
   );
   await expect(half).rejects.toThrow('no');
-  expect(await service.get(Db.CryptoDB, Store.CryptoDB_MxKeys, 'half')).toBeUndefined();
+  expect(await service.get(Db.CacheDB, Store.CacheDB_Files, ['half'])).toBeUndefined();
 });

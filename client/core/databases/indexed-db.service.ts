@@ -21,6 +21,45 @@ export function idbRequestToPromise<T>(request: IDBRequest<T>): Promise<T> {
   });
 }
 
+/** Runs `fn` in one transaction. A write counts once the transaction is complete; a failing `fn` leaves no half of it. */
+export async function inTransaction<T>(
+  connection: IDBDatabase,
+  stores: IndexedDBStore[],
+  fn: (stores: IDBObjectStore[]) => T | Promise<T>,
+  mode: IDBTransactionMode,
+): Promise<T> {
+    const transaction = connection.transaction(stores, mode);
+    const complete = new Promise<void>((resolve, reject) => {
+      transaction.oncomplete = () => resolve();
+      transaction.onabort = () => reject(transaction.error);
+    });
+    complete.catch(() => undefined);
+    try {
+      const result = await fn(stores.map((name) => transaction.objectStore(name)));
+      if (mode !== 'readonly') await complete;
+      return result;
+    } catch (error) {
+      try {
+        transaction.abort();
+      } catch {
+        // already over
+      }
+      throw error;
+    }
+  }
+
+/** Opens a database, and adds what its schema has gained. */
+export function requestDatabase(name: string, { version, stores }: DatabaseSchema): Promise<IDBDatabase> {
+  const request = indexedDB.open(name, version);
+  request.onupgradeneeded = ({ oldVersion }) => upgrade(request, stores, oldVersion);
+  return idbRequestToPromise(request);
+}
+
+/** Never fails. A window that does not let go of the database is not waited for without end. */
+export async function deleteDatabase(name: string): Promise<void> {
+  await within(DELETION_PATIENCE_MS, settled(indexedDB.deleteDatabase(name)));
+}
+
 /** The local object databases. Every call waits until all of them have been opened. */
 @Injectable({ providedIn: 'root' })
 export class IndexedDBService implements OnDestroy {
@@ -53,7 +92,6 @@ export class IndexedDBService implements OnDestroy {
     return this.callOnStores(database, [store], (stores) => fn(stores[0]), mode);
   }
 
-  /** Runs `fn` in one transaction. A write counts once the transaction is complete; a failing `fn` leaves no half of it. */
   async callOnStores<T>(
     database: IndexedDBDatabase,
     stores: IndexedDBStore[],
@@ -63,24 +101,7 @@ export class IndexedDBService implements OnDestroy {
     await this.ready;
     const connection = this.databases.get(database);
     if (!connection) throw new Error(`[ERROR] ${database} doesn't exist.`);
-    const transaction = connection.transaction(stores, mode);
-    const complete = new Promise<void>((resolve, reject) => {
-      transaction.oncomplete = () => resolve();
-      transaction.onabort = () => reject(transaction.error);
-    });
-    complete.catch(() => undefined);
-    try {
-      const result = await fn(stores.map((name) => transaction.objectStore(name)));
-      if (mode !== 'readonly') await complete;
-      return result;
-    } catch (error) {
-      try {
-        transaction.abort();
-      } catch {
-        // already over
-      }
-      throw error;
-    }
+    return inTransaction(connection, stores, fn, mode);
   }
 
   get<T = any>(database: IndexedDBDatabase, store: IndexedDBStore, key: IDBValidKey): Promise<T | undefined> {
@@ -113,9 +134,7 @@ export class IndexedDBService implements OnDestroy {
     await this.ready;
     const names = [...this.databases.keys()].filter((name) => !spared.includes(name));
     this.closeAll();
-    await Promise.all(
-      names.map((name) => within(DELETION_PATIENCE_MS, settled(indexedDB.deleteDatabase(name)))),
-    );
+    await Promise.all(names.map(deleteDatabase));
   }
 
   /** Characters of all records in their JSON form, for each open database. */
@@ -136,9 +155,7 @@ export class IndexedDBService implements OnDestroy {
 
   private async open(schema: DatabaseSchema): Promise<void> {
     try {
-      const request = indexedDB.open(schema.name, schema.version);
-      request.onupgradeneeded = ({ oldVersion }) => upgrade(request, schema.stores, oldVersion);
-      const opened = idbRequestToPromise(request);
+      const opened = requestDatabase(schema.name, schema);
       const database = await within(OPENING_PATIENCE_MS, opened);
       if (!database) {
         void opened.then((late) => late.close()).catch(() => undefined);

@@ -5,7 +5,7 @@ import { getRandomString } from '@base/crypto/random';
 import { Store } from '@ngrx/store';
 import { TranslateService } from '@ngx-translate/core';
 import { BehaviorSubject, filter, Subject } from 'rxjs';
-import { IndexedDBService } from '../databases/indexed-db.service';
+import { deleteDatabase, IndexedDBService } from '../databases/indexed-db.service';
 import { IndexedDBDatabase } from '../databases/indexed-db-schema';
 import { environment } from '../environment/environment';
 import { packageInfo } from '../environment/package-info';
@@ -312,15 +312,17 @@ export class TolvarinService {
     // Windows of users who don't stay signed in have sessions of their own, whose values need the key.
     const hasShared = localStorage.getItem(entryName(StorageKey.ClientSecret)) !== null;
     const spared = hasShared ? [] : [IndexedDBDatabase.BaseDB];
+    const deviceKeysGone = this.deleteCryptoDatabase();
     EncryptedLocalStorage.reset();
     console.log('[INFO] TolvarinService resetting client.');
     this.clientUISettings = defaultClientUISettings;
     this.storedProxy = this.defaultProxy;
-    await Promise.all([this.cleanUpCacheStorage(true), this.databases.deleteAll(...spared)]);
+    await Promise.all([this.cleanUpCacheStorage(true), this.databases.deleteAll(...spared), deviceKeysGone]);
   }
 
   /** For somebody who signs in where the last user has not logged out. Reload the page before they work in it. */
   async forgetUser(): Promise<void> {
+    await this.deleteCryptoDatabase();
     EncryptedLocalStorage.forget(...VALUES_OF_ANY_USER);
     // The key of the stored values stays: the next ones are written with it.
     await Promise.all([this.cleanUpCacheStorage(true), this.databases.deleteAll(IndexedDBDatabase.BaseDB)]);
@@ -330,6 +332,12 @@ export class TolvarinService {
   async getLog(): Promise<ComponentLog> {
     const { describeSession } = await import('./session-log');
     return describeSession(this);
+  }
+
+  /** Only this session's: other windows may hold other users, with databases of their own. */
+  private async deleteCryptoDatabase(): Promise<void> {
+    const name = await EncryptedLocalStorage.readStored(StorageKey.CryptoDatabase);
+    if (name) await deleteDatabase(name);
   }
 
   /** 6.58 of 6.58.0: a corrected version has no news of its own. */

@@ -47,6 +47,7 @@ export enum StorageKey {
 
   // device encryption; the misspelt name is what existing clients have stored
   D2DLastRequestToken = 'D2DLastRequestToekn',
+  CryptoDatabase = 'crypto_database',
   PicklePassphrase = 'pickle_passphrase',
   ForgetFallbackKeyTimestamp = 'forget_fallback_key_timestamp',
 

@@ -33,7 +33,10 @@ export async function cleanUpFormerSession(): Promise<void> {
 }
 
 async function deleteLeftData(): Promise<void> {
-  const databases = Object.values(IndexedDBDatabase).map(
+  // Those of the device encryption have a name for each session.
+  const names = (await indexedDB.databases().catch(() => [])).map(({ name }) => name ?? '');
+  const cryptoDatabases = names.filter((name) => name.startsWith(IndexedDBDatabase.CryptoDB));
+  const databases = [...Object.values(IndexedDBDatabase), ...cryptoDatabases].map(
     (name) =>
       new Promise<void>((resolve) => {
         const request = indexedDB.deleteDatabase(name);

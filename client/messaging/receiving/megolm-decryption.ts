@@ -1,4 +1,5 @@
 import { Injectable } from '@angular/core';
+import type { Chat } from '@core/models/chats/chat';
 import type { Json } from '@core/models/reading';
 import { NEVER, Observable } from 'rxjs';
 
@@ -28,9 +29,12 @@ export abstract class MegolmDecryption {
   abstract readonly pendingEventDecrypted$: Observable<LateClearText>;
   /** null while the key is missing. */
   abstract decryptEvent(event: MegolmEvent): Promise<MegolmClearText | null>;
+  /** Takes up the keys that came with the invitation to a channel. Never fails. */
+  abstract megolmParseParkedKeysForChat(chat: Chat): Promise<void>;
 }
 
 const notAvailable: MegolmDecryption = {
   pendingEventDecrypted$: NEVER,
   decryptEvent: () => Promise.resolve(null),
+  megolmParseParkedKeysForChat: () => Promise.resolve(),
 };

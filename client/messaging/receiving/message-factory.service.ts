@@ -140,7 +140,7 @@ export class MessageFactoryService extends MessageFactory {
   private async mergeMxDecEventAndMsg({ clearEvent }: MegolmClearText, message: Message): Promise<void> {
     const content = clearEvent?.content;
     if (!content) return;
-    message.text = content.body ?? '';
+    message.text = typeof content.body === 'string' ? content.body : '';
     if (content.format === customHtmlFormat && content.formatted_body) message.setMetainfo(true);
     if (!fileMessageTypes.includes(content.msgtype) || content.file?.v !== 'v2') return;
     const file = await this.fileFactory.createFileFromMxMsg(content);

@@ -2,7 +2,7 @@ import { LiveAnnouncer } from '@angular/cdk/a11y';
 import { inject, signal } from '@angular/core';
 import { type MessagePaging, MessageService } from '@api/messages/message.service';
 import type { Page } from '@api/page';
-import type { Chat } from '@core/models/chats/chat';
+import { ChannelTypeEnum, type Chat } from '@core/models/chats/chat';
 import type { Message } from '@core/models/chats/message';
 import type { User } from '@core/models/people/user';
 import { ApiError } from '@core/request/api-error';
@@ -12,6 +12,7 @@ import { PerformanceMonitorService, TrackedInteraction } from '@core/services/pe
 import { WindowFocusService } from '@core/services/window-focus.service';
 import { CacheService } from '@messaging/cache/cache.service';
 import { ChatService } from '@messaging/chats/chat.service';
+import { MegolmDecryption } from '@messaging/receiving/megolm-decryption';
 import { type MessageQueueItem, MessageQueueService } from '@messaging/sending/message-queue.service';
 import { MessageSyncSocketService } from '@messaging/events/message-sync-socket.service';
 import { SocketService } from '@messaging/events/socket.service';
@@ -22,7 +23,7 @@ import { EMPTY, asapScheduler, filter, firstValueFrom, merge, observeOn, Subscri
 import { QuotedMessagesService } from '../bubble/quoted-messages.service';
 import { MessageMarkupService } from '../text/message-markup.service';
 import { messageKey } from './loaded-messages';
-import { changed } from './message-changes';
+import { changed, newVersion } from './message-changes';
 import { MessageChangesService } from './message-changes.service';
 import { type JumpTarget, MessageHistory } from './message-history';
 
@@ -37,6 +38,7 @@ export class OpenChat {
   private readonly cache = inject(CacheService);
   private readonly queue = inject(MessageQueueService);
   private readonly socket = inject(SocketService);
+  private readonly megolm = inject(MegolmDecryption);
   private readonly typing = inject(TypingMembersService);
   private readonly quotes = inject(QuotedMessagesService);
   private readonly performance = inject(PerformanceMonitorService);
@@ -48,6 +50,8 @@ export class OpenChat {
   readonly typingMembers = signal<readonly User[]>([]);
   readonly hasNewMessages = signal(false);
   private readonly subscriptions = new Subscription();
+  /** Messages whose key came while they were on their way to the list. */
+  private readonly decryptedEarly = new Map<number, Message>();
   private readonly isLookedAt: () => boolean;
 
   constructor(private readonly chat: Chat) {
@@ -68,6 +72,11 @@ export class OpenChat {
         .subscribe((change) => {
           if (!this.history.apply(change)) this.quotes.apply(change);
         }),
+    );
+    follow.add(
+      this.api.messageDecrypted.subscribe((message) => {
+        if (!this.history.has(message.id)) this.decryptedEarly.set(message.id, message);
+      }),
     );
     // What is forwarded into this chat is queued elsewhere. The chat's own messages are listed by the next microtask.
     const queued$ = this.queue.added$.pipe(filter(isOfChat), observeOn(asapScheduler));
@@ -146,6 +155,8 @@ export class OpenChat {
   }
 
   private async fetchPage(options: MessagePaging): Promise<Page<Message> | ApiError> {
+    if (this.chat.channelType === ChannelTypeEnum.Encrypted)
+      await this.megolm.megolmParseParkedKeysForChat(this.chat);
     const page = await firstValueFrom(this.api.getMessages(this.chat, options));
     if (!(page instanceof ApiError)) await this.markup.prepareSoon(page.items);
     return page;
@@ -190,6 +201,11 @@ export class OpenChat {
   private onLoaded(messages: readonly Message[]): void {
     for (const message of messages) this.quotes.keep(message);
     void this.cache.storeMessages(messages);
+    for (const { id, decrypted } of messages) {
+      const readable = this.decryptedEarly.get(id);
+      this.decryptedEarly.delete(id);
+      if (readable && !decrypted) this.history.apply(newVersion(readable));
+    }
     this.markRead();
   }
 

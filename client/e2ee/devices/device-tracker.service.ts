@@ -1,0 +1,265 @@
+import { inject, Injectable } from '@angular/core';
+import { ChannelsService } from '@api/channels/channels.service';
+import { allPages } from '@api/page';
+import { UsersService } from '@api/users/users.service';
+import { hexStr2Arr } from '@base/crypto/encodings';
+import { digest } from '@base/crypto/hashes';
+import { verifyRSASSA } from '@base/crypto/rsa';
+import { ChannelMembersFilter, ChatHistorySharingTypes } from '@core/models/chats/chat';
+import { DeviceVerification, type MxDeviceInfo } from '@core/models/keys/mx-device-info';
+import { integer, type Json, listOfValues } from '@core/models/reading';
+import { SocketConnectionService, SocketEvent } from '@core/push/socket-connection.service';
+import { SecurityService } from '@crypto/security.service';
+import { type DevicesByUser, fingerprintText, type MxUserRef } from '../model/devices';
+import { JsonKeyMap } from '../model/json-key-map';
+import { OlmAccountService } from '../olm/olm-account.service';
+import { answerOf } from '../platform/answer';
+import { Sequence, Task } from '../platform/timers';
+import { deviceOf, genuineDeviceOf } from './genuine-device';
+import { type TrackedChatRecord, TrackedState } from './tracked-state';
+
+const MEMBER_PAGE = 100;
+const REFRESH_DELAY_MS = 1000;
+
+/** What the tracker reads of a chat. */
+export interface ChatToTrack {
+  id: number;
+  mxRoomId: string;
+  cryptoProperties?: TrackedChatRecord['chatCryptoProps'];
+}
+
+/**
+ * Knows who may read an encrypted channel and which devices they have. Lookups, events and refreshes take turns, so an
+ * event that arrives during a query is applied after it, and whoever asks after an event sees its outcome.
+ */
+@Injectable({ providedIn: 'root' })
+export class DeviceTrackerService {
+  private readonly channels = inject(ChannelsService);
+  private readonly people = inject(UsersService);
+  private readonly security = inject(SecurityService);
+  private readonly push = inject(SocketConnectionService);
+  private readonly account = inject(OlmAccountService);
+  private readonly state = inject(TrackedState);
+
+  private publicSigningKey!: CryptoKey;
+  /** False while events may have been missed: a chat's members and devices are then asked for at every use. */
+  private isCurrent = false;
+  private connectionChanges = 0;
+  private readonly turns = new Sequence();
+  private readonly refreshing = new Task('DeviceTrackerService.refresh failed', () => this.refresh());
+
+  init(publicSigningKey: CryptoKey): void {
+    this.publicSigningKey = publicSigningKey;
+    this.inTurn(() => this.state.load());
+    void this.refresh();
+    for (const name of [SocketEvent.NewMxDevice, SocketEvent.RemovedMxDevice])
+      this.push.on(name, (records: Json) => this.inTurn(() => this.onDevicesChanged(listOfValues(records))));
+    this.push.on(SocketEvent.ObjectChange, (change: Json) => {
+      if (change?.event === 'members_changed') this.inTurn(() => this.onMembersChanged(change));
+    });
+    this.push.connected$.subscribe((isConnected) => {
+      this.isCurrent = false;
+      this.connectionChanges++;
+      if (isConnected) this.refreshing.debounce(REFRESH_DELAY_MS);
+    });
+  }
+
+  /** The devices of all who may read the chat, this user's too. Fails when the server is needed and cannot be asked. */
+  getDevicesInChat({ id, mxRoomId, cryptoProperties }: ChatToTrack, force = false): Promise<DevicesByUser> {
+    return this.turns.add(async () => {
+      const wanted = { chatId: id, chatMxId: mxRoomId, chatCryptoProps: cryptoProperties ?? null };
+      const tracked = this.state.chats.get(mxRoomId);
+      if (tracked && this.isCurrent && !force && includesPending(tracked) === includesPending(wanted))
+        return this.lookUp(tracked.users, false);
+      const users = await this.getUsersInChatWithWhomeToShare(id, includesPending(wanted));
+      const devices = await this.lookUp(users, true);
+      this.state.setTrackedChat({ ...wanted, users });
+      return devices;
+    });
+  }
+
+  /** Users are matched by their Matrix id; the result names them with both ids. */
+  getUsersDevices(users: readonly MxUserRef[], force = false): Promise<DevicesByUser> {
+    return this.turns.add(() => this.lookUp(users, force));
+  }
+
+  /** One device of a user. The server is asked when the known ones lack it. */
+  findDevice(mxId: string, matches: (device: MxDeviceInfo) => boolean) {
+    const find = () => {
+      const tracked = this.state.users.get(mxId);
+      const deviceInfo = tracked?.devices.find(matches);
+      return tracked && deviceInfo ? { userId: tracked.user, deviceInfo } : null;
+    };
+    return this.turns.add(async () => {
+      if (!find()) await this.lookUp([{ id: null, mxId }], true);
+      return find();
+    });
+  }
+
+  /** Catches up with the server. After a failure nothing is tracked, and each chat is learnt anew when it is used. */
+  refresh(): Promise<boolean> {
+    return this.turns.add(async () => {
+      const { connectionChanges } = this;
+      try {
+        await this.refreshMembers();
+        await this.refreshDevices();
+        return true;
+      } catch (error) {
+        console.error(
+          "[ERROR] DeviceTrackerService.refresh failed to refresh list of chats and users' devices, see error ",
+          error,
+        );
+        this.state.reset();
+        return false;
+      } finally {
+        this.isCurrent = this.push.connected && connectionChanges === this.connectionChanges;
+      }
+    });
+  }
+
+  private inTurn(work: () => Promise<void>): void {
+    void this.turns.add(() =>
+      work().catch((error: unknown) => {
+        console.error('[ERROR] DeviceTrackerService failed to follow a change and starts anew', error);
+        this.state.reset();
+      }),
+    );
+  }
+
+  private async getUsersInChatWithWhomeToShare(chatId: number, withPending: boolean): Promise<MxUserRef[]> {
+    const { Members, MembershipPending } = ChannelMembersFilter;
+    const listing = { limit: MEMBER_PAGE, sorting: [], fields: ['id', 'mx_user_id'] };
+    const users: MxUserRef[] = [this.account.user];
+    // The invited first: somebody who accepts between the two lists is then in both, not in neither.
+    for (const filter of withPending ? [MembershipPending, Members] : [Members]) {
+      const page = (offset: number) => this.channels.members(chatId, { ...listing, filter, offset });
+      users.push(...(await answerOf(allPages(MEMBER_PAGE, page))));
+    }
+    return uniqueUsers(users);
+  }
+
+  private async lookUp(users: readonly MxUserRef[], force: boolean): Promise<DevicesByUser> {
+    const known = this.state.users;
+    const missing = uniqueUsers(users).filter(({ mxId }) => force || !known.has(mxId));
+    if (missing.length) {
+      const answer = await answerOf(this.security.queryDeviceKeys(missing.map((user) => [user, []])));
+      const answered = new Map(answer.map((entry) => [entry.userId.mxId, entry]));
+      for (const { id, mxId } of missing) {
+        const entry = answered.get(mxId);
+        const devices = (entry?.devices ?? []).flatMap((keys) => deviceOf(keys, mxId) ?? []);
+        const userId = entry?.userId.id ?? id ?? known.get(mxId)?.user.id ?? null;
+        if (userId !== null) await this.setTrackedUserDevices({ id: userId, mxId }, devices);
+      }
+    }
+    return new JsonKeyMap(
+      users
+        .flatMap(({ mxId }) => known.get(mxId) ?? [])
+        .map(({ user, devices }) => [user, new Map(devices.map((device) => [device.deviceId, device]))]),
+    );
+  }
+
+  /** Of several devices with one id the first stays. */
+  private async setTrackedUserDevices(user: MxUserRef, listed: readonly MxDeviceInfo[]): Promise<void> {
+    const devices = listed.filter(
+      (device, at) => listed.findIndex(({ deviceId }) => deviceId === device.deviceId) === at,
+    );
+    if (user.mxId === this.account.user.mxId) await Promise.all(devices.map((device) => this.verifyOwn(device)));
+    this.state.setTrackedUser(user, devices);
+  }
+
+  private async verifyOwn(device: MxDeviceInfo): Promise<void> {
+    const signature = device.unsigned.tl_signature;
+    if (!signature || device.verified !== DeviceVerification.Unverified) return;
+    try {
+      const hash = await digest(fingerprintText(device.getFingerprint()!, this.account.user, device.deviceId));
+      if (await verifyRSASSA(this.publicSigningKey, hash, hexStr2Arr(signature)))
+        device.verified = DeviceVerification.Verified;
+    } catch (error) {
+      console.error(
+        `[ERROR] An error occured while verifying device keys signature of one of our own device ${this.account.user.mxId}:${device.deviceId} (signature "${signature}")`,
+        error,
+      );
+    }
+  }
+
+  private async refreshMembers(): Promise<void> {
+    const reload = async (chat: TrackedChatRecord) => {
+      try {
+        const users = await this.getUsersInChatWithWhomeToShare(chat.chatId, includesPending(chat));
+        this.state.setTrackedChat({ ...chat, users });
+      } catch (error) {
+        console.warn(
+          '[warn] DeviceTrackerService.getUsersInChatWithWhomeToShare failed to load users with whome to share',
+          error,
+        );
+        this.state.removeTrackedChat(chat.chatMxId);
+      }
+    };
+    await Promise.all([...this.state.chats.values()].map(reload));
+    this.state.removeUsersWithoutChat();
+  }
+
+  /** Keys are fetched only for users whose list of device ids has gained one. */
+  private async refreshDevices(): Promise<void> {
+    const tracked = [...this.state.users.values()];
+    if (!tracked.length) return;
+    const answer = await answerOf(this.security.queryDevices(tracked.map(({ user }) => user)));
+    const idsByUser = new Map(answer.map(({ userId, devices }) => [userId.mxId, devices]));
+    const grown: MxUserRef[] = [];
+    for (const { user, devices } of tracked) {
+      const ids = idsByUser.get(user.mxId) ?? [];
+      const kept = devices.filter(({ deviceId }) => ids.includes(deviceId));
+      if (kept.length < ids.length) grown.push(user);
+      else if (kept.length < devices.length) this.state.setTrackedUser(user, kept);
+    }
+    await this.lookUp(grown, true);
+  }
+
+  private async onDevicesChanged(records: readonly Json[]): Promise<void> {
+    for (const record of records) {
+      const tracked = this.state.users.get(record?.mx_user_id);
+      if (!tracked || !record.mx_device_id) continue;
+      const { user, devices } = tracked;
+      if (!record.mx_device_key) {
+        const others = devices.filter(({ deviceId }) => deviceId !== record.mx_device_id);
+        this.state.setTrackedUser(user, others);
+        continue;
+      }
+      const added = genuineDeviceOf(parse(record.mx_device_key), user.mxId);
+      if (!added || added.deviceId !== record.mx_device_id) continue;
+      added.unsigned = record.signature ? { tl_signature: record.signature } : {};
+      await this.setTrackedUserDevices(user, [...devices, added]);
+    }
+  }
+
+  private async onMembersChanged({ object, users }: Json): Promise<void> {
+    const chat = this.state.chats.get(object?.mx_room_id);
+    if (!chat) return;
+    // Until the new list is complete the chat is not tracked, and its next message loads the members itself.
+    this.state.removeTrackedChat(chat.chatMxId);
+    const ids = new Set(listOfValues(users).map(integer));
+    // The event does not name the invited.
+    if (includesPending(chat) || !ids.has(this.account.user.id)) return;
+    const staying = chat.users.filter(({ id }) => ids.delete(id));
+    const newIds = [...ids].filter((id) => id !== null);
+    const joined = newIds.length ? await answerOf(this.people.infos(newIds)) : [];
+    if (joined.length < newIds.length) return;
+    this.state.setTrackedChat({ ...chat, users: uniqueUsers([...staying, ...joined]) });
+    this.state.removeUsersWithoutChat();
+  }
+}
+
+const includesPending = ({ chatCryptoProps }: Pick<TrackedChatRecord, 'chatCryptoProps'>): boolean =>
+  chatCryptoProps?.shareHistory === ChatHistorySharingTypes.PendingMembers;
+
+const uniqueUsers = (users: readonly MxUserRef[]): MxUserRef[] => [
+  ...new Map(users.filter(({ mxId }) => mxId).map(({ id, mxId }) => [mxId, { id, mxId }])).values(),
+];
+
+function parse(json: string): Json {
+  try {
+    return JSON.parse(json);
+  } catch {
+    return null;
+  }
+}

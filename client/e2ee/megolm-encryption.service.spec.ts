@@ -1,0 +1,330 @@
+import { ab2base64, base64ToAb } from '@base/crypto/encodings';
+import { IndexedDBStore } from '@core/databases/indexed-db-schema';
+import { ChatHistorySharingTypes } from '@core/models/chats/chat';
+import { KeyImportError, KeyRequestState } from '@core/models/keys/room-keys';
+import type { Json } from '@core/models/reading';
+import { megolmPackKeyFile, writeKeyFile } from './backup/key-file';
+import { DeviceTrackerService } from './devices/device-tracker.service';
+import { InboundSessionsService } from './megolm/inbound-sessions.service';
+import { MegolmKeyRequestService } from './megolm/megolm-key-request.service';
+import { listDevices, MxAlgorithm } from './model/devices';
+import type { WireEvent } from './model/mx-event';
+import { SHARED_HISTORY } from './model/room-key';
+import { OlmAccountService } from './olm/olm-account.service';
+import { OlmSessionsService } from './olm/olm-sessions.service';
+import { CryptoDatabase } from './platform/crypto-database';
+import { OutboundSession } from './platform/olm-library';
+import { DeviceServer, ROOM, userRef } from './testing/device-server';
+import { type TestDevice, TestDevices } from './testing/test-devices';
+
+let server: DeviceServer;
+let devices: TestDevices;
+let ann: TestDevice;
+let bob: TestDevice;
+
+beforeEach(async () => {
+  server = new DeviceServer([1, 2]);
+  devices = new TestDevices(server);
+  [ann, bob] = await devices.add(1, 2);
+});
+afterEach(() => devices.close());
+
+const sessionOf = (message: WireEvent): string => message.content.session_id;
+const recordOf = (device: TestDevice, sessionId: string) =>
+  device.window.get(InboundSessionsService).get(ROOM, sessionId);
+const stored = (device: TestDevice, store: IndexedDBStore) => device.window.get(CryptoDatabase).getAll<Json>(store);
+const failing = (...calls: string[]) => (server.fault = (call) => calls.includes(call) && 'refused');
+
+/** Asks once, as a screen does, and waits until the text is published. */
+async function expectToRead(device: TestDevice, message: WireEvent, text: string): Promise<void> {
+  await device.read(message);
+  await devices.until(() => device.window.shown.has(message.message_id!));
+  expect(device.window.shown.get(message.message_id!)).toBe(text);
+}
+
+/** Sends any payload through Olm, and waits until the receiver has dealt with it. */
+async function sendRaw(from: TestDevice, to: TestDevice, payload: object, claimedSender = from.userId) {
+  const known = await from.window.get(DeviceTrackerService).getUsersDevices([userRef(to.userId)], true);
+  const target = listDevices(known).find(({ deviceInfo }) => deviceInfo.deviceId === to.mxDeviceId)!;
+  const olm = from.window.get(OlmSessionsService);
+  await olm.olmEnsureSessionsForDevices([target]);
+  server.carry(claimedSender, to.mxDeviceId, 'm.room.encrypted', await olm.olmEncryptMessageForDevice(target, payload));
+  await to.window.service.retrieveD2DMessages();
+}
+
+async function forwardedKey(holder: TestDevice, message: WireEvent, changes: object = {}) {
+  const record = (await recordOf(holder, sessionOf(message)))!;
+  const content = {
+    algorithm: MxAlgorithm.Megolm,
+    room_id: ROOM,
+    session_id: record.sessionId,
+    session_key: holder.window.get(InboundSessionsService).exportKey(record)!.key,
+    sender_key: record.sender_key,
+    sender_claimed_ed25519_key: 'claimed',
+    [SHARED_HISTORY]: true,
+  };
+  return { type: 'm.forwarded_room_key', content: { ...content, ...changes } };
+}
+
+describe('the account', () => {
+  it('publishes after a failed upload, and never offers a claimed key again', async () => {
+    let [refusals, lostAnswers] = [1, 1];
+    server.fault = (call, { mxDeviceId }) => {
+      if (call !== 'uploadMxKeys') return false;
+      return server.devices.has(mxDeviceId) ? lostAnswers-- > 0 && 'lost answer' : refusals-- > 0 && 'refused';
+    };
+    const device = devices.create(2);
+    await vi.waitFor(() => expect(refusals).toBe(0));
+    device.restart();
+    await vi.waitFor(() => expect(lostAnswers).toBe(0));
+    const { oneTimeKeys } = device.listed!;
+    const [claimed] = oneTimeKeys.keys();
+    oneTimeKeys.delete(claimed);
+    await devices.until(() => device.listed!.fallbackKey);
+    expect([oneTimeKeys.size, oneTimeKeys.has(claimed)]).toEqual([50, false]);
+  });
+
+  it('replaces a damaged account under a new device id, and keeps the history', async () => {
+    const before = await ann.write('before');
+    await expectToRead(bob, before, 'before');
+    const formerId = bob.mxDeviceId;
+    const [account] = await stored(bob, IndexedDBStore.CryptoDB_MxKeys);
+    await bob.window.get(CryptoDatabase).put(IndexedDBStore.CryptoDB_MxKeys, { ...account, value: 'damaged' });
+    await bob.restart().started;
+    await devices.until(() => bob.listed?.fallbackKey);
+    expect(bob.mxDeviceId).not.toBe(formerId);
+    expect(await bob.read(before)).toBe('before');
+    await expectToRead(bob, await ann.write('after'), 'after');
+  });
+
+  it('is reached through its fallback key when no one-time key is left, and then makes another', async () => {
+    const { fallbackKey, oneTimeKeys } = bob.listed!;
+    oneTimeKeys.clear();
+    await expectToRead(bob, await ann.write('hello'), 'hello');
+    await devices.until(() => bob.listed!.fallbackKey !== fallbackKey);
+    expect(oneTimeKeys.size).toBe(50);
+  });
+
+  it('serves two windows that write and receive at the same time', async () => {
+    server.properties.rotateAfterMessages = 1;
+    const [annsOther, bobsOther] = [ann.openWindow(), bob.openWindow()];
+    const texts = ['a', 'b', 'c', 'd', 'e', 'f'];
+    const messages = await Promise.all(texts.map((text, at) => (at % 2 ? ann.window : annsOther).write(text)));
+    for (const window of bob.windows) await Promise.all(messages.map((message) => window.read(message)));
+    await devices.until(() => bob.window.shown.size === 6 && bobsOther.shown.size === 6);
+    expect(server.devices.size).toBe(2);
+  });
+});
+
+describe('writing', () => {
+  it.each<[string, () => unknown, boolean]>([
+    ['nothing has changed', () => undefined, false],
+    ['the writer has a new device', () => devices.add(1), false],
+    ['another member has a new device', () => devices.add(2), true],
+    ['a member has left', () => server.setMember(2, false), true],
+    ['a device has logged out', () => bob.logOut(), true],
+    ['it has served enough messages', () => (server.properties.rotateAfterMessages = 2), true],
+    ['it is too old', () => (server.properties.rotateAfterTime = 0), true],
+    ['history is shared now', () => (server.properties.shareHistory = ChatHistorySharingTypes.All), true],
+  ])('when %s, a new session begins or not', async (_, change, rotates) => {
+    const [first, second] = await Promise.all([ann.write('1'), ann.write('2')]);
+    expect([sessionOf(second), server.carried.length]).toEqual([sessionOf(first), 1]);
+    await change();
+    expect(sessionOf(await ann.write('3')) !== sessionOf(first)).toBe(rotates);
+  });
+
+  it.each(['members', 'queryDeviceKeys', 'claimOneTimeKeys', 'sendDeviceToDeviceMessages'])(
+    'fails while "%s" does, and reaches everybody afterwards',
+    async (call) => {
+      failing(call);
+      await expect(ann.write('lost')).rejects.toThrow();
+      failing();
+      const message = await ann.write('again');
+      ann.logOut();
+      await expectToRead(bob, message, 'again');
+    },
+  );
+
+  it('sends no key to a removed member when the rest of that event could not be followed', async () => {
+    await ann.write('1');
+    failing('infos');
+    server.members.add(3);
+    server.setMember(2, false);
+    await ann.write('2');
+    expect(server.carried).toHaveLength(1);
+  });
+
+  it('sends the key later to a device that had no one-time key, also after a restart', async () => {
+    bob.stop();
+    Object.assign(bob.listed!, { oneTimeKeys: new Map(), fallbackKey: undefined });
+    const message = await ann.write('early');
+    expect(server.carried).toEqual([]);
+    for (const device of [ann, bob]) device.restart();
+    await expectToRead(bob, message, 'early');
+  });
+
+  it('ignores a pushed device whose keys are not its own', async () => {
+    await ann.write('1');
+    const { keys } = bob.listed!;
+    const forged = { ...keys, device_id: 'X', keys: { 'ed25519:X': 'a', 'curve25519:X': 'b' } };
+    server.push('new_mx_device', [
+      { mx_user_id: keys.user_id, mx_device_id: 'X', mx_device_key: JSON.stringify(forged) },
+      { mx_user_id: userRef(1).mxId, mx_device_id: keys.device_id, mx_device_key: JSON.stringify(keys) },
+    ]);
+    expect(listDevices(await ann.window.get(DeviceTrackerService).getDevicesInChat(server.chatFor(1)))).toHaveLength(2);
+  });
+});
+
+describe('receiving', () => {
+  it.each<[string, object, boolean, number?]>([
+    ['an honest key', {}, true],
+    ['another recipient', { recipient: '@3:test' }, false],
+    ["another device's fingerprint as the recipient's", { recipient_keys: { ed25519: 'other' } }, false],
+    ['another inner sender', { sender: '@3:test' }, false],
+    ["a fingerprint that is not the sender's", { keys: { ed25519: 'other' } }, false],
+    ["a device that is not the sender's", { sender: '@3:test' }, false, 3],
+    ['a message too large for the library', { padding: 'x'.repeat(40_000) }, false],
+  ])('takes or refuses %s', async (_, changes, isTaken, claimedSender) => {
+    const session = new OutboundSession('passphrase');
+    const { sessionId: session_id } = session;
+    const content = { algorithm: MxAlgorithm.Megolm, room_id: ROOM, session_id, session_key: session.currentKey().key };
+    await sendRaw(ann, bob, { type: 'm.room_key', content, ...changes }, claimedSender);
+    expect(!!(await recordOf(bob, session_id))).toBe(isTaken);
+    await expectToRead(bob, await ann.write('next'), 'next');
+  });
+
+  it('refuses a replayed message, and one that names another sender or room', async () => {
+    const message = await ann.write('once');
+    await expectToRead(bob, message, 'once');
+    expect(await bob.read(message)).toBe('once');
+    expect(await bob.read({ ...message, message_id: 999 })).toBeNull();
+    const { identityKey } = bob.window.get(OlmAccountService);
+    expect(await bob.read({ ...message, content: { ...message.content, sender_key: identityKey } })).toBeNull();
+    const record = await recordOf(bob, sessionOf(message));
+    await bob.window.get(CryptoDatabase).put(IndexedDBStore.CryptoDB_MegolmSessions, { ...record, chatId: '!other' });
+    expect(await bob.read({ ...message, room_id: '!other' })).toBeNull();
+  });
+
+  it('keeps a key whose sender cannot be looked up for a while', async () => {
+    const message = await ann.write('patient');
+    failing('queryDeviceKeys');
+    await bob.window.service.retrieveD2DMessages();
+    await bob.window.service.retrieveD2DMessages();
+    server.unpushed.length = 0;
+    failing();
+    await expectToRead(bob, message, 'patient');
+  });
+
+  it('lets no made-up earlier key replace a real one, and takes a real earlier one', async () => {
+    const first = await ann.write('1');
+    const [other] = await devices.add(1);
+    const second = await ann.write('2');
+    await expectToRead(other, second, '2');
+    const sessions = other.window.get(InboundSessionsService);
+    const real = (await forwardedKey(ann, first)).content.session_key;
+    const bytes = base64ToAb(real);
+    bytes[20] ^= 1;
+    const key = { roomId: ROOM, sessionId: sessionOf(first), exportFormat: true, senderKey: 'mallory', keysClaimed: {} };
+    for (const [sessionKey, text] of [[ab2base64(bytes), null], [real, '1']] as const) {
+      const origin = { forwardingKeyChain: [], extraSessionData: { untrusted: true } };
+      await sessions.megolmAddInboundGroupSession({ ...key, ...origin, sessionKey });
+      expect([await other.read(first), await other.read(second)]).toEqual([text, '2']);
+    }
+  });
+});
+
+describe('history', () => {
+  it('comes with an invitation, also what others wrote, and only from the inviter', async () => {
+    server.properties.shareHistory = ChatHistorySharingTypes.All;
+    const [guest] = await devices.add(3);
+    const bobs = await bob.write('by bob');
+    await expectToRead(ann, bobs, 'by bob');
+    server.invitations.set(3, 1);
+    const { identityKey } = ann.window.get(OlmAccountService);
+    await sendRaw(bob, guest, await forwardedKey(bob, bobs, { sender_key: identityKey }));
+    const parked = () => stored(guest, IndexedDBStore.CryptoDB_ParkedSessionKeys);
+    expect(await parked()).toEqual([]);
+
+    await ann.window.service.megolmShareHistoryWithUsers(server.chatFor(1), [userRef(3)]);
+    await devices.until(async () => (await parked()).length);
+    server.setMember(3, true);
+    await guest.window.service.megolmParseParkedKeysForChat(server.chatFor(3));
+    expect(await recordOf(guest, sessionOf(bobs))).toMatchObject({ untrusted: true, sharedHistory: true });
+    expect([await guest.read(bobs), await parked()]).toEqual(['by bob', []]);
+  });
+
+  it.each([
+    [ChatHistorySharingTypes.All, true],
+    [ChatHistorySharingTypes.MembersOnly, false],
+  ])('from the inviter is taken after joining, or not, under the policy "%s"', async (policy, isTaken) => {
+    server.properties.shareHistory = policy;
+    const [guest] = await devices.add(3);
+    const message = await ann.write('old');
+    server.invitations.set(3, 1);
+    server.setMember(3, true);
+    await sendRaw(ann, guest, await forwardedKey(ann, message));
+    expect(!!(await recordOf(guest, sessionOf(message)))).toBe(isTaken);
+  });
+
+  it('is read from the backup by a new device without asking anybody, unless the backup is forged', async () => {
+    server.properties.rotateAfterMessages = 1;
+    const [forged, swapped, real] = [await ann.write('1'), await ann.write('2'), await ann.write('3')];
+    const backupOf = (message: WireEvent) => server.backups.get(`1/${sessionOf(message)}`)!;
+    await devices.until(() => [forged, swapped, real].every(backupOf));
+    ann.logOut();
+    backupOf(forged).signature = backupOf(real).signature;
+    Object.assign(backupOf(swapped), backupOf(real), { session_id: sessionOf(swapped) });
+
+    const [device] = await devices.add(1);
+    await Promise.all([forged, swapped, real].map((message) => device.read(message)));
+    const requests = () => stored(device, IndexedDBStore.CryptoDB_OutgoingRoomKeyRequests);
+    await devices.until(async () => (await requests()).length === 2);
+    expect([...device.window.shown.values()]).toEqual(['3']);
+    expect((await requests()).map(({ sessionId }) => sessionId)).not.toContain(sessionOf(real));
+  });
+
+  it('is handed to an own device on request, but not to one that the user has not signed', async () => {
+    failing('storeSessionKeys');
+    const message = await ann.write('old');
+    const [signed, planted] = await devices.add(1, 1);
+    planted.listed!.signature = signed.listed!.signature;
+    await ann.window.get(DeviceTrackerService).getUsersDevices([userRef(1)], true);
+    const requestOf = (device: TestDevice) =>
+      device.window.get(MegolmKeyRequestService).getOutgoingRoomKeyRequest({ room_id: ROOM, session_id: sessionOf(message) });
+
+    await planted.read(message);
+    await devices.until(() => server.carried.some(({ message }) => message.type === 'm.room_key_request'));
+    await ann.window.service.retrieveD2DMessages();
+    await expectToRead(signed, message, 'old');
+    await devices.until(async () => !(await requestOf(signed)));
+    expect(await requestOf(planted)).toMatchObject({ state: KeyRequestState.Sent });
+    const keysForPlanted = server.carried.filter(
+      ({ deviceId, message }) => deviceId === planted.mxDeviceId && message.type === 'm.room.encrypted',
+    );
+    expect(keysForPlanted).toEqual([]);
+  });
+
+  it('goes through a key file, which is refused when it was altered', async () => {
+    const message = await ann.write('filed');
+    const { content, allKeysIncluded } = (await ann.window.service.megolmExportEncryptedSessionKeys('secret'))!;
+    expect(allKeysIncluded).toBe(true);
+    const altered = (change: (bytes: Uint8Array) => Uint8Array) =>
+      megolmPackKeyFile(ab2base64(change(base64ToAb(content.split('\n').slice(1, -2).join('')))));
+    const useless = { room_id: ROOM, sender_key: 'a', session_id: 'b', session_key: 'c' };
+    const { InvalidFileFormat, InvalidSignature, VersionNotSupported } = KeyImportError;
+    const [device] = await devices.add(3);
+    expect(await device.read(message)).toBeNull();
+    for (const [file, passphrase, outcome] of [
+      [content, 'wrong', InvalidSignature],
+      [altered((bytes) => bytes.with(50, bytes[50] ^ 1)), 'secret', InvalidSignature],
+      [altered((bytes) => bytes.with(0, 2)), 'secret', VersionNotSupported],
+      [altered((bytes) => bytes.with(33, 255)), 'secret', InvalidFileFormat],
+      [altered((bytes) => bytes.slice(0, 68)), 'secret', InvalidFileFormat],
+      [content.slice(1), 'secret', InvalidFileFormat],
+      [await writeKeyFile([useless, {}], 'secret'), 'secret', 0],
+      [`\n${content}\n`, 'secret', 1],
+    ] as const)
+      expect(await device.window.service.megolmImportEncryptedSessionKeys(file, passphrase)).toBe(outcome);
+    await devices.until(() => device.window.shown.get(message.message_id!) === 'filed');
+  });
+});

@@ -1,0 +1,98 @@
+import { inject, Injectable } from '@angular/core';
+import { ChannelsService } from '@api/channels/channels.service';
+import { keyRequestMergeWindowMs } from '@core/models/keys/room-keys';
+import { KeystoreService } from '../backup/keystore.service';
+import { DeviceTrackerService } from '../devices/device-tracker.service';
+import { addressOf, listDevices, MxAlgorithm } from '../model/devices';
+import type { RoomKeyRequestBody } from '../model/mx-event';
+import { answerOf } from '../platform/answer';
+import { Sequence, Task } from '../platform/timers';
+import { GroupDecryptionService, type SessionName } from './group-decryption.service';
+import { InboundSessionsService } from './inbound-sessions.service';
+import { MegolmKeyRequestService } from './megolm-key-request.service';
+
+/** Looks for the keys that messages wait for: among the parked keys, in the server's backup, then with other devices. */
+@Injectable({ providedIn: 'root' })
+export class MissingKeysService {
+  private readonly channels = inject(ChannelsService);
+  private readonly tracker = inject(DeviceTrackerService);
+  private readonly sessions = inject(InboundSessionsService);
+  private readonly decryption = inject(GroupDecryptionService);
+  private readonly keystore = inject(KeystoreService);
+  private readonly requests = inject(MegolmKeyRequestService);
+
+  /** By room id, then by session id. */
+  private readonly missing = new Map<string, Map<string, SessionName>>();
+  /** Rooms of which a message has lacked its key: the user is in them, so keys are not left parked. */
+  private readonly roomsBeingRead = new Set<string>();
+  private readonly turns = new Sequence();
+  private readonly search = new Task('MegolmEncryptionService failed to look for missing keys', () =>
+    this.turns.add(() => this.searchAll()),
+  );
+
+  start(): void {
+    this.decryption.keyMissing$.subscribe((name) => {
+      const ofRoom = this.missing.get(name.roomId) ?? new Map<string, SessionName>();
+      // It is being looked for already.
+      if (ofRoom.has(name.sessionId)) return;
+      this.missing.set(name.roomId, ofRoom.set(name.sessionId, name));
+      this.roomsBeingRead.add(name.roomId);
+      this.search.schedule(keyRequestMergeWindowMs);
+    });
+    this.sessions.parked$.subscribe((roomId) => {
+      if (this.roomsBeingRead.has(roomId)) this.sessions.takeParkedKeys(roomId).catch(logFailure);
+    });
+    this.decryption.keyFound$.subscribe((name) => {
+      this.requests.cancelRoomKeyRequest(requestBodyOf(name)).catch(logFailure);
+    });
+  }
+
+  private async searchAll(): Promise<void> {
+    const outcomes = await Promise.allSettled(
+      [...this.missing].map(async ([roomId, ofRoom]) => {
+        const names = [...ofRoom.values()];
+        await this.searchRoom(roomId, names);
+        for (const { sessionId } of names) ofRoom.delete(sessionId);
+        if (!ofRoom.size) this.missing.delete(roomId);
+      }),
+    );
+    for (const outcome of outcomes) if (outcome.status === 'rejected') throw outcome.reason;
+  }
+
+  private async searchRoom(roomId: string, names: readonly SessionName[]): Promise<void> {
+    const stillMissing = async () => {
+      await Promise.all(names.map(({ sessionId }) => this.decryption.retry(sessionId)));
+      return names.filter(({ sessionId }) => this.decryption.isWaitingFor(sessionId));
+    };
+    await this.sessions.takeParkedKeys(roomId);
+    const wanted = (await stillMissing()).map(({ sessionId }) => sessionId);
+    for (const { session_id, key, sender_key, shared_history } of await this.keystore.getKeysForSessions(roomId, wanted)) {
+      const extraSessionData = { sharedHistory: shared_history };
+      const session = { roomId, sessionId: session_id, sessionKey: key, senderKey: sender_key, extraSessionData };
+      await this.sessions.megolmAddInboundGroupSession(
+        { ...session, exportFormat: true, keysClaimed: {}, forwardingKeyChain: [] },
+        false,
+      );
+    }
+    await this.megolmRequestKeys(roomId, await stillMissing());
+  }
+
+  private async megolmRequestKeys(roomId: string, names: readonly SessionName[]): Promise<void> {
+    const chat = names.length ? await answerOf(this.channels.infos(roomId)) : null;
+    if (!chat?.membership.isMember) return;
+    const recipients = listDevices(await this.tracker.getDevicesInChat(chat)).map(addressOf);
+    for (const name of names)
+      if (this.decryption.isWaitingFor(name.sessionId))
+        await this.requests.queueRoomKeyRequest(requestBodyOf(name), recipients);
+  }
+}
+
+const requestBodyOf = ({ roomId, sessionId, senderKey }: SessionName): RoomKeyRequestBody => ({
+  room_id: roomId,
+  session_id: sessionId,
+  sender_key: senderKey,
+  algorithm: MxAlgorithm.Megolm,
+});
+
+const logFailure = (error: unknown): void =>
+  console.error('[ERROR] MegolmEncryptionService failed to follow up on a key', error);

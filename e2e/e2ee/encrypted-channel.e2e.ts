@@ -1,0 +1,135 @@
+import { randomBytes } from 'node:crypto';
+import { readFile } from 'node:fs/promises';
+import type { Page } from '@playwright/test';
+import { putMember } from '../../server/chats/membership';
+import { demoAccounts } from '../../server/demo/demo';
+import type { RunningServer } from '../../server/start';
+import { Client } from '../../server/testing';
+import { expectAccessible } from '../support/accessibility';
+import { expect, openPage, test } from '../support/fixtures';
+import { type SignIn, signIn } from '../support/sign-in';
+
+test.use({ serverSettings: { developerFlags: ['megolm'] } });
+
+const [first, second, third] = demoAccounts.filter(({ keyPassword }) => keyPassword);
+const bubble = (page: Page, text: string) => page.locator('app-chat-message').getByText(text);
+const composer = (page: Page) => page.getByRole('textbox', { name: 'Write to' });
+const userOf = ({ state }: RunningServer, { email }: SignIn) => state.users.find((user) => user.email === email)!;
+
+/** The demo's encrypted channel with three members, of whom the first manages it. */
+function prepareChannel(server: RunningServer) {
+  const channel = server.state.channels.find(({ name }) => name === 'incident-vault')!;
+  for (const account of [first, second, third])
+    putMember(server.state, channel, userOf(server, account).id, { manager: account === first });
+  return channel;
+}
+
+async function enter(page: Page, server: RunningServer, account: SignIn): Promise<void> {
+  const reachable = () =>
+    server.state.mxDevicesByUser.get(userOf(server, account).id).filter(({ fallback_key }) => fallback_key).length;
+  const before = reachable();
+  await signIn(page, account);
+  await expect.poll(reachable).toBe(before + 1);
+  await page.getByRole('link', { name: 'incident-vault' }).first().click();
+  await composer(page).waitFor();
+}
+
+async function write(page: Page, text: string): Promise<void> {
+  await composer(page).fill(text);
+  await Promise.all([page.waitForResponse('**/message/send'), page.keyboard.press('Enter')]);
+}
+
+test('three people on four devices write texts and files that the server cannot read', async ({
+  page,
+  otherPage,
+  browser,
+  server,
+}) => {
+  test.slow();
+  const { state } = server;
+  const channel = prepareChannel(server);
+  const [leaver, laptop] = [await openPage(browser, server), await openPage(browser, server)];
+  const requests: string[] = [];
+  const everybody = [page, otherPage, leaver, laptop];
+  for (const one of everybody) one.on('request', (request) => requests.push(request.postData() ?? ''));
+  await Promise.all([enter(page, server, first), enter(otherPage, server, second), enter(leaver, server, third)]);
+
+  await write(page, 'Kestrel substation is down');
+  await write(otherPage, 'Kestrel crew is on its way');
+  await write(leaver, 'Kestrel breaker is open');
+  const picture = await readFile('server/demo/files/Desk plan.png');
+  const files = [
+    { name: 'Kestrel plan.png', mimeType: 'image/png', buffer: picture },
+    { name: 'Kestrel log.bin', mimeType: '', buffer: randomBytes(300_000) },
+  ];
+  await otherPage.getByRole('button', { name: 'Attachment' }).click();
+  const dialog = otherPage.getByRole('dialog', { name: 'Send files' });
+  await dialog.locator('input[type=file]').setInputFiles(files);
+  await dialog.getByRole('button', { name: 'Send', exact: true }).click();
+  const log = (one: Page) => one.locator('app-chat-message').getByRole('button', { name: 'Kestrel log.bin' });
+  await expect(log(page)).toBeVisible();
+
+  // The fourth device comes late, and finds the history in the backup.
+  await expect.poll(() => state.sessionKeysByUser.count(userOf(server, first).id), { timeout: 20_000 }).toBe(3);
+  await enter(laptop, server, first);
+  for (const one of everybody) {
+    for (const text of ['substation is down', 'crew is on its way', 'breaker is open'])
+      await expect(bubble(one, text)).toBeVisible();
+    await expect(one.locator('app-chat-message app-chat-message-file img[src^="blob:"]')).toBeVisible();
+  }
+  const [download] = await Promise.all([laptop.waitForEvent('download'), log(laptop).click()]);
+  expect((await readFile(await download.path())).equals(files[1].buffer)).toBe(true);
+  await expectAccessible(laptop);
+  await write(laptop, 'Kestrel is isolated');
+  await expect(bubble(leaver, 'is isolated')).toBeVisible();
+
+  const lastSession = () => JSON.parse(state.messages.all().findLast((one) => one.messagePayload)!.messagePayload!).session_id;
+  const formerSession = lastSession();
+  const leaverId = userOf(server, third).id;
+  const manager = await Client.signIn(server, first.email, first.password);
+  const lastKeyFor = () => Math.max(0, ...state.deviceMessages.filter((one) => one.user_id === leaverId).map(({ id }) => id));
+  const lastKey = lastKeyFor();
+  await manager.call('/channels/removeUser', { channel_id: channel.id, user_id: leaverId });
+  // A message behind the removal shows that the writer has heard of it.
+  await write(page, 'Kestrel is back');
+  await expect(bubble(laptop, 'is back')).toBeVisible();
+  await write(laptop, 'Kestrel report follows');
+  await otherPage.reload();
+  await expect(bubble(otherPage, 'report follows')).toBeVisible();
+  expect(lastSession()).not.toBe(formerSession);
+  expect(lastKeyFor()).toBeLessThanOrEqual(lastKey);
+
+  const held = [state.messages.all(), state.deviceMessages.all(), state.sessionKeys.all(), state.files.all()];
+  expect(JSON.stringify([held, requests])).not.toContain('Kestrel');
+  for (const { id } of state.files.filter(({ mxc_uri }) => !!mxc_uri)) {
+    const handle = (await state.contents.open(id))!;
+    const bytes = await handle.readFile().finally(() => handle.close());
+    for (const { buffer } of files) expect(bytes.includes(buffer.subarray(100, 132))).toBe(false);
+  }
+  await Promise.all([leaver, laptop].map((one) => one.context().close()));
+});
+
+test('two people in windows of one browser have their own keys, and a logout wipes only its own', async ({
+  page,
+  context,
+  server,
+}) => {
+  prepareChannel(server);
+  const other = await context.newPage();
+  await other.goto(server.url);
+  await enter(page, server, first);
+  await enter(other, server, second);
+  await write(other, 'Before the logout');
+  await expect(bubble(page, 'Before the logout')).toBeVisible();
+  const databases = () =>
+    page.evaluate(async () => (await indexedDB.databases()).filter(({ name }) => name!.startsWith('CryptoDB')).length);
+  expect(await databases()).toBe(2);
+
+  await other.goto(`${server.url}/#/start/logout`);
+  await other.locator('input[name=email]').waitFor();
+  expect(await databases()).toBe(1);
+  await write(page, 'After the logout');
+  server.faults.add('/security/get_session_keys', 'unavailable');
+  await page.reload();
+  for (const text of ['Before the logout', 'After the logout']) await expect(bubble(page, text)).toBeVisible();
+});
