@@ -32,7 +32,8 @@ afterEach(() => devices.close());
 const sessionOf = (message: WireEvent): string => message.content.session_id;
 const recordOf = (device: TestDevice, sessionId: string) =>
   device.window.get(InboundSessionsService).get(ROOM, sessionId);
-const stored = (device: TestDevice, store: IndexedDBStore) => device.window.get(CryptoDatabase).getAll<Json>(store);
+const stored = (device: TestDevice, store: IndexedDBStore) =>
+  device.window.get(CryptoDatabase).getAll<Json>(store);
 const failing = (...calls: string[]) => (server.fault = (call) => calls.includes(call) && 'refused');
 
 /** Asks once, as a screen does, and waits until the text is published. */
@@ -48,7 +49,12 @@ async function sendRaw(from: TestDevice, to: TestDevice, payload: object, claime
   const target = listDevices(known).find(({ deviceInfo }) => deviceInfo.deviceId === to.mxDeviceId)!;
   const olm = from.window.get(OlmSessionsService);
   await olm.olmEnsureSessionsForDevices([target]);
-  server.carry(claimedSender, to.mxDeviceId, 'm.room.encrypted', await olm.olmEncryptMessageForDevice(target, payload));
+  server.carry(
+    claimedSender,
+    to.mxDeviceId,
+    'm.room.encrypted',
+    await olm.olmEncryptMessageForDevice(target, payload),
+  );
   await to.window.service.retrieveD2DMessages();
 }
 
@@ -71,7 +77,9 @@ describe('the account', () => {
     let [refusals, lostAnswers] = [1, 1];
     server.fault = (call, { mxDeviceId }) => {
       if (call !== 'uploadMxKeys') return false;
-      return server.devices.has(mxDeviceId) ? lostAnswers-- > 0 && 'lost answer' : refusals-- > 0 && 'refused';
+      return server.devices.has(mxDeviceId)
+        ? lostAnswers-- > 0 && 'lost answer'
+        : refusals-- > 0 && 'refused';
     };
     const device = devices.create(2);
     await vi.waitFor(() => expect(refusals).toBe(0));
@@ -88,8 +96,12 @@ describe('the account', () => {
     const before = await ann.write('before');
     await expectToRead(bob, before, 'before');
     const formerId = bob.mxDeviceId;
-    const [account] = await stored(bob, IndexedDBStore.CryptoDB_MxKeys);
-    await bob.window.get(CryptoDatabase).put(IndexedDBStore.CryptoDB_MxKeys, { ...account, value: 'damaged' });
+    await bob.window.get(OlmAccountService).withAccount(async (account) => {
+      await bob.window
+        .get(CryptoDatabase)
+        .put(IndexedDBStore.CryptoDB_MxKeys, { ...account, value: 'damaged' });
+      bob.stop();
+    });
     await bob.restart().started;
     await devices.until(() => bob.listed?.fallbackKey);
     expect(bob.mxDeviceId).not.toBe(formerId);
@@ -109,7 +121,9 @@ describe('the account', () => {
     server.properties.rotateAfterMessages = 1;
     const [annsOther, bobsOther] = [ann.openWindow(), bob.openWindow()];
     const texts = ['a', 'b', 'c', 'd', 'e', 'f'];
-    const messages = await Promise.all(texts.map((text, at) => (at % 2 ? ann.window : annsOther).write(text)));
+    const messages = await Promise.all(
+      texts.map((text, at) => (at % 2 ? ann.window : annsOther).write(text)),
+    );
     for (const window of bob.windows) await Promise.all(messages.map((message) => window.read(message)));
     await devices.until(() => bob.window.shown.size === 6 && bobsOther.shown.size === 6);
     expect(server.devices.size).toBe(2);
@@ -171,7 +185,9 @@ describe('writing', () => {
       { mx_user_id: keys.user_id, mx_device_id: 'X', mx_device_key: JSON.stringify(forged) },
       { mx_user_id: userRef(1).mxId, mx_device_id: keys.device_id, mx_device_key: JSON.stringify(keys) },
     ]);
-    expect(listDevices(await ann.window.get(DeviceTrackerService).getDevicesInChat(server.chatFor(1)))).toHaveLength(2);
+    expect(
+      listDevices(await ann.window.get(DeviceTrackerService).getDevicesInChat(server.chatFor(1))),
+    ).toHaveLength(2);
   });
 });
 
@@ -187,7 +203,12 @@ describe('receiving', () => {
   ])('takes or refuses %s', async (_, changes, isTaken, claimedSender) => {
     const session = new OutboundSession('passphrase');
     const { sessionId: session_id } = session;
-    const content = { algorithm: MxAlgorithm.Megolm, room_id: ROOM, session_id, session_key: session.currentKey().key };
+    const content = {
+      algorithm: MxAlgorithm.Megolm,
+      room_id: ROOM,
+      session_id,
+      session_key: session.currentKey().key,
+    };
     await sendRaw(ann, bob, { type: 'm.room_key', content, ...changes }, claimedSender);
     expect(!!(await recordOf(bob, session_id))).toBe(isTaken);
     await expectToRead(bob, await ann.write('next'), 'next');
@@ -199,9 +220,13 @@ describe('receiving', () => {
     expect(await bob.read(message)).toBe('once');
     expect(await bob.read({ ...message, message_id: 999 })).toBeNull();
     const { identityKey } = bob.window.get(OlmAccountService);
-    expect(await bob.read({ ...message, content: { ...message.content, sender_key: identityKey } })).toBeNull();
+    expect(
+      await bob.read({ ...message, content: { ...message.content, sender_key: identityKey } }),
+    ).toBeNull();
     const record = await recordOf(bob, sessionOf(message));
-    await bob.window.get(CryptoDatabase).put(IndexedDBStore.CryptoDB_MegolmSessions, { ...record, chatId: '!other' });
+    await bob.window
+      .get(CryptoDatabase)
+      .put(IndexedDBStore.CryptoDB_MegolmSessions, { ...record, chatId: '!other' });
     expect(await bob.read({ ...message, room_id: '!other' })).toBeNull();
   });
 
@@ -216,6 +241,7 @@ describe('receiving', () => {
   });
 
   it('lets no made-up earlier key replace a real one, and takes a real earlier one', async () => {
+    failing('getSessionKeys');
     const first = await ann.write('1');
     const [other] = await devices.add(1);
     const second = await ann.write('2');
@@ -224,8 +250,17 @@ describe('receiving', () => {
     const real = (await forwardedKey(ann, first)).content.session_key;
     const bytes = base64ToAb(real);
     bytes[20] ^= 1;
-    const key = { roomId: ROOM, sessionId: sessionOf(first), exportFormat: true, senderKey: 'mallory', keysClaimed: {} };
-    for (const [sessionKey, text] of [[ab2base64(bytes), null], [real, '1']] as const) {
+    const key = {
+      roomId: ROOM,
+      sessionId: sessionOf(first),
+      exportFormat: true,
+      senderKey: 'mallory',
+      keysClaimed: {},
+    };
+    for (const [sessionKey, text] of [
+      [ab2base64(bytes), null],
+      [real, '1'],
+    ] as const) {
       const origin = { forwardingKeyChain: [], extraSessionData: { untrusted: true } };
       await sessions.megolmAddInboundGroupSession({ ...key, ...origin, sessionKey });
       expect([await other.read(first), await other.read(second)]).toEqual([text, '2']);
@@ -290,7 +325,9 @@ describe('history', () => {
     planted.listed!.signature = signed.listed!.signature;
     await ann.window.get(DeviceTrackerService).getUsersDevices([userRef(1)], true);
     const requestOf = (device: TestDevice) =>
-      device.window.get(MegolmKeyRequestService).getOutgoingRoomKeyRequest({ room_id: ROOM, session_id: sessionOf(message) });
+      device.window
+        .get(MegolmKeyRequestService)
+        .getOutgoingRoomKeyRequest({ room_id: ROOM, session_id: sessionOf(message) });
 
     await planted.read(message);
     await devices.until(() => server.carried.some(({ message }) => message.type === 'm.room_key_request'));
@@ -306,7 +343,8 @@ describe('history', () => {
 
   it('goes through a key file, which is refused when it was altered', async () => {
     const message = await ann.write('filed');
-    const { content, allKeysIncluded } = (await ann.window.service.megolmExportEncryptedSessionKeys('secret'))!;
+    const { content, allKeysIncluded } =
+      (await ann.window.service.megolmExportEncryptedSessionKeys('secret'))!;
     expect(allKeysIncluded).toBe(true);
     const altered = (change: (bytes: Uint8Array) => Uint8Array) =>
       megolmPackKeyFile(ab2base64(change(base64ToAb(content.split('\n').slice(1, -2).join('')))));

@@ -50,7 +50,11 @@ export class MegolmEncryptionService {
   readonly verifySignature = verifySignature;
   /** True once this device has its account. */
   ready = false;
-  private userKeys?: { privateSigningKey: CryptoKey; publicSigningKey: CryptoKey; masterKey: CryptoKey | null };
+  private userKeys?: {
+    privateSigningKey: CryptoKey;
+    publicSigningKey: CryptoKey;
+    masterKey: CryptoKey | null;
+  };
   private markReady!: () => void;
   private readonly whenReady = new Promise<void>((resolve) => (this.markReady = resolve));
   private readonly attempts = new Sequence();
@@ -63,7 +67,11 @@ export class MegolmEncryptionService {
   }
 
   /** Does not wait for the server. A start that fails is tried again. */
-  async init(privateSigningKey: CryptoKey | null, publicSigningKey: CryptoKey | null, masterKey: CryptoKey | null) {
+  async init(
+    privateSigningKey: CryptoKey | null,
+    publicSigningKey: CryptoKey | null,
+    masterKey: CryptoKey | null,
+  ) {
     if (!privateSigningKey || !publicSigningKey) return;
     this.userKeys = { privateSigningKey, publicSigningKey, masterKey };
     await this.starting.run();
@@ -104,7 +112,9 @@ export class MegolmEncryptionService {
     if (!this.ready) return; // a message that lacks its key takes them up later
     await this.inbound
       .takeParkedKeys(chat.mxRoomId)
-      .catch((error: unknown) => console.error('[ERROR] MegolmEncryptionService failed to move parked keys', error));
+      .catch((error: unknown) =>
+        console.error('[ERROR] MegolmEncryptionService failed to move parked keys', error),
+      );
   }
 
   async megolmShareHistoryWithUsers(chat: Chat, users: readonly MxUserRef[]): Promise<void> {
@@ -171,6 +181,7 @@ export class MegolmEncryptionService {
   }
 
   private async requireReady(): Promise<void> {
-    if (!this.ready && !(await this.becomesReady())) throw new Error('The device encryption has not started.');
+    if (!this.ready && !(await this.becomesReady()))
+      throw new Error('The device encryption has not started.');
   }
 }

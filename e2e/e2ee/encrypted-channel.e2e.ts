@@ -14,7 +14,8 @@ test.use({ serverSettings: { developerFlags: ['megolm'] } });
 const [first, second, third] = demoAccounts.filter(({ keyPassword }) => keyPassword);
 const bubble = (page: Page, text: string) => page.locator('app-chat-message').getByText(text);
 const composer = (page: Page) => page.getByRole('textbox', { name: 'Write to' });
-const userOf = ({ state }: RunningServer, { email }: SignIn) => state.users.find((user) => user.email === email)!;
+const userOf = ({ state }: RunningServer, { email }: SignIn) =>
+  state.users.find((user) => user.email === email)!;
 
 /** The demo's encrypted channel with three members, of whom the first manages it. */
 function prepareChannel(server: RunningServer) {
@@ -26,7 +27,8 @@ function prepareChannel(server: RunningServer) {
 
 async function enter(page: Page, server: RunningServer, account: SignIn): Promise<void> {
   const reachable = () =>
-    server.state.mxDevicesByUser.get(userOf(server, account).id).filter(({ fallback_key }) => fallback_key).length;
+    server.state.mxDevicesByUser.get(userOf(server, account).id).filter(({ fallback_key }) => fallback_key)
+      .length;
   const before = reachable();
   await signIn(page, account);
   await expect.poll(reachable).toBe(before + 1);
@@ -52,7 +54,11 @@ test('three people on four devices write texts and files that the server cannot 
   const requests: string[] = [];
   const everybody = [page, otherPage, leaver, laptop];
   for (const one of everybody) one.on('request', (request) => requests.push(request.postData() ?? ''));
-  await Promise.all([enter(page, server, first), enter(otherPage, server, second), enter(leaver, server, third)]);
+  await Promise.all([
+    enter(page, server, first),
+    enter(otherPage, server, second),
+    enter(leaver, server, third),
+  ]);
 
   await write(page, 'Kestrel substation is down');
   await write(otherPage, 'Kestrel crew is on its way');
@@ -70,7 +76,9 @@ test('three people on four devices write texts and files that the server cannot 
   await expect(log(page)).toBeVisible();
 
   // The fourth device comes late, and finds the history in the backup.
-  await expect.poll(() => state.sessionKeysByUser.count(userOf(server, first).id), { timeout: 20_000 }).toBe(3);
+  await expect
+    .poll(() => state.sessionKeysByUser.count(userOf(server, first).id), { timeout: 20_000 })
+    .toBe(3);
   await enter(laptop, server, first);
   for (const one of everybody) {
     for (const text of ['substation is down', 'crew is on its way', 'breaker is open'])
@@ -83,14 +91,21 @@ test('three people on four devices write texts and files that the server cannot 
   await write(laptop, 'Kestrel is isolated');
   await expect(bubble(leaver, 'is isolated')).toBeVisible();
 
-  const lastSession = () => JSON.parse(state.messages.all().findLast((one) => one.messagePayload)!.messagePayload!).session_id;
+  const lastSession = () =>
+    JSON.parse(state.messages.all().findLast((one) => one.messagePayload)!.messagePayload!).session_id;
   const formerSession = lastSession();
   const leaverId = userOf(server, third).id;
   const manager = await Client.signIn(server, first.email, first.password);
-  const lastKeyFor = () => Math.max(0, ...state.deviceMessages.filter((one) => one.user_id === leaverId).map(({ id }) => id));
+  const lastKeyFor = () =>
+    Math.max(0, ...state.deviceMessages.filter((one) => one.user_id === leaverId).map(({ id }) => id));
   const lastKey = lastKeyFor();
+  const writers = [page, laptop];
+  for (const one of writers)
+    await one.evaluate(
+      `socketEvents$.subscribe(({ payload }) => (window.heard ||= payload[0]?.event === 'members_changed')), 0`,
+    );
   await manager.call('/channels/removeUser', { channel_id: channel.id, user_id: leaverId });
-  // A message behind the removal shows that the writer has heard of it.
+  for (const one of writers) await expect.poll(() => one.evaluate('window.heard')).toBe(true);
   await write(page, 'Kestrel is back');
   await expect(bubble(laptop, 'is back')).toBeVisible();
   await write(laptop, 'Kestrel report follows');
@@ -122,14 +137,17 @@ test('two people in windows of one browser have their own keys, and a logout wip
   await write(other, 'Before the logout');
   await expect(bubble(page, 'Before the logout')).toBeVisible();
   const databases = () =>
-    page.evaluate(async () => (await indexedDB.databases()).filter(({ name }) => name!.startsWith('CryptoDB')).length);
+    page.evaluate(
+      async () => (await indexedDB.databases()).filter(({ name }) => name!.startsWith('CryptoDB')).length,
+    );
   expect(await databases()).toBe(2);
 
-  await other.goto(`${server.url}/#/start/logout`);
+  await other.goto(`${server.url}/#/logout`);
   await other.locator('input[name=email]').waitFor();
   expect(await databases()).toBe(1);
   await write(page, 'After the logout');
-  server.faults.add('/security/get_session_keys', 'unavailable');
+  server.faults.every('/security/get_session_keys', 'unavailable');
   await page.reload();
-  for (const text of ['Before the logout', 'After the logout']) await expect(bubble(page, text)).toBeVisible();
+  for (const text of ['Before the logout', 'After the logout'])
+    await expect(bubble(page, text)).toBeVisible();
 });

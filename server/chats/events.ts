@@ -1,5 +1,12 @@
 import type { Call } from '../kernel/path';
-import { memberIdsOf, placeOfChat, type ChannelRecord, type ChatMemberRecord, type ChatRecord, type MessageRecord } from './tables';
+import {
+  memberIdsOf,
+  placeOfChat,
+  type ChannelRecord,
+  type ChatMemberRecord,
+  type ChatRecord,
+  type MessageRecord,
+} from './tables';
 import { unixNow } from '../people/tables';
 import { readersOf } from './access';
 import { chatView, messageView, viewerOf, type Viewer } from './views';
@@ -48,7 +55,11 @@ export const tellChannel = (
 ): void => push.notify(userIds, event, { channel: { id: channel.id }, ...more });
 
 /** Devices share the keys of a device-encrypted channel by this list, so it also goes to whoever has just left. */
-export function tellMembersChanged({ state, push }: Teller, channel: Readonly<ChannelRecord>, changedId: number): void {
+export function tellMembersChanged(
+  { state, push }: Teller,
+  channel: Readonly<ChannelRecord>,
+  changedId: number,
+): void {
   if (channel.type !== 'encrypted') return;
   const users = memberIdsOf(state, placeOfChat(channel));
   const object = { id: channel.id, mx_room_id: channel.mx_room_id };

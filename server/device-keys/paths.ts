@@ -29,9 +29,11 @@ path(
     const { state, user, device } = call;
     const id = `${user.id}/${mx_device_id}`;
     const listed = state.mxDevices.get(id);
-    if (listed && listed.device_id !== device.device_id) refuse('no_permission', 'This is the name of another device');
+    if (listed && listed.device_id !== device.device_id)
+      refuse('no_permission', 'This is the name of another device');
     if (type === 'device') {
-      const signature = fingerprint_key_signature || refuse('missing_values', 'The owner must sign their device');
+      const signature =
+        fingerprint_key_signature || refuse('missing_values', 'The owner must sign their device');
       // A device that starts anew under another name no longer reads what is sent to the old one.
       if (!listed) removeMxDevices(call, user.id, device.device_id);
       state.devices.update(device, { mx_device_id });
@@ -49,8 +51,7 @@ path(
       tellDeviceChange(call, 'new_mx_device', user.id, [deviceRecordView(state, record)]);
       return { success: true };
     }
-    const record =
-      listed ?? refuse('device_not_found', 'The keys of the device itself come first');
+    const record = listed ?? refuse('device_not_found', 'The keys of the device itself come first');
     if (type === 'onetime')
       state.mxDevices.update(record, { onetime_keys: { ...record.onetime_keys, ...keys } });
     else state.mxDevices.update(record, { fallback_key: keys, fallback_key_used: false });

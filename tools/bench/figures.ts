@@ -25,6 +25,7 @@ const TARGETS: Record<string, number> = {
   'longest task': 100,
   'memory growth, 2 GiB': 500,
   'encrypted speed at 10 MiB/s': 70,
+  'decryption against the bare library': 5,
   'reading place moves': 0,
 };
 

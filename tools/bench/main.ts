@@ -4,6 +4,7 @@ import { parseArgs } from 'node:util';
 import { type Figure, summarise, table } from './figures';
 import { measureCatchingUp } from './measures/catching-up';
 import { measureDesktopStart } from './measures/desktop-start';
+import { measureDecryption } from './measures/decryption';
 import { measureHistory } from './measures/history';
 import { measureOpening } from './measures/open-chat';
 import { measureEventLoad } from './measures/event-load';
@@ -23,6 +24,7 @@ const MEASURES = {
   'catch-up': measureCatchingUp,
   transfers: measureTransfers,
   desktop: measureDesktopStart,
+  decryption: measureDecryption,
 };
 
 const { values } = parseArgs({

@@ -135,22 +135,22 @@ export const IndexedDBSchema: readonly DatabaseSchema[] = [
 
 /** Each session that uses the device encryption has one such database; its name begins with this one's. */
 export const CryptoDBSchema: DatabaseSchema = {
-    name: Db.CryptoDB,
-    version: 10007,
-    stores: [
-      { name: Store.CryptoDB_MxKeys, key: Path.StandardKeyPath },
-      {
-        name: Store.CryptoDB_OlmSessions,
-        key: [Path.CryptoDB_OlmSessions_DeviceKey, Path.CryptoDB_OlmSessions_SessionId],
-        indexes: [Path.CryptoDB_OlmSessions_DeviceKey],
-      },
-      { name: Store.CryptoDB_D2DMsgQueue },
-      { name: Store.CryptoDB_GeneralDS, key: Path.StandardKeyPath },
-      { name: Store.CryptoDB_MegolmSessions, key: session, indexes: session },
-      { name: Store.CryptoDB_OutgoingRoomKeyRequests, key: session, indexes: session },
-      { name: Store.CryptoDB_ParkedSessionKeys, key: session, indexes: session },
-      { name: Store.CryptoDB_TrackedChats, key: Path.CryptoDB_TrackedChats_ChatMxId },
-      { name: Store.CryptoDB_TrackedDevices, key: device, indexes: device },
-      { name: Store.CryptoDB_SessionsNeedingBackup, key: session, indexes: session },
-    ],
-  };
+  name: Db.CryptoDB,
+  version: 10007,
+  stores: [
+    { name: Store.CryptoDB_MxKeys, key: Path.StandardKeyPath },
+    {
+      name: Store.CryptoDB_OlmSessions,
+      key: [Path.CryptoDB_OlmSessions_DeviceKey, Path.CryptoDB_OlmSessions_SessionId],
+      indexes: [Path.CryptoDB_OlmSessions_DeviceKey],
+    },
+    { name: Store.CryptoDB_D2DMsgQueue },
+    { name: Store.CryptoDB_GeneralDS, key: Path.StandardKeyPath },
+    { name: Store.CryptoDB_MegolmSessions, key: session, indexes: session },
+    { name: Store.CryptoDB_OutgoingRoomKeyRequests, key: session, indexes: session },
+    { name: Store.CryptoDB_ParkedSessionKeys, key: session, indexes: session },
+    { name: Store.CryptoDB_TrackedChats, key: Path.CryptoDB_TrackedChats_ChatMxId },
+    { name: Store.CryptoDB_TrackedDevices, key: device, indexes: device },
+    { name: Store.CryptoDB_SessionsNeedingBackup, key: session, indexes: session },
+  ],
+};

@@ -28,25 +28,25 @@ export async function inTransaction<T>(
   fn: (stores: IDBObjectStore[]) => T | Promise<T>,
   mode: IDBTransactionMode,
 ): Promise<T> {
-    const transaction = connection.transaction(stores, mode);
-    const complete = new Promise<void>((resolve, reject) => {
-      transaction.oncomplete = () => resolve();
-      transaction.onabort = () => reject(transaction.error);
-    });
-    complete.catch(() => undefined);
+  const transaction = connection.transaction(stores, mode);
+  const complete = new Promise<void>((resolve, reject) => {
+    transaction.oncomplete = () => resolve();
+    transaction.onabort = () => reject(transaction.error);
+  });
+  complete.catch(() => undefined);
+  try {
+    const result = await fn(stores.map((name) => transaction.objectStore(name)));
+    if (mode !== 'readonly') await complete;
+    return result;
+  } catch (error) {
     try {
-      const result = await fn(stores.map((name) => transaction.objectStore(name)));
-      if (mode !== 'readonly') await complete;
-      return result;
-    } catch (error) {
-      try {
-        transaction.abort();
-      } catch {
-        // already over
-      }
-      throw error;
+      transaction.abort();
+    } catch {
+      // already over
     }
+    throw error;
   }
+}
 
 /** Opens a database, and adds what its schema has gained. */
 export function requestDatabase(name: string, { version, stores }: DatabaseSchema): Promise<IDBDatabase> {

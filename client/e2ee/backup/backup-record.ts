@@ -36,6 +36,8 @@ export async function readBackupRecord(
   } catch {
     // Not logged: the parser's words would quote the key.
   }
-  console.warn(`[WARN] KeystoreService.doRequestKeysForSessions unable to verify session ${chatMxId}:${session_id}`);
+  console.warn(
+    `[WARN] KeystoreService.doRequestKeysForSessions unable to verify session ${chatMxId}:${session_id}`,
+  );
   return null;
 }

@@ -36,11 +36,18 @@ export async function readKeyFile(file: string, passphrase: string): Promise<Jso
   const rounds = new DataView(bytes.buffer).getUint32(ROUND_COUNT);
   if (rounds > MAX_ROUNDS) return KeyImportError.InvalidFileFormat;
 
-  const { encryption, signing } = await deriveEncAndSignKeyFromPassphrase(passphrase, rounds, bytes.slice(SALT, COUNTER));
+  const { encryption, signing } = await deriveEncAndSignKeyFromPassphrase(
+    passphrase,
+    rounds,
+    bytes.slice(SALT, COUNTER),
+  );
   const signed = bytes.subarray(0, -MAC_LENGTH);
-  if (!(await verifyHMAC(signing, signed, bytes.subarray(-MAC_LENGTH)))) return KeyImportError.InvalidSignature;
+  if (!(await verifyHMAC(signing, signed, bytes.subarray(-MAC_LENGTH))))
+    return KeyImportError.InvalidSignature;
   const counter = bytes.slice(COUNTER, ROUND_COUNT);
-  const plaintext = await decryptDataAES_CTR(encryption, signed.subarray(CIPHERTEXT), counter).catch(() => null);
+  const plaintext = await decryptDataAES_CTR(encryption, signed.subarray(CIPHERTEXT), counter).catch(
+    () => null,
+  );
   if (!plaintext) return KeyImportError.DecryptionFailed;
   try {
     const entries: unknown = JSON.parse(new TextDecoder().decode(plaintext));

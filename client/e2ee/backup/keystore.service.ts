@@ -49,7 +49,9 @@ export class KeystoreService {
     const answers = await Promise.all(
       slices(sessionIds).map((ids) => answerOf(this.security.getSessionKeys(chatMxId, ids))),
     );
-    const checked = await Promise.all(answers.flat().map((record) => readBackupRecord(record, chatMxId, keys)));
+    const checked = await Promise.all(
+      answers.flat().map((record) => readBackupRecord(record, chatMxId, keys)),
+    );
     return checked.filter((data) => data !== null);
   }
 
@@ -70,7 +72,9 @@ export class KeystoreService {
       const done = markers.filter(({ chatId, sessionId }, at) => {
         const outcome = prepared[at];
         if (outcome.status === 'fulfilled') return true;
-        console.error(`[ERROR] KeystoreService.encryptKeys failed to encrypt/sign megsession ${chatId}:${sessionId}`);
+        console.error(
+          `[ERROR] KeystoreService.encryptKeys failed to encrypt/sign megsession ${chatId}:${sessionId}`,
+        );
         return false;
       });
       await this.removeMarkers(done);

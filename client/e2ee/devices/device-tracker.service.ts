@@ -163,7 +163,8 @@ export class DeviceTrackerService {
     const devices = listed.filter(
       (device, at) => listed.findIndex(({ deviceId }) => deviceId === device.deviceId) === at,
     );
-    if (user.mxId === this.account.user.mxId) await Promise.all(devices.map((device) => this.verifyOwn(device)));
+    if (user.mxId === this.account.user.mxId)
+      await Promise.all(devices.map((device) => this.verifyOwn(device)));
     this.state.setTrackedUser(user, devices);
   }
 
@@ -171,7 +172,9 @@ export class DeviceTrackerService {
     const signature = device.unsigned.tl_signature;
     if (!signature || device.verified !== DeviceVerification.Unverified) return;
     try {
-      const hash = await digest(fingerprintText(device.getFingerprint()!, this.account.user, device.deviceId));
+      const hash = await digest(
+        fingerprintText(device.getFingerprint()!, this.account.user, device.deviceId),
+      );
       if (await verifyRSASSA(this.publicSigningKey, hash, hexStr2Arr(signature)))
         device.verified = DeviceVerification.Verified;
     } catch (error) {

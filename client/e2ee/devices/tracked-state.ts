@@ -45,7 +45,10 @@ export class TrackedState {
     for (const { userId, deviceId, info } of devices) {
       const user = JSON.parse(userId) as MxUserRef;
       const known = this.users.get(user.mxId)?.devices ?? [];
-      this.users.set(user.mxId, { user, devices: [...known, Object.assign(new MxDeviceInfo(deviceId), info)] });
+      this.users.set(user.mxId, {
+        user,
+        devices: [...known, Object.assign(new MxDeviceInfo(deviceId), info)],
+      });
     }
   }
 
@@ -87,7 +90,9 @@ export class TrackedState {
   private write(name: IndexedDBStore, change: (store: IDBObjectStore) => unknown): void {
     this.database
       .transaction([name], ([store]) => void change(store))
-      .catch((error: unknown) => console.error(`[ERROR] DeviceTrackerService failed to write ${name}`, error));
+      .catch((error: unknown) =>
+        console.error(`[ERROR] DeviceTrackerService failed to write ${name}`, error),
+      );
   }
 }
 

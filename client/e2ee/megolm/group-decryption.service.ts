@@ -147,13 +147,19 @@ export class GroupDecryptionService {
     }
   }
 
-  private megolmDecryptGroupMessage(event: MxEvent, record: MegolmSessionRecord, session: InboundSession): Outcome {
+  private megolmDecryptGroupMessage(
+    event: MxEvent,
+    record: MegolmSessionRecord,
+    session: InboundSession,
+  ): Outcome {
     const { sender_key, ciphertext } = event.getWireContent();
     try {
-      if (sender_key !== record.sender_key) throw new Error('The message names another sender than its session.');
+      if (sender_key !== record.sender_key)
+        throw new Error('The message names another sender than its session.');
       const { plaintext, index } = session.decrypt(ciphertext);
       const clearEvent = JSON.parse(plaintext);
-      if (clearEvent.room_id !== event.getRoomId()) throw new Error('Written for another room, possible MITM');
+      if (clearEvent.room_id !== event.getRoomId())
+        throw new Error('Written for another room, possible MITM');
       this.checkReplay(`${sender_key}|${record.sessionId}|${index}`, event.getId());
       return {
         clearEvent,
@@ -166,7 +172,10 @@ export class GroupDecryptionService {
       if (isUnknownIndex(error)) return 'no key';
       // Without the parser's words, which quote the plaintext.
       const reason = error instanceof SyntaxError ? 'It is not JSON.' : error;
-      console.error(`[ERROR] MegolmEncryptionService.megolmDecryptEvent refused message ${event.getId()}`, reason);
+      console.error(
+        `[ERROR] MegolmEncryptionService.megolmDecryptEvent refused message ${event.getId()}`,
+        reason,
+      );
       return 'refused';
     }
   }

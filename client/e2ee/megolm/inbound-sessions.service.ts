@@ -62,7 +62,10 @@ export class InboundSessionsService {
     try {
       return InboundSession.fromPickle(this.database.passphrase, session);
     } catch (error) {
-      console.error(`[ERROR] MegolmEncryptionService unpickling session ${room_id}:${sessionId} failed`, error);
+      console.error(
+        `[ERROR] MegolmEncryptionService unpickling session ${room_id}:${sessionId} failed`,
+        error,
+      );
       return null;
     }
   }
@@ -84,11 +87,14 @@ export class InboundSessionsService {
     if (!offered) return false;
     const isChanged = await this.database
       .transaction([SESSIONS, BACKUP_MARKERS], async ([sessions, markers]) => {
-        const stored = await idbRequestToPromise<MegolmSessionRecord | undefined>(sessions.get([chatId, sessionId]));
+        const stored = await idbRequestToPromise<MegolmSessionRecord | undefined>(
+          sessions.get([chatId, sessionId]),
+        );
         const merged = this.merge(stored, key, offered);
         if (!merged) return false;
         sessions.put(merged);
-        if (markForBackup) markers.put({ chatId, sessionId, stamp: crypto.randomUUID() } satisfies BackupMarker);
+        if (markForBackup)
+          markers.put({ chatId, sessionId, stamp: crypto.randomUUID() } satisfies BackupMarker);
         return true;
       })
       .finally(() => offered.free());
@@ -109,7 +115,11 @@ export class InboundSessionsService {
   /** Moves the parked keys of a channel to the sessions. */
   takeParkedKeys(roomId: string): Promise<void> {
     return this.database.exclusive(`parked ${roomId}`, async () => {
-      const parked = await this.database.getAll<{ sessionId: string; sealed: Sealed }>(PARKED, roomId, BY_CHAT);
+      const parked = await this.database.getAll<{ sessionId: string; sealed: Sealed }>(
+        PARKED,
+        roomId,
+        BY_CHAT,
+      );
       for (const { sessionId, sealed } of parked) {
         const key = await this.database.unseal<ReceivedRoomKey>(sealed).catch(() => null);
         if (key) await this.megolmAddInboundGroupSession(key);

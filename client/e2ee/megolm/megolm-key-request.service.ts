@@ -46,9 +46,15 @@ export class MegolmKeyRequestService {
   }
 
   /** `resend` withdraws a request that is out already, and asks anew. */
-  queueRoomKeyRequest(body: RoomKeyRequestBody, devices: readonly DeviceAddress[], resend = false): Promise<void> {
+  queueRoomKeyRequest(
+    body: RoomKeyRequestBody,
+    devices: readonly DeviceAddress[],
+    resend = false,
+  ): Promise<void> {
     const { user, mxDeviceId } = this.account;
-    const recipients = devices.filter(({ userId, deviceId }) => userId.mxId !== user.mxId || deviceId !== mxDeviceId);
+    const recipients = devices.filter(
+      ({ userId, deviceId }) => userId.mxId !== user.mxId || deviceId !== mxDeviceId,
+    );
     return this.exclusive(async () => {
       const stored = await this.getOutgoingRoomKeyRequest(body);
       if (!stored) {

@@ -17,7 +17,8 @@ export interface MergeOutcome {
 export function mergeRule(stored: KeyStanding, offered: KeyStanding, connects: boolean): MergeOutcome {
   const isEarlier = offered.firstKnownIndex < stored.firstKnownIndex;
   const isMoreTrusted = stored.untrusted && !offered.untrusted;
-  if (connects) return { ratchet: isEarlier ? 'offered' : 'stored', origin: isMoreTrusted ? 'offered' : 'stored' };
+  if (connects)
+    return { ratchet: isEarlier ? 'offered' : 'stored', origin: isMoreTrusted ? 'offered' : 'stored' };
   const winner = isMoreTrusted || (stored.untrusted && isEarlier) ? 'offered' : 'stored';
   return { ratchet: winner, origin: winner };
 }

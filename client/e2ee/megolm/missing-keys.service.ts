@@ -66,9 +66,18 @@ export class MissingKeysService {
     };
     await this.sessions.takeParkedKeys(roomId);
     const wanted = (await stillMissing()).map(({ sessionId }) => sessionId);
-    for (const { session_id, key, sender_key, shared_history } of await this.keystore.getKeysForSessions(roomId, wanted)) {
+    for (const { session_id, key, sender_key, shared_history } of await this.keystore.getKeysForSessions(
+      roomId,
+      wanted,
+    )) {
       const extraSessionData = { sharedHistory: shared_history };
-      const session = { roomId, sessionId: session_id, sessionKey: key, senderKey: sender_key, extraSessionData };
+      const session = {
+        roomId,
+        sessionId: session_id,
+        sessionKey: key,
+        senderKey: sender_key,
+        extraSessionData,
+      };
       await this.sessions.megolmAddInboundGroupSession(
         { ...session, exportFormat: true, keysClaimed: {}, forwardingKeyChain: [] },
         false,

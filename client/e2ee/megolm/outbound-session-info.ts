@@ -5,9 +5,10 @@ import { DefaultMap } from '../model/json-key-map';
 export class MxOutboundSessionInfo {
   useCount = 0;
   /** By user, then by device id. */
-  readonly sharedWithDevices = new DefaultMap<MxUserRef, Map<string, { deviceKey: string; messageIndex: number }>>(
-    () => new Map(),
-  );
+  readonly sharedWithDevices = new DefaultMap<
+    MxUserRef,
+    Map<string, { deviceKey: string; messageIndex: number }>
+  >(() => new Map());
   /** Devices that have the key, or will get it as soon as they can be reached. */
   private readonly meantFor = new Set<string>();
 

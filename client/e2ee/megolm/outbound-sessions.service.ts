@@ -60,7 +60,13 @@ export class OutboundSessionsService {
       session.info.useCount++;
       room.current = session;
       const { sessionId: session_id } = session.info;
-      return { algorithm: MxAlgorithm.Megolm, sender_key: identityKey, ciphertext, session_id, device_id: mxDeviceId };
+      return {
+        algorithm: MxAlgorithm.Megolm,
+        sender_key: identityKey,
+        ciphertext,
+        session_id,
+        device_id: mxDeviceId,
+      };
     });
   }
 

@@ -36,7 +36,11 @@ export class OwedKeysService {
     LONGEST_WAIT_MS,
   );
 
-  async add({ id, mxRoomId, cryptoProperties }: ChatToTrack, payload: object, devices: readonly UserDevice[]) {
+  async add(
+    { id, mxRoomId, cryptoProperties }: ChatToTrack,
+    payload: object,
+    devices: readonly UserDevice[],
+  ) {
     const owed = { chat: { id, mxRoomId, cryptoProperties }, payload, devices: devices.map(deviceIdentity) };
     await this.store({ key: `${OWED}${crypto.randomUUID()}`, created: Date.now() }, owed);
     this.sendSoon();
@@ -69,7 +73,8 @@ export class OwedKeysService {
     const { queued } = await this.transport.encryptAndSendToDevices(untried, owed.payload);
     const devices = present.filter((device) => !queued.includes(device)).map(deviceIdentity);
     for (const identity of devices) unreachable.add(identity);
-    if (devices.length && devices.length < owed.devices.length) await this.store(record, { ...owed, devices });
+    if (devices.length && devices.length < owed.devices.length)
+      await this.store(record, { ...owed, devices });
     return !devices.length;
   }
 

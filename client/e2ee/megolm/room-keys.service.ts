@@ -46,7 +46,8 @@ export class RoomKeysService {
 
   async onChatKeyRequested({ userId, deviceId, requestBody }: RoomKeyRequest): Promise<void> {
     const { room_id = '', session_id = '', sender_key } = requestBody;
-    if (!areTexts(userId, deviceId, room_id, session_id, sender_key) || deviceId === this.account.mxDeviceId) return;
+    if (!areTexts(userId, deviceId, room_id, session_id, sender_key) || deviceId === this.account.mxDeviceId)
+      return;
     const record = await this.inbound.get(room_id, session_id);
     if (!record) return;
     const device =
@@ -63,7 +64,8 @@ export class RoomKeysService {
       .filter(({ sharedHistory }) => sharedHistory)
       .sort((a, b) => a.creationDate - b.creationDate)
       .slice(-count);
-    if (!shared.length) return console.info('[INFO] MegolmEncryptionService no sharedHistory sessions to share');
+    if (!shared.length)
+      return console.info('[INFO] MegolmEncryptionService no sharedHistory sessions to share');
     const devices = listDevices(await this.tracker.getUsersDevices(users, true));
     for (const record of shared) await this.forward(record, devices);
   }
@@ -109,13 +111,18 @@ export class RoomKeysService {
   }
 
   /** Another user's device gets a key again only if this window has sent it there before, and it is still in the chat. */
-  private async findFormerRecipient({ sessionId, room_id }: MegolmSessionRecord, mxId: string, deviceId: string) {
+  private async findFormerRecipient(
+    { sessionId, room_id }: MegolmSessionRecord,
+    mxId: string,
+    deviceId: string,
+  ) {
     const info = this.outbound.megolmOutboundSessionsInfos.get(sessionId);
     if (!info?.sharedWithDevices.keys().some((user) => user.mxId === mxId)) return null;
     const chat = await answerOf(this.channels.infos(room_id));
     if (!chat?.membership.isMember) return null;
     return listDevices(await this.tracker.getDevicesInChat(chat)).find(
-      (device) => device.userId.mxId === mxId && device.deviceInfo.deviceId === deviceId && info.isSharedWith(device),
+      (device) =>
+        device.userId.mxId === mxId && device.deviceInfo.deviceId === deviceId && info.isSharedWith(device),
     );
   }
 

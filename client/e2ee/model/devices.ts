@@ -34,7 +34,9 @@ export interface DeviceAddress {
 }
 
 export const listDevices = (devices: DevicesByUser): UserDevice[] =>
-  devices.entries().flatMap(([userId, own]) => [...own.values()].map((deviceInfo) => ({ userId, deviceInfo })));
+  devices
+    .entries()
+    .flatMap(([userId, own]) => [...own.values()].map((deviceInfo) => ({ userId, deviceInfo })));
 
 export const addressOf = ({ userId, deviceInfo }: UserDevice): DeviceAddress => ({
   userId,

@@ -57,7 +57,8 @@ export function megolmForwardedChatKeyFromEvent(event: MxEvent): ReceivedRoomKey
   };
 }
 
-export const readKeyChain = (chain: Json): string[] => listOfValues<string>(chain).filter((key) => areTexts(key));
+export const readKeyChain = (chain: Json): string[] =>
+  listOfValues<string>(chain).filter((key) => areTexts(key));
 
 function refuse(reason: string): null {
   console.error(`[ERROR] MegolmEncryptionService.onChatKeyEvent ${reason}`);

@@ -123,7 +123,10 @@ export class OlmAccountService {
       return true;
     } catch (error) {
       if (!isRefusal(error)) throw error;
-      console.error('[ERROR] MegolmEncryptionService.init the stored account is damaged and is replaced', error);
+      console.error(
+        '[ERROR] MegolmEncryptionService.init the stored account is damaged and is replaced',
+        error,
+      );
       return false;
     }
   }
@@ -152,7 +155,9 @@ export class OlmAccountService {
   private async maybeUploadMxOTKeys(): Promise<void> {
     await this.publishDeviceKeys();
     await this.database.exclusive('one-time keys', async () => {
-      const { unclaimedOTKeyCount, fallbackKeyUsed } = await answerOf(this.security.getMxUnclaimedOTKeyCount());
+      const { unclaimedOTKeyCount, fallbackKeyUsed } = await answerOf(
+        this.security.getMxUnclaimedOTKeyCount(),
+      );
       await this.topUpOneTimeKeys(unclaimedOTKeyCount);
       await this.renewFallbackKey(fallbackKeyUsed);
     });

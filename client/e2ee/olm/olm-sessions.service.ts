@@ -10,10 +10,19 @@ import { areTexts, MxAlgorithm, nameOf, type UserDevice } from '../model/devices
 import type { OlmDecryptResult } from '../model/mx-event';
 import { answerOf } from '../platform/answer';
 import { CryptoDatabase } from '../platform/crypto-database';
-import { type OlmMessage, type PickledSession, PRE_KEY_MESSAGE, verifySignature } from '../platform/olm-library';
+import {
+  type OlmMessage,
+  type PickledSession,
+  PRE_KEY_MESSAGE,
+  verifySignature,
+} from '../platform/olm-library';
 import { OlmAccountService } from './olm-account.service';
 
-const { CryptoDB_OlmSessions: SESSIONS, CryptoDB_MxKeys: ACCOUNTS, CryptoDB_GeneralDS: GENERAL } = IndexedDBStore;
+const {
+  CryptoDB_OlmSessions: SESSIONS,
+  CryptoDB_MxKeys: ACCOUNTS,
+  CryptoDB_GeneralDS: GENERAL,
+} = IndexedDBStore;
 const MAX_PLAINTEXT_LENGTH = 49_152;
 
 interface OlmSessionRecord extends PickledSession {
@@ -38,7 +47,9 @@ export class OlmSessionsService {
   /** Fails when the server cannot be asked. A device that has no valid one-time key stays without a session. */
   olmEnsureSessionsForDevices(devices: readonly UserDevice[]): Promise<void> {
     return this.database.exclusive('olm set-up', async () => {
-      const others = devices.filter(({ deviceInfo }) => deviceInfo.getIdentityKey() !== this.account.identityKey);
+      const others = devices.filter(
+        ({ deviceInfo }) => deviceInfo.getIdentityKey() !== this.account.identityKey,
+      );
       const sessions = await Promise.all(others.map(({ deviceInfo }) => this.sessionFor(deviceInfo)));
       const lacking = others.filter((_, at) => !sessions[at]);
       if (!lacking.length) return;
@@ -49,7 +60,10 @@ export class OlmSessionsService {
         ),
       );
       for (const device of lacking)
-        await this.olmVerifyKeyAndStartSession(device, claimed.get(`${device.userId.id}/${device.deviceInfo.deviceId}`));
+        await this.olmVerifyKeyAndStartSession(
+          device,
+          claimed.get(`${device.userId.id}/${device.deviceInfo.deviceId}`),
+        );
     });
   }
 
@@ -82,7 +96,8 @@ export class OlmSessionsService {
   async olmDecryptD2DEvent({ sender, content }: D2DMessage, keep: KeepEvent): Promise<boolean> {
     const deviceKey: string = content['sender_key'];
     const message: OlmMessage | undefined = content['ciphertext']?.[this.account.identityKey];
-    if (!message || !areTexts(deviceKey, message.body)) return refuse(sender, 'it is not meant for this device');
+    if (!message || !areTexts(deviceKey, message.body))
+      return refuse(sender, 'it is not meant for this device');
     const listed = await this.tracker.findDevice(sender, (device) => device.getIdentityKey() === deviceKey);
 
     const decrypt = (records: OlmSessionRecord[], pickledAccount: string) => {
@@ -152,8 +167,11 @@ export class OlmSessionsService {
   private async olmVerifyKeyAndStartSession(device: UserDevice, keys: Json): Promise<void> {
     const { userId, deviceInfo } = device;
     const [deviceKey, fingerprint] = [deviceInfo.getIdentityKey()!, deviceInfo.getFingerprint()!];
-    const signed = Object.entries<Json>(keys ?? {}).findLast(([name]) => name.startsWith('signed_curve25519:'))?.[1];
-    if (!signed) return console.warn(`[WARN] No one-time keys (alg=signed_curve25519) for device ${nameOf(device)}`);
+    const signed = Object.entries<Json>(keys ?? {}).findLast(([name]) =>
+      name.startsWith('signed_curve25519:'),
+    )?.[1];
+    if (!signed)
+      return console.warn(`[WARN] No one-time keys (alg=signed_curve25519) for device ${nameOf(device)}`);
     if (!verifySignature(signed, userId.mxId, deviceInfo.deviceId, fingerprint))
       return console.error(`[ERROR] Unable to verify signature on one-time key for device ${nameOf(device)}`);
     const account = await this.account.withAccount(async ({ value }) => value);
@@ -163,7 +181,12 @@ export class OlmSessionsService {
     } catch (error) {
       return console.error(`[ERROR] Unable to start a session with device ${nameOf(device)}`, error);
     }
-    await this.database.put(SESSIONS, { ...session, deviceKey, fingerprint, lastReceivedMessageTs: Date.now() });
+    await this.database.put(SESSIONS, {
+      ...session,
+      deviceKey,
+      fingerprint,
+      lastReceivedMessageTs: Date.now(),
+    });
   }
 
   /** The session on which the device has written last, so that both sides settle on one. */

@@ -13,9 +13,7 @@ export class DeviceStorage {
   @persistedField(StorageKey.D2DLastRequestToken) accessor d2dLastRequestToken: string | null | undefined;
   /** Milliseconds since 1970. */
   @persistedField(StorageKey.ForgetFallbackKeyTimestamp) accessor forgetFallbackKeyTimestamp:
-    | number
-    | null
-    | undefined;
+    number | null | undefined;
   @persistedField(StorageKey.PicklePassphrase) private accessor picklePassphrase: string | undefined;
   @persistedField(StorageKey.CryptoDatabase) private accessor databaseName: string | undefined;
 
@@ -26,7 +24,8 @@ export class DeviceStorage {
   async claimDatabase(): Promise<{ name: string; passphrase: string }> {
     return navigator.locks.request(IndexedDBDatabase.CryptoDB, async () => {
       const stored = (key: StorageKey): Promise<string | undefined> => EncryptedLocalStorage.readStored(key);
-      const name = (await stored(StorageKey.CryptoDatabase)) ?? `${IndexedDBDatabase.CryptoDB}-${getRandomString(16)}`;
+      const name =
+        (await stored(StorageKey.CryptoDatabase)) ?? `${IndexedDBDatabase.CryptoDB}-${getRandomString(16)}`;
       const passphrase = (await stored(StorageKey.PicklePassphrase)) ?? getRandomString(PASSPHRASE_LENGTH);
       if (this.databaseName !== name) this.databaseName = name;
       if (this.picklePassphrase !== passphrase) this.picklePassphrase = passphrase;

@@ -58,7 +58,8 @@ async function load(): Promise<void> {
 }
 
 /** Whether the library has refused its input, such as a pickle under another passphrase. */
-export const isRefusal = (error: unknown): boolean => error instanceof Error && error.message.startsWith('OLM.');
+export const isRefusal = (error: unknown): boolean =>
+  error instanceof Error && error.message.startsWith('OLM.');
 
 export const isUnknownIndex = (error: unknown): boolean =>
   error instanceof Error && error.message === 'OLM.UNKNOWN_MESSAGE_INDEX';
@@ -73,7 +74,9 @@ export function verifySignature(signed: Json, mxUserId: string, deviceId: string
     );
     return true;
   } catch {
-    console.warn(`[WARN] MegolmEncryptionService.verifySignature no valid signature of ${mxUserId}:${deviceId}`);
+    console.warn(
+      `[WARN] MegolmEncryptionService.verifySignature no valid signature of ${mxUserId}:${deviceId}`,
+    );
     return false;
   }
 }
@@ -148,11 +151,16 @@ export class OlmRatchets {
   }
 
   matchesInbound(pickle: string, { type, body }: OlmMessage): boolean {
-    return type === PRE_KEY_MESSAGE && this.withSession(pickle, (session) => session.matches_inbound(small(body)));
+    return (
+      type === PRE_KEY_MESSAGE && this.withSession(pickle, (session) => session.matches_inbound(small(body)))
+    );
   }
 
   encrypt(pickle: string, plaintext: string): PickledSession & { message: OlmMessage } {
-    return this.withSession(pickle, (session) => ({ message: session.encrypt(plaintext), ...this.pickled(session) }));
+    return this.withSession(pickle, (session) => ({
+      message: session.encrypt(plaintext),
+      ...this.pickled(session),
+    }));
   }
 
   decrypt(pickle: string, { type, body }: OlmMessage): PickledSession & { plaintext: string } {
@@ -232,7 +240,7 @@ export class InboundSession {
   }
 
   static fromPickle(passphrase: string, pickle: string): InboundSession {
-    return new InboundSession((session) => session.unpickle(passphrase, pickle));
+    return new InboundSession((session) => session.unpickle(passphrase, wellFormed(pickle)));
   }
 
   get sessionId(): string {
@@ -263,7 +271,10 @@ export class InboundSession {
 }
 
 /** Frees the object after synchronous work, also when that fails. */
-export function using<Resource extends { free(): void }, T>(resource: Resource, work: (resource: Resource) => T): T {
+export function using<Resource extends { free(): void }, T>(
+  resource: Resource,
+  work: (resource: Resource) => T,
+): T {
   try {
     return work(resource);
   } finally {
@@ -278,9 +289,15 @@ function unpickled<Resource extends { free(): void; unpickle(key: string, pickle
   work: (resource: Resource) => T,
 ): T {
   return using(resource, () => {
-    resource.unpickle(passphrase, pickle);
+    resource.unpickle(passphrase, wellFormed(pickle));
     return work(resource);
   });
+}
+
+/** The library reads beyond the end of a pickle that is shorter than its checksum. */
+function wellFormed(pickle: string): string {
+  if (/^[A-Za-z0-9+/]{32,}$/.test(pickle)) return pickle;
+  throw new Error('OLM.CORRUPTED_PICKLE');
 }
 
 function small(input: string): string {

@@ -18,7 +18,8 @@ export interface ListedDevice {
 }
 
 export type Fault = 'refused' | 'gone' | 'lost answer';
-export const refusal = (fault: Fault) => new ApiError().deserialize(fault === 'refused' ? { value: 'ERROR' } : null);
+export const refusal = (fault: Fault) =>
+  new ApiError().deserialize(fault === 'refused' ? { value: 'ERROR' } : null);
 
 interface Caller {
   userId: number;
@@ -77,7 +78,8 @@ export class DeviceServer {
   removeDevice(mxDeviceId: string): void {
     const device = this.devices.get(mxDeviceId);
     this.devices.delete(mxDeviceId);
-    if (device) this.push('removed_mx_device', [{ mx_user_id: device.keys.user_id, mx_device_id: mxDeviceId }]);
+    if (device)
+      this.push('removed_mx_device', [{ mx_user_id: device.keys.user_id, mx_device_id: mxDeviceId }]);
   }
 
   carry(sender: number, deviceId: string, type: string, content: Json): void {
@@ -90,7 +92,8 @@ export class DeviceServer {
   /** The calls of `SecurityService`, `ChannelsService` and `UsersService` that the device encryption makes. */
   callsOf(caller: Caller) {
     const own = () => this.devices.get(caller.mxDeviceId);
-    const devicesOf = (userId: number) => [...this.devices.values()].filter((device) => device.userId === userId);
+    const devicesOf = (userId: number) =>
+      [...this.devices.values()].filter((device) => device.userId === userId);
     const idOf = ({ mxId }: MxUserRef) => parseInt(mxId.slice(1));
     const security = {
       uploadMxKeys: (keys: Json, type: string, signature: string) => {
@@ -104,11 +107,17 @@ export class DeviceServer {
         fallbackKeyUsed: !!own()?.fallbackKeyUsed,
       }),
       queryDevices: (users: MxUserRef[]) =>
-        users.map((userId) => ({ userId, devices: devicesOf(idOf(userId)).map(({ keys }) => keys.device_id) })),
+        users.map((userId) => ({
+          userId,
+          devices: devicesOf(idOf(userId)).map(({ keys }) => keys.device_id),
+        })),
       queryDeviceKeys: (wanted: [MxUserRef][]) =>
         wanted.map(([user]) => ({
           userId: userRef(idOf(user)),
-          devices: devicesOf(idOf(user)).map(({ keys, signature }) => ({ ...keys, unsigned: { tl_signature: signature } })),
+          devices: devicesOf(idOf(user)).map(({ keys, signature }) => ({
+            ...keys,
+            unsigned: { tl_signature: signature },
+          })),
         })),
       claimOneTimeKeys: (wanted: [number, string[]][]) =>
         wanted.map(([userId, ids]) => ({
@@ -125,7 +134,11 @@ export class DeviceServer {
         const device = own();
         if (device) device.inbox = device.inbox.filter(({ id }) => id > Number(token));
         const messages = structuredClone(device?.inbox.slice(0, 100) ?? []);
-        return { messages, requestToken: String(messages.at(-1)?.id ?? Number(token)), last: messages.length < 100 };
+        return {
+          messages,
+          requestToken: String(messages.at(-1)?.id ?? Number(token)),
+          last: messages.length < 100,
+        };
       },
       storeSessionKeys: (records: KeyBackupRecord[]) => {
         for (const record of records) this.backups.set(`${caller.userId}/${record.session_id}`, record);

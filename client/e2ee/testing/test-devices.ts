@@ -1,4 +1,9 @@
-import { createEnvironmentInjector, type EnvironmentInjector, Injector, type ProviderToken } from '@angular/core';
+import {
+  createEnvironmentInjector,
+  type EnvironmentInjector,
+  Injector,
+  type ProviderToken,
+} from '@angular/core';
 import { ChannelsService } from '@api/channels/channels.service';
 import { UsersService } from '@api/users/users.service';
 import { generateAES_Key } from '@base/crypto/aes';
@@ -34,7 +39,13 @@ import { type DeviceServer, refusal, ROOM, userRef } from './device-server';
 
 const SERVICES = [
   ...[MegolmEncryptionService, OlmAccountService, OlmSessionsService, DeviceTrackerService, TrackedState],
-  ...[DeviceToDeviceMessageService, ToDeviceInbox, InboundSessionsService, OutboundSessionsService, RoomKeysService],
+  ...[
+    DeviceToDeviceMessageService,
+    ToDeviceInbox,
+    InboundSessionsService,
+    OutboundSessionsService,
+    RoomKeysService,
+  ],
   ...[GroupDecryptionService, MissingKeysService, MegolmKeyRequestService, OwedKeysService],
   ...[KeystoreService, KeyFileService],
 ];
@@ -78,7 +89,8 @@ export class TestDevices {
 
   /** Ends all waits up to a length. */
   passTime(longestWait = HOUR_MS): void {
-    for (const timer of [...this.timers]) if (timer.wait <= longestWait && this.timers.delete(timer)) timer.work();
+    for (const timer of [...this.timers])
+      if (timer.wait <= longestWait && this.timers.delete(timer)) timer.work();
   }
 
   pushAll(): void {
@@ -183,7 +195,10 @@ export class TestWindow {
     const { server, timers } = device.devices;
     const { security, channels, users } = server.callsOf(device);
     this.closed = new Promise((resolve) => (this.markClosed = resolve));
-    const session = Object.assign(Object.create(null), { userInfo: userRef(device.userId), makeTxnId: () => `m${server.nextId()}` });
+    const session = Object.assign(Object.create(null), {
+      userInfo: userRef(device.userId),
+      makeTxnId: () => `m${server.nextId()}`,
+    });
     Object.defineProperty(session, 'mxDeviceId', {
       get: () => device.mxDeviceId,
       set: (id: string) => (device.mxDeviceId = id),
@@ -228,7 +243,11 @@ export class TestWindow {
   async write(body: string): Promise<WireEvent> {
     const { devices, userId } = this.device;
     await this.started;
-    const content = await this.service.megolmEncryptMessage(devices.server.chatFor(userId), 'm.room.message', { body });
+    const content = await this.service.megolmEncryptMessage(
+      devices.server.chatFor(userId),
+      'm.room.message',
+      { body },
+    );
     const sender = userRef(userId).mxId;
     return { message_id: devices.server.nextId(), room_id: ROOM, type: 'm.room.message', sender, content };
   }
@@ -281,7 +300,10 @@ export class TestWindow {
       return fault ? refusal(fault) : answer;
     };
     return Object.fromEntries(
-      Object.keys(calls).map((name) => [name, (...details: Json[]) => defer(() => this.step(() => ask(name, details)))]),
+      Object.keys(calls).map((name) => [
+        name,
+        (...details: Json[]) => defer(() => this.step(() => ask(name, details))),
+      ]),
     );
   }
 }

@@ -84,7 +84,10 @@ export class DeviceToDeviceMessageService {
       queued.push(device);
       batch.push({ ...addressOf(device), payload: withMessageId(content) });
     });
-    return { queued, batchKeys: await this.queueBatch({ eventType: MxEventType.RoomMessageEncrypted, batch }) };
+    return {
+      queued,
+      batchKeys: await this.queueBatch({ eventType: MxEventType.RoomMessageEncrypted, batch }),
+    };
   }
 
   async sendToDevices(eventType: string, devices: readonly DeviceAddress[], content: object): Promise<void> {

@@ -49,8 +49,9 @@ export class ToDeviceInbox {
     'DeviceToDeviceMessageService.retrieveD2DMessages failed to retrieve D2D Messages',
     () => this.track(this.database.exclusive('fetch', () => this.fetchAll())),
   );
-  private readonly retrying = new Task('DeviceToDeviceMessageService.onD2DMessage failed to handle a message', () =>
-    this.handOnAll(),
+  private readonly retrying = new Task(
+    'DeviceToDeviceMessageService.onD2DMessage failed to handle a message',
+    () => this.handOnAll(),
   );
 
   start(): void {
@@ -82,9 +83,11 @@ export class ToDeviceInbox {
   }
 
   private async fetchAll(): Promise<void> {
-    for (let isLast = false; !isLast; ) {
+    for (let isLast = false; !isLast;) {
       const token = this.storage.d2dLastRequestToken ?? null;
-      const { messages, requestToken, last } = await answerOf(this.security.listDeviceToDeviceMessages(token));
+      const { messages, requestToken, last } = await answerOf(
+        this.security.listDeviceToDeviceMessages(token),
+      );
       // One query for all senders of the page.
       const senders = messages.filter(isEncrypted).map(({ sender }) => ({ id: null, mxId: sender }));
       if (senders.length) await this.tracker.getUsersDevices(senders);
