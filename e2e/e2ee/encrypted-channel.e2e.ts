@@ -1,7 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import type { Page } from '@playwright/test';
-import { putMember } from '../../server/chats/membership';
 import { demoAccounts } from '../../server/demo/demo';
 import type { RunningServer } from '../../server/start';
 import { Client } from '../../server/testing';
@@ -11,19 +10,13 @@ import { type SignIn, signIn } from '../support/sign-in';
 
 test.use({ serverSettings: { developerFlags: ['megolm'] } });
 
-const [first, second, third] = demoAccounts.filter(({ keyPassword }) => keyPassword);
+const [first, third] = demoAccounts;
+/** Manages the demo's encrypted channel. */
+const second = { ...first, email: 'ilse.okoro@norrvik.example' };
 const bubble = (page: Page, text: string) => page.locator('app-chat-message').getByText(text);
 const composer = (page: Page) => page.getByRole('textbox', { name: 'Write to' });
 const userOf = ({ state }: RunningServer, { email }: SignIn) =>
   state.users.find((user) => user.email === email)!;
-
-/** The demo's encrypted channel with three members, of whom the first manages it. */
-function prepareChannel(server: RunningServer) {
-  const channel = server.state.channels.find(({ name }) => name === 'incident-vault')!;
-  for (const account of [first, second, third])
-    putMember(server.state, channel, userOf(server, account).id, { manager: account === first });
-  return channel;
-}
 
 async function enter(page: Page, server: RunningServer, account: SignIn): Promise<void> {
   const reachable = () =>
@@ -49,7 +42,7 @@ test('three people on four devices write texts and files that the server cannot 
 }) => {
   test.slow();
   const { state } = server;
-  const channel = prepareChannel(server);
+  const channel = state.channels.find(({ name }) => name === 'incident-vault')!;
   const [leaver, laptop] = [await openPage(browser, server), await openPage(browser, server)];
   const requests: string[] = [];
   const everybody = [page, otherPage, leaver, laptop];
@@ -64,15 +57,19 @@ test('three people on four devices write texts and files that the server cannot 
   await write(otherPage, 'Kestrel crew is on its way');
   await write(leaver, 'Kestrel breaker is open');
   const picture = await readFile('server/demo/files/Desk plan.png');
+  const film = await readFile('server/demo/files/Flight along the east line.webm');
+  // The server learns the names of files, as it lists them in the channel's storage.
   const files = [
-    { name: 'Kestrel plan.png', mimeType: 'image/png', buffer: picture },
-    { name: 'Kestrel log.bin', mimeType: '', buffer: randomBytes(300_000) },
+    { name: 'Plan.png', mimeType: 'image/png', buffer: picture },
+    { name: 'Log.bin', mimeType: '', buffer: randomBytes(300_000) },
+    { name: 'Flight.webm', mimeType: 'video/webm', buffer: film },
   ];
   await otherPage.getByRole('button', { name: 'Attachment' }).click();
   const dialog = otherPage.getByRole('dialog', { name: 'Send files' });
   await dialog.locator('input[type=file]').setInputFiles(files);
+  await dialog.getByRole('textbox', { name: 'Description for Log.bin' }).fill('Kestrel relay log');
   await dialog.getByRole('button', { name: 'Send', exact: true }).click();
-  const log = (one: Page) => one.locator('app-chat-message').getByRole('button', { name: 'Kestrel log.bin' });
+  const log = (one: Page) => one.locator('app-chat-message').getByRole('button', { name: 'Log.bin' });
   await expect(log(page)).toBeVisible();
 
   // The fourth device comes late, and finds the history in the backup.
@@ -81,12 +78,13 @@ test('three people on four devices write texts and files that the server cannot 
     .toBe(3);
   await enter(laptop, server, first);
   for (const one of everybody) {
-    for (const text of ['substation is down', 'crew is on its way', 'breaker is open'])
+    for (const text of ['substation is down', 'crew is on its way', 'breaker is open', 'relay log'])
       await expect(bubble(one, text)).toBeVisible();
-    await expect(one.locator('app-chat-message app-chat-message-file img[src^="blob:"]')).toBeVisible();
+    await expect(one.locator('app-chat-message app-chat-message-file img[src^="blob:"]')).toHaveCount(2);
   }
   const [download] = await Promise.all([laptop.waitForEvent('download'), log(laptop).click()]);
   expect((await readFile(await download.path())).equals(files[1].buffer)).toBe(true);
+  await laptop.screenshot({path:'/tmp/e2ee/a.png'});await otherPage.screenshot({path:'/tmp/e2ee/b.png'});
   await expectAccessible(laptop);
   await write(laptop, 'Kestrel is isolated');
   await expect(bubble(leaver, 'is isolated')).toBeVisible();
@@ -95,7 +93,7 @@ test('three people on four devices write texts and files that the server cannot 
     JSON.parse(state.messages.all().findLast((one) => one.messagePayload)!.messagePayload!).session_id;
   const formerSession = lastSession();
   const leaverId = userOf(server, third).id;
-  const manager = await Client.signIn(server, first.email, first.password);
+  const manager = await Client.signIn(server, second.email, second.password);
   const lastKeyFor = () =>
     Math.max(0, ...state.deviceMessages.filter((one) => one.user_id === leaverId).map(({ id }) => id));
   const lastKey = lastKeyFor();
@@ -129,7 +127,6 @@ test('two people in windows of one browser have their own keys, and a logout wip
   context,
   server,
 }) => {
-  prepareChannel(server);
   const other = await context.newPage();
   await other.goto(server.url);
   await enter(page, server, first);
