@@ -3,6 +3,7 @@ import { parseArgs } from 'node:util';
 import { Brands } from '../client/base/brands';
 import { readTurnServer } from './calls/tables';
 import { demoAccounts, fillDemo, fillQuickDemo } from './demo/demo';
+import { openEncryptedChannel } from './demo/encrypted-channel';
 import { fillLargeDemo } from './demo/large';
 import { startServer, type Seed } from './start';
 
@@ -28,9 +29,10 @@ if (!fill) throw new Error(`--demo is one of ${Object.keys(DEMOS).join(', ')}`);
 const editions: string[] = Object.values(Brands);
 if (values.edition && !editions.includes(values.edition))
   throw new Error(`--edition is one of ${editions.join(', ')}`);
-const seed: Seed = (...state) => {
+const seed: Seed = async (state, ...details) => {
   console.log('Filling the demo organisation. Its keys take some seconds, this once.');
-  return fill(...state);
+  await fill(state, ...details);
+  openEncryptedChannel(state);
 };
 
 const server = await startServer({

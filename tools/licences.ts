@@ -1,10 +1,12 @@
 import { appendFileSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 
-/** Fonts and pictures are copied, not imported, so the builder's own list misses them. */
+/** Fonts, pictures and some scripts are copied, not imported, so the builder's own list misses them. */
 const ASSETS: [name: string, licence: string, textFile: string][] = [
   ['@fontsource-variable/figtree', 'OFL-1.1', 'node_modules/@fontsource-variable/figtree/LICENSE'],
   ['@fontsource-variable/vazirmatn', 'OFL-1.1', 'node_modules/@fontsource-variable/vazirmatn/LICENSE'],
+  // The package brings no text of its licence; this is the same one.
+  ['@matrix-org/olm', 'Apache-2.0', 'node_modules/pdfjs-dist/LICENSE'],
   ['@phosphor-icons/core', 'MIT', 'node_modules/@phosphor-icons/core/LICENSE'],
   ['@twemoji/svg', 'MIT', 'node_modules/@twemoji/svg/license'],
   ['Twemoji graphics', 'CC-BY-4.0', 'assets/images/emoji/LICENSE.txt'],

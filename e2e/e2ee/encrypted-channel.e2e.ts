@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import type { Page } from '@playwright/test';
 import { demoAccounts } from '../../server/demo/demo';
+import { openEncryptedChannel } from '../../server/demo/encrypted-channel';
 import type { RunningServer } from '../../server/start';
 import { Client } from '../../server/testing';
 import { expectAccessible } from '../support/accessibility';
@@ -42,7 +43,7 @@ test('three people on four devices write texts and files that the server cannot 
 }) => {
   test.slow();
   const { state } = server;
-  const channel = state.channels.find(({ name }) => name === 'incident-vault')!;
+  const channel = openEncryptedChannel(state);
   const [leaver, laptop] = [await openPage(browser, server), await openPage(browser, server)];
   const requests: string[] = [];
   const everybody = [page, otherPage, leaver, laptop];
@@ -67,7 +68,7 @@ test('three people on four devices write texts and files that the server cannot 
   await otherPage.getByRole('button', { name: 'Attachment' }).click();
   const dialog = otherPage.getByRole('dialog', { name: 'Send files' });
   await dialog.locator('input[type=file]').setInputFiles(files);
-  await dialog.getByRole('textbox', { name: 'Description for Log.bin' }).fill('Kestrel relay log');
+  await dialog.getByRole('textbox', { name: 'Description for Plan.png' }).fill('Kestrel relay log');
   await dialog.getByRole('button', { name: 'Send', exact: true }).click();
   const log = (one: Page) => one.locator('app-chat-message').getByRole('button', { name: 'Log.bin' });
   await expect(log(page)).toBeVisible();
@@ -84,7 +85,6 @@ test('three people on four devices write texts and files that the server cannot 
   }
   const [download] = await Promise.all([laptop.waitForEvent('download'), log(laptop).click()]);
   expect((await readFile(await download.path())).equals(files[1].buffer)).toBe(true);
-  await laptop.screenshot({path:'/tmp/e2ee/a.png'});await otherPage.screenshot({path:'/tmp/e2ee/b.png'});
   await expectAccessible(laptop);
   await write(laptop, 'Kestrel is isolated');
   await expect(bubble(leaver, 'is isolated')).toBeVisible();
@@ -127,6 +127,7 @@ test('two people in windows of one browser have their own keys, and a logout wip
   context,
   server,
 }) => {
+  openEncryptedChannel(server.state);
   const other = await context.newPage();
   await other.goto(server.url);
   await enter(page, server, first);
@@ -147,4 +148,30 @@ test('two people in windows of one browser have their own keys, and a logout wip
   await page.reload();
   for (const text of ['Before the logout', 'After the logout'])
     await expect(bubble(page, text)).toBeVisible();
+});
+
+test('somebody who is invited to a channel that shares its history reads what was written before', async ({
+  page,
+  otherPage,
+  server,
+}) => {
+  const { state } = server;
+  const channel = state.channels.find(({ name }) => name === 'incident-vault')!;
+  state.channels.update(channel, { crypto_properties: { encryptionMethod: 'Megolm', shareHistory: 'all' } });
+  const guestId = userOf(server, third).id;
+  await Promise.all([enter(page, server, second), signIn(otherPage, third)]);
+  await expect.poll(() => state.mxDevicesByUser.get(guestId)[0]?.fallback_key).toBeTruthy();
+  await write(page, 'Written before the invitation');
+
+  await page.getByRole('link', { name: 'incident-vault' }).first().click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Invite members' }).click();
+  await page.getByRole('option', { name: 'Mara Lindqvist' }).click();
+  await Promise.all([
+    page.waitForResponse('**/security/send_device_to_device_messages'),
+    page.getByRole('button', { name: 'Send invitation' }).click(),
+  ]);
+  const guest = await Client.signIn(server, third.email, third.password);
+  await guest.call('/channels/acceptInvite', { invite_id: state.invitesByChannel.get(channel.id)[0].id });
+  await otherPage.getByRole('link', { name: 'incident-vault' }).first().click();
+  await expect(bubble(otherPage, 'Written before the invitation')).toBeVisible();
 });

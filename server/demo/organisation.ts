@@ -222,7 +222,7 @@ export const companies: DemoCompany[] = [
         name: 'incident-vault',
         topic: 'Opens on known devices only',
         type: 'encrypted',
-        members: ['ilse', 'karim', 'lene', 'mara'],
+        members: ['ilse', 'karim'],
         managers: ['ilse'],
         visible: true,
       },

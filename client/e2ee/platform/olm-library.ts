@@ -6,7 +6,7 @@ import type * as Library from '@matrix-org/olm';
 import type { Json } from '@core/models/reading';
 import { canonicalJson } from '../model/json-key-map';
 
-const WASM_ADDRESS = 'assets/wasm/olm.wasm';
+const FOLDER = 'assets/wasm/';
 /** The library copies these inputs to its stack of 64 KiB without checking their size. */
 const MAX_STACK_INPUT = 16_384;
 export const PRE_KEY_MESSAGE = 0;
@@ -47,14 +47,22 @@ export function initOlmLib(): Promise<boolean> {
 }
 
 async function load(): Promise<void> {
-  // Fetched here, as the library never tries a failed download again.
-  const [module, response] = await Promise.all([import('@matrix-org/olm'), fetch(WASM_ADDRESS)]);
-  if (!response.ok) throw new Error(`${WASM_ADDRESS} answered ${response.status}`);
-  // The library's own way to take options assigns this global without declaring it, which a module may not.
-  Object.assign(globalThis, { OLM_OPTIONS: { wasmBinary: await response.arrayBuffer() } });
-  const library = (module as Json).default as typeof Library;
-  await library.init();
+  // The binary is fetched here, as the library never tries a failed download again.
+  const [library, response] = await Promise.all([loadScript(), fetch(`${FOLDER}olm.wasm`)]);
+  if (!response.ok) throw new Error(`The library's binary was answered with ${response.status}.`);
+  await library.init({ wasmBinary: await response.arrayBuffer() });
   olm = library;
+}
+
+/** As a classic script: it names modules of Node, which a bundler stumbles over, and does not run in strict mode. */
+function loadScript(): Promise<typeof Library> {
+  return new Promise((resolve, reject) => {
+    const script = document.createElement('script');
+    script.onload = () => resolve((window as Json).Olm);
+    script.onerror = () => reject(new Error("The library's script could not be loaded."));
+    script.src = `${FOLDER}olm.js`;
+    document.head.append(script);
+  });
 }
 
 /** Whether the library has refused its input, such as a pickle under another passphrase. */

@@ -11,8 +11,6 @@ export async function measureDecryption(stage: Stage): Promise<Figure[]> {
     format: 'esm',
     target: 'es2022',
     tsconfig: 'tsconfig.json',
-    // The library names these for Node, and never loads them in a browser.
-    external: ['crypto', 'fs', 'path'],
   });
   const { url } = stage.server;
   const desk = await stage.open();
