@@ -318,6 +318,48 @@ describe('history', () => {
     expect((await requests()).map(({ sessionId }) => sessionId)).not.toContain(sessionOf(real));
   });
 
+  it('stays marked for the backup when it cannot be read, or is marked again during the upload', async () => {
+    failing('storeSessionKeys');
+    server.properties.rotateAfterMessages = 1;
+    const [damaged, again, plain] = [await ann.write('1'), await ann.write('2'), await ann.write('3')].map(
+      sessionOf,
+    );
+    const database = ann.window.get(CryptoDatabase);
+    const markers = IndexedDBStore.CryptoDB_SessionsNeedingBackup;
+    await database.put(IndexedDBStore.CryptoDB_MegolmSessions, {
+      ...(await recordOf(ann, damaged)),
+      session: '',
+    });
+    server.fault = (call) => {
+      if (call === 'storeSessionKeys')
+        void database.put(markers, { chatId: ROOM, sessionId: again, stamp: 'new' });
+      return false;
+    };
+    const marked = async () => (await stored(ann, markers)).map(({ sessionId }) => sessionId);
+    await devices.until(async () => !(await marked()).includes(plain));
+    expect((await marked()).sort()).toEqual([damaged, again].sort());
+  });
+
+  it('is asked for once, and again only after the first request was withdrawn under its own id', async () => {
+    const requests = ann.window.get(MegolmKeyRequestService);
+    const body = { room_id: ROOM, session_id: 's', sender_key: 'k', algorithm: MxAlgorithm.Megolm };
+    const recipients = [ann, bob].map(({ userId, mxDeviceId }) => ({
+      userId: userRef(userId),
+      deviceId: mxDeviceId,
+    }));
+    for (const [resend, total] of [
+      [false, 1],
+      [false, 1],
+      [true, 3],
+    ] as const) {
+      await requests.queueRoomKeyRequest(body, recipients, resend);
+      await devices.until(() => server.carried.length >= total);
+    }
+    const sent = server.carried.map(({ message }) => message.content);
+    expect(sent.map(({ action }) => action)).toEqual(['request', 'request_cancellation', 'request']);
+    expect(sent.map(({ request_id }) => request_id === sent[0]['request_id'])).toEqual([true, true, false]);
+  });
+
   it('is handed to an own device on request, but not to one that the user has not signed', async () => {
     failing('storeSessionKeys');
     const message = await ann.write('old');

@@ -7,7 +7,7 @@ import type { RunningServer } from '../../server/start';
 import { Client } from '../../server/testing';
 import { expectAccessible } from '../support/accessibility';
 import { expect, openPage, test } from '../support/fixtures';
-import { type SignIn, signIn } from '../support/sign-in';
+import { type SignIn, signIn, signInWithForm } from '../support/sign-in';
 
 test.use({ serverSettings: { developerFlags: ['megolm'] } });
 
@@ -19,12 +19,12 @@ const composer = (page: Page) => page.getByRole('textbox', { name: 'Write to' })
 const userOf = ({ state }: RunningServer, { email }: SignIn) =>
   state.users.find((user) => user.email === email)!;
 
-async function enter(page: Page, server: RunningServer, account: SignIn): Promise<void> {
+async function enter(page: Page, server: RunningServer, account: SignIn, logIn = signIn): Promise<void> {
   const reachable = () =>
     server.state.mxDevicesByUser.get(userOf(server, account).id).filter(({ fallback_key }) => fallback_key)
       .length;
   const before = reachable();
-  await signIn(page, account);
+  await logIn(page, account);
   await expect.poll(reachable).toBe(before + 1);
   await page.getByRole('link', { name: 'incident-vault' }).first().click();
   await composer(page).waitFor();
@@ -77,7 +77,7 @@ test('three people on four devices write texts and files that the server cannot 
   await expect
     .poll(() => state.sessionKeysByUser.count(userOf(server, first).id), { timeout: 20_000 })
     .toBe(3);
-  await enter(laptop, server, first);
+  await enter(laptop, server, first, signInWithForm);
   for (const one of everybody) {
     for (const text of ['substation is down', 'crew is on its way', 'breaker is open', 'relay log'])
       await expect(bubble(one, text)).toBeVisible();
