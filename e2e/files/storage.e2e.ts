@@ -216,6 +216,12 @@ test('the transfers panel holds the queue, and leaving during a ZIP download ask
   await button(page, 'Resume uploads').click();
   await expect(states).toHaveText(['Done', 'Done', 'Done', 'Done']);
 
+  server.faults.next('/file/create_upload_context', refusal);
+  await upload(page, { e: '5' });
+  await expect(page.getByText('An upload failed.')).toBeVisible();
+  await button(page, 'Resume').click();
+  await expect(row(page, 'e')).toBeVisible();
+
   server.faults.every('/file/download', 'never');
   await select(page, 'a', 'b');
   await button(page, 'Download as ZIP').click();

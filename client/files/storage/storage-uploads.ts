@@ -1,13 +1,16 @@
 import { inject, Injectable } from '@angular/core';
 import { Router } from '@angular/router';
+import { DialogMessageKind, GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
 import { ChannelTypeEnum, type Chat, ChatTypeEnum } from '@core/models/chats/chat';
 import { CompanyFeaturesEnum } from '@core/models/company/company-features';
 import { FileEncryptionMethod } from '@core/models/files/cloud-file';
 import { FileChangeAction } from '@core/models/files/storage-quota';
+import { UploadFileStateEnum } from '@core/models/files/upload-chunk';
 import { selectActiveCompany } from '@core/store/companies';
 import { EncryptionService } from '@crypto/encryption.service';
 import { injectDialogs } from '@kit/modal/dialogs';
 import { Store } from '@ngrx/store';
+import { filter, merge, switchMap, take } from 'rxjs';
 import { PendingUploadsService } from '../upload-dialog/pending-uploads.service';
 import { ResumableFileUploadService } from '../upload/resumable-file-upload.service';
 import { FileAndFolderService } from './file-and-folder.service';
@@ -21,6 +24,7 @@ export class StorageUploads {
   private readonly queue = inject(ResumableFileUploadService);
   private readonly pending = inject(PendingUploadsService);
   private readonly encryption = inject(EncryptionService);
+  private readonly messages = inject(GlobalDialogMessageService);
   private readonly router = inject(Router);
   private readonly company = inject(Store).selectSignal(selectActiveCompany);
   private readonly dialogs = injectDialogs();
@@ -49,11 +53,22 @@ export class StorageUploads {
 
     const method = key ? FileEncryptionMethod.Old : FileEncryptionMethod.None;
     const uploads = await this.queue.addFiles(files, folderId, folderType, folderTypeId, key, method);
-    for (const upload of uploads ?? [])
+    if (!uploads) return 'dashboard.cloud.maxFiles.description';
+    for (const upload of uploads)
       upload.$uploadFinished.subscribe(
         (file) => file && this.storage.reportChange(file, FileChangeAction.Created),
       );
-    return uploads ? null : 'dashboard.cloud.maxFiles.description';
+    // Only the transfers panel shows a failure, and it may be closed. One hint serves the whole batch.
+    merge(...uploads.map(({ $uploadState }) => $uploadState))
+      .pipe(
+        filter((state) => state === UploadFileStateEnum.Error),
+        take(1),
+        switchMap(() =>
+          this.messages.showToastWithHtml(DialogMessageKind.error, 'dashboard.cloud.uploadFailed'),
+        ),
+      )
+      .subscribe();
+    return null;
   }
 
   private async accessKeyOf({ accessKey, key }: Chat) {

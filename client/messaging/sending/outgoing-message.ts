@@ -1,5 +1,6 @@
 import type { Chat } from '@core/models/chats/chat';
 import { CloudFile } from '@core/models/files/cloud-file';
+import { itemName } from '@core/models/files/cloud-item';
 import { typeRefs } from '@core/models/files/file-types';
 import {
   type GeoLocation,
@@ -52,7 +53,7 @@ const playableTypes: Readonly<Record<string, string>> = { photo: 'image', movie:
 export function makeFileToSend(native: File): CloudFile {
   const file = new CloudFile();
   const dot = native.name.lastIndexOf('.');
-  file.name = native.name;
+  file.name = itemName(native.name);
   file.ext = dot < 0 ? '' : native.name.slice(dot + 1).toLowerCase();
   file.fileType = playableTypes[typeRefs[file.ext]?.icon ?? ''] ?? 'file';
   file.hasPreview = file.fileType === 'image' || file.fileType === 'video';
