@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
-import { readFileSync, rmSync, writeFileSync } from 'node:fs';
+import fs, { readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { syncBuiltinESMExports } from 'node:module';
 import { join } from 'node:path';
 import { describe, it } from 'node:test';
 import type { RegistryValues } from '@base/shell-bridge';
@@ -207,6 +208,18 @@ it('counts each request for one report of the metrics', async (test) => {
     numberFailedNetReq: 1,
   });
   assert.equal((await bridge.getPerformanceMetrics()).numberSuccessNetReq, 0);
+});
+
+it('keeps the log when a line cannot be appended', async (test) => {
+  const desktop = new FakeDesktop(test);
+  const { bridge } = await desktop.start();
+  const before = desktop.log;
+  const append = test.mock.method(fs, 'appendFileSync', () => fail('The file is busy.'));
+  syncBuiltinESMExports();
+  bridge.log('lost');
+  append.mock.restore();
+  syncBuiltinESMExports();
+  assert.equal(desktop.log, before);
 });
 
 it('collects the logs and crash dumps that there are', async (test) => {

@@ -1,5 +1,6 @@
 import { EventEmitter } from 'node:events';
-import { join } from 'node:path';
+import { existsSync } from 'node:fs';
+import { basename, join } from 'node:path';
 import { PassThrough, type Readable } from 'node:stream';
 import type { MediaType } from '@base/shell-bridge';
 import * as electron from 'electron';
@@ -47,7 +48,6 @@ export class ElectronRuntime extends EventEmitter<desktop.RuntimeEvents> impleme
 
   prepare({ appData, crashDumps, serve }: Parameters<desktop.DesktopRuntime['prepare']>[0]): void {
     app.setPath('userData', appData);
-    app.setPath('sessionData', join(appData, 'profile'));
     app.setPath('crashDumps', crashDumps);
     electron.crashReporter.start({ uploadToServer: false, compress: false });
     app.commandLine.appendSwitch('disable-feature', 'Windows10CustomTitlebar');
@@ -98,14 +98,17 @@ export class ElectronRuntime extends EventEmitter<desktop.RuntimeEvents> impleme
     const args = app.isPackaged ? [] : [app.getAppPath()];
     if (process.platform === 'linux')
       return xdgAutostart(this.folders.appData, name, [process.execPath, ...args]);
+    // The Windows installer puts each version into a new folder, and a starter that stays above them.
+    const starter = join(process.execPath, '../..', basename(process.execPath));
+    const path = process.platform === 'win32' && existsSync(starter) ? starter : process.execPath;
     const isEnabled = async () => {
-      const { openAtLogin, launchItems } = app.getLoginItemSettings({ args });
+      const { openAtLogin, launchItems } = app.getLoginItemSettings({ path, args });
       return launchItems?.some((item) => item.name === name && item.enabled) ?? openAtLogin;
     };
     return {
       isEnabled,
       async setEnabled(openAtLogin) {
-        app.setLoginItemSettings({ openAtLogin, name, args });
+        app.setLoginItemSettings({ openAtLogin, name, path, args });
         if ((await isEnabled()) !== openAtLogin) throw new Error('The system has refused.');
       },
     };
