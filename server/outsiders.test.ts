@@ -167,6 +167,12 @@ const rows: Row[] = [
   ['colleague', '/file/create_upload_context', () => upload('channel', ids.publicChannel)],
   ['former', '/file/create_upload_context', () => upload('channel', ids.closedChannel)],
 
+  // Registration keys
+  ['former', '/users/available_roles', () => ({ company_id: ids.company })],
+  ['colleague', '/users/list_register_link', () => ({ company_id: ids.company })],
+  ['colleague', '/users/delete_register_link', () => ({ company_id: ids.company, link_id: 1 })],
+  ['colleague', '/users/create_register_link', () => ({ company_id: ids.company, role_id: 1, expiry: 2 ** 32 })],
+
   // Administration
   ['colleague', '/manage/get_user', () => ({ company_id: ids.company, user_id: ids.lene })],
 ];

@@ -1,4 +1,4 @@
-import { appendFileSync, readFileSync } from 'node:fs';
+import { appendFileSync, copyFileSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 
 /** Fonts, pictures and some scripts are copied, not imported, so the builder's own list misses them. */
@@ -14,11 +14,12 @@ const ASSETS: [name: string, licence: string, textFile: string][] = [
   ['Key verification emoji', 'CC-BY-4.0', 'assets/images/SAS/LICENSE.txt'],
 ];
 
-/** Adds their notices to those of the build in `folder`. */
+/** Adds their notices to those of the build in `folder`, and puts all of them where the about page reads them. */
 export function addAssetLicences(folder: string): void {
   for (const [name, licence, textFile] of ASSETS) {
     const text = readFileSync(textFile, 'utf8').trim();
     const notice = `Package: ${name}\nLicense: "${licence}"\n\n${text}\n\n${'-'.repeat(80)}\n`;
     appendFileSync(join(folder, '3rdpartylicenses.txt'), notice);
   }
+  copyFileSync(join(folder, '3rdpartylicenses.txt'), join(folder, 'assets/3rdparty.txt'));
 }

@@ -1,10 +1,13 @@
 import type { Routes } from '@angular/router';
+import { preferenceRoutes } from './preference-routes';
 
 /** Everything below "/client-settings". Addresses of pages that are not there yet lead to the first that is. */
 export const clientSettingsRoutes: Routes = [
+  { path: '', pathMatch: 'full', redirectTo: 'sign-out' },
   {
-    path: 'sign-out',
-    loadComponent: () => import('./sign-out-settings.component').then((m) => m.SignOutSettingsComponent),
+    path: '',
+    loadComponent: () => import('./client-settings.component').then((m) => m.ClientSettingsComponent),
+    children: preferenceRoutes,
   },
   { path: '**', redirectTo: 'sign-out' },
 ];
@@ -13,4 +16,4 @@ export const clientSettingsRoutes: Routes = [
 export const settingsEntry = '/client-settings/sign-out';
 
 /** Until it is there, the user's picture leads nowhere. */
-export const hasProfilePage = clientSettingsRoutes.some(({ path }) => path === 'profile-info');
+export const hasProfilePage = preferenceRoutes.some(({ path }) => path === 'profile-info');

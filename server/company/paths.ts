@@ -21,6 +21,8 @@ path('/company/settings', { company_id: integer }, (call, { company_id }) => ({
 
 path('/company/quit', { company_id: integer }, (call, { company_id }) => {
   const company = ownCompany(call, company_id);
+  if (!company.settings['self_deletion'])
+    refuse('no_permission', 'Your organisation does not let you leave it');
   if (company.manager_id === call.user.id)
     refuse('no_permission', 'Who manages the organisation cannot leave it');
   leaveCompany(call, membershipOf(call.state, call.user.id, company_id)!);

@@ -1,6 +1,6 @@
 import { refuse } from '../kernel/refusal';
 import type { State } from '../kernel/state';
-import { currentMemberships, hasPermission } from './tables';
+import { currentMemberships, hasPermission, permissionsOf } from './tables';
 
 export interface Caller {
   state: State;
@@ -17,4 +17,11 @@ export function requirePermission({ state, user }: Caller, companyId: number, pe
 export function requireMembership({ state, user }: Caller, path: string): void {
   if (path !== '/auth/logout' && !currentMemberships(state, user.id).length)
     refuse('no_valid_company_memberships', 'No membership is valid any more', { client_key: false });
+}
+
+/** Nobody hands out more than they hold. Restrictions take rights away, so they do not count. */
+export function mayGrant({ state, user }: Caller, companyId: number, roleId: number): boolean {
+  const held = permissionsOf(state, user.id, companyId);
+  const granted = state.roles.get(roleId)?.permissions ?? [];
+  return granted.every((name) => name.includes('restriction') || held.has(name));
 }

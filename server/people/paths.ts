@@ -10,7 +10,7 @@ import {
 } from '../kernel/fields';
 import { path, type Call } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
-import { requirePermission } from './access';
+import { mayGrant, requirePermission } from './access';
 import { randomToken } from './create';
 import {
   areColleagues,
@@ -149,14 +149,16 @@ path(
     company_id: integer,
     role_id: integer,
     expiry: seconds,
-    count: integer,
+    count: optional(integer),
     company_membership_expiry: optional(seconds),
   },
-  (call, { company_id, role_id, expiry, count, company_membership_expiry }) => {
+  (call, { company_id, role_id, expiry, count = null, company_membership_expiry }) => {
     requireLinkPermission(call, company_id);
     if (call.state.roles.get(role_id)?.company_id !== company_id)
       refuse('invalid_value', 'There is no such role');
-    if (count < 1 || expiry <= unixNow()) refuse('invalid_value', 'The link would never work');
+    if (!mayGrant(call, company_id, role_id)) refuse('no_permission', 'This role grants more than you hold');
+    if ((count !== null && count < 1) || expiry <= unixNow())
+      refuse('invalid_value', 'The link would never work');
     const link = call.state.registerLinks.add({
       company_id,
       role_id,
@@ -185,7 +187,8 @@ path(
   (call, { company_id, link_id }) => {
     requireLinkPermission(call, company_id);
     const link = call.state.registerLinks.get(link_id);
-    if (link?.company_id !== company_id) refuse('invalid_value', 'There is no such link');
+    if (link?.company_id !== company_id || !mayGrant(call, company_id, link.role_id))
+      refuse('invalid_value', 'There is no such link');
     call.state.registerLinks.delete(link_id);
     return { links: linksOf(call, company_id) };
   },
@@ -254,7 +257,8 @@ function linkView(call: Call, link: Readonly<RegisterLinkRecord>) {
   return { ...link, user: user && userView(call, user), role: call.state.roles.get(link.role_id) };
 }
 
+/** Whoever sees a key can register with it, so nobody sees one for a role above their own. */
 const linksOf = (call: Call, companyId: number) =>
   call.state.registerLinks
-    .filter(({ company_id }) => company_id === companyId)
+    .filter(({ company_id, role_id }) => company_id === companyId && mayGrant(call, companyId, role_id))
     .map((link) => linkView(call, link));

@@ -143,8 +143,8 @@ export interface RegisterLinkRecord {
   time: number;
   expiry: number;
   company_membership_expiry: number | null;
-  /** How many people may use it, and how many did. */
-  count: number;
+  /** How many people may use it (null: any number), and how many did. */
+  count: number | null;
   usage: number;
   last_usage: number | null;
   registered_user_ids: number[];

@@ -28,8 +28,8 @@ export interface RegisterTokenInfo {
 }
 
 /** The server tells both kinds of value by their length alone. */
-const TOKEN_LENGTH = 10;
-const KEY_LENGTH = 29;
+export const TOKEN_LENGTH = 10;
+export const KEY_LENGTH = 29;
 
 function tokenOrKey(value: string): Record<'token' | 'key', string | null> {
   const trimmed = value.trim();

@@ -55,8 +55,8 @@ export interface NewRegisterLink {
   companyId: number;
   roleId: number;
   expiry: Date;
-  /** How many people may register with it. */
-  count: number;
+  /** How many people may register with it; null: any number. */
+  count: number | null;
   /** The end of the memberships it creates. */
   membershipExpiry?: Date | null;
 }

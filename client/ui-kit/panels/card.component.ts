@@ -39,7 +39,7 @@ const toStyle = (length: Length | null | undefined) => (length ? `${length.value
       max-width: 100%;
       border-radius: var(--radius-l);
       background: var(--sheet);
-      box-shadow: var(--shadow-1);
+      box-shadow: inset 0 0 0 1px var(--line);
       color: var(--text);
     }
 
@@ -54,7 +54,6 @@ const toStyle = (length: Length | null | undefined) => (length ? `${length.value
     p {
       margin-block-start: var(--space-1);
       color: var(--text-soft);
-      font: var(--type-note);
     }
 
     p.untitled {
@@ -62,7 +61,10 @@ const toStyle = (length: Length | null | undefined) => (length ? `${length.value
     }
 
     p:has(+ .content:not(:empty)) {
-      margin-block-end: 24px;
+      margin-block-end: var(--space-3);
+      margin-inline: calc(-1 * var(--card-padding));
+      padding: 0 var(--card-padding) var(--space-3);
+      border-block-end: 1px solid var(--line);
     }
 
     h3:has(+ .content:not(:empty)) {
@@ -89,6 +91,7 @@ export class CardComponent {
     width: toStyle(this.width()),
     height: toStyle(this.height()),
     padding: toStyle(this.padding()),
+    '--card-padding': toStyle(this.padding()),
     margin: toStyle(this.margin()),
     display: this.display(),
     overflow: this.mainOverflowStyle(),

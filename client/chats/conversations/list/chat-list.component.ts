@@ -23,6 +23,8 @@ import { TolvarinService } from '@core/session/tolvarin.service';
 import { persistedField } from '@core/storage/persisted-field';
 import { StorageKey } from '@core/storage/storage-keys';
 import { selectActiveCompanyChannels, selectConversations } from '@core/store/chats';
+import { selectActiveCompany } from '@core/store/companies';
+import { selectPermissions } from '@core/store/permissions';
 import { ResponsiveWebAppService } from '@kit/layout/responsive-web-app.service';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { SearchInputComponent } from '@kit/controls/search-input.component';
@@ -31,6 +33,7 @@ import { TouchHandlerDirective } from '@kit/directives/touch-handler.directive';
 import { IconBaseEnum } from '@kit/icon/icon-table';
 import { RovingListDirective } from '@kit/lists/roving-list.directive';
 import { RowWindowDirective } from '@kit/lists/row-window.directive';
+import { injectDialogs } from '@kit/modal/dialogs';
 import { rememberFocus } from '@kit/overlay/focus-return';
 import { type PanelResize, ResizableDirective, ResizeHandleDirective } from '@kit/panels/resizable.directive';
 import { DataManagerService } from '@messaging/data-load/data-manager.service';
@@ -90,6 +93,7 @@ export class ChatListComponent implements AfterViewInit {
   private readonly pager = inject(ConversationPager);
   private readonly data = inject(DataManagerService);
   private readonly earlyTyping = inject(EarlyTypingService);
+  private readonly modals = injectDialogs();
   protected readonly isMobile = inject(BrowserSupportService).isMobileBrowser;
 
   protected readonly icons = IconBaseEnum;
@@ -109,6 +113,12 @@ export class ChatListComponent implements AfterViewInit {
   protected readonly isHidden = computed(() => this.isMobile && !this.isWanted());
   private readonly isInitialized = toSignal(this.data.initialized$);
   protected readonly isLoading = computed(() => !this.isInitialized() && !this.data.initialized);
+
+  private readonly permissions = this.store.selectSignal(selectPermissions);
+  private readonly company = this.store.selectSignal(selectActiveCompany);
+  protected readonly mayInvite = computed(
+    () => this.permissions()?.createUsersByLink && this.company()?.settings?.manual_account_creation,
+  );
 
   protected readonly searchTerm = signal('');
   private readonly allChannels = this.store.selectSignal(selectActiveCompanyChannels);
@@ -187,6 +197,12 @@ export class ChatListComponent implements AfterViewInit {
 
   handleRightSwipe(): void {
     if (this.isMobile) this.panes.setShowNavigationbar(true);
+  }
+
+  protected inviteUsers(): void {
+    void this.modals.open(() =>
+      import('@client-settings/entries/invite-users').then((m) => m.InviteUsersComponent),
+    );
   }
 
   protected isUserTyping(chat: Chat): boolean {

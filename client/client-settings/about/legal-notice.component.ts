@@ -1,0 +1,77 @@
+import { ChangeDetectionStrategy, Component, inject } from '@angular/core';
+import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import { ActivatedRoute, Router } from '@angular/router';
+import { Brands } from '@base/brands';
+import { environment } from '@core/environment/environment';
+import { TolvarinService } from '@core/session/tolvarin.service';
+import { ButtonEnum } from '@kit/button/button-styles';
+import { ButtonComponent } from '@kit/button/button.component';
+import { IconBaseEnum } from '@kit/icon/icon-table';
+import { IconComponent } from '@kit/icon/icon.component';
+import { injectDialogs } from '@kit/modal/dialogs';
+import { CardComponent } from '@kit/panels/card.component';
+import { SettingsPageComponent } from '@kit/settings/settings-page.component';
+import { TranslatePipe } from '@ngx-translate/core';
+import type { LegalDocument } from './legal-document-modal.component';
+
+/** Version, contact, legal documents and the export of the logs. */
+@Component({
+  selector: 'app-legal-notice',
+  imports: [ButtonComponent, CardComponent, IconComponent, SettingsPageComponent, TranslatePipe],
+  templateUrl: './legal-notice.component.html',
+  styleUrl: './legal-notice.component.css',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class LegalNoticeComponent {
+  private readonly session = inject(TolvarinService);
+  private readonly dialogs = injectDialogs();
+
+  protected readonly icons = IconBaseEnum;
+  protected readonly looks = ButtonEnum;
+  protected readonly appName = this.session.appTitle;
+  protected readonly appVersion = this.session.appVersion;
+  protected readonly isDefaultEdition = this.session.appType === Brands.Tolvarin;
+  protected readonly contact = this.session.appType === Brands.Harnow ? '' : environment.contact;
+  protected readonly supportLink = environment.supportLink;
+  protected readonly supportLinkText = environment.supportLinkText;
+  protected readonly documents: { key: LegalDocument; label: string }[] = [
+    ...(this.isDefaultEdition
+      ? [{ key: 'imprint' as const, label: 'dashboard.settings.legalNotice.imprint' }]
+      : []),
+    { key: 'privacy_policy', label: 'dashboard.settings.legalNotice.privacy' },
+    { key: 'terms_of_use', label: 'dashboard.settings.legalNotice.policy' },
+    { key: 'licenses', label: 'dashboard.settings.legalNotice.licenses' },
+  ];
+
+  constructor() {
+    const router = inject(Router);
+    const route = inject(ActivatedRoute);
+    route.queryParamMap.pipe(takeUntilDestroyed()).subscribe((parameters) => {
+      if (!parameters.get('showPrivacyPolicy')) return;
+      this.showDoc('privacy');
+      void router.navigate([], {
+        relativeTo: route,
+        queryParams: { showPrivacyPolicy: null },
+        queryParamsHandling: 'merge',
+        replaceUrl: true,
+      });
+    });
+  }
+
+  protected showChangelog(): void {
+    if (this.session.appType !== Brands.Lumbrae) this.session.showChangelog$.next(true);
+  }
+
+  protected showDoc(document: LegalDocument): void {
+    void this.dialogs.open(
+      () => import('./legal-document-modal.component').then((m) => m.LegalDocumentModalComponent),
+      { document },
+    );
+  }
+
+  protected showExportLocation(): void {
+    void this.dialogs.open(() =>
+      import('./export-logs-modal.component').then((m) => m.ExportLogsModalComponent),
+    );
+  }
+}

@@ -1,0 +1,108 @@
+import { ChangeDetectionStrategy, Component, effect, inject, signal } from '@angular/core';
+import { CompanyService } from '@api/company/company.service';
+import { Company } from '@core/models/company/company';
+import { BrowserSupportService } from '@core/services/browser-support.service';
+import { selectCompanies } from '@core/store/companies';
+import { IconBaseEnum } from '@kit/icon/icon-table';
+import { injectDialogs } from '@kit/modal/dialogs';
+import { ModalContentComponent, ModalHeadComponent } from '@kit/modal/modal-slots.component';
+import { ModalComponent } from '@kit/modal/modal.component';
+import { CardComponent } from '@kit/panels/card.component';
+import { SettingsPageComponent } from '@kit/settings/settings-page.component';
+import { TableCellDirective } from '@kit/table/table-cell.directive';
+import { TableComponent } from '@kit/table/table.component';
+import { FormatDatePipe } from '@kit/text/format-date.pipe';
+import { DataManagerService } from '@messaging/data-load/data-manager.service';
+import { Store } from '@ngrx/store';
+import { TranslatePipe, TranslateService } from '@ngx-translate/core';
+import { RoleNamePipe } from '@widgets/role-picker/role-name.pipe';
+import { firstValueFrom } from 'rxjs';
+import { AddButtonComponent } from '../add-button.component';
+import {
+  CompaniesOverviewTableDataManager,
+  type CompaniesPage,
+  type CompanyRow,
+} from './companies-overview-table-data-manager';
+import { type KeyPurpose, MembershipKeyModalComponent } from './membership-key-modal.component';
+
+/** The organisations that the user belongs to. */
+@Component({
+  selector: 'app-companies-overview',
+  imports: [
+    AddButtonComponent,
+    CardComponent,
+    FormatDatePipe,
+    MembershipKeyModalComponent,
+    ModalComponent,
+    ModalContentComponent,
+    ModalHeadComponent,
+    RoleNamePipe,
+    SettingsPageComponent,
+    TableCellDirective,
+    TableComponent,
+    TranslatePipe,
+  ],
+  templateUrl: './companies-overview.component.html',
+  styles: `
+    app-table {
+      height: min(700px, 100dvh - 200px);
+    }
+
+    .pill {
+      display: inline-block;
+      margin-inline-end: var(--space-1);
+      padding: 2px var(--space-2);
+      border-radius: var(--radius-full);
+      background: var(--chosen);
+      font: var(--type-meta);
+    }
+
+    p + p {
+      margin-block-start: var(--space-2);
+    }
+  `,
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class CompaniesOverviewComponent implements CompaniesPage {
+  private readonly companyApi = inject(CompanyService);
+  private readonly data = inject(DataManagerService);
+  private readonly dialogs = injectDialogs();
+  readonly mobileBrowser = inject(BrowserSupportService).isMobileBrowser;
+  readonly companies = inject(Store).selectSignal(selectCompanies);
+
+  protected readonly icons = IconBaseEnum;
+  protected readonly tableManager = new CompaniesOverviewTableDataManager(this, inject(TranslateService));
+  protected readonly keyPurpose = signal<KeyPurpose | null>(null);
+  protected readonly details = signal<CompanyRow | null>(null);
+
+  constructor() {
+    effect(() => {
+      this.companies();
+      this.tableManager.initialize();
+    });
+  }
+
+  openExtension(): void {
+    this.keyPurpose.set('extend');
+  }
+
+  showDetails(row: CompanyRow): void {
+    this.details.set(row);
+  }
+
+  async leaveOrganisation({ id, name }: Company): Promise<void> {
+    await this.dialogs.confirm({
+      title: 'dashboard.settings.navigation.account.company.leaveModal.title',
+      message: 'dashboard.settings.navigation.account.company.leaveModal.description',
+      parameters: { name },
+      confirm: 'dashboard.settings.navigation.account.company.leaveModal.leaveButton',
+      danger: true,
+      failure: 'dashboard.settings.navigation.account.company.leaveModal.error',
+      action: async () => {
+        const answer = await firstValueFrom(this.companyApi.quitCompany(id));
+        if (answer === true) void this.data.loadCompanies(true);
+        return answer;
+      },
+    });
+  }
+}

@@ -1,0 +1,144 @@
+import {
+  ChangeDetectionStrategy,
+  Component,
+  computed,
+  DestroyRef,
+  inject,
+  input,
+  output,
+  signal,
+} from '@angular/core';
+import { FormsModule } from '@angular/forms';
+import { KEY_LENGTH, RegisterService, TOKEN_LENGTH } from '@api/auth/register.service';
+import { ApiError } from '@core/request/api-error';
+import { ServerErrorCode } from '@core/request/server-error-code';
+import { FeedbackService } from '@core/services/feedback.service';
+import { TolvarinService } from '@core/session/tolvarin.service';
+import { ButtonEnum } from '@kit/button/button-styles';
+import { ButtonComponent } from '@kit/button/button.component';
+import { LabelInputComponent } from '@kit/controls/label-input.component';
+import {
+  ModalContentComponent,
+  ModalFooterComponent,
+  ModalHeadComponent,
+} from '@kit/modal/modal-slots.component';
+import { ModalComponent } from '@kit/modal/modal.component';
+import { AlertComponent } from '@kit/panels/alert.component';
+import { DataManagerService } from '@messaging/data-load/data-manager.service';
+import { TranslatePipe, TranslateService } from '@ngx-translate/core';
+import { firstValueFrom } from 'rxjs';
+
+export type KeyPurpose = 'join' | 'extend';
+
+/** Takes a registration key. Which membership it begins or extends follows from the key alone. */
+@Component({
+  selector: 'app-membership-key-modal',
+  imports: [
+    AlertComponent,
+    ButtonComponent,
+    FormsModule,
+    LabelInputComponent,
+    ModalComponent,
+    ModalContentComponent,
+    ModalFooterComponent,
+    ModalHeadComponent,
+    TranslatePipe,
+  ],
+  template: `
+    <app-modal [width]="500" (close)="closed.emit()">
+      <app-modal-head>{{ texts().title | translate }}</app-modal-head>
+      <app-modal-content>
+        <div class="form">
+          <p>{{ texts().description | translate }}</p>
+          <app-label-input
+            autocomplete="off"
+            [label]="texts().label | translate"
+            [valid]="!error()"
+            [(ngModel)]="token"
+            (enter)="activate()"
+          />
+          @if (error()) {
+            <app-alert type="danger">{{ error() | translate }}</app-alert>
+          }
+        </div>
+      </app-modal-content>
+      <app-modal-footer>
+        <app-button
+          type="button"
+          [text]="texts().cancel"
+          [buttonType]="looks.TextButton"
+          (clicked)="closed.emit()"
+        />
+        <app-button
+          type="button"
+          [text]="texts().check"
+          [buttonType]="looks.ContainedButton"
+          [disabled]="!isComplete()"
+          [loading]="isSending()"
+          (clicked)="activate()"
+        />
+      </app-modal-footer>
+    </app-modal>
+  `,
+  styles: `
+    .form {
+      display: grid;
+      gap: var(--space-3);
+    }
+  `,
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class MembershipKeyModalComponent {
+  readonly purpose = input.required<KeyPurpose>();
+  readonly closed = output<void>();
+  private readonly register = inject(RegisterService);
+  private readonly session = inject(TolvarinService);
+  private readonly data = inject(DataManagerService);
+  private readonly feedback = inject(FeedbackService);
+  private readonly translations = inject(TranslateService);
+  private readonly lifetime = inject(DestroyRef);
+
+  protected readonly looks = ButtonEnum;
+  protected readonly token = signal('');
+  protected readonly error = signal('');
+  protected readonly isSending = signal(false);
+  protected readonly isComplete = computed(() =>
+    [TOKEN_LENGTH, KEY_LENGTH].includes(this.token().trim().length),
+  );
+  protected readonly texts = computed(() => {
+    const prefix = `dashboard.settings.navigation.account.company.${this.purpose()}Modal` as const;
+    return {
+      title: `${prefix}.title`,
+      description: `${prefix}.description`,
+      label: `${prefix}.placeholder`,
+      cancel: `${prefix}.cancelButton`,
+      check: `${prefix}.checkButton`,
+      success: `dashboard.settings.company.success.${this.purpose()}`,
+    };
+  });
+
+  /** Runs on when the dialog is closed meanwhile: the membership has changed all the same. */
+  protected async activate(): Promise<void> {
+    if (!this.isComplete() || this.isSending()) return;
+    const key = this.token().trim();
+    this.isSending.set(true);
+    this.error.set('');
+    const info = await firstValueFrom(this.register.getTokenInfo(key));
+    const answer =
+      info instanceof ApiError
+        ? info
+        : await firstValueFrom(this.register.activateMembership(key, this.session.userInfo!.id));
+    this.isSending.set(false);
+    if (answer !== true) return this.error.set(errorText(answer));
+    void this.data.loadCompanies(true);
+    const text = this.translations.instant(this.texts().success) as string;
+    this.feedback.setFeedback({ type: 'success', text, milliseconds: 3000 });
+    if (!this.lifetime.destroyed) this.closed.emit();
+  }
+}
+
+function errorText({ shortMessage, status }: ApiError): string {
+  if (shortMessage === ServerErrorCode.DomainNotAllowed)
+    return 'dashboard.settings.company.error.emailDomain.notAllowed';
+  return status ? 'dashboard.settings.company.error' : 'globalError.RequestFailed.title';
+}

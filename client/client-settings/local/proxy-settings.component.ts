@@ -1,0 +1,20 @@
+import { ChangeDetectionStrategy, Component } from '@angular/core';
+import { IconBaseEnum } from '@kit/icon/icon-table';
+import { CardComponent } from '@kit/panels/card.component';
+import { SettingsPageComponent } from '@kit/settings/settings-page.component';
+import { ProxySettingsFormComponent } from '@widgets/proxy/proxy-settings-form.component';
+
+/** How the desktop client reaches the network. */
+@Component({
+  selector: 'app-proxy-settings',
+  imports: [CardComponent, ProxySettingsFormComponent, SettingsPageComponent],
+  template: `
+    <app-settings-page title="dashboard.settings.proxy.title" [icon]="icons.Proxy">
+      <app-card description="dashboard.settings.proxy.description"><app-proxy-settings-form /></app-card>
+    </app-settings-page>
+  `,
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class ProxySettingsComponent {
+  protected readonly icons = IconBaseEnum;
+}

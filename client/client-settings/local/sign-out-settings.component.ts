@@ -1,0 +1,44 @@
+import { ChangeDetectionStrategy, Component, inject } from '@angular/core';
+import { Router } from '@angular/router';
+import { ButtonEnum } from '@kit/button/button-styles';
+import { ButtonComponent } from '@kit/button/button.component';
+import { IconBaseEnum } from '@kit/icon/icon-table';
+import { injectDialogs } from '@kit/modal/dialogs';
+import { CardComponent } from '@kit/panels/card.component';
+import { SettingsPageComponent } from '@kit/settings/settings-page.component';
+
+/** Ends the session on this device, after asking. */
+@Component({
+  selector: 'app-sign-out-settings',
+  imports: [ButtonComponent, CardComponent, SettingsPageComponent],
+  template: `
+    <app-settings-page title="dashboard.settings.signOut.title" [icon]="icons.SignOut">
+      <app-card description="dashboard.settings.signOut.description">
+        <app-button
+          type="button"
+          text="dashboard.settings.signOut.button"
+          [buttonType]="looks.ContainedButton"
+          (clicked)="logout()"
+        />
+      </app-card>
+    </app-settings-page>
+  `,
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class SignOutSettingsComponent {
+  private readonly router = inject(Router);
+  private readonly dialogs = injectDialogs();
+
+  protected readonly icons = IconBaseEnum;
+  protected readonly looks = ButtonEnum;
+
+  protected async logout(): Promise<void> {
+    const isConfirmed = await this.dialogs.confirm({
+      title: 'dashboard.settings.signOut.modal.title',
+      message: 'dashboard.settings.signOut.modal.desc',
+      confirm: 'dashboard.settings.signOut.modal.confirm',
+      cancel: 'dashboard.settings.signOut.modal.cancel',
+    });
+    if (isConfirmed) await this.router.navigateByUrl('/logout');
+  }
+}

@@ -1,0 +1,87 @@
+import { ChangeDetectionStrategy, Component, input } from '@angular/core';
+import { TranslatePipe } from '@ngx-translate/core';
+import { IconBaseEnum } from '../icon/icon-table';
+import { IconComponent } from '../icon/icon.component';
+
+/** A page of settings: a head, then one scrolling column of cards. Content marked `actions` goes into the head. */
+@Component({
+  selector: 'app-settings-page',
+  imports: [IconComponent, TranslatePipe],
+  template: `
+    <header>
+      @if (icon(); as icon) {
+        <span class="tile"><app-icon [icon]="icon" /></span>
+      }
+      <h1 class="cut">{{ title() | translate }}</h1>
+      <ng-content select="[actions]" />
+    </header>
+    <div class="scroller">
+      <div class="column" [class.wide]="wide()"><ng-content /></div>
+    </div>
+  `,
+  styles: `
+    :host {
+      position: relative;
+      flex: 1;
+      display: flex;
+      flex-direction: column;
+      min-width: 0;
+      height: 100%;
+      --under: var(--sheet);
+    }
+
+    header {
+      flex: none;
+      display: flex;
+      align-items: center;
+      gap: var(--space-3);
+      height: 60px;
+      padding-inline: var(--space-4);
+      border-block-end: 1px solid var(--line);
+    }
+
+    .tile {
+      flex: none;
+      display: grid;
+      place-items: center;
+      width: 40px;
+      height: 40px;
+      border-radius: var(--radius-l);
+      background: var(--chosen);
+    }
+
+    h1 {
+      flex: 1;
+      font: var(--type-heading);
+    }
+
+    .scroller {
+      flex: 1;
+      min-height: 0;
+      padding: var(--space-4);
+      overflow: hidden auto;
+      scrollbar-width: thin;
+    }
+
+    .column {
+      display: grid;
+      grid-template-columns: minmax(0, 1fr);
+      gap: var(--space-3);
+      max-width: 532px;
+      margin-inline: auto;
+    }
+
+    .wide {
+      max-width: none;
+    }
+  `,
+  changeDetection: ChangeDetectionStrategy.OnPush,
+  host: { '[attr.title]': 'null' },
+})
+export class SettingsPageComponent {
+  /** A translation key or a finished text. */
+  readonly title = input.required<string>();
+  readonly icon = input<IconBaseEnum>();
+  /** For a table: the column takes the whole sheet. */
+  readonly wide = input(false);
+}
