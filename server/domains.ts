@@ -6,6 +6,7 @@ export { domain as calls } from './calls';
 export { domain as channels } from './channels';
 export { domain as chats } from './chats';
 export { domain as company } from './company';
+export { domain as conferences } from './conferences';
 export { domain as desktop } from './desktop';
 export { domain as deviceKeys } from './device-keys';
 export { domain as files } from './files';

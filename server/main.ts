@@ -2,6 +2,7 @@ import { fileURLToPath } from 'node:url';
 import { parseArgs } from 'node:util';
 import { Brands } from '../client/base/brands';
 import { readTurnServer } from './calls/tables';
+import { readConferenceEndpoint } from './conferences/conference-server';
 import { demoAccounts, fillDemo, fillQuickDemo } from './demo/demo';
 import { openEncryptedChannel } from './demo/encrypted-channel';
 import { fillLargeDemo } from './demo/large';
@@ -15,10 +16,12 @@ const { values } = parseArgs({
     port: { type: 'string', default: process.env['PORT'] ?? '4201' },
     host: { type: 'string' },
     edition: { type: 'string' },
-    /** Developer flags that start switched on besides "megolm", separated by commas. */
+    /** Developer flags that start switched on besides "megolm" and "livekit", separated by commas. */
     flags: { type: 'string' },
     /** The TURN server of calls, such as "turn:relay.example:3478". Its login is read from TURN_USER and TURN_PASSWORD. */
     turn: { type: 'string' },
+    /** The LiveKit server of conferences, such as "wss://meet.example". Needs LIVEKIT_API_KEY and LIVEKIT_API_SECRET. */
+    livekit: { type: 'string' },
     demo: { type: 'string', default: 'full' },
     data: { type: 'string', default: fileURLToPath(new URL('../data', import.meta.url)) },
   },
@@ -41,7 +44,11 @@ const server = await startServer({
   data: values.data,
   seed,
   turnServer: values.turn ? readTurnServer(values.turn, process.env) : undefined,
-  settings: { edition: values.edition, developerFlags: ['megolm', ...(values.flags?.split(',') ?? [])] },
+  conferenceEndpoint: values.livekit ? readConferenceEndpoint(values.livekit, process.env) : undefined,
+  settings: {
+    edition: values.edition,
+    developerFlags: ['megolm', 'livekit', ...(values.flags?.split(',') ?? [])],
+  },
 }).catch((error: NodeJS.ErrnoException) => {
   if (error.code !== 'EADDRINUSE') throw error;
   console.error(

@@ -40,6 +40,7 @@ function prepare({ state }: RunningServer) {
     publicChannel: open.id,
     closedChannel: closed.id,
     conversation: conversation.id,
+    conference: state.conferences.add({ chat: placeOfChat(closed), room: 'guarded', invitations: [] }).id,
     call: state.calls.add({
       ...{ verification: 'v', caller_id: lene, callee_id: lene + 1, conversation_id: conversation.id },
       ...{ type: 'audio', status: 'created', created_at: 0, alive_at: 0 },
@@ -161,6 +162,11 @@ const rows: Row[] = [
   ['colleague', '/call/react', () => ({ call_id: ids.call, reaction: 'hangup' })],
   ['colleague', '/call/ping', () => ({ call_id: ids.call })],
   ['former', '/call/get_turn_server', () => ({})],
+  ['colleague', '/conference/create', () => ({ chat_type: 'channel', chat_id: ids.publicChannel, encryption_type: 'none' })],
+  ['colleague', '/conference/create', () => ({ chat_type: 'conversation', chat_id: ids.conversation, encryption_type: 'none' })],
+  ['former', '/conference/create', () => ({ chat_type: 'channel', chat_id: ids.closedChannel, encryption_type: 'none' })],
+  ['colleague', '/conference/invite', () => ({ room_id: ids.conference })],
+  ['former', '/conference/invite', () => ({ room_id: ids.conference, user_ids: `[${ids.lene}]` })],
 
   // Uploads
   ['colleague', '/file/create_upload_context', () => upload('personal', ids.lene)],

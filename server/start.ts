@@ -1,6 +1,7 @@
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import { fileURLToPath } from 'node:url';
 import type { TurnServer } from './calls/tables';
+import { type ConferenceEndpoint, ConferenceServer } from './conferences/conference-server';
 import { fillDemo, fillQuickDemo } from './demo/demo';
 import * as allDomains from './domains';
 import { createState, findRoute } from './kernel/domain';
@@ -31,6 +32,8 @@ export interface ServerOptions {
   settings?: PageSettings;
   /** The relay for calls between networks that cannot reach each other. */
   turnServer?: TurnServer;
+  /** A LiveKit server. Without one, conferences use a small relay that only this machine reaches. */
+  conferenceEndpoint?: ConferenceEndpoint;
   /** Where refused forms, unknown paths and failures are told; the console by default. */
   log?: (line: string) => void;
 }
@@ -50,6 +53,7 @@ export async function startServer(options: ServerOptions = {}): Promise<RunningS
   const { store, state, keys } =
     data === null && !options.seed ? await copyQuickDemo() : await openState(data, options.seed);
   if (options.turnServer) state.turnServer = options.turnServer;
+  if (options.conferenceEndpoint) state.conferenceServer = new ConferenceServer(options.conferenceEndpoint);
 
   const http = createServer((request, response) => {
     answer(request, response).catch((error: unknown) => {
@@ -96,6 +100,7 @@ export async function startServer(options: ServerOptions = {}): Promise<RunningS
       // It waits for calls that are still answered, and a page that stays open always has some.
       http.closeAllConnections();
       await closed;
+      state.conferenceServer.stopRelay();
       await store.close();
     },
   };

@@ -1,7 +1,9 @@
 import { ChangeDetectionStrategy, Component, computed, effect, inject, input, signal } from '@angular/core';
+import { Router } from '@angular/router';
 import { GlobalDialogMessageService, GlobalErrorKey } from '@core/dialogs/global-dialog-message.service';
 import { type Chat, ChatTypeEnum } from '@core/models/chats/chat';
 import type { User } from '@core/models/people/user';
+import { DeveloperFlags, DeveloperToolsService } from '@core/services/developer-tools.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { IconBaseEnum } from '@kit/icon/icon-table';
@@ -9,7 +11,7 @@ import { CallType } from './engine/call-enums';
 import { CallHandlingService } from './engine/call-handling.service';
 import { injectMayCall } from './may-call';
 
-/** The video and the voice call button of a chat's head, where a call is possible. */
+/** The video and the voice call button of a chat's head, where a call is possible. In a channel both lead to its conference. */
 @Component({
   selector: 'app-call-buttons',
   imports: [IconButtonComponent],
@@ -37,6 +39,8 @@ export class CallButtonsComponent {
   private readonly calls = inject(CallHandlingService);
   private readonly session = inject(TolvarinService);
   private readonly dialogs = inject(GlobalDialogMessageService);
+  private readonly developerTools = inject(DeveloperToolsService);
+  private readonly router = inject(Router);
   private readonly mayCall = injectMayCall();
 
   protected readonly icons = IconBaseEnum;
@@ -47,14 +51,19 @@ export class CallButtonsComponent {
     return this.mayCall() && type === ChatTypeEnum.Conversation && members.length === 1 ? id : null;
   });
   private readonly callableUsers = signal<User[]>([]);
-  protected readonly showVoIPButtons = computed(() => this.callableUsers().length === 1);
+  protected readonly showVoIPButtons = computed(() =>
+    this.chat().type === ChatTypeEnum.Channel
+      ? this.mayCall() && this.developerTools.isFlagEnabled(DeveloperFlags.Livekit)
+      : this.callableUsers().length === 1,
+  );
 
   constructor() {
     effect(() => void this.checkVoIPAvailable(this.conversationId()));
   }
 
   protected startCall(type: CallType): void {
-    const { id, members } = this.chat();
+    const { id, type: chatType, members } = this.chat();
+    if (chatType === ChatTypeEnum.Channel) return void this.router.navigate(['/conference', chatType, id]);
     const callee = this.callableUsers().find((user) => user.id === members[0].id);
     if (callee?.allowsVoipCalls) void this.calls.startCallForUserOnConversation(callee, id, type);
     else this.dialogs.showError(GlobalErrorKey.CallErrorCalleeSuppressesCalls);

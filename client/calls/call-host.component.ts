@@ -2,6 +2,8 @@ import { ChangeDetectionStrategy, Component, computed, inject, type OnDestroy } 
 import { toSignal } from '@angular/core/rxjs-interop';
 import { InternalCallState } from '@core/models/calls/call-state';
 import { ShellBridgeService } from '@core/session/shell-bridge.service';
+import { ConferenceHostComponent } from './conference/conference-host.component';
+import { ConferenceUsage } from './conference/conference-usage';
 import { ActiveCallService } from './engine/active-call.service';
 import { CallHandlingService } from './engine/call-handling.service';
 import { CallServerStatusService } from './engine/call-server-status.service';
@@ -14,11 +16,19 @@ import { CallComponent } from './window/call.component';
 /** Starts the services of calls, and holds what they show above every signed-in screen. */
 @Component({
   selector: 'app-call-host',
-  imports: [CallComponent, FloatingRecordingComponent, ScreensharingChooseScreenComponent],
+  imports: [
+    CallComponent,
+    ConferenceHostComponent,
+    FloatingRecordingComponent,
+    ScreensharingChooseScreenComponent,
+  ],
   template: `
     <!-- A list, so that each call gets a window of its own. -->
     @for (call of shownCalls(); track call.id) {
       <app-call [call]="call" />
+    }
+    @defer (when conferences.hasBegun()) {
+      <app-conference-host />
     }
     <app-floating-recording />
     @defer (when isShellApp) {
@@ -31,6 +41,7 @@ import { CallComponent } from './window/call.component';
 })
 export class CallHostComponent implements OnDestroy {
   protected readonly engine = inject(ActiveCallService);
+  protected readonly conferences = inject(ConferenceUsage);
   private readonly capturer = inject(ScreenCapturerService);
   protected readonly isShellApp = inject(ShellBridgeService).isShellApp;
 

@@ -1,4 +1,4 @@
-import { DestroyRef, Directive, ElementRef, inject, output } from '@angular/core';
+import { DestroyRef, Directive, ElementRef, inject, input, output } from '@angular/core';
 
 import { directionOf } from '../overlay/connected-overlay';
 
@@ -9,9 +9,10 @@ export interface PanelResize {
   direction: 'none' | 'left' | 'right';
 }
 
-/** A panel that is dragged wider or narrower at its end edge. It reports; its host sets the width. */
+/** A panel that is dragged wider or narrower at one edge. It reports; its host sets the width. */
 @Directive({ selector: '[appResizable]' })
 export class ResizableDirective {
+  readonly resizeEdge = input<'start' | 'end'>('end');
   readonly resizing = output<PanelResize>();
   readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
 }
@@ -81,6 +82,6 @@ export class ResizeHandleDirective {
   }
 
   private forward(): 1 | -1 {
-    return directionOf(this.element) === 'rtl' ? -1 : 1;
+    return (directionOf(this.element) === 'rtl') === (this.panel.resizeEdge() === 'end') ? -1 : 1;
   }
 }

@@ -1,0 +1,143 @@
+import { ChangeDetectionStrategy, Component, effect, inject, output, signal } from '@angular/core';
+import { FormsModule } from '@angular/forms';
+import { Router } from '@angular/router';
+import { Browser, BrowserSupportService } from '@core/services/browser-support.service';
+import { TolvarinService } from '@core/session/tolvarin.service';
+import { ProfileImageComponent } from '@kit/avatar/profile-image.component';
+import { ButtonEnum } from '@kit/button/button-styles';
+import { ButtonComponent } from '@kit/button/button.component';
+import { LabelInputComponent } from '@kit/controls/label-input.component';
+import { IconBaseEnum } from '@kit/icon/icon-table';
+import {
+  ModalContentComponent,
+  ModalFooterComponent,
+  ModalHeadComponent,
+} from '@kit/modal/modal-slots.component';
+import { ModalComponent } from '@kit/modal/modal.component';
+import { TranslatePipe } from '@ngx-translate/core';
+import { CameraPreviewComponent } from '@widgets/media/camera-preview.component';
+import { CallControlComponent } from '../call-control.component';
+import { ConferenceSettingsComponent } from './conference-settings.component';
+import { ConferenceService } from './conference.service';
+import { DeviceTogglesComponent } from './device-toggles.component';
+
+/** Lets the user check their picture and choose what is on when they enter. */
+@Component({
+  selector: 'app-conference-join',
+  imports: [
+    ButtonComponent,
+    CallControlComponent,
+    CameraPreviewComponent,
+    ConferenceSettingsComponent,
+    DeviceTogglesComponent,
+    FormsModule,
+    LabelInputComponent,
+    ModalComponent,
+    ModalContentComponent,
+    ModalFooterComponent,
+    ModalHeadComponent,
+    ProfileImageComponent,
+    TranslatePipe,
+  ],
+  template: `
+    <app-modal [width]="510" (close)="abortJoin()">
+      <app-modal-head>{{ 'dashboard.conference.join.joinBtn' | translate }}</app-modal-head>
+      <app-modal-content>
+        @if (vidOn()) {
+          <app-camera-preview [deviceId]="cameraId()" (failed)="askForCamera($event)" />
+        } @else {
+          <div class="portrait"><app-profile-image [user]="userInfo" [sizePx]="136" /></div>
+        }
+        <div class="controls">
+          <app-device-toggles
+            [hasVideo]="vidOn()"
+            [hasAudio]="micOn()"
+            (toggleVideo)="toggleVideo()"
+            (toggleAudio)="toggleMic()"
+          />
+          <app-call-control
+            label="dashboard.conference.settingsModal.title"
+            [icon]="icons.Settings"
+            (clicked)="showSettingsModal.set(true)"
+          />
+        </div>
+        <app-label-input [label]="'dashboard.conference.join.name' | translate" [(ngModel)]="name" />
+      </app-modal-content>
+      <app-modal-footer>
+        <app-button
+          text="dashboard.conference.join.joinBtn"
+          [buttonType]="looks.ContainedButton"
+          [disabled]="!name()"
+          (clicked)="join.emit()"
+        />
+      </app-modal-footer>
+    </app-modal>
+    @if (showSettingsModal()) {
+      <app-conference-settings (saved)="updateVideo()" (closed)="showSettingsModal.set(false)" />
+    }
+  `,
+  styles: `
+    .portrait {
+      display: grid;
+      place-items: center;
+      aspect-ratio: 16 / 9;
+      border-radius: var(--radius-m);
+      background: var(--sunken);
+    }
+
+    .controls {
+      display: flex;
+      justify-content: center;
+      gap: var(--space-2);
+      margin-block: var(--space-4);
+      --control-icon: 20px;
+    }
+  `,
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class ConferenceJoinComponent {
+  readonly join = output<void>();
+  private readonly conference = inject(ConferenceService);
+  private readonly support = inject(BrowserSupportService);
+  private readonly router = inject(Router);
+  protected readonly userInfo = inject(TolvarinService).userInfo;
+
+  protected readonly icons = IconBaseEnum;
+  protected readonly looks = ButtonEnum;
+  protected readonly vidOn = signal(this.conference.videoOnJoin);
+  protected readonly micOn = signal(this.conference.micOnJoin);
+  protected readonly name = signal(this.userInfo?.name ?? '');
+  protected readonly cameraId = signal<string | undefined>(undefined);
+  protected readonly showSettingsModal = signal(false);
+
+  constructor() {
+    effect(() => void this.updateVideo());
+  }
+
+  protected toggleVideo(): void {
+    this.conference.videoOnJoin = !this.vidOn();
+    this.vidOn.update((isOn) => !isOn);
+  }
+
+  protected toggleMic(): void {
+    this.conference.micOnJoin = !this.micOn();
+    this.micOn.update((isOn) => !isOn);
+  }
+
+  protected async updateVideo(): Promise<void> {
+    if (!this.vidOn()) return this.cameraId.set(undefined);
+    await this.support.askForPermissionsAndReload(false, true).catch(() => undefined);
+    this.cameraId.set((await this.support.getDevices().catch(() => null))?.videoInputId);
+  }
+
+  protected askForCamera(error: unknown): void {
+    console.error('[ERROR] ConferenceJoinComponent the camera could not be opened', error);
+    // The camera comes first in the desktop shell, second in a browser.
+    const isShell = this.support.browser === Browser.ShellApp;
+    void this.support.triggerAskingForInputPermissions(isShell, !isShell);
+  }
+
+  protected abortJoin(): void {
+    void this.router.navigateByUrl('/chats');
+  }
+}

@@ -1,0 +1,79 @@
+import { ChangeDetectionStrategy, Component, computed, inject, linkedSignal, untracked } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { ActivatedRoute } from '@angular/router';
+import { ChatTypeEnum } from '@core/models/chats/chat';
+import { integer } from '@core/models/reading';
+import { IconBaseEnum } from '@kit/icon/icon-table';
+import { IconComponent } from '@kit/icon/icon.component';
+import { TranslatePipe } from '@ngx-translate/core';
+import { ConferenceJoinComponent } from './conference-join.component';
+import { ConferenceService } from './conference.service';
+import { ConferenceRoomComponent } from './room/conference-room.component';
+
+/** The running conference, or else the dialog that leads into the one of the route's chat. */
+@Component({
+  selector: 'app-conference',
+  imports: [ConferenceJoinComponent, ConferenceRoomComponent, IconComponent, TranslatePipe],
+  template: `
+    @if (showRoom()) {
+      <app-conference-room />
+    } @else if (chat(); as chat) {
+      <app-conference-join (join)="join(chat.id, chat.type)" />
+    } @else {
+      <app-icon [icon]="camera" />
+      <h1>{{ 'dashboard.conference.none.title' | translate }}</h1>
+      <p>{{ 'dashboard.conference.none.text' | translate }}</p>
+    }
+  `,
+  styles: `
+    :host {
+      display: flex;
+      flex-direction: column;
+      align-items: center;
+      justify-content: center;
+      gap: var(--space-1);
+      padding: var(--space-4);
+    }
+
+    app-icon {
+      width: 48px;
+      height: 48px;
+      margin-block-end: var(--space-2);
+      color: var(--icon-faint);
+    }
+
+    h1 {
+      font: var(--type-heading);
+    }
+
+    p {
+      color: var(--text-soft);
+      text-align: center;
+    }
+  `,
+  changeDetection: ChangeDetectionStrategy.OnPush,
+  host: { class: 'sheet' },
+})
+export class ConferenceComponent {
+  private readonly conference = inject(ConferenceService);
+  private readonly parameters = toSignal(inject(ActivatedRoute).params, { requireSync: true });
+
+  protected readonly camera = IconBaseEnum.Videocam;
+  protected readonly chat = computed(() => {
+    const { chatType, chatId } = this.parameters();
+    const id = integer(chatId);
+    return id
+      ? { id, type: chatType === 'channel' ? ChatTypeEnum.Channel : ChatTypeEnum.Conversation }
+      : null;
+  });
+  /** A room whose conference has ended stays until the user leaves it. */
+  protected readonly showRoom = linkedSignal({
+    source: this.chat,
+    computation: () => untracked(this.conference.isHeld),
+  });
+
+  protected async join(chatId: number, chatType: ChatTypeEnum): Promise<void> {
+    this.showRoom.set(true);
+    if ((await this.conference.joinRoomOfChat(chatId, chatType)) === false) this.showRoom.set(false);
+  }
+}

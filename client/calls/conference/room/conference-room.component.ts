@@ -1,0 +1,123 @@
+import {
+  afterNextRender,
+  ChangeDetectionStrategy,
+  Component,
+  computed,
+  DestroyRef,
+  effect,
+  ElementRef,
+  inject,
+  type OnDestroy,
+  signal,
+} from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { Router } from '@angular/router';
+import { IconButtonComponent } from '@kit/button/icon-button.component';
+import { IconBaseEnum } from '@kit/icon/icon-table';
+import { IconComponent } from '@kit/icon/icon.component';
+import { injectDialogs } from '@kit/modal/dialogs';
+import { blockPageBehind } from '@kit/overlay/modal-layers';
+import { TranslatePipe } from '@ngx-translate/core';
+import type { Participant } from 'livekit-client';
+import { debounceTime, fromEvent, map, merge, startWith, switchMap, timer } from 'rxjs';
+import { CallControlComponent } from '../../call-control.component';
+import { ConferenceSettingsComponent } from '../conference-settings.component';
+import { injectConferenceState, leaveQuestion } from '../conference-state';
+import { ConferenceService } from '../conference.service';
+import { DeviceTogglesComponent } from '../device-toggles.component';
+import { CarouselLayoutListComponent } from '../tiles/carousel-layout-list.component';
+import { FocusLayoutComponent } from '../tiles/focus-layout.component';
+import { ParticipantsModalComponent } from './participants-modal.component';
+
+const SHOW_HUD_TIME = 3000;
+
+export enum ConferenceLayout {
+  Grid = 'grid',
+  FocusTiles = 'focus_tiles',
+}
+
+/** The conference over the whole window. */
+@Component({
+  selector: 'app-conference-room',
+  imports: [
+    CallControlComponent,
+    CarouselLayoutListComponent,
+    ConferenceSettingsComponent,
+    DeviceTogglesComponent,
+    FocusLayoutComponent,
+    IconButtonComponent,
+    IconComponent,
+    ParticipantsModalComponent,
+    TranslatePipe,
+  ],
+  templateUrl: './conference-room.component.html',
+  styleUrl: './conference-room.component.css',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+  host: { class: 'theme--dark', tabindex: '-1' },
+})
+export class ConferenceRoomComponent implements OnDestroy {
+  protected readonly conference = inject(ConferenceService);
+  private readonly router = inject(Router);
+  private readonly dialogs = injectDialogs();
+  private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
+  protected readonly state = injectConferenceState();
+
+  protected readonly icons = IconBaseEnum;
+  private readonly layout = signal(ConferenceLayout.Grid);
+  protected readonly isGrid = computed(() => this.layout() === ConferenceLayout.Grid);
+  protected readonly isAlone = computed(() => this.state.participants().length < 2);
+  protected readonly focusedParticipant = signal<Participant | null>(null);
+  protected readonly showParticipantsModal = signal(false);
+  protected readonly showSettingsModal = signal(false);
+  private readonly isPointerActive = toSignal(
+    merge(fromEvent(this.element, 'pointermove'), fromEvent(this.element, 'pointerdown')).pipe(
+      debounceTime(50),
+      switchMap(() =>
+        timer(SHOW_HUD_TIME).pipe(
+          map(() => false),
+          startWith(true),
+        ),
+      ),
+    ),
+    { initialValue: true },
+  );
+  protected readonly showHUD = computed(() => this.isPointerActive() || !this.conference.isConnected());
+
+  constructor() {
+    const lifetime = inject(DestroyRef);
+    afterNextRender(() => {
+      this.conference.minimizedConferenceIsOpen.set(false);
+      lifetime.onDestroy(blockPageBehind(this.element));
+      this.element.focus();
+    });
+    effect(() => {
+      if (this.isAlone()) this.layout.set(ConferenceLayout.Grid);
+    });
+  }
+
+  /** However the user got away, a camera or microphone never runs without its controls in sight. */
+  ngOnDestroy(): void {
+    this.conference.minimizedConferenceIsOpen.set(this.conference.isHeld());
+  }
+
+  protected focusParticipant(participant: Participant): void {
+    this.focusedParticipant.set(participant);
+    this.layout.set(ConferenceLayout.FocusTiles);
+    // The tile that was pressed goes away with the grid.
+    this.element.focus();
+  }
+
+  protected switchLayout(): void {
+    this.layout.set(this.isGrid() ? ConferenceLayout.FocusTiles : ConferenceLayout.Grid);
+  }
+
+  protected minimizeScreen(): void {
+    void this.router.navigateByUrl('/chats');
+  }
+
+  protected async leaveConference(): Promise<void> {
+    if (this.conference.isHeld() && !(await this.dialogs.confirm(leaveQuestion))) return;
+    this.conference.leaveRoom();
+    await this.router.navigateByUrl('/chats');
+  }
+}

@@ -1,0 +1,143 @@
+import {
+  ChangeDetectionStrategy,
+  Component,
+  computed,
+  effect,
+  inject,
+  input,
+  output,
+  signal,
+  untracked,
+} from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { ConferencesService } from '@api/calls/conferences.service';
+import { UsersService } from '@api/users/users.service';
+import { writeToClipboard } from '@base/clipboard';
+import {
+  DialogMessageKind,
+  GlobalDialogMessageService,
+  GlobalErrorKey,
+} from '@core/dialogs/global-dialog-message.service';
+import type { User } from '@core/models/people/user';
+import { ApiError } from '@core/request/api-error';
+import { selectActiveCompany } from '@core/store/companies';
+import { ProfileImageComponent } from '@kit/avatar/profile-image.component';
+import { ButtonEnum } from '@kit/button/button-styles';
+import { ButtonComponent } from '@kit/button/button.component';
+import { SearchInputComponent } from '@kit/controls/search-input.component';
+import { InfiniteScrollDirective } from '@kit/directives/infinite-scroll.directive';
+import { IconBaseEnum } from '@kit/icon/icon-table';
+import { IconComponent } from '@kit/icon/icon.component';
+import { PagedList } from '@kit/lists/paged-list';
+import { RovingListDirective } from '@kit/lists/roving-list.directive';
+import { RowWindowDirective } from '@kit/lists/row-window.directive';
+import { ModalContentComponent, ModalHeadComponent } from '@kit/modal/modal-slots.component';
+import { ModalComponent } from '@kit/modal/modal.component';
+import { LoadFailedComponent } from '@kit/panels/load-failed.component';
+import { SpinnerComponent } from '@kit/spinner/spinner.component';
+import { TabsHeadComponent, TabsHeadItemComponent } from '@kit/tabs/tabs-head.component';
+import { Store } from '@ngrx/store';
+import { TranslatePipe } from '@ngx-translate/core';
+import { firstValueFrom, interval, map } from 'rxjs';
+import { ConferenceService } from '../conference.service';
+import { initialsOf } from '../tiles/participant-tile.component';
+
+const PAGE_SIZE = 100;
+
+/** Who is in the conference or was just invited, and whom the user can invite. */
+@Component({
+  selector: 'app-participants-modal',
+  imports: [
+    ButtonComponent,
+    IconComponent,
+    InfiniteScrollDirective,
+    LoadFailedComponent,
+    ModalComponent,
+    ModalContentComponent,
+    ModalHeadComponent,
+    ProfileImageComponent,
+    RovingListDirective,
+    RowWindowDirective,
+    SearchInputComponent,
+    SpinnerComponent,
+    TabsHeadComponent,
+    TabsHeadItemComponent,
+    TranslatePipe,
+  ],
+  templateUrl: './participants-modal.component.html',
+  styleUrl: './participants-modal.component.css',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class ParticipantsModalComponent {
+  readonly roomId = input.required<number>();
+  readonly closed = output<void>();
+  private readonly conference = inject(ConferenceService);
+  private readonly api = inject(ConferencesService);
+  private readonly users = inject(UsersService);
+  private readonly messages = inject(GlobalDialogMessageService);
+  private readonly company = inject(Store).selectSignal(selectActiveCompany);
+
+  protected readonly icons = IconBaseEnum;
+  protected readonly looks = ButtonEnum;
+  protected readonly initialsOf = initialsOf;
+  protected readonly currentTab = signal<'participants' | 'add'>('participants');
+  protected readonly searchTerm = signal('');
+  protected readonly isSearchFocused = signal<boolean | null | undefined>(false);
+  protected readonly isInviting = signal(false);
+
+  protected readonly participants = toSignal(this.conference.participants$, { requireSync: true });
+  protected readonly filteredParticipants = computed(() =>
+    this.participants().filter(({ name = '' }) =>
+      name.toLowerCase().includes(this.searchTerm().toLowerCase()),
+    ),
+  );
+  private readonly invited = toSignal(this.conference.invitedParticipants$, { requireSync: true });
+  private readonly now = toSignal(interval(1000).pipe(map(() => Date.now())), { initialValue: Date.now() });
+  protected readonly invitedPeople = computed(() =>
+    this.invited().map(({ user, invitedAt }) => ({
+      user,
+      seconds: Math.max(0, Math.floor((this.now() - invitedAt) / 1000)),
+    })),
+  );
+
+  private readonly companyId = computed(() => this.company()?.id);
+  private readonly filter = computed(() => ({
+    companyId: this.currentTab() === 'add' ? this.companyId() : undefined,
+    search: this.searchTerm(),
+    excludeUserIds: this.invited().map(({ user }) => user.id),
+  }));
+  protected readonly availablePeople = new PagedList<User>({
+    pageSize: PAGE_SIZE,
+    fetch: (offset) => {
+      const { companyId, ...filter } = this.filter();
+      return companyId ? this.users.listing(companyId, { ...filter, limit: PAGE_SIZE, offset }) : null;
+    },
+  });
+
+  constructor() {
+    effect((onCleanup) => {
+      this.filter();
+      untracked(() => this.availablePeople.restart());
+      onCleanup(() => this.availablePeople.stop());
+    });
+  }
+
+  protected async invite(user: User): Promise<void> {
+    if (this.isInviting()) return;
+    this.isInviting.set(true);
+    const link = await this.conference.inviteUsers(this.roomId(), [user]);
+    this.isInviting.set(false);
+    if (link instanceof ApiError) this.messages.showToastError(GlobalErrorKey.Unknown);
+    // The row that had the focus leaves the list.
+    else this.isSearchFocused.set(true);
+  }
+
+  protected async copyInviteLink(): Promise<void> {
+    const link = await firstValueFrom(this.api.invite(this.roomId()));
+    if (link instanceof ApiError) return this.messages.showToastError(GlobalErrorKey.Unknown);
+    if (!(await writeToClipboard(link))) return;
+    this.messages
+      .showToastWithHtml(DialogMessageKind.success, 'dashboard.chats.chat.chatMessage.copied.success')
+      .subscribe();
+  }
+}

@@ -1,0 +1,9 @@
+import type { Domain } from '../kernel/domain';
+import { conferenceTables } from './tables';
+import './paths';
+
+declare module '../kernel/state' {
+  interface State extends ReturnType<typeof conferenceTables> {}
+}
+
+export const domain: Domain = { tables: conferenceTables };
