@@ -230,6 +230,28 @@ describe('receiving', () => {
     expect(await bob.read({ ...message, room_id: '!other' })).toBeNull();
   });
 
+  it('refuses a message that somebody else posts as theirs, also when the original was never loaded', async () => {
+    const message = await ann.write('mine');
+    await bob.window.service.retrieveD2DMessages();
+    expect(await bob.read({ ...message, message_id: 999, sender: userRef(3).mxId })).toBeNull();
+    expect(await bob.read(message)).toBe('mine');
+  });
+
+  it("reads a writer's messages although another member has sent their key first, as their own", async () => {
+    const [mallory] = await devices.add(3);
+    const sharing = vi.spyOn(ann.window.get(OlmSessionsService), 'olmEncryptMessageForDevice');
+    const message = await ann.write('not yours');
+    const delayed = bob.listed!.inbox.splice(0);
+    await sendRaw(mallory, bob, sharing.mock.calls[0][1]);
+    for (const { type, content } of delayed) server.carry(1, bob.mxDeviceId, type, content);
+    await bob.window.service.retrieveD2DMessages();
+
+    const { identityKey: sender_key } = mallory.window.get(OlmAccountService);
+    const stolen = { message_id: 999, sender: userRef(3).mxId, content: { ...message.content, sender_key } };
+    expect(await bob.read({ ...message, ...stolen })).toBeNull();
+    expect(await bob.read(message)).toBe('not yours');
+  });
+
   it('keeps a key whose sender cannot be looked up for a while', async () => {
     const message = await ann.write('patient');
     failing('queryDeviceKeys');
@@ -316,6 +338,46 @@ describe('history', () => {
     await devices.until(async () => (await requests()).length === 2);
     expect([...device.window.shown.values()]).toEqual(['3']);
     expect((await requests()).map(({ sessionId }) => sessionId)).not.toContain(sessionOf(real));
+  });
+
+  it('stays in the backup, and is read from there, when the inviter forwards a made-up key', async () => {
+    server.properties.shareHistory = ChatHistorySharingTypes.All;
+    server.invitedBy.set(1, 2);
+    const message = await ann.write('kept');
+    const backup = () => server.backups.get(`1/${sessionOf(message)}`);
+    await devices.until(backup);
+    const real = backup();
+    const forged = await forwardedKey(ann, message);
+    const bytes = base64ToAb(forged.content.session_key);
+    forged.content.session_key = ab2base64(bytes.with(20, bytes[20] ^ 1));
+    ann.logOut();
+
+    const [device] = await devices.add(1);
+    await sendRaw(bob, device, forged);
+    expect(await recordOf(device, sessionOf(message))).toMatchObject({ untrusted: true });
+    await devices.until(
+      async () => !(await stored(device, IndexedDBStore.CryptoDB_SessionsNeedingBackup)).length,
+    );
+    expect(backup()).toBe(real);
+    await expectToRead(device, message, 'kept');
+  });
+
+  it('is sent again to a member who asks for it, but not once they are removed', async () => {
+    const { content } = await ann.write('asked for');
+    const body = { room_id: ROOM, session_id: content.session_id, sender_key: content.sender_key };
+    const answers = async () => {
+      const before = bob.listed!.inbox.length;
+      const request = { action: 'request', requesting_device_id: bob.mxDeviceId, body };
+      server.carry(2, ann.mxDeviceId, 'm.room_key_request', request);
+      await ann.window.service.retrieveD2DMessages();
+      const queue = () => stored(ann, IndexedDBStore.CryptoDB_D2DMsgQueue);
+      await devices.until(async () => !(await queue()).length);
+      return bob.listed!.inbox.length - before;
+    };
+    bob.stop();
+    expect(await answers()).toBe(1);
+    server.setMember(2, false);
+    expect(await answers()).toBe(0);
   });
 
   it('stays marked for the backup when it cannot be read, or is marked again during the upload', async () => {

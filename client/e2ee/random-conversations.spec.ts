@@ -111,7 +111,7 @@ it.each([
       const device = anyDevice();
       if (signedIn.size > 4 && signedIn.delete(device)) device.logOut();
     };
-    // Outsiders try too, and so ask for the keys.
+    // Outsiders try too.
     const read = () => void (sent.length && anyDevice().windows[0]?.read(pick(sent).message));
     const crashSoon = () => {
       const [window, steps] = [anyDevice().windows[0], Math.floor(random() * 40)];
@@ -152,6 +152,8 @@ it.each([
     await devices.until(() => !unread().length).catch(() => undefined);
     expect(unread()).toEqual([]);
 
+    // Nobody has waited for the outsiders so far: a key that is on its way to them must arrive before they try.
+    await Promise.all([...signedIn].map(({ window }) => window.service.retrieveD2DMessages()));
     await readAll();
     const leaks = sent.flatMap(({ message, text, outsiders }) =>
       [...signedIn]

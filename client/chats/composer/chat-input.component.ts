@@ -16,7 +16,7 @@ import {
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { MessageService } from '@api/messages/message.service';
 import { Brands } from '@base/brands';
-import { type Chat, ChatTypeEnum } from '@core/models/chats/chat';
+import { ChannelTypeEnum, type Chat, ChatTypeEnum } from '@core/models/chats/chat';
 import type { CloudFile } from '@core/models/files/cloud-file';
 import type { Message } from '@core/models/chats/message';
 import { BrowserSupportService } from '@core/services/browser-support.service';
@@ -106,6 +106,10 @@ export class ChatInputComponent {
   protected readonly activeTextDir = signal(TextDirection.Left);
   protected readonly showSwitchTxtDirBtn = this.session.appType === Brands.Umbrel;
   protected readonly isStickerStoreAvailable = this.session.appType === Brands.Ostrel;
+  /** Device-encrypted messages carry no previews, and asking for one would show the server the link. */
+  protected readonly offersLinkPreview = computed(
+    () => this.chat()?.channelType !== ChannelTypeEnum.Encrypted,
+  );
   protected readonly showEmojiPicker = signal(false);
   private readonly completion = viewChild(EditorEmojiPickerComponent);
   protected readonly formats = [

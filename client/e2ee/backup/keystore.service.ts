@@ -81,13 +81,14 @@ export class KeystoreService {
     }
   }
 
-  /** Null for a session that is not known from its start: it must not replace a complete copy on the server. */
+  /** Null for a key that could replace a better one on the server: one not known from its start, or a forwarded one. */
   private async prepare({ chatId, sessionId }: BackupMarker): Promise<KeyBackupRecord | null> {
     const record = await this.sessions.get(chatId, sessionId);
     if (!record) return null;
     const exported = this.sessions.exportKey(record);
     if (!exported) throw new Error('The session cannot be read.');
     if (exported.chain_index > 0) return null;
+    if (record.untrusted && (await this.getKeysForSessions(chatId, [sessionId])).length) return null;
     const data = {
       session_id: sessionId,
       chat_mx_id: chatId,

@@ -154,19 +154,16 @@ export class GroupDecryptionService {
   ): Outcome {
     const { sender_key, ciphertext } = event.getWireContent();
     try {
-      if (sender_key !== record.sender_key)
-        throw new Error('The message names another sender than its session.');
       const { plaintext, index } = session.decrypt(ciphertext);
       const clearEvent = JSON.parse(plaintext);
-      if (clearEvent.room_id !== event.getRoomId())
-        throw new Error('Written for another room, possible MITM');
-      this.checkReplay(`${sender_key}|${record.sessionId}|${index}`, event.getId());
+      checkOrigin(clearEvent, event, record);
+      this.checkReplay(`${record.sessionId}|${index}`, event.getId());
       return {
         clearEvent,
         senderCurve25519Key: record.sender_key,
         claimedEd25519Key: record.keysClaimed.ed25519,
         forwardingCurve25519KeyChain: record.forwardingCurve25519KeyChain,
-        untrusted: !!record.untrusted,
+        untrusted: !!record.untrusted || sender_key !== record.sender_key,
       };
     } catch (error) {
       if (isUnknownIndex(error)) return 'no key';
@@ -176,7 +173,8 @@ export class GroupDecryptionService {
         `[ERROR] MegolmEncryptionService.megolmDecryptEvent refused message ${event.getId()}`,
         reason,
       );
-      return 'refused';
+      // A forwarded key may be made up, with the real one in the backup.
+      return record.untrusted ? 'no key' : 'refused';
     }
   }
 
@@ -186,6 +184,18 @@ export class GroupDecryptionService {
       throw new Error(`Duplicate message index, possible replay attack: ${place}`);
     this.inboundGroupSessionMessageIndexes.set(place, messageId);
   }
+}
+
+/**
+ * Throws unless the message stands where, and under whose name, it was written. The creator that the plaintext names holds
+ * over the stored one, which is only the first device to have sent the key: any member can send it on as their own.
+ */
+function checkOrigin(clearEvent: Json, event: MxEvent, record: MegolmSessionRecord): void {
+  const { room_id, sender = event.getSender(), sender_key = record.sender_key } = clearEvent;
+  if (room_id !== event.getRoomId()) throw new Error('Written for another room, possible MITM');
+  if (sender !== event.getSender()) throw new Error('Written by somebody else than who has posted it.');
+  if (sender_key !== event.getWireContent().sender_key)
+    throw new Error('The message names another sender than its session.');
 }
 
 function sessionOf(event: MxEvent): SessionName {

@@ -46,7 +46,7 @@ export class OutboundSessionsService {
     const room = this.rooms.get(chat.mxRoomId) ?? { turns: new Sequence() };
     this.rooms.set(chat.mxRoomId, room);
     return room.turns.add(async () => {
-      const { identityKey, mxDeviceId } = this.account;
+      const { identityKey, mxDeviceId, user } = this.account;
       const devices = listDevices(await this.tracker.getDevicesInChat(chat)).filter(
         ({ deviceInfo }) => deviceInfo.getIdentityKey() !== identityKey,
       );
@@ -56,7 +56,9 @@ export class OutboundSessionsService {
       const session =
         previous && this.mayGoOn(previous.info, chat, devices) ? previous : await this.createSession(chat);
       await this.megolmShareOutboundGroupSession(chat, session, devices);
-      const ciphertext = session.ratchet.encrypt(JSON.stringify({ room_id: chat.mxRoomId, type, content }));
+      // The session signs these names, so nobody who merely holds its key can put others in their place.
+      const origin = { room_id: chat.mxRoomId, sender: user.mxId, sender_key: identityKey };
+      const ciphertext = session.ratchet.encrypt(JSON.stringify({ ...origin, type, content }));
       session.info.useCount++;
       room.current = session;
       const { sessionId: session_id } = session.info;

@@ -16,9 +16,20 @@ const megolm = Object.assign(new Chat(), {
   mxRoomId: '!room:a',
 });
 
-const secret = { id: 1, sender: { id: 1 }, time: 1_700_000_000.25, encrypted: '1', text: 'c1', iv: 'd1' };
+const secret = {
+  id: 1,
+  sender: { id: 1, mx_user_id: '@a:b' },
+  time: 1_700_000_000.25,
+  encrypted: '1',
+  text: 'c1',
+  iv: 'd1',
+};
 const place = { longitude: 'aa.1', latitude: 'bb.2', encrypted: true, iv: 'd1' };
-const event = { ...secret, text: '', messagePayload: '{"session_id":"s1","sender":"@a:b","ciphertext":"x"}' };
+const event = {
+  ...secret,
+  text: '',
+  messagePayload: '{"session_id":"s1","sender":"@claimed:b","ciphertext":"x"}',
+};
 
 describe('MessageFactoryService', () => {
   let clear: { text: string | null; latitude: string | null; longitude: string | null } | null;

@@ -93,7 +93,7 @@ export class MessageFactoryService extends MessageFactory {
       message_id: message.id,
       room_id: chat.mxRoomId,
       content,
-      sender: content.sender,
+      sender: message.sender.mxId, // as the server knows them; the payload says whatever its writer likes
       type: 'm.room.message',
     } as const;
     const decrypted = await this.megolm.decryptEvent(event).catch((error: unknown) => {
