@@ -7,6 +7,7 @@ import type { RunningServer } from '../../server/start';
 import { Client } from '../../server/testing';
 import { expectAccessible } from '../support/accessibility';
 import { expect, openPage, test } from '../support/fixtures';
+import { choose } from '../support/messages';
 import { type SignIn, signIn, signInWithForm } from '../support/sign-in';
 
 test.use({ serverSettings: { developerFlags: ['megolm'] } });
@@ -120,6 +121,50 @@ test('three people on four devices write texts and files that the server cannot 
     for (const { buffer } of files) expect(bytes.includes(buffer.subarray(100, 132))).toBe(false);
   }
   await Promise.all([leaver, laptop].map((one) => one.context().close()));
+});
+
+test('messages are quoted, forwarded, searched and exported without a word or link reaching the server', async ({
+  page,
+  otherPage,
+  server,
+}) => {
+  openEncryptedChannel(server.state);
+  const requests: string[] = [];
+  for (const one of [page, otherPage])
+    one.on('request', (request) => requests.push(request.postData() ?? ''));
+  await page.clock.install();
+  await Promise.all([enter(page, server, first), enter(otherPage, server, second)]);
+  const text = 'Plan at https://example.org/Kestrel';
+  await composer(page).fill(text);
+  await page.clock.runFor(5000); // the pause after which other chats look a link up
+  await write(page, text);
+  const original = otherPage.locator('app-chat-message').filter({ hasText: 'Plan at' }).first();
+  await choose(original, 'Answer');
+  await write(otherPage, 'Kestrel plan is read');
+  await choose(original, 'Forward');
+  const dialog = otherPage.getByRole('dialog', { name: 'Forward message' });
+  await dialog.getByPlaceholder('Search chats and people').fill('incident-vault');
+  await dialog.getByRole('option', { name: 'incident-vault' }).click();
+  await dialog.getByRole('button', { name: 'Share' }).click();
+  await expect(bubble(page, 'Plan at')).toHaveCount(3);
+  await page.reload();
+  await expect(bubble(page, 'Plan at')).toHaveCount(3);
+
+  await page.getByRole('button', { name: 'Search in this chat' }).click();
+  await page.getByRole('searchbox', { name: 'Search term' }).fill('Kestrel');
+  await page.keyboard.press('Enter');
+  await expect(page.locator('app-global-search').getByRole('listitem')).toHaveCount(3);
+
+  await otherPage.getByRole('link', { name: 'incident-vault' }).first().click({ button: 'right' });
+  await otherPage.getByRole('menuitem', { name: 'Export messages' }).click();
+  await otherPage.getByRole('combobox', { name: 'Export format' }).click();
+  await otherPage.getByRole('option', { name: 'ZIP' }).click();
+  const [download] = await Promise.all([
+    otherPage.waitForEvent('download'),
+    otherPage.getByRole('button', { name: 'Export', exact: true }).click(),
+  ]);
+  expect(await readFile(await download.path(), 'utf8')).toContain('Kestrel plan is read');
+  expect(requests.filter((body) => body.includes('Kestrel'))).toEqual([]);
 });
 
 test('two people in windows of one browser have their own keys, and a logout wipes only its own', async ({
