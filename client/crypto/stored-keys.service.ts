@@ -57,14 +57,18 @@ export class StoredKeysService {
   /** Takes the private key from a file that the user exported earlier. */
   async importFile(text: string): Promise<KeyOutcome> {
     let privateKey: CryptoKey;
-    let publicKey: CryptoKey;
     try {
       privateKey = await readKeyFile(text);
-      publicKey = await RSA_OAEP_publicKeyFromPrivateKey(privateKey);
     } catch (error) {
       console.warn('[KEYS] The file holds no private key', error);
       return 'invalidFile';
     }
+    return this.take(privateKey);
+  }
+
+  /** Takes a private key that came from elsewhere, if it is the one whose public half the server knows. */
+  async take(privateKey: CryptoKey): Promise<KeyOutcome> {
+    const publicKey = await RSA_OAEP_publicKeyFromPrivateKey(privateKey);
     const [pem, signing] = await Promise.all([
       firstValueFrom(this.security.getPrivateKey('encryption', 'pem')),
       firstValueFrom(this.security.getPrivateKey('signing', 'jwk')),

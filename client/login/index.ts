@@ -19,6 +19,11 @@ export const startRoutes: Routes = [
         loadComponent: () => import('./form/link-login.component').then((m) => m.LinkLoginComponent),
       },
       {
+        path: 'verify-authentication/:authToken',
+        loadComponent: () =>
+          import('./approval/verify-authentication.component').then((m) => m.VerifyAuthenticationComponent),
+      },
+      {
         path: 'set-private-key',
         canActivate: [setPrivateKeyGuard],
         loadComponent: () => import('./keys/set-private-key.component').then((m) => m.SetPrivateKeyComponent),

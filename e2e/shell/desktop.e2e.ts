@@ -273,12 +273,27 @@ test('foreign pages get no bridge, and only known kinds of links are opened', as
   await expect(loginField(page)).toHaveValue('still here');
 });
 
+test('single sign-on goes through a window of its own', async ({ desktop }) => {
+  const { page } = await desktop.startShell();
+  await loginField(page).fill(lene.email);
+  await page.keyboard.press('Enter');
+  const opened = page.context().waitForEvent('page');
+  await page.getByRole('button', { name: 'Single sign-on' }).click();
+  const provider = await opened;
+  await provider.getByLabel('Account password').fill(lene.password);
+  // The window closes before a click would have returned.
+  await provider.evaluate(() => void setTimeout(() => document.forms[0].submit()));
+  await expect(page.getByRole('button', { name: 'Use encryption password' })).toBeVisible();
+});
+
 base('a server that the policy names gets the push connection, too', async ({ page, server }) => {
   await page.addInitScript(() => {
     const policy: Record<string, unknown> = { base_url: 'https://api.fixed.example', autoUpdate: true };
     const answers: Record<string | symbol, unknown> = {
       getMachineIDSync: 'a'.repeat(32),
       getPlatform: 'win32',
+      onOauthSuccess: () => undefined,
+      onOauthError: () => undefined,
       getPerformanceMetrics: Promise.resolve(),
     };
     const get = (_: object, call: string | symbol) => (name: string) =>

@@ -3,13 +3,12 @@ import { openPath, path } from '../kernel/path';
 import type { Push } from '../kernel/push';
 import { Refusal, refuse } from '../kernel/refusal';
 import { removeMxDevices } from '../device-keys/devices';
-import { checkAccess, checkPassword, checkSecondFactor, openSession } from './sign-in';
-import { addNotification } from '../notifications/tables';
+import { admitDevice, checkAccess, checkPassword, checkSecondFactor } from './sign-in';
+import { beginSignOn } from './single-sign-on';
 import { unixNow, type DeviceRecord, type UserRecord } from '../people/tables';
 import type { State } from '../kernel/state';
-import { deviceView, ownView } from '../people/views';
 
-const METHODS = ['regular'];
+const METHODS = ['regular', 'email', 'device', 'qrcode', 'oauth'];
 
 /** Clients ask the bare address whether a server is there. */
 openPath('/', {}, () => ({ success: true }));
@@ -33,11 +32,12 @@ openPath('/auth/time', {}, () => ({ time: unixNow() }));
 openPath(
   '/auth/method',
   { device_id: text, app_name: text, email: text, domain: optional(text) },
-  (_call, { email }) => {
+  ({ state }, { email }) => {
     if (!email.trim()) refuse('missing_values', 'An e-mail address is needed');
     if (!/^[^\s@]+@[^\s@]+$/.test(email.trim())) refuse('invalid_email', 'This is not an e-mail address');
-    // The same for every address: the answer must not tell who has an account.
-    return { methods: METHODS };
+    // Every other way would get round the second factor. Apart from that, the answer does not tell who has an account.
+    const hasSecondFactor = state.usersByEmail.first(email.trim().toLowerCase())?.totp?.verified;
+    return { methods: hasSecondFactor ? ['regular'] : METHODS };
   },
 );
 
@@ -56,20 +56,17 @@ openPath(
     domain: optional(text),
   },
   async (call, form) => {
-    const { state, push, ipAddress } = call;
-    const user = await letIn(state, form);
-    push.forget(form.device_id);
-    const { clientKey, device } = openSession(state, user, {
+    const { password } = form;
+    if (password === undefined) return { oauth_url: beginSignOn(call, form) };
+    const user = await letIn(call.state, { ...form, password });
+    return admitDevice(call, user, {
       device_id: form.device_id,
       app_name: form.app_name,
-      ip_address: ipAddress,
+      ip_address: call.ipAddress,
       encryption: form.encrypted ?? false,
       callable: form.callable ?? false,
       key_transfer_support: form.key_transfer_support ?? false,
     });
-    addNotification(state, user.id, 'new_device', device.id);
-    push.notifyOtherDevices({ user, device }, 'new_login', deviceView(call, device));
-    return { client_key: clientKey, userinfo: ownView(call, user) };
   },
 );
 
@@ -98,7 +95,7 @@ export function endSession(state: State, push: Push, device: Readonly<DeviceReco
 
 interface SignInForm {
   email: string;
-  password?: string;
+  password: string;
   device_id: string;
   app_name: string;
   token?: string;
@@ -108,7 +105,6 @@ interface SignInForm {
 /** Only here a refusal says that there is no client key: on any other path the client would sign out. */
 async function letIn(state: State, form: SignInForm): Promise<Readonly<UserRecord>> {
   try {
-    if (form.password === undefined) return refuse('operation_failed', 'This server has no single sign-on');
     if (form.device_id.length < 16) refuse('invalid_parameters', 'The device id is too short');
     const user = await checkPassword(state, form.email, form.password);
     // Colleagues learn each other's device ids: signing in with a foreign one would end its session.

@@ -1,5 +1,7 @@
 import { compare, hashSync } from 'bcryptjs';
 import { refuse } from '../kernel/refusal';
+import { addNotification } from '../notifications/tables';
+import { deviceView, ownView, type Viewer } from '../people/views';
 import { randomToken } from '../people/create';
 import {
   currentMemberships,
@@ -64,6 +66,8 @@ export function checkSecondFactor(
   }
 }
 
+export const isDesktop = (appName: string): boolean => appName.includes('-desktop-');
+
 /** What the user's organisations ask of whoever signs in. */
 export function checkAccess(state: State, user: Readonly<UserRecord>, appName: string): void {
   const memberships = currentMemberships(state, user.id);
@@ -72,7 +76,7 @@ export function checkAccess(state: State, user: Readonly<UserRecord>, appName: s
   if (!user.email_validated && settings.some(({ email_validation }) => email_validation === 'required')) {
     refuse('email_not_validated', 'The e-mail address is not confirmed yet');
   }
-  const restriction = appName.includes('-desktop-') ? 'restriction_login_desktop' : 'restriction_login_web';
+  const restriction = isDesktop(appName) ? 'restriction_login_desktop' : 'restriction_login_web';
   if (memberships.every(({ company_id }) => permissionsOf(state, user.id, company_id).has(restriction))) {
     refuse('invalid_device_type', 'This kind of client may not sign in');
   }
@@ -82,6 +86,40 @@ export function checkAccess(state: State, user: Readonly<UserRecord>, appName: s
 }
 
 export type NewDevice = Pick<DeviceRecord, 'device_id' | 'app_name' | 'ip_address'> & Partial<DeviceRecord>;
+
+/** Colleagues learn each other's device ids: signing in with a foreign one would end its session. */
+export function checkNewDevice(state: State, deviceId: string): void {
+  if (deviceId.length < 16) refuse('invalid_parameters', 'The device id is too short');
+  if (state.devicesById.first(deviceId)) refuse('invalid_parameters', 'This device id is taken');
+}
+
+/** A mail, another device or an identity provider must not get round a second factor. */
+export const mayGoWithoutPassword = (user: Readonly<UserRecord>): boolean =>
+  !!user.active && !user.deactivated && !user.deleted && !user.totp?.verified;
+
+/** The account for which somebody else has vouched, if it may sign in on this device; or a refusal. */
+export function checkPasswordless(
+  state: State,
+  userId: number | undefined,
+  device: NewDevice,
+): Readonly<UserRecord> {
+  const user = state.users.get(userId);
+  if (!user || !mayGoWithoutPassword(user))
+    return refuse('no_permission', 'This account cannot sign in this way');
+  checkNewDevice(state, device.device_id);
+  checkAccess(state, user, device.app_name);
+  return user;
+}
+
+/** Where every way to sign in ends: opens the session and tells the user's other devices. */
+export function admitDevice(call: Viewer, user: Readonly<UserRecord>, newDevice: NewDevice) {
+  const { state, push } = call;
+  push.forget(newDevice.device_id);
+  const { clientKey, device } = openSession(state, user, newDevice);
+  addNotification(state, user.id, 'new_device', device.id);
+  push.notifyOtherDevices({ user, device }, 'new_login', deviceView(call, device));
+  return { client_key: clientKey, userinfo: ownView(call, user) };
+}
 
 /** Opens a session for a device. The client key leaves the server once and is kept only as a hash. */
 export function openSession(state: State, user: Readonly<UserRecord>, device: NewDevice) {

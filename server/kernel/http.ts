@@ -108,7 +108,7 @@ interface SentForm {
   fileParts: Map<string, Blob>;
 }
 
-async function readForm(request: IncomingMessage): Promise<SentForm> {
+export async function readForm(request: IncomingMessage): Promise<SentForm> {
   const chunks: Buffer[] = [];
   let size = 0;
   for await (const chunk of request as AsyncIterable<Buffer>) {

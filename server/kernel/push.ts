@@ -21,6 +21,16 @@ export function pushEvent(name: string, handler: EventHandler): void {
   events.set(name, handler);
 }
 
+type OpenEventHandler = (sender: Omit<Sender, keyof Session>, ...args: unknown[]) => void;
+
+const openEvents = new Map<string, OpenEventHandler>();
+
+/** Registers an event that needs no session. */
+export function openPushEvent(name: string, handler: OpenEventHandler): void {
+  if (openEvents.has(name)) throw new Error(`The event ${name} is registered twice`);
+  openEvents.set(name, handler);
+}
+
 interface Identity {
   userId: number;
   deviceId: string;
@@ -90,6 +100,17 @@ export class Push {
     return this.send(event, args, (identity) => identity.deviceId === deviceId) > 0;
   }
 
+  /** Sends an event to one connection, which need not have said who it is. False when it is gone. */
+  notifySocket(socketId: string, event: string, ...args: unknown[]): boolean {
+    return (
+      this.sendTo(
+        this.members().filter(({ id }) => id === socketId),
+        event,
+        args,
+      ) > 0
+    );
+  }
+
   isOnline(userId: number): boolean {
     return this.members().some(({ data }) => data.identity?.userId === userId);
   }
@@ -134,6 +155,10 @@ export class Push {
       this.identify(socket, undefined);
       this.sockets.delete(socket);
     });
+    for (const [name, handler] of openEvents) {
+      const sender = { state: this.state, push: this, socketId: socket.id };
+      socket.on(name, (...args: unknown[]) => this.handle(name, () => handler(sender, ...args)));
+    }
     for (const [name, handler] of events) {
       socket.on(name, (...args: unknown[]) => {
         const sender = this.senderOf(socket);
@@ -190,6 +215,10 @@ export class Push {
     wanted: (identity: Identity, socketId: string) => boolean,
   ): number {
     const receivers = this.members().filter(({ data, id }) => data.identity && wanted(data.identity, id));
+    return this.sendTo(receivers, event, args);
+  }
+
+  private sendTo(receivers: Member[], event: string, args: unknown[]): number {
     if (!receivers.length) return 0;
     const deliver = () => {
       try {

@@ -57,7 +57,7 @@ export class AuthService extends BaseApiService {
   }
 
   /** The address of the identity provider's login page. */
-  getOAuthLogin(email: string, domain: string): Observable<string | ApiError> {
+  getOAuthLogin(email: string, domain: string | null): Observable<string | ApiError> {
     const fields = { app_name: this.session.appName, email, domain };
     return this.call('/auth/login', fields, (p) => required<string>(p.oauth_url), { session: 'device' });
   }
@@ -70,7 +70,7 @@ export class AuthService extends BaseApiService {
   getClientKeyFromOAuth(
     state: string,
     code: string,
-    domain: string,
+    domain: string | null,
   ): Observable<OAuthLoginResult | ApiError> {
     const read = (p: any) => ({
       clientKey: required<string>(p.client_key),
@@ -154,8 +154,11 @@ export class AuthService extends BaseApiService {
   }
 
   /** Withdraws this device's request. */
-  cancel(): Observable<true | ApiError> {
-    return this.call('/auth/cancel_auth_request', {}, done, { session: 'device', emptyPayload: true });
+  cancel(deviceId = this.session.deviceId): Observable<true | ApiError> {
+    return this.call('/auth/cancel_auth_request', { device_id: deviceId }, done, {
+      session: 'none',
+      emptyPayload: true,
+    });
   }
 
   getDeviceByAuthSecret(authSecret: string): Observable<DeviceAuthRequest | ApiError> {

@@ -16,6 +16,7 @@ import { CallHostComponent } from '@calls/entries/call-host';
 import { BrowserSupportService } from '@core/services/browser-support.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { GlobalDownloadProgressComponent } from '@files/entries/download-progress';
+import { DeviceRequestsComponent } from '@login/entries/device-requests';
 import { loadKeyMigration } from '@login/index';
 import { MembershipRequestNoticeService } from '@messaging/notifications/membership-request-notice.service';
 import { NotificationCounterService } from '@messaging/notifications/notification-counter.service';
@@ -36,6 +37,7 @@ import { ChangelogComponent } from './changelog.component';
   imports: [
     CallHostComponent,
     ChangelogComponent,
+    DeviceRequestsComponent,
     FloatingWindowsComponent,
     GlobalDownloadProgressComponent,
     NavigationComponent,
@@ -57,6 +59,9 @@ import { ChangelogComponent } from './changelog.component';
     <app-quick-access />
     @defer (on immediate) {
       <app-call-host />
+    }
+    @defer (on immediate) {
+      <app-device-requests />
     }
     @if (showChangelog()) {
       <app-changelog (close)="session.didShowChangelog()" />

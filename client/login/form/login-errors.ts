@@ -1,3 +1,4 @@
+import type { ApiError } from '@core/request/api-error';
 import { keepIn } from '@core/storage/keep-in';
 
 /** Texts under "login.loginForm.error." for what the server answers to a login. Any other refusal is a wrong password. */
@@ -5,14 +6,23 @@ const ERRORS: Readonly<Record<string, string>> = {
   no_valid_company_memberships: 'expiredMembership',
   app_auth_not_ok: 'clientIpAddressRestricted',
   account_locked: 'account_locked',
-  totp_enforced_but_not_setup: 'secondFactor',
-  totp_token_required: 'secondFactor',
 };
 
 export function loginErrorOf(code: string | undefined, isShellApp: boolean): string {
   if (code === 'invalid_device_type')
     return isShellApp ? 'desktopClientAccessRestricted' : 'webClientAccessRestricted';
   return (code && ERRORS[code]) || 'loginError';
+}
+
+export function oAuthErrorOf({ status, shortMessage }: ApiError): string {
+  if (!status) return 'noConnection';
+  return shortMessage === 'app_auth_not_ok' ? 'clientIpAddressRestricted' : 'oAuthError';
+}
+
+/** The translation key of an error. Those of the second factor are shared with the settings. */
+export function errorTextOf(error: string): string {
+  if (error.startsWith('totp_')) return `dashboard.security.totp.setup.error.login.${error}`;
+  return error && `login.loginForm.error.${error}`;
 }
 
 const SESSION_ENDED = 'sessionEnded';

@@ -4,6 +4,7 @@ import {
   ChangeDetectionStrategy,
   Component,
   computed,
+  DestroyRef,
   ElementRef,
   inject,
   Injector,
@@ -11,13 +12,21 @@ import {
 } from '@angular/core';
 import { takeUntilDestroyed, toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { FormsModule } from '@angular/forms';
+import { ActivatedRoute } from '@angular/router';
 import { AuthService, type LoginResult } from '@api/auth/auth.service';
 import { RegisterService } from '@api/auth/register.service';
-import { CryptoConstants } from '@base/crypto/constants';
-import { getRandomString } from '@base/crypto/random';
+import type { OauthResult } from '@base/shell-bridge';
+import {
+  DialogMessageKind,
+  ErrorMessageReaction,
+  GlobalDialogMessageService,
+} from '@core/dialogs/global-dialog-message.service';
 import { type ComponentLog, LOG } from '@core/logging/log';
+import { AuthRequestType } from '@core/models/people/device-auth';
+import { LoginType } from '@core/models/server/server-config';
 import { ApiError } from '@core/request/api-error';
 import { ServerErrorCode } from '@core/request/server-error-code';
+import { ShellBridgeService } from '@core/session/shell-bridge.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { ConnectionService } from '@widgets/server-address/connection.service';
 import { ButtonSizeEnum, ButtonTypeEnum } from '@kit/button/button-styles';
@@ -27,16 +36,36 @@ import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { FocusOnInitDirective } from '@kit/directives/focus-on-init.directive';
 import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
-import { TranslatePipe } from '@ngx-translate/core';
+import { TranslatePipe, TranslateService } from '@ngx-translate/core';
 import { debounce, firstValueFrom, timer } from 'rxjs';
+import { Countdown } from '../approval/countdown';
+import { DeviceLoginComponent } from '../approval/device-login.component';
+import { EmailLoginComponent } from '../approval/email-login.component';
+import type { LoginRequestService } from '../approval/login-request.service';
+import { QrLoginComponent } from '../approval/qr-login.component';
+import { SpamProtectionComponent } from '../approval/spam-protection.component';
+import type { SecondFactor } from '../second-factor/second-factor';
+import { TotpEnrolmentComponent } from '../second-factor/totp-enrolment.component';
+import { TotpLoginComponent } from '../second-factor/totp-login.component';
 import { ServerSettings } from '../start/server-settings';
 import { StepComponent } from '../start/step.component';
-import { loginErrorOf, takeFirstError } from './login-errors';
+import { errorTextOf, loginErrorOf, oAuthErrorOf, takeFirstError } from './login-errors';
+import { newDeviceId } from './new-device-id';
 
 export enum LoginUIs {
   Start,
   LoginMethodChoice,
+  EmailLogin,
+  DeviceLogin,
+  TotpSetup,
+  TotpLogin,
 }
+
+const OPTIONS = [
+  { method: LoginType.Email, icon: IconBaseEnum.Email, text: 'login.loginForm.login.email' },
+  { method: LoginType.Device, icon: IconBaseEnum.Mobile, text: 'login.loginForm.login.device' },
+  { method: LoginType.OAuth, icon: IconBaseEnum.ShieldEmpty, text: 'login.loginForm.login.oAuth' },
+];
 
 /** After these the user may have to change the server's address. */
 const SERVER_ERRORS = ['noConnection', 'untrustedServer'];
@@ -49,13 +78,19 @@ const PATIENCE_MS = 5000;
   imports: [
     ButtonComponent,
     CheckboxComponent,
+    DeviceLoginComponent,
+    EmailLoginComponent,
     FocusOnInitDirective,
     FormsModule,
     IconComponent,
     LabelInputComponent,
     NgTemplateOutlet,
-    TranslatePipe,
+    QrLoginComponent,
+    SpamProtectionComponent,
     StepComponent,
+    TotpEnrolmentComponent,
+    TotpLoginComponent,
+    TranslatePipe,
   ],
   templateUrl: './login-form.component.html',
   styleUrl: './login-form.component.css',
@@ -66,11 +101,16 @@ export class LoginFormComponent {
   private readonly auth = inject(AuthService);
   private readonly register = inject(RegisterService);
   private readonly connection = inject(ConnectionService);
+  private readonly shell = inject(ShellBridgeService).shellBridge;
+  private readonly messages = inject(GlobalDialogMessageService);
+  private readonly translate = inject(TranslateService);
+  private readonly lifetime = inject(DestroyRef);
   private readonly injector = inject(Injector);
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   protected readonly serverSettings = inject(ServerSettings);
 
   protected readonly LoginUIs = LoginUIs;
+  protected readonly LoginType = LoginType;
   protected readonly icons = IconBaseEnum;
   protected readonly look = ButtonTypeEnum.TextButtonPrimary;
   protected readonly large = ButtonSizeEnum.Large;
@@ -80,6 +120,7 @@ export class LoginFormComponent {
   protected readonly stayLoggedIn = signal(false);
   /** The end of a text key, see `login-errors.ts`. */
   protected readonly error = signal(takeFirstError());
+  protected readonly errorText = computed(() => errorTextOf(this.error()));
   protected readonly emailError = signal(false);
   protected readonly isChecking = signal(false);
   protected readonly isLoggingIn = signal(false);
@@ -88,6 +129,22 @@ export class LoginFormComponent {
   );
   protected readonly isServerTrouble = computed(() => this.isLate() || SERVER_ERRORS.includes(this.error()));
   protected readonly serverAddress = signal(this.session.baseUrl);
+  private readonly methods = signal<readonly LoginType[]>([]);
+  protected readonly options = computed(() =>
+    OPTIONS.filter(({ method }) => this.methods().includes(method)),
+  );
+  protected readonly showQrLogin = signal(
+    this.session.serverConfig.supportedAuthMethods.includes(LoginType.QRCode),
+  );
+  protected readonly openQRCodeModal = signal(false);
+  protected readonly spamProtectionTimers = { email: new Countdown(), device: new Countdown() };
+  protected readonly blockedMethod = signal<'email' | 'device' | null>(null);
+  /** The method without a password that is being started. */
+  protected readonly startingMethod = signal<LoginType | null>(null);
+  private requests?: LoginRequestService;
+  private oAuthDomain: string | null = null;
+  /** Rises whenever the user goes back or elsewhere; answers to an earlier attempt no longer count. */
+  private attempt = 0;
   /** The address of an account whose owner has not confirmed it yet. */
   private notValidatedMail = '';
 
@@ -95,9 +152,20 @@ export class LoginFormComponent {
     this.session.baseUrlChanged$.pipe(takeUntilDestroyed()).subscribe((address) => {
       this.serverAddress.set(address);
       this.isChecking.set(false);
-      this.isLoggingIn.set(false);
-      this.goBack();
+      for (const countdown of Object.values(this.spamProtectionTimers)) countdown.stop();
+      this.returnTo(LoginUIs.Start);
+      this.askForQrLogin();
     });
+    this.askForQrLogin();
+    inject(ActivatedRoute)
+      .queryParamMap.pipe(takeUntilDestroyed())
+      .subscribe((query) => {
+        this.oAuthDomain = query.get('oauth_domain');
+        if (query.get('success') === 'true') void this.login();
+        else if (query.get('success') === 'false') this.error.set('registerError');
+      });
+    this.listenToShell();
+    this.lifetime.onDestroy(() => this.abandonAttempt());
     // The link that opened the settings may have gone meanwhile, and the focus with it.
     afterRenderEffect(() => {
       if (this.serverSettings.isOpen() || document.activeElement !== document.body) return;
@@ -107,7 +175,7 @@ export class LoginFormComponent {
 
   @LOG('LoginFormComponent')
   async getLog(): Promise<ComponentLog> {
-    return { brand: this.session.appType };
+    return { oAuthDomain: this.oAuthDomain, brand: this.session.appType };
   }
 
   protected onUsernameChange(username: string): void {
@@ -139,19 +207,129 @@ export class LoginFormComponent {
     this.loadSessionStart().catch(() => undefined); // asked for again after the login
   }
 
-  protected async login(): Promise<void> {
+  protected async login({ token, recoveryCode }: SecondFactor = {}): Promise<void> {
     if (this.isLoggingIn()) return;
     this.session.stayLoggedIn = this.stayLoggedIn();
     if (!this.password()) return this.error.set('passwordErrorRequired');
+    const isCurrent = this.beginAttempt();
     this.isLoggingIn.set(true);
-    this.session.deviceId = getRandomString(
-      CryptoConstants.DEVICE_ID_LENGTH,
-      CryptoConstants.ALPHANUMERIC_CHARS,
+    this.session.deviceId = newDeviceId();
+    const answer = await firstValueFrom(
+      this.auth.authLogin(this.username(), this.password(), token, recoveryCode),
     );
-    const { baseUrl } = this.session;
-    const answer = await firstValueFrom(this.auth.authLogin(this.username(), this.password()));
     // A session of the server that was left must not be shown to the next one.
-    if (baseUrl !== this.session.baseUrl) return;
+    if (isCurrent()) await this.finish(answer);
+  }
+
+  protected async use(method: LoginType): Promise<void> {
+    if (this.isLoggingIn() || this.startingMethod()) return;
+    if (
+      (method === LoginType.Email || method === LoginType.Device) &&
+      this.spamProtectionTimers[method].numOfSecondsLeft()
+    )
+      return this.blockedMethod.set(method);
+    // The box stands above these ways, too. Before the QR code there is none.
+    if (method !== LoginType.QRCode) this.session.stayLoggedIn = this.stayLoggedIn();
+    const isCurrent = this.beginAttempt();
+    this.startingMethod.set(method);
+    try {
+      if (method === LoginType.OAuth) return await this.useOAuth(isCurrent);
+      const requests = await this.loadRequests();
+      if (!isCurrent()) return;
+      if (method === LoginType.Email) await this.useEmail(requests);
+      else if (method === LoginType.Device) this.loginStep.set(LoginUIs.DeviceLogin);
+      else this.openQRCodeModal.set(true);
+    } catch (error) {
+      console.error('[ERROR] LoginFormComponent.use the login method could not be fetched', error);
+      this.error.set('noConnection');
+    } finally {
+      if (isCurrent()) this.startingMethod.set(null);
+    }
+  }
+
+  protected onOtherDeviceSpamProtection(): void {
+    this.goBack();
+    this.blockedMethod.set('device');
+  }
+
+  protected resendMail(): void {
+    this.register.resendValidationMail(this.notValidatedMail).subscribe();
+  }
+
+  protected goBack(): void {
+    const isEarly = [LoginUIs.Start, LoginUIs.LoginMethodChoice].includes(this.loginStep());
+    this.returnTo(isEarly ? LoginUIs.Start : LoginUIs.LoginMethodChoice);
+  }
+
+  private returnTo(step: LoginUIs): void {
+    this.abandonAttempt();
+    this.loginStep.set(step);
+    this.openQRCodeModal.set(false);
+    this.error.set('');
+    if (step === LoginUIs.Start) this.password.set('');
+  }
+
+  private abandonAttempt(): void {
+    this.attempt++;
+    this.isLoggingIn.set(false);
+    this.startingMethod.set(null);
+    void this.requests?.cancel();
+  }
+
+  /** Returns the test whether this is still the attempt that the user waits for. */
+  private beginAttempt(): () => boolean {
+    this.abandonAttempt();
+    this.error.set('');
+    const { attempt } = this;
+    return () => attempt === this.attempt;
+  }
+
+  private async useEmail(requests: LoginRequestService): Promise<void> {
+    const answer = await requests.file(AuthRequestType.Email, this.username());
+    if (answer === null) return;
+    if (answer instanceof ApiError) return this.error.set(answer.status ? 'loginError' : 'noConnection');
+    this.spamProtectionTimers.email.start(answer.rateLimitUntil);
+    if (answer.success) this.loginStep.set(LoginUIs.EmailLogin);
+    else this.blockedMethod.set('email');
+  }
+
+  private async useOAuth(isCurrent: () => boolean): Promise<void> {
+    this.session.deviceId = newDeviceId();
+    const address = await firstValueFrom(this.auth.getOAuthLogin(this.username(), this.oAuthDomain));
+    if (!isCurrent()) return;
+    if (address instanceof ApiError) return this.error.set(oAuthErrorOf(address));
+    // Any other scheme could run a script in this page.
+    if (!/^https?:\/\//i.test(address)) return this.error.set('oAuthError');
+    if (!this.shell) return location.assign(address);
+    this.isLoggingIn.set(true);
+    this.shell.useOauth(address);
+  }
+
+  private listenToShell(): void {
+    if (!this.shell) return;
+    this.lifetime.onDestroy(this.shell.onOauthSuccess((result) => void this.finishOAuth(result)));
+    this.lifetime.onDestroy(
+      this.shell.onOauthError(({ error }) => {
+        this.isLoggingIn.set(false);
+        if (error) this.error.set('oAuthError');
+      }),
+    );
+  }
+
+  private async finishOAuth({ code, state }: OauthResult): Promise<void> {
+    if (!this.isLoggingIn()) return;
+    const { attempt } = this;
+    const answer =
+      code && state
+        ? await firstValueFrom(this.auth.getClientKeyFromOAuth(state, code, this.oAuthDomain))
+        : new ApiError();
+    if (attempt !== this.attempt) return;
+    if (!(answer instanceof ApiError)) return this.finish({ ...answer, validated: true });
+    this.isLoggingIn.set(false);
+    this.error.set('oAuthError');
+  }
+
+  private async finish(answer: LoginResult | ApiError): Promise<void> {
     try {
       this.error.set(answer instanceof ApiError ? 'noConnection' : await this.enter(answer));
     } catch (error) {
@@ -161,25 +339,26 @@ export class LoginFormComponent {
     this.isLoggingIn.set(false);
   }
 
-  protected resendMail(): void {
-    this.register.resendValidationMail(this.notValidatedMail).subscribe();
-  }
-
-  protected goBack(): void {
-    this.loginStep.set(LoginUIs.Start);
-    this.password.set('');
-    this.error.set('');
+  private askForQrLogin(): void {
+    const { baseUrl } = this.session;
+    this.auth.getServerConfig().subscribe((config) => {
+      if (config instanceof ApiError || baseUrl !== this.session.baseUrl) return;
+      this.showQrLogin.set(config.supportedAuthMethods.includes(LoginType.QRCode));
+    });
   }
 
   /** The error to show, or nothing when the address may go on. */
   private async askForMethods(email: string): Promise<string> {
-    let answer = await firstValueFrom(this.auth.method(email, null));
+    let answer = await firstValueFrom(this.auth.method(email, this.oAuthDomain));
     if (answer instanceof ApiError && !answer.status) {
       if (!(await firstValueFrom(this.connection.check(this.session.baseUrl)))) return 'noConnection';
       // Somebody answers there. If the call fails once more, it is not a server that this client can trust.
-      answer = await firstValueFrom(this.auth.method(email, null));
+      answer = await firstValueFrom(this.auth.method(email, this.oAuthDomain));
     }
-    if (!(answer instanceof ApiError)) return '';
+    if (!(answer instanceof ApiError)) {
+      this.methods.set(answer);
+      return '';
+    }
     console.error(
       '[ERROR] LoginFormComponent.checkAllowedLoginMethods request to /auth/method failed with ',
       answer,
@@ -200,7 +379,47 @@ export class LoginFormComponent {
       this.resendMail();
       return 'emailError';
     }
-    return loginErrorOf(shortMessage, this.session.isDC);
+    const hadAskedForCode = this.loginStep() === LoginUIs.TotpLogin;
+    switch (shortMessage) {
+      case 'totp_enforced_but_not_setup':
+        this.loginStep.set(LoginUIs.TotpSetup);
+        return '';
+      case 'totp_token_required':
+      case 'totp_validation_failed':
+      case 'totp_recoverycode_invalid':
+        this.loginStep.set(LoginUIs.TotpLogin);
+        return hadAskedForCode ? shortMessage : '';
+      default:
+        this.loginStep.set(LoginUIs.LoginMethodChoice);
+        return loginErrorOf(shortMessage, this.session.isDC);
+    }
+  }
+
+  /** It opens the push connection, which a password login does without. */
+  private async loadRequests(): Promise<LoginRequestService> {
+    const { LoginRequestService } = await import('../approval/login-request.service');
+    if (this.requests) return this.requests;
+    this.requests = this.injector.get(LoginRequestService);
+    this.requests.failed$.pipe(takeUntilDestroyed(this.lifetime)).subscribe((reason) => {
+      this.goBack();
+      if (reason === 'denied') this.showRejection();
+      else this.error.set(reason);
+    });
+    return this.requests;
+  }
+
+  private showRejection(): void {
+    const title = 'login.loginForm.device.rejected';
+    const actions = new Map([[ErrorMessageReaction.Ok, this.translate.instant('globalError.action.Close')]]);
+    this.messages
+      .showMessageWithHtml(
+        DialogMessageKind.warning,
+        title,
+        'login.loginForm.device.rejected.desc',
+        undefined,
+        actions,
+      )
+      .subscribe();
   }
 
   /** The keys and the push connection are needed after the login only, and fetched while the password is typed. */

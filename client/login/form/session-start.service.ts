@@ -18,12 +18,13 @@ export class SessionStartService {
   private readonly push = inject(SocketConnectionService);
   private readonly router = inject(Router);
 
-  /** Leads to the chats, or to the keys when this device has none that open them. */
-  async enter(user: User, clientKey: string): Promise<void> {
+  /** Leads to the chats, or to the keys when this device has none that open them. `takeKeys` stores those that came with the login. */
+  async enter(user: User, clientKey: string, takeKeys?: () => Promise<void>): Promise<void> {
     const isTakenOver = await this.isLeftByAnother(user);
     if (isTakenOver) await this.session.forgetUser();
     this.session.clientSecret = clientKey;
     this.store.dispatch(new UserInfoAction(UserInfoActionType.SET_USERINFO, user));
+    await takeKeys?.();
     // The screens may still hold what the other one had loaded. The login page leads on from here.
     if (isTakenOver) return this.restart();
 

@@ -2,6 +2,13 @@ import { NgTemplateOutlet } from '@angular/common';
 import { ChangeDetectionStrategy, Component, inject, signal } from '@angular/core';
 import { Router } from '@angular/router';
 import { AccountService } from '@api/account/account.service';
+import {
+  DialogMessageKind,
+  ErrorMessageReaction,
+  GlobalDialogMessageService,
+  GlobalErrorKey,
+} from '@core/dialogs/global-dialog-message.service';
+import type { Device } from '@core/models/people/device';
 import { ApiError } from '@core/request/api-error';
 import { SocketConnectionService } from '@core/push/socket-connection.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
@@ -15,16 +22,17 @@ import { IconComponent } from '@kit/icon/icon.component';
 import { SpinnerComponent } from '@kit/spinner/spinner.component';
 import { Store } from '@ngrx/store';
 import dayjs from 'dayjs';
-import { TranslatePipe } from '@ngx-translate/core';
+import { TranslatePipe, TranslateService } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
 import { StepComponent } from '../start/step.component';
 import { SetPrivateKeyCreateNewComponent } from './set-private-key-create-new.component';
 import { SetPrivateKeyImportComponent } from './set-private-key-import.component';
+import { SetPrivateKeyOtherDeviceComponent } from './set-private-key-other-device.component';
 import { SetPrivateKeyPasswordComponent } from './set-private-key-password.component';
 
-type View = 'loading' | 'failed' | 'overview' | 'password' | 'import' | 'reset';
+type View = 'loading' | 'failed' | 'overview' | 'otherDevice' | 'password' | 'import' | 'reset';
 
-/** Brings the private key to a device that has none: from what the server keeps, from a file, or newly made. */
+/** Brings the private key to a device that has none: from another device, from what the server keeps, from a file, or newly made. */
 @Component({
   selector: 'app-set-private-key',
   imports: [
@@ -34,6 +42,7 @@ type View = 'loading' | 'failed' | 'overview' | 'password' | 'import' | 'reset';
     TranslatePipe,
     SetPrivateKeyCreateNewComponent,
     SetPrivateKeyImportComponent,
+    SetPrivateKeyOtherDeviceComponent,
     SetPrivateKeyPasswordComponent,
     SpinnerComponent,
     StepComponent,
@@ -50,11 +59,14 @@ export class SetPrivateKeyComponent {
   private readonly encryption = inject(EncryptionService);
   private readonly push = inject(SocketConnectionService);
   private readonly router = inject(Router);
+  private readonly messages = inject(GlobalDialogMessageService);
+  private readonly translate = inject(TranslateService);
 
   protected readonly icons = IconBaseEnum;
   protected readonly look = ButtonTypeEnum.TextButtonPrimary;
   protected readonly large = ButtonSizeEnum.Large;
   protected readonly activeView = signal<View>('loading');
+  protected readonly isCheckingDevices = signal(false);
   protected readonly noKey = signal(false);
   protected readonly keyCreated = signal('');
 
@@ -79,8 +91,37 @@ export class SetPrivateKeyComponent {
     this.activeView.set(key ? 'overview' : 'reset');
   }
 
+  /** The devices are listed on the click, so the answer is as fresh as it can be. */
+  protected async useOtherDevice(): Promise<void> {
+    if (this.isCheckingDevices()) return;
+    this.isCheckingDevices.set(true);
+    const devices = await firstValueFrom(this.account.getDevices());
+    this.isCheckingDevices.set(false);
+    if (this.activeView() !== 'overview') return;
+    if (devices instanceof ApiError) return this.messages.showToastError(GlobalErrorKey.GeneralRequestError);
+    if (devices.some((device) => this.isDeviceAvailable(device))) return this.activeView.set('otherDevice');
+    this.messages
+      .showMessageWithHtml(
+        DialogMessageKind.info,
+        'login.setPrivateKey.noKeyTransferAvaiableModal.title',
+        'login.setPrivateKey.noKeyTransferAvaiableModal.description',
+        undefined,
+        new Map([
+          [
+            ErrorMessageReaction.Ok,
+            this.translate.instant('login.setPrivateKey.noKeyTransferAvaiableModal.ok'),
+          ],
+        ]),
+      )
+      .subscribe();
+  }
+
   protected logout(): void {
     void this.router.navigateByUrl('/logout');
+  }
+
+  private isDeviceAvailable({ deviceId, keyTransferSupport, connected }: Device): boolean {
+    return deviceId !== this.session.deviceId && keyTransferSupport && connected;
   }
 
   private async loadUser(): Promise<boolean> {

@@ -1,0 +1,121 @@
+import { ChangeDetectionStrategy, Component, inject, input, linkedSignal, signal } from '@angular/core';
+import { AuthService } from '@api/auth/auth.service';
+import { ServerErrorCode } from '@core/request/server-error-code';
+import { ButtonEnum, ButtonSizeEnum, ButtonTypeEnum } from '@kit/button/button-styles';
+import { ButtonComponent } from '@kit/button/button.component';
+import {
+  ModalContentComponent,
+  ModalFooterComponent,
+  ModalHeadComponent,
+} from '@kit/modal/modal-slots.component';
+import { ModalComponent } from '@kit/modal/modal.component';
+import { TranslatePipe } from '@ngx-translate/core';
+import { firstValueFrom } from 'rxjs';
+import { StepComponent } from '../start/step.component';
+import { UnknownLoginComponent } from '../requests/unknown-login.component';
+
+/** The page of a mailed link: lets the device that asked for the mail in, or not. */
+@Component({
+  selector: 'app-verify-authentication',
+  imports: [
+    ButtonComponent,
+    ModalComponent,
+    ModalContentComponent,
+    ModalFooterComponent,
+    ModalHeadComponent,
+    StepComponent,
+    TranslatePipe,
+    UnknownLoginComponent,
+  ],
+  template: `
+    <app-start-step heading="login.loginForm.verify.title">
+      <p class="purpose" role="status">
+        {{ requestResult() || 'login.loginForm.verify.description' | translate }}
+      </p>
+      @if (!requestResult()) {
+        <div class="note" role="alert">
+          @if (isUnanswered()) {
+            {{ 'encryptInit.noConnection' | translate }}
+          }
+        </div>
+        <app-button
+          type="button"
+          [buttonTypeNew]="looks.TextButtonPrimary"
+          [buttonSize]="large"
+          text="login.loginForm.verify.accept"
+          [disabled]="isSending()"
+          (clicked)="respond(true)"
+        />
+        <app-button
+          type="button"
+          text="login.loginForm.verify.deny"
+          [buttonTypeNew]="looks.TextButtonSecondary"
+          [buttonSize]="large"
+          [disabled]="isSending()"
+          (clicked)="respond(false)"
+        />
+        <div class="links">
+          <button type="button" class="link" (click)="visibleModal.set(true)">
+            {{ 'login.loginForm.verify.notYou' | translate }}
+          </button>
+        </div>
+      } @else if (requestResult() !== 'login.loginForm.verify.verifiedSuccess') {
+        <p class="purpose">{{ 'login.loginForm.verify.closeTab' | translate }}</p>
+      }
+    </app-start-step>
+
+    @if (visibleModal()) {
+      <app-modal [width]="500" [allowClose]="false">
+        <app-modal-head>{{ 'dashboard.authRequestModal.notUserRequest.title' | translate }}</app-modal-head>
+        <app-modal-content><app-unknown-login /></app-modal-content>
+        <app-modal-footer>
+          <app-button
+            type="button"
+            [buttonType]="dialogLooks.ContainedButton"
+            text="dashboard.authRequestModal.notUserRequest.close"
+            (clicked)="visibleModal.set(false)"
+          />
+        </app-modal-footer>
+      </app-modal>
+    }
+  `,
+  styleUrl: '../keys/key-step.css',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class VerifyAuthenticationComponent {
+  readonly authToken = input.required<string>();
+  private readonly auth = inject(AuthService);
+
+  protected readonly looks = ButtonTypeEnum;
+  protected readonly large = ButtonSizeEnum.Large;
+  protected readonly dialogLooks = ButtonEnum;
+  protected readonly visibleModal = signal(false);
+  protected readonly isSending = signal(false);
+  protected readonly isUnanswered = signal(false);
+  /** Translation key. A second link opened in the same window starts anew. */
+  protected readonly requestResult = linkedSignal({ source: this.authToken, computation: () => '' });
+
+  protected async respond(accept = false): Promise<void> {
+    const authSecret = this.authToken().trim();
+    if (!authSecret) return;
+    this.isSending.set(true);
+    const answer = await firstValueFrom(this.auth.verify(authSecret, accept ? 'accept' : 'deny'));
+    this.isSending.set(false);
+    this.isUnanswered.set(answer !== true && !answer.status);
+    if (answer === true) {
+      console.info(
+        `[INFO] VerifyAuthenticationComponent.respond successfully ${accept ? 'verified' : 'denied'} device`,
+      );
+      return this.requestResult.set(
+        accept ? 'login.loginForm.verify.verifiedSuccess' : 'login.loginForm.verify.deniedSuccess',
+      );
+    }
+    console.error(
+      '[ERROR] VerifyAuthenticationComponent.respond verifying authentication failed, for the following reason:',
+      answer,
+    );
+    if (answer.shortMessage === ServerErrorCode.DeviceNotFound)
+      this.requestResult.set('login.loginForm.verify.invalidTokenError');
+    else if (answer.status) this.requestResult.set('login.loginForm.verify.error');
+  }
+}

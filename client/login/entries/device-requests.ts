@@ -1,0 +1,1 @@
+export { DeviceRequestsComponent } from '../requests/device-requests.component';

@@ -1,0 +1,152 @@
+import { unixNow } from '../kernel/clock';
+import { oneOf, optional, shortText, text } from '../kernel/fields';
+import { openPath, path } from '../kernel/path';
+import { openPushEvent, type Push, pushEvent } from '../kernel/push';
+import { refuse } from '../kernel/refusal';
+import { findSession } from '../kernel/session';
+import type { State } from '../kernel/state';
+import { randomToken } from '../people/create';
+import { admitDevice, checkNewDevice, checkPasswordless, mayGoWithoutPassword } from './sign-in';
+import { type LoginRequest, REQUEST_SECONDS } from './tables';
+
+const PAUSE_SECONDS = 30;
+const MAX_KEY_LENGTH = 4000;
+const MAX_UNDELIVERED = 4;
+const VERDICT = 'auth_request_verified';
+
+openPath(
+  '/auth/request',
+  {
+    device_id: shortText,
+    app_name: shortText,
+    auth_type: oneOf('device', 'email', 'qrcode'),
+    email: optional(shortText),
+    devicePublicKey: optional(text),
+  },
+  ({ state, push, origin, ipAddress, mail }, form) => {
+    const { device_id, app_name, auth_type: type, devicePublicKey: publicKey = '' } = form;
+    const email = type === 'qrcode' ? '' : (form.email ?? '').trim().toLowerCase();
+    if (type !== 'qrcode' && !email) refuse('missing_values', 'An e-mail address is needed');
+    if (type !== 'email' && !publicKey) refuse('missing_values', 'A public key is needed');
+    if (publicKey.length > MAX_KEY_LENGTH) refuse('invalid_parameters', 'The public key is too long');
+    checkNewDevice(state, device_id);
+    if (state.loginRequests.get(device_id)) refuse('invalid_parameters', 'This device has asked already');
+
+    const pauseKey = `${type} ${ipAddress} ${email}`;
+    const pause = state.loginRequestPauses.get(pauseKey);
+    if (pause) return { success: false, ratelimit_until: pause.expiry };
+    const pauseEnd = email ? unixNow() + PAUSE_SECONDS : undefined;
+    if (pauseEnd) state.loginRequestPauses.set(pauseKey, { expiry: pauseEnd });
+
+    // The answer must not tell who has an account: any other address gets a request that nobody hears of.
+    const owner = email ? state.usersByEmail.first(email) : undefined;
+    const user = owner && mayGoWithoutPassword(owner) ? owner : undefined;
+    const secret = randomToken();
+    state.loginRequests.set(device_id, {
+      secret,
+      type,
+      userId: user?.id,
+      device: { device_id, app_name, ip_address: ipAddress },
+      publicKey,
+      status: 'open',
+      undelivered: [],
+      expiry: unixNow() + REQUEST_SECONDS,
+    });
+    if (type === 'email') {
+      if (user) mail(user.email, `Approve your login: ${origin}/#/start/verify-authentication/${secret}`);
+      return { success: true, ratelimit_until: pauseEnd };
+    }
+    if (user) push.notify([user.id], 'auth_requested', { auth_type: type, auth_secret: secret });
+    return { success: true, auth_secret: secret, ratelimit_until: pauseEnd };
+  },
+);
+
+path('/auth/get_device_by_auth_secret', { auth_secret: shortText }, ({ state, user }, { auth_secret }) => {
+  const request = findOpen(state, auth_secret);
+  claim(request, user.id);
+  return { device_wanting_auth: request.device, ip_geolocation: null, device_public_key: request.publicKey };
+});
+
+openPath(
+  '/auth/verify',
+  {
+    client_key: optional(text),
+    device_id: optional(text),
+    auth_secret: shortText,
+    action: oneOf('accept', 'deny'),
+    encCommunicationKey: optional(text),
+    publicKey: optional(text),
+  },
+  (call, { client_key, device_id, auth_secret, action, encCommunicationKey, publicKey }) => {
+    const { state, push } = call;
+    const request = findOpen(state, auth_secret);
+    // Only the secret of a mail proves something: the asking device knows the others itself.
+    if (request.type !== 'email') claim(request, findSession(state, client_key, device_id)?.user.id);
+    if (action === 'deny') {
+      settle(push, request, 'denied');
+      return { success: true };
+    }
+    try {
+      const user = checkPasswordless(state, request.userId, request.device);
+      const { client_key } = admitDevice(call, user, request.device);
+      settle(push, request, 'accepted', { client_key, publicKey, encCommunicationKey });
+      return { success: true };
+    } catch (error) {
+      settle(push, request, 'denied');
+      throw error;
+    }
+  },
+);
+
+openPath('/auth/cancel_auth_request', { device_id: shortText }, ({ state, push }, { device_id }) => {
+  const request = state.loginRequests.get(device_id);
+  if (request?.status === 'open') {
+    state.loginRequests.delete(device_id);
+    tellOwner(push, request, 'cancelled');
+  }
+  return { success: true };
+});
+
+// Until it has a session, a device's id is known only to itself and to the user whom it asks.
+openPushEvent('preauth', ({ state, push, socketId }, deviceId, acknowledge) => {
+  const request = typeof deviceId === 'string' ? state.loginRequests.get(deviceId) : undefined;
+  const isWaiting = !!request && (request.status === 'open' || request.undelivered.length > 0);
+  if (typeof acknowledge === 'function') acknowledge(isWaiting);
+  if (!isWaiting) return;
+  request.socketId = socketId;
+  for (const [event, payload] of request.undelivered.splice(0)) tellAsker(push, request, event, payload);
+});
+
+pushEvent('send_encrypted_data_to_device', ({ state, push, user }, message) => {
+  const { device_id } = (message ?? {}) as Record<string, unknown>;
+  const request = typeof device_id === 'string' ? state.loginRequests.get(device_id) : undefined;
+  if (request?.userId === user.id && request.status !== 'denied')
+    tellAsker(push, request, 'encrypted_data_from_device', message);
+});
+
+function findOpen(state: State, secret: string): LoginRequest {
+  const request = state.loginRequests.all().find((one) => one.secret === secret && one.status === 'open');
+  return request ?? refuse('device_not_found', 'No device waits under this secret');
+}
+
+/** A QR code belongs to whoever scans it first. */
+function claim(request: LoginRequest, userId: number | undefined): void {
+  if (request.type === 'qrcode') request.userId ??= userId;
+  if (!userId || request.userId !== userId) refuse('no_permission', 'This request is not yours to answer');
+}
+
+function settle(push: Push, request: LoginRequest, action: 'accepted' | 'denied', grant = {}): void {
+  request.status = action;
+  tellAsker(push, request, VERDICT, { action, auth_secret: request.secret, ...grant });
+  tellOwner(push, request, action);
+}
+
+function tellOwner(push: Push, { userId, type, secret }: LoginRequest, action: string): void {
+  if (userId && type !== 'email') push.notify([userId], VERDICT, { action, auth_secret: secret });
+}
+
+function tellAsker(push: Push, request: LoginRequest, event: string, payload: unknown): void {
+  if (request.socketId && push.notifySocket(request.socketId, event, payload)) return;
+  if (event === VERDICT || request.undelivered.length < MAX_UNDELIVERED)
+    request.undelivered.push([event, payload]);
+}

@@ -1,0 +1,168 @@
+import assert from 'node:assert/strict';
+import { afterEach, beforeEach, it } from 'node:test';
+import { io, type Socket } from 'socket.io-client';
+import { randomToken } from '../people/create';
+import { type RunningServer, startServer } from '../start';
+import { Client, PASSWORD, post, seedTwo } from '../testing';
+
+const VERDICT = 'auth_request_verified';
+const email = 'ada@example.org';
+let server: RunningServer;
+let ada: Client;
+let ben: Client;
+let log: string[];
+const sockets: Socket[] = [];
+
+beforeEach(async () => {
+  log = [];
+  server = await startServer({ seed: seedTwo, log: (line) => log.push(line) });
+  [ada, ben] = await Promise.all([Client.signIn(server, 'ada'), Client.signIn(server, 'ben')]);
+});
+afterEach(async () => {
+  for (const socket of sockets.splice(0)) socket.close();
+  await server.close();
+});
+
+async function connect(client?: Client): Promise<Socket> {
+  const socket = io(server.url, { forceNew: true });
+  sockets.push(socket);
+  if (client)
+    socket.emit('userid', {
+      hidden_id: client.user.socket_id,
+      device_id: client.deviceId,
+      client_key: client.clientKey,
+    });
+  await socket.emitWithAck('heartbeat');
+  return socket;
+}
+
+const next = (socket: Socket, event: string) => new Promise<any>((resolve) => socket.once(event, resolve));
+const codeOf = async (answer: ReturnType<typeof post>) => (await answer).status.short_message;
+const accept = (auth_secret: string) => ({ auth_secret, action: 'accept' });
+
+async function ask(auth_type: string, more = {}) {
+  const device_id = randomToken();
+  const form = {
+    device_id,
+    app_name: 'tolvarin-browser-x',
+    auth_type,
+    email,
+    devicePublicKey: '{}',
+    ...more,
+  };
+  return { device_id, ...(await post(server, '/auth/request', form)).payload };
+}
+
+it('lets only a signed-in device of the user approve, once, and tells the key only to who asked', async () => {
+  const [own, colleague, asker] = await Promise.all([connect(ada), connect(ben), connect()]);
+  const { device_id, auth_secret } = await ask('device');
+  assert.equal((await ask('device')).success, false, 'a second request must wait');
+  assert.equal(await codeOf(post(server, '/auth/verify', accept(auth_secret))), 'no_permission');
+  assert.equal(await codeOf(ben.call('/auth/verify', accept(auth_secret))), 'no_permission');
+  assert.equal(await codeOf(ben.call('/auth/get_device_by_auth_secret', { auth_secret })), 'no_permission');
+
+  const toOwner = next(own, VERDICT);
+  await ada.call('/auth/verify', accept(auth_secret));
+  assert.deepEqual(await toOwner, { action: 'accepted', auth_secret });
+  assert.equal(await codeOf(ada.call('/auth/verify', accept(auth_secret))), 'device_not_found');
+  for (const [socket, data] of [
+    [colleague, 'forged'],
+    [own, 'keys'],
+  ] as const) {
+    socket.emit('send_encrypted_data_to_device', { device_id, data });
+    await socket.emitWithAck('heartbeat');
+  }
+
+  // The asking device was not listening until now.
+  const heard = Promise.all([next(asker, VERDICT), next(asker, 'encrypted_data_from_device')]);
+  assert.equal(await asker.emitWithAck('preauth', device_id), true);
+  const [{ client_key }, { data }] = await heard;
+  assert.equal(data, 'keys');
+  assert.equal((await new Client(server, device_id, client_key).call('/auth/logout')).status.value, 'OK');
+  assert.equal(await colleague.emitWithAck('preauth', device_id), false);
+});
+
+it('puts the secret of a link into the mail only, and answers alike for strangers', async () => {
+  const [known, unknown] = [await ask('email'), await ask('email', { email: 'nobody@example.org' })];
+  for (const answer of [known, unknown])
+    assert.deepEqual(Object.keys(answer), ['device_id', 'success', 'ratelimit_until']);
+  assert.equal(log.length, 1);
+  const secret = log[0].split('/verify-authentication/')[1];
+  assert.equal((await post(server, '/auth/verify', accept(secret))).payload.success, true);
+});
+
+it('forgets requests that are old or withdrawn, and takes none for the id of a signed-in device', async () => {
+  const [old, withdrawn, scanned] = [await ask('qrcode'), await ask('qrcode'), await ask('qrcode')];
+  server.state.loginRequests.get(old.device_id)!.expiry = 0;
+  await post(server, '/auth/cancel_auth_request', { device_id: withdrawn.device_id });
+  for (const { auth_secret } of [old, withdrawn])
+    assert.equal(await codeOf(ada.call('/auth/verify', accept(auth_secret))), 'device_not_found');
+  await ada.call('/auth/get_device_by_auth_secret', { auth_secret: scanned.auth_secret });
+  assert.equal(await codeOf(ben.call('/auth/verify', accept(scanned.auth_secret))), 'no_permission');
+  assert.equal((await ask('qrcode', { device_id: ben.deviceId })).success, undefined);
+});
+
+async function visitProvider() {
+  const device_id = randomToken();
+  const { payload } = await post(server, '/auth/login', { email, device_id, app_name: 'tolvarin-desktop-x' });
+  const submit = async (password: string) => {
+    const body = new URLSearchParams({ password });
+    return (await fetch(payload.oauth_url, { method: 'POST', body, redirect: 'manual' })).headers.get(
+      'location',
+    );
+  };
+  return { device_id, submit, returnAddress: new URL(payload.oauth_url).searchParams.get('redirect_uri')! };
+}
+
+it("trades the provider's code for a session once, and only with the device that began", async () => {
+  const { device_id, submit, returnAddress } = await visitProvider();
+  assert.equal(await submit('wrong'), null);
+  const back = new URL((await submit(PASSWORD))!, server.url);
+  assert.equal(back.origin + back.pathname, returnAddress);
+  const form = { device_id, ...Object.fromEntries(back.searchParams) };
+  const trade = async (more = {}) =>
+    !!(await post(server, '/auth/oauth', { ...form, ...more })).payload?.client_key;
+  const outcomes = [
+    await trade({ code: 'x' }),
+    await trade({ device_id: randomToken() }),
+    await trade(),
+    await trade(),
+  ];
+  assert.deepEqual(outcomes, [false, false, true, false]);
+});
+
+it('leaves no way round a second factor', async () => {
+  const { users } = server.state;
+  users.update(users.get(ada.user.id)!, { totp: { secret: 'A', verified: true, recovery: [] } });
+  const { payload } = await post(server, '/auth/method', { device_id: 'd', app_name: 'a', email });
+  assert.deepEqual(payload.methods, ['regular']);
+  await ask('email');
+  assert.deepEqual(log, []);
+  for (const type of ['device', 'qrcode'])
+    assert.equal(
+      await codeOf(ada.call('/auth/verify', accept((await ask(type)).auth_secret))),
+      'no_permission',
+    );
+  assert.equal(await (await visitProvider()).submit(PASSWORD), null);
+});
+
+it("hands a key only to the user's device that asked last", async () => {
+  const clients = [ada, await Client.signIn(server, 'ada'), await Client.signIn(server, 'ada'), ben];
+  const [source, earlier, asker, colleague] = await Promise.all(clients.map(connect));
+  const heard: string[] = [];
+  for (const socket of [earlier, colleague]) socket.on('key_sync_payload', () => heard.push('leaked'));
+  const answer = next(asker, 'key_sync_payload');
+  for (const [socket, event, payload] of [
+    [earlier, 'key_sync_request'],
+    [asker, 'key_sync_request'],
+    [earlier, 'key_sync_abort'],
+    [colleague, 'key_sync_payload', 'forged'],
+    [source, 'key_sync_payload', 'key'],
+  ] as const) {
+    socket.emit(event, ada.deviceId, '', payload);
+    await socket.emitWithAck('heartbeat');
+  }
+  assert.deepEqual(await answer, { device_id: ada.deviceId, payload: 'key' });
+  await Promise.all([earlier, colleague].map((socket) => socket.emitWithAck('heartbeat')));
+  assert.deepEqual(heard, []);
+});

@@ -1,0 +1,65 @@
+import { unixNow } from '../kernel/clock';
+import { refuse } from '../kernel/refusal';
+import type { NewDevice } from './sign-in';
+
+/** Anybody can file these, so there must be an end to them. */
+const MAX_ENTRIES = 10_000;
+export const REQUEST_SECONDS = 600;
+
+/** A device that asks to be let in without a password. */
+export interface LoginRequest {
+  secret: string;
+  type: 'device' | 'email' | 'qrcode';
+  /** None for an address that cannot sign in this way, and for a QR code that nobody has scanned yet. */
+  userId?: number;
+  device: NewDevice;
+  publicKey: string;
+  status: 'open' | 'accepted' | 'denied';
+  /** The connection on which the device waits, and what it is still to be told. */
+  socketId?: string;
+  undelivered: [event: string, payload: unknown][];
+  expiry: number;
+}
+
+/** A visit to the identity provider. */
+export interface SignOn {
+  email: string;
+  device: NewDevice;
+  /** Once the password was right: what the desktop client trades for a session. */
+  grant?: { code: string; userId: number };
+  expiry: number;
+}
+
+export class ExpiringMap<T extends { expiry: number }> {
+  private readonly entries = new Map<string, T>();
+
+  get(key: string): T | undefined {
+    const entry = this.entries.get(key);
+    return entry && entry.expiry > unixNow() ? entry : undefined;
+  }
+
+  all(): T[] {
+    for (const key of this.entries.keys()) if (!this.get(key)) this.entries.delete(key);
+    return [...this.entries.values()];
+  }
+
+  set(key: string, entry: T): void {
+    if (this.all().length >= MAX_ENTRIES) refuse('operation_failed', 'Too many people are signing in');
+    this.entries.set(key, entry);
+  }
+
+  delete(key: string): void {
+    this.entries.delete(key);
+  }
+}
+
+/** All of it is short-lived and holds secrets, so none of it reaches the disk. */
+export const signInTables = () => ({
+  /** By device id. */
+  loginRequests: new ExpiringMap<LoginRequest>(),
+  loginRequestPauses: new ExpiringMap<{ expiry: number }>(),
+  /** By the value "state" of the provider's address. */
+  signOns: new ExpiringMap<SignOn>(),
+  /** By user: the device that asks the others for the private key. */
+  keyAskers: new Map<number, string>(),
+});
