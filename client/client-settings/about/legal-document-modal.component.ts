@@ -16,6 +16,7 @@ import { Language } from '@core/session/language';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { PdfViewerComponent } from '@files/entries/pdf-viewer';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
+import { ElementInitDirective } from '@kit/directives/element-init.directive';
 import { IconBaseEnum } from '@kit/icon/icon-table';
 import { ModalContentComponent, ModalHeadComponent } from '@kit/modal/modal-slots.component';
 import { ModalComponent } from '@kit/modal/modal.component';
@@ -37,6 +38,7 @@ const fetchFile = (path: string): Promise<Blob | null> =>
 @Component({
   selector: 'app-legal-document-modal',
   imports: [
+    ElementInitDirective,
     IconButtonComponent,
     LoadFailedComponent,
     ModalComponent,

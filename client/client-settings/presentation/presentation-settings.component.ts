@@ -29,7 +29,8 @@ import { AccountSetting } from './account-setting';
   styles: `
     [role='radiogroup'] {
       display: grid;
-      grid-template-columns: repeat(auto-fit, minmax(150px, 1fr));
+      grid-template-columns: repeat(auto-fit, minmax(155px, 1fr));
+      column-gap: var(--space-4);
     }
 
     h3 {

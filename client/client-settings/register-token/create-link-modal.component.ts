@@ -22,6 +22,7 @@ import { ButtonComponent } from '@kit/button/button.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { ToggleComponent } from '@kit/controls/toggle.component';
 import { DateTimePickerComponent } from '@kit/date-time/date-time-picker.component';
+import { ElementInitDirective } from '@kit/directives/element-init.directive';
 import { AlertComponent } from '@kit/panels/alert.component';
 import { type Option, SelectBoxComponent } from '@kit/selection/select-box.component';
 import { Store } from '@ngrx/store';
@@ -44,6 +45,7 @@ const upTo = (last: number) => Array.from({ length: last }, (_, index) => index 
     AlertComponent,
     ButtonComponent,
     DateTimePickerComponent,
+    ElementInitDirective,
     FormsModule,
     LabelInputComponent,
     SelectBoxComponent,

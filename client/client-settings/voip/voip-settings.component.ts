@@ -17,7 +17,6 @@ import { leaveUnless } from '../leave-unless';
   imports: [CardComponent, DeviceSettingsComponent, SettingsPageComponent, ToggleComponent, TranslatePipe],
   template: `
     <app-settings-page title="dashboard.settings.voip.title" [icon]="icons.Phone">
-      <app-card description="dashboard.settings.voip.description" />
       @if (isOffered()) {
         <app-device-settings
           [hasOtherChanges]="muteNotificationsDuringCall() !== formerNotificationsDuringCall()"

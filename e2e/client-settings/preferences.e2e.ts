@@ -1,0 +1,251 @@
+import { readFile } from 'node:fs/promises';
+import type { Page } from '@playwright/test';
+import { demoAccounts } from '../../server/demo/demo';
+import { unixNow } from '../../server/kernel/clock';
+import { Client } from '../../server/testing';
+import { expectAccessible } from '../support/accessibility';
+import { expect, test } from '../support/fixtures';
+import { expectNoLiveTrack, openedTracks, watchTracks, withFakeDevices } from '../support/media';
+import { bubble, openChat } from '../support/messages';
+import { signIn, signInWithForm } from '../support/sign-in';
+
+const [lene, mara] = demoAccounts;
+const refusal = { refuse: 'no_permission' };
+
+/** Without a reload. */
+const go = (page: Page, path: string) => page.evaluate((hash) => (location.hash = hash), `#/${path}`);
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
+
+test.use(withFakeDevices);
+
+test('presentation settings are kept only when accepted, and act in the chats without a reload', async ({ page, server }) => {
+  await signIn(page);
+  await go(page, 'client-settings/presentation');
+  const lastFirst = page.getByRole('radiogroup', { name: 'Sort order' }).getByLabel('Last name, first name');
+  const newLine = page.getByRole('switch', { name: 'Enter starts a new line' });
+
+  server.faults.next('/account/set_user_sorting', refusal);
+  await lastFirst.click();
+  await expect(page.getByText('The sort order could not be saved.')).toBeVisible();
+  await expect(lastFirst).not.toBeChecked();
+  await lastFirst.click();
+  await expect(page.getByText('The sort order was saved.')).toBeVisible();
+  server.faults.next('/account/toggle_enter_is_newline', refusal);
+  await newLine.click();
+  await expect(page.getByText('This setting could not be saved.')).toBeVisible();
+  await expect(newLine).not.toBeChecked();
+  await expectAccessible(page);
+
+  await page.getByRole('switch', { name: 'Link previews are shown' }).click();
+  await page.getByRole('radio', { name: 'Answer' }).click();
+  // The answer comes after the page was left.
+  server.faults.next('/account/toggle_enter_is_newline', { late: 500 });
+  const answered = page.waitForResponse('**/account/toggle_enter_is_newline');
+  await newLine.click();
+  await go(page, 'chats');
+  await answered;
+  await openChat(page, 'canteen');
+  const composer = page.locator('app-chat-input');
+  await composer.getByRole('textbox').fill('https://weather.norrvik.example/ice');
+  await page.keyboard.press('Enter');
+  await page.keyboard.type('Second line');
+  await page.keyboard.press('Shift+Enter');
+  const message = bubble(page, 'Second line');
+  await message.locator('[data-icon^=done]').waitFor();
+  await expect(message).toContainText('weather.norrvik');
+  await expect(message).not.toContainText('Ice warning');
+  await message.locator('[appDoubleClickHandler]').dblclick({ position: { x: 6, y: 6 } });
+  await expect(composer).toContainText('Second line');
+
+  await go(page, 'client-settings/presentation');
+  await page.reload();
+  await expect(lastFirst).toBeChecked();
+  await expect(newLine).toBeChecked();
+  await expect(page.getByRole('switch', { name: 'Link previews are hidden' })).toBeVisible();
+});
+
+test('a removed device is signed out; a refused removal and a failed load are shown', async ({ page, server }) => {
+  const other = await Client.signIn(server, lene.email, lene.password);
+  await signIn(page);
+  server.faults.next('/account/list_active_devices', refusal);
+  await go(page, 'client-settings/devices');
+  await page.locator('app-load-failed').getByRole('button').click();
+  const card = page.getByRole('article').filter({ hasText: other.deviceId });
+  await expect(card).toContainText('Not active');
+  await expectAccessible(page);
+
+  server.faults.next('/account/deactivate_device', refusal);
+  await card.getByRole('button').click();
+  await button(page, 'Delete').click();
+  await expect(page.getByRole('dialog')).toContainText('The device can not be deleted.');
+  await button(page, 'Delete').click();
+  await expect(card).toHaveCount(0);
+  expect((await other.call('/account/settings')).status.value).not.toBe('OK');
+});
+
+test('a code from "Invite users" is listed and can be deleted', async ({ page, server }) => {
+  await signIn(page);
+  await button(page, 'Invite users').click();
+  const create = button(page, 'Create registration code');
+  await expect(create).toBeDisabled();
+  await page.getByRole('searchbox', { name: 'Search roles' }).fill(' MEM');
+  await expect(page.getByRole('option')).toHaveText(['Member']);
+  await page.keyboard.press('Enter');
+  await expect(page.getByRole('option')).toHaveCount(0);
+  await page.getByRole('group', { name: 'Account validity' }).getByRole('switch').click();
+  const limit = page.getByRole('group', { name: 'Number of registrations' });
+  await limit.getByRole('switch').click();
+  await limit.getByRole('spinbutton').fill('0');
+  await expect(create).toBeDisabled();
+  await expectAccessible(page);
+  await limit.getByRole('switch').click();
+
+  server.faults.next('/users/create_register_link', refusal);
+  await create.click();
+  await expect(page.getByText('could not be created')).toBeVisible();
+  await create.click();
+  const key = await page.getByRole('dialog').locator('code').innerText();
+  await expect(page.getByRole('dialog').getByRole('link')).toHaveAttribute('href', `${server.url}/#/start/register`);
+  await expect(page.getByRole('dialog').locator('code')).toBeFocused();
+  const link = server.state.registerLinks.find((one) => one.key === key)!;
+  expect(link.count).toBeNull();
+  expect(new Date(link.company_membership_expiry! * 1000).toTimeString()).toMatch(/^23:59:59/);
+  await page.keyboard.press('Escape');
+
+  await go(page, 'client-settings/register-token');
+  const card = page.getByRole('article').filter({ hasText: key });
+  await expect(card).toContainText(/23 hours.*Member.*No users registered/);
+  await expectAccessible(page);
+  await card.getByRole('button').click();
+  await button(page, 'Delete key').click();
+  await expect(card).toHaveCount(0);
+  expect(server.state.registerLinks.get(link.id)).toBeUndefined();
+});
+
+test('who may not invite gets neither the button nor the page', async ({ page }) => {
+  await signIn(page, mara);
+  await openChat(page, 'canteen');
+  await expect(button(page, 'Invite users')).toHaveCount(0);
+  await go(page, 'client-settings/register-token');
+  await expect(page).toHaveURL(/client-settings\/(?!register-token)/);
+});
+
+test('an organisation can be left, joined again with a key, and the membership extended', async ({ page, server }) => {
+  await signIn(page);
+  await go(page, 'client-settings/companies');
+  const row = page.getByRole('row').filter({ hasText: 'Coast Watch' });
+  await expect(row).toContainText(/Unlimited.*Member/);
+  await expectAccessible(page);
+  await row.hover();
+  await row.getByRole('button', { name: 'Leave company' }).click();
+  server.faults.next('/company/quit', refusal);
+  await button(page, 'Leave').click();
+  await expect(page.getByRole('dialog')).toContainText('You could not leave');
+  await button(page, 'Leave').click();
+  await expect(row).toHaveCount(0);
+
+  const manager = await Client.signIn(server, mara.email, mara.password);
+  const company_id = server.state.companies.find(({ manager_id }) => manager_id === manager.user.id)!.id;
+  const keyFor = async (days: number): Promise<string> => {
+    const { payload } = await manager.call('/users/create_register_link', {
+      company_id,
+      role_id: server.state.rolesByCompany.first(company_id)!.id,
+      expiry: unixNow() + 3600,
+      company_membership_expiry: unixNow() + (days + 0.5) * 86_400,
+    });
+    return payload.link.key;
+  };
+  const field = page.getByRole('textbox', { name: 'Registration key' });
+  await button(page, 'New company').click();
+  await field.fill('12345678901');
+  await expect(button(page, 'Check')).toBeDisabled();
+  await field.fill(` ${await keyFor(3)} `);
+  server.faults.next('/register/activate', refusal);
+  await button(page, 'Check').click();
+  await expect(page.getByRole('dialog')).toContainText('The given key seems to be invalid.');
+  await expect(page.getByText('You joined an organisation.')).toHaveCount(0);
+  await button(page, 'Check').click();
+  await expect(row).toContainText('3 days');
+
+  await row.hover();
+  await row.getByRole('button', { name: 'Extend membership' }).click();
+  await field.fill(await keyFor(30));
+  await field.press('Enter');
+  await expect(row).toContainText('30 days');
+});
+
+test('the call settings are saved, and leave no camera or microphone open', async ({ page }) => {
+  await watchTracks(page);
+  await signIn(page);
+  await go(page, 'client-settings/voip');
+  const mute = page.getByRole('switch', { name: 'Other tones muted' });
+  await expect.poll(() => openedTracks(page)).toEqual(expect.arrayContaining(['video live', 'audio live']));
+  await mute.click();
+  await button(page, 'Save').click();
+  await expect(button(page, 'Save')).toBeDisabled();
+  await expectAccessible(page);
+  await go(page, 'chats');
+  await expectNoLiveTrack(page);
+
+  await go(page, 'client-settings/voip');
+  await expect(mute).not.toBeChecked();
+  await go(page, 'chats');
+  await page.locator('app-chat-list').waitFor();
+  await expectNoLiveTrack(page);
+});
+
+test('the choices for this client survive a reload', async ({ page }) => {
+  await signIn(page);
+  await go(page, 'client-settings/appearance');
+  await page.getByRole('radio', { name: 'Dark' }).click();
+  await expect(page.locator('html')).toHaveClass(/theme--dark/);
+  await expectAccessible(page);
+  await go(page, 'client-settings/map-styles');
+  await page.getByRole('combobox').click();
+  const style = await page.getByRole('option').last().innerText();
+  await page.getByRole('option').last().click();
+  await go(page, 'client-settings/notifications');
+  await page.getByRole('switch', { name: 'Desktop notifications are on' }).click();
+
+  await page.reload();
+  await expect(page.getByRole('switch', { name: 'Desktop notifications are off' })).toBeVisible();
+  await expect(page.locator('html')).toHaveClass(/theme--dark/);
+  await go(page, 'client-settings/map-styles');
+  await expect(page.getByRole('combobox')).toHaveValue(style.trim());
+});
+
+test('the about page shows its documents, and exports a log without secrets', async ({ page, server }) => {
+  const request = page.waitForRequest((one) => !!one.postData()?.match(/client_key=\w/));
+  await signInWithForm(page);
+  const clientKey = new URLSearchParams((await request).postData()!).get('client_key')!;
+  await go(page, 'client-settings/about?showPrivacyPolicy=true&kept=1');
+  const dialog = page.getByRole('dialog');
+  await expect(dialog.frameLocator('iframe').getByText('This is a placeholder')).toBeVisible();
+  await expect(page).toHaveURL(/about\?kept=1$/);
+  await page.keyboard.press('Escape');
+  await expectAccessible(page);
+
+  await button(page, 'Open-source licences').click();
+  await expect(dialog).toContainText('@angular/core');
+  await page.keyboard.press('Escape');
+  await button(page, 'Terms of use').click();
+  await expect(dialog.frameLocator('iframe').getByText('This is a placeholder')).toBeVisible();
+  const pdf = page.waitForEvent('download');
+  await button(page, 'Download').click();
+  expect((await pdf).suggestedFilename()).toBe('terms_of_use.pdf');
+  await page.keyboard.press('Escape');
+
+  const exportLogs = page.getByRole('main').getByRole('button', { name: /export/i });
+  await exportLogs.click();
+  const download = page.waitForEvent('download');
+  await button(page, 'Save on this computer').click();
+  const log = await readFile(await (await download).path(), 'utf8');
+  expect(log).toContain('/auth/login');
+  const user = server.state.usersByEmail.first(lene.email)!;
+  for (const secret of [lene.password, lene.keyPassword!, clientKey, user.password, user.socket_id, 'PRIVATE KEY'])
+    for (const form of [secret, encodeURIComponent(secret)]) expect(log.includes(form), secret).toBe(false);
+
+  await exportLogs.click();
+  await button(page, 'Save in file storage').click();
+  await expect(page.getByRole('row').filter({ hasText: /tolvarin-.*\.log/ })).toBeVisible();
+});
