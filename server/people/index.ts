@@ -1,4 +1,5 @@
 import type { Domain } from '../kernel/domain';
+import { addRegisterLinks } from './demo';
 import { peopleTables } from './tables';
 import './paths';
 
@@ -6,4 +7,4 @@ declare module '../kernel/state' {
   interface State extends ReturnType<typeof peopleTables> {}
 }
 
-export const domain: Domain = { tables: peopleTables };
+export const domain: Domain = { tables: peopleTables, demo: addRegisterLinks };
