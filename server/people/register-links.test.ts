@@ -26,7 +26,10 @@ it('an inviter gets no key for a role above their own, and nobody leaves where t
   const hidden = (await create(manager, above.id)).payload.link;
   const { key } = (await create(inviter, restricted.id)).payload.link;
   const { links } = (await inviter.call('/users/list_register_link', { company_id })).payload;
-  assert.deepEqual(links.map((link: { key: string }) => link.key), [key]);
+  assert.deepEqual(
+    links.map((link: { key: string }) => link.key),
+    [key],
+  );
   await inviter.call('/users/delete_register_link', { company_id, link_id: hidden.id });
   assert.ok(state.registerLinks.get(hidden.id));
 

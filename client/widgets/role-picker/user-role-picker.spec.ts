@@ -20,7 +20,10 @@ const roles: Record<number, Role[]> = {
 
 async function show(inputs: Record<string, unknown>) {
   const selectedCompany$ = new BehaviorSubject({ id: 1 });
-  const startAdministration = vi.fn(() => ({ selectedCompany$, permissions$: of(new Permissions(['admin_delete_users'])) }));
+  const startAdministration = vi.fn(() => ({
+    selectedCompany$,
+    permissions$: of(new Permissions(['admin_delete_users'])),
+  }));
   TestBed.configureTestingModule({
     providers: [
       provideTranslateService(),
