@@ -1,26 +1,62 @@
-import { ChangeDetectionStrategy, Component, inject } from '@angular/core';
-import { RouterOutlet } from '@angular/router';
+import { ChangeDetectionStrategy, Component, computed, DestroyRef, inject } from '@angular/core';
+import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
+import { Router, RouterOutlet } from '@angular/router';
+import { AccountService } from '@api/account/account.service';
+import { DialogMessageKind } from '@core/dialogs/dialog-message';
+import { GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
+import { User } from '@core/models/people/user';
+import { UserSettings } from '@core/models/people/user-settings';
+import { BrowserSupportService } from '@core/services/browser-support.service';
+import { DeveloperFlags, DeveloperToolsService } from '@core/services/developer-tools.service';
+import { TolvarinService } from '@core/session/tolvarin.service';
+import { selectActiveCompany } from '@core/store/companies';
+import { selectPermissions } from '@core/store/permissions';
+import { selectUserInfo, UserInfoAction, UserInfoActionType } from '@core/store/user-info';
 import { TouchHandlerDirective } from '@kit/directives/touch-handler.directive';
 import { ResponsiveWebAppService } from '@kit/layout/responsive-web-app.service';
+import { SettingsNavComponent, type SettingsNavEntry } from '@kit/settings/settings-nav.component';
+import { Store } from '@ngrx/store';
+import { TranslateService } from '@ngx-translate/core';
+import { settings } from '@core/environment/settings';
+import { ClientSettingsSidebarType, offeredSections } from './sections';
 
-/** The frame of the user's settings. */
+const GESTURE_CLICKS = 5;
+const GESTURE_PAUSE_MS = 200;
+const GESTURE_TEXT = 'Developer tools enabled !! Please reload to see them.';
+
+/** The frame of the user's settings: the list of pages, and the chosen one. */
 @Component({
   selector: 'app-client-settings',
-  imports: [RouterOutlet, TouchHandlerDirective],
+  imports: [RouterOutlet, SettingsNavComponent, TouchHandlerDirective],
   template: `
+    @if (!isMobile || showClientSettingsbar()) {
+      <app-settings-nav
+        appTouchHandler
+        label="dashboard.navigation.titles.settings"
+        [groups]="sections()"
+        (chosen)="choose($event)"
+        (onLeftSwipe)="changeSidebarVisibility(true)"
+      />
+    }
     <div
       appTouchHandler
       class="sheet"
       [disableDefaultCtxMenu]="false"
-      (onRightSwipe)="panes.setShowNavigationbar(true)"
-      (onLeftSwipe)="panes.setShowNavigationbar(false)"
+      (onLeftSwipe)="changeSidebarVisibility(true)"
+      (onRightSwipe)="changeSidebarVisibility(false)"
     >
       <router-outlet />
     </div>
   `,
   styles: `
-    :host,
+    :host {
+      display: flex;
+      min-width: 0;
+      min-height: 0;
+    }
+
     .sheet {
+      flex: 1;
       display: grid;
       grid-template: minmax(0, 1fr) / minmax(0, 1fr);
     }
@@ -32,5 +68,91 @@ import { ResponsiveWebAppService } from '@kit/layout/responsive-web-app.service'
   changeDetection: ChangeDetectionStrategy.OnPush,
 })
 export class ClientSettingsComponent {
-  protected readonly panes = inject(ResponsiveWebAppService);
+  private readonly store = inject(Store);
+  private readonly session = inject(TolvarinService);
+  private readonly account = inject(AccountService);
+  private readonly router = inject(Router);
+  private readonly panes = inject(ResponsiveWebAppService);
+  private readonly developerTools = inject(DeveloperToolsService);
+  private readonly messages = inject(GlobalDialogMessageService);
+  protected readonly isMobile = inject(BrowserSupportService).isMobileBrowser;
+
+  protected readonly showClientSettingsbar = toSignal(this.panes.showClientSettingsbar$);
+  private readonly user = this.store.selectSignal(selectUserInfo);
+  private readonly company = this.store.selectSignal(selectActiveCompany);
+  private readonly permissions = this.store.selectSignal(selectPermissions);
+  private readonly about = toSignal<string>(
+    inject(TranslateService).stream('dashboard.settings.navigation.client.about'),
+  );
+  protected readonly sections = computed(() =>
+    offeredSections({
+      user: this.user(),
+      company: this.company(),
+      permissions: this.permissions(),
+      isDC: this.session.isDC,
+      appType: this.session.appType,
+      helpUrl: settings().helpUrl ?? '',
+      aboutLabel: `${this.about()} ${this.session.appTitle}`,
+    }),
+  );
+  private aboutBtnClickCount = 0;
+  private lastAboutClick = 0;
+
+  constructor() {
+    this.reloadAccount();
+    // A phone that comes back to the settings starts at their list.
+    inject(DestroyRef).onDestroy(() => this.panes.setShowClientSettingsbar(true));
+  }
+
+  protected choose({ path }: SettingsNavEntry): void {
+    if (path === ClientSettingsSidebarType.AboutTolvarin) this.aboutBtnClicked();
+    else this.changeSidebarVisibility();
+  }
+
+  /** Swipes step from the list of pages to the right sidebar (true) and back. Without one, the page fills the screen. */
+  protected changeSidebarVisibility(direction?: boolean): void {
+    if (!this.isMobile) return;
+    const { panes } = this;
+    const hasNavigation = panes.showNavigationbar$.value;
+    if (direction === undefined) {
+      panes.setShowClientSettingsbar(false);
+      panes.setShowNavigationbar(false);
+    } else if (direction) {
+      if (!hasNavigation) panes.setShowRightSidebar(true);
+      else if (this.showClientSettingsbar()) panes.setShowClientSettingsbar(false);
+      else panes.setShowNavigationbar(false);
+    } else if (panes.showRightSidebar$.value) panes.setShowRightSidebar(false);
+    else if (hasNavigation) panes.setShowClientSettingsbar(true);
+    else panes.setShowNavigationbar(true);
+  }
+
+  private aboutBtnClicked(): void {
+    if (this.isMobile) this.panes.setShowClientSettingsbar(!this.showClientSettingsbar());
+    const now = performance.now();
+    if (now - this.lastAboutClick >= GESTURE_PAUSE_MS) this.aboutBtnClickCount = 0;
+    this.lastAboutClick = now;
+    if (++this.aboutBtnClickCount < GESTURE_CLICKS) return;
+    this.aboutBtnClickCount = 0;
+    this.developerTools.toggleFlag(DeveloperFlags.DevToolsEnabled);
+    console.log(`[DEBUG] Sidebar developer tools enabled !! Please reload to see them.`);
+    this.messages.showToastWithHtml(DialogMessageKind.success, GESTURE_TEXT).subscribe();
+  }
+
+  /** What could not be fetched stays as it is. */
+  private reloadAccount(): void {
+    this.account
+      .info()
+      .pipe(takeUntilDestroyed())
+      .subscribe((user) => {
+        if (user === null) void this.router.navigateByUrl('/logout');
+        else if (user instanceof User)
+          this.store.dispatch(new UserInfoAction(UserInfoActionType.SET_USERINFO, user));
+      });
+    this.account
+      .status()
+      .pipe(takeUntilDestroyed())
+      .subscribe((answer) => {
+        if (answer instanceof UserSettings) this.session.userSettings = answer;
+      });
+  }
 }

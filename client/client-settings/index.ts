@@ -1,19 +1,50 @@
 import type { Routes } from '@angular/router';
 import { preferenceRoutes } from './preference-routes';
 
-/** Everything below "/client-settings". Addresses of pages that are not there yet lead to the first that is. */
+const accountRoutes: Routes = [
+  {
+    path: 'email',
+    loadComponent: () => import('./email/email-settings.component').then((m) => m.EmailSettingsComponent),
+  },
+  {
+    path: 'profile-info',
+    loadComponent: () =>
+      import('./profile/profile-info-settings.component').then((m) => m.ProfileInfoSettingsComponent),
+  },
+  {
+    path: 'password',
+    loadComponent: () =>
+      import('./password/password-settings.component').then((m) => m.PasswordSettingsComponent),
+  },
+  {
+    path: 'privacy',
+    loadComponent: () =>
+      import('./privacy/privacy-settings.component').then((m) => m.PrivacySettingsComponent),
+  },
+  {
+    path: 'encryption',
+    loadComponent: () =>
+      import('./encryption/encryption-settings.component').then((m) => m.EncryptionSettingsComponent),
+  },
+  {
+    path: 'language',
+    loadComponent: () =>
+      import('./language/language-settings.component').then((m) => m.LanguageSettingsComponent),
+  },
+  {
+    path: 'security',
+    loadComponent: () =>
+      import('./security/security-settings.component').then((m) => m.SecuritySettingsComponent),
+  },
+];
+
+/** Everything below "/client-settings". */
 export const clientSettingsRoutes: Routes = [
-  { path: '', pathMatch: 'full', redirectTo: 'sign-out' },
+  { path: '', pathMatch: 'full', redirectTo: 'email' },
   {
     path: '',
     loadComponent: () => import('./client-settings.component').then((m) => m.ClientSettingsComponent),
-    children: preferenceRoutes,
+    children: [...accountRoutes, ...preferenceRoutes],
   },
-  { path: '**', redirectTo: 'sign-out' },
+  { path: '**', redirectTo: 'email' },
 ];
-
-/** The page that the settings open with. */
-export const settingsEntry = '/client-settings/sign-out';
-
-/** Until it is there, the user's picture leads nowhere. */
-export const hasProfilePage = preferenceRoutes.some(({ path }) => path === 'profile-info');

@@ -7,6 +7,7 @@ import { signInWithForm } from '../support/sign-in';
 
 async function logOut(page: Page): Promise<void> {
   await page.getByRole('link', { name: 'Settings' }).click();
+  await page.getByRole('link', { name: 'Log out' }).click();
   await page.getByRole('button', { name: 'Log out' }).click();
   await page.getByRole('dialog').getByRole('button', { name: 'Log out' }).click();
 }
@@ -130,7 +131,7 @@ test('says when a screen cannot be fetched, and opens it after a reload', async 
   await expect(retry).toBeVisible();
   await page.unrouteAll();
   await retry.click();
-  await expect(page.getByRole('heading', { name: 'Log out' })).toBeVisible();
+  await expect(page.getByRole('heading', { name: 'Email', exact: true })).toBeVisible();
 });
 
 test('works for as long as the page is open in a browser that keeps no site data', async ({ page }) => {

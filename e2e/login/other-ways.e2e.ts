@@ -190,9 +190,9 @@ test('a demanded second factor is set up at the login, and asked for at the next
   await expectAccessible(page);
   await press(page, 'Continue');
   await typeCode(page, totpCode(secret, unixNow()));
-  await press(page, 'Verify');
+  await press(page, 'Continue');
   const recoveryCode = (await page.locator('li code').first().textContent())!;
-  await press(page, 'I have saved them');
+  await press(page, 'Finish setup');
   await page.getByRole('button', { name: 'Use another device' }).click();
   await expect(heading(page, 'No compatible device online')).toBeVisible();
 

@@ -79,8 +79,12 @@ path(
   },
 );
 
-path('/auth/logout', {}, ({ state, push, device }) => {
-  endSession(state, push, device);
+path('/auth/logout', {}, ({ state, push, user, device }) => {
+  const outdated = state.devicesByUser
+    .get(user.id)
+    .filter(({ last_login }) => last_login <= (user.totp_changed ?? 0));
+  const ended = outdated.some(({ id }) => id === device.id) ? outdated : [device];
+  for (const one of ended) endSession(state, push, one);
   return { success: true };
 });
 

@@ -27,7 +27,7 @@ openPath(
       countFailure(state, user.id);
       return refuse('token_invalid', 'This code is not valid');
     }
-    state.users.update(user, { totp: { ...user.totp, verified: true } });
+    state.users.update(user, { totp: { ...user.totp, verified: true }, totp_changed: unixNow() });
     return { success: true };
   },
 );
@@ -38,7 +38,7 @@ openPath(
   async ({ state }, { email, password, token, recoveryCode }) => {
     const user = await checkPassword(state, email, password);
     checkSecondFactor(state, user, token, recoveryCode);
-    state.users.update(user, { totp: null });
+    state.users.update(user, { totp: null, totp_changed: unixNow() });
     return { success: true };
   },
 );

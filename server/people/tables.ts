@@ -34,6 +34,8 @@ export interface UserRecord {
   /** What the user says they are doing: one of their organisation's suggestions or their own words. */
   status: StatusRecord | null;
   totp: { secret: string; verified: boolean; recovery: string[] } | null;
+  /** When the second factor was set up or removed. The logout of a session from before ends all such sessions. */
+  totp_changed?: number | null;
 }
 
 export interface UserSettingsRecord {

@@ -26,6 +26,8 @@ type TextSettings = Record<(typeof NAMES)[number], string>;
 /** What a deployment may set in `settings.json` beside the page; the edition's environment record fills the gaps. */
 export type Settings = TextSettings & {
   pushUrl?: string;
+  /** The online help, in editions that link to one. */
+  helpUrl?: string;
   edition: Brands;
   /** The developer flags that start switched on. */
   developerFlags: readonly string[];
@@ -39,7 +41,7 @@ const PAUSE_MS = 300;
 /** Reads the settings file. The page starts without one, too. */
 export async function loadSettings(address = './settings.json'): Promise<void> {
   const json: Record<string, unknown> = await readFile(address).catch(() => ({}));
-  const named = [...NAMES, 'pushUrl'].map((name) => [name, json[name]]);
+  const named = [...NAMES, 'pushUrl', 'helpUrl'].map((name) => [name, json[name]]);
   fromFile = Object.fromEntries(named.filter(([, value]) => value && typeof value === 'string'));
   const edition = Object.values(Brands).find((brand) => brand === json['edition']);
   if (edition) fromFile.edition = edition;

@@ -14,7 +14,6 @@ import { MenuItemComponent } from '@kit/menu/menu-item.component';
 import { MenuComponent } from '@kit/menu/menu.component';
 import { MenuDirective } from '@kit/menu/menu.directive';
 import { Store } from '@ngrx/store';
-import { hasProfilePage, settingsEntry } from '@client-settings/index';
 import { TranslatePipe } from '@ngx-translate/core';
 import { type Area, offeredAreas } from '../areas';
 import { ResponsiveWebAppService } from '@kit/layout/responsive-web-app.service';
@@ -44,8 +43,7 @@ export class NavigationComponent {
   private readonly isMobile = inject(BrowserSupportService).isMobileBrowser;
 
   protected readonly icons = IconBaseEnum;
-  protected readonly settingsEntry = settingsEntry;
-  protected readonly hasProfilePage = hasProfilePage;
+  protected readonly settingsEntry = '/client-settings/email';
   protected readonly brand = inject(TolvarinService).appType;
   protected readonly user = this.store.selectSignal(selectUserInfo);
   protected readonly companies = this.store.selectSignal(selectCompanies);

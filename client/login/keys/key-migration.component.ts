@@ -21,7 +21,7 @@ import {
 import { ModalComponent } from '@kit/modal/modal.component';
 import { TranslatePipe, TranslateService } from '@ngx-translate/core';
 import { BehaviorSubject, filter, firstValueFrom, takeWhile } from 'rxjs';
-import { KeyGenerationProgressComponent } from './key-generation-progress.component';
+import { KeyGenerationProgressComponent } from '@widgets/key-progress/key-generation-progress.component';
 import { StoredKeysService } from '@crypto/stored-keys.service';
 
 /** Time to see how it ended. */

@@ -15,7 +15,7 @@ import { InfoBannerComponent } from '@kit/panels/info-banner.component';
 import { TranslatePipe } from '@ngx-translate/core';
 import { BehaviorSubject, firstValueFrom } from 'rxjs';
 import { StepComponent } from '../start/step.component';
-import { KeyGenerationProgressComponent } from './key-generation-progress.component';
+import { KeyGenerationProgressComponent } from '@widgets/key-progress/key-generation-progress.component';
 
 /** Time to see that every step is done. */
 const LAST_LOOK_MS = 2000;

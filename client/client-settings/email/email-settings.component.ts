@@ -1,0 +1,109 @@
+import { NgTemplateOutlet } from '@angular/common';
+import { ChangeDetectionStrategy, Component, computed, inject, linkedSignal, signal } from '@angular/core';
+import { FormsModule } from '@angular/forms';
+import { AccountService } from '@api/account/account.service';
+import { EmailValidationEnum } from '@core/models/company/company';
+import { User } from '@core/models/people/user';
+import { ServerErrorCode } from '@core/request/server-error-code';
+import { selectActiveCompany } from '@core/store/companies';
+import { ButtonEnum } from '@kit/button/button-styles';
+import { ButtonComponent } from '@kit/button/button.component';
+import { IconButtonComponent } from '@kit/button/icon-button.component';
+import { LabelInputComponent } from '@kit/controls/label-input.component';
+import { ToggleComponent } from '@kit/controls/toggle.component';
+import { IconBaseEnum } from '@kit/icon/icon-table';
+import { CardComponent } from '@kit/panels/card.component';
+import { InfoBannerComponent } from '@kit/panels/info-banner.component';
+import { SettingNoticeComponent } from '@kit/settings/setting-notice.component';
+import { SettingsPageComponent } from '@kit/settings/settings-page.component';
+import { Store } from '@ngrx/store';
+import { TranslatePipe } from '@ngx-translate/core';
+import { firstValueFrom } from 'rxjs';
+import { AccountSetting } from '../presentation/account-setting';
+import { ServerSetting } from '../server-setting';
+import { isUnanswered, NO_CONNECTION, OwnAccountService } from '../own-account.service';
+
+const TEXTS = 'dashboard.settings.email.emailAddress.';
+
+/** The account's address, and what is mailed to it. */
+@Component({
+  selector: 'app-email-settings',
+  imports: [
+    ButtonComponent,
+    CardComponent,
+    FormsModule,
+    IconButtonComponent,
+    InfoBannerComponent,
+    LabelInputComponent,
+    NgTemplateOutlet,
+    SettingNoticeComponent,
+    SettingsPageComponent,
+    ToggleComponent,
+    TranslatePipe,
+  ],
+  templateUrl: './email-settings.component.html',
+  styleUrl: '../controls.css',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class EmailSettingsComponent {
+  private readonly account = inject(AccountService);
+  private readonly own = inject(OwnAccountService);
+
+  protected readonly icons = IconBaseEnum;
+  protected readonly looks = ButtonEnum;
+  protected readonly rules = EmailValidationEnum;
+  protected readonly company = inject(Store).selectSignal(selectActiveCompany);
+  private readonly storedEmail = computed(() => this.own.user().email);
+  protected readonly email = linkedSignal(this.storedEmail);
+  protected readonly isSaving = signal(false);
+  protected readonly canSave = computed(() => this.email() !== this.storedEmail() && !this.isSaving());
+  protected readonly result = signal<boolean | null>(null);
+  protected readonly errorText = signal('');
+  protected readonly emailValidation = computed(() => this.own.user().settings?.email_validation);
+  protected readonly isUnverified = computed(
+    () => !this.own.user().emailValidated && this.emailValidation() !== EmailValidationEnum.Deactivated,
+  );
+  protected readonly wasResent = signal<boolean | null>(null);
+  protected readonly notifications = new ServerSetting(
+    computed(() => this.own.user().notifications),
+    (isOn) => this.toggleNotifications(isOn),
+  );
+  protected readonly deviceNotifications = new AccountSetting('deviceNotifications', (isOn) =>
+    this.account.toggleDeviceNotifications(isOn),
+  );
+
+  protected async saveEmailAdress(): Promise<void> {
+    if (!this.canSave()) return;
+    const email = this.email();
+    this.isSaving.set(true);
+    this.result.set(null);
+    const answer = await firstValueFrom(this.account.changeEmail(email));
+    if (answer === true) {
+      this.own.change({ email, emailValidated: null });
+      this.wasResent.set(null);
+    } else if (isUnanswered(answer)) this.errorText.set(NO_CONNECTION);
+    else if (answer.shortMessage === ServerErrorCode.DomainNotAllowed)
+      this.errorText.set(`${TEXTS}emailaddress_domain_error`);
+    else this.errorText.set(`${TEXTS}used`);
+    this.result.set(answer === true);
+    this.isSaving.set(false);
+  }
+
+  protected async resendVerificationEmail(): Promise<void> {
+    this.wasResent.set(null);
+    this.wasResent.set(
+      (await firstValueFrom(this.account.resendVerificationEmail(this.storedEmail()))) === true,
+    );
+  }
+
+  /** The server can only flip this setting, so its present value is asked first: an earlier answer may have been lost. */
+  private async toggleNotifications(notifications: boolean): Promise<boolean> {
+    const stored = await firstValueFrom(this.account.info());
+    if (!(stored instanceof User)) return false;
+    const isSet =
+      stored.notifications === notifications ||
+      (await firstValueFrom(this.account.toggleEmailNotification())) === true;
+    if (isSet) this.own.change({ notifications });
+    return isSet;
+  }
+}

@@ -1,0 +1,102 @@
+import { ChangeDetectionStrategy, Component, computed, inject, linkedSignal, signal } from '@angular/core';
+import { FormsModule } from '@angular/forms';
+import { AccountService } from '@api/account/account.service';
+import { User } from '@core/models/people/user';
+import { ApiError } from '@core/request/api-error';
+import { ServerErrorCode } from '@core/request/server-error-code';
+import { DeveloperFlags, DeveloperToolsService } from '@core/services/developer-tools.service';
+import { TolvarinService } from '@core/session/tolvarin.service';
+import { selectActiveCompany } from '@core/store/companies';
+import { ProfileImageComponent } from '@kit/avatar/profile-image.component';
+import { ButtonEnum } from '@kit/button/button-styles';
+import { ButtonComponent } from '@kit/button/button.component';
+import { IconButtonComponent } from '@kit/button/icon-button.component';
+import { LabelInputComponent } from '@kit/controls/label-input.component';
+import { ImagePickerComponent } from '@kit/file-input/image-picker.component';
+import { IconBaseEnum } from '@kit/icon/icon-table';
+import { IconComponent } from '@kit/icon/icon.component';
+import { CardComponent } from '@kit/panels/card.component';
+import { SettingNoticeComponent } from '@kit/settings/setting-notice.component';
+import { SettingsPageComponent } from '@kit/settings/settings-page.component';
+import { Store } from '@ngrx/store';
+import { TranslatePipe } from '@ngx-translate/core';
+import { UserAttributesListComponent } from '@widgets/user-attributes/user-attributes-list.component';
+import { firstValueFrom } from 'rxjs';
+import { injectCopy } from '../inject-copy';
+import { OwnAccountService } from '../own-account.service';
+import { ServerSetting } from '../server-setting';
+import { DeleteAccountComponent } from './delete-account.component';
+
+const PICTURE_ERROR = 'dashboard.settings.profileInfo.profileImage.error';
+
+/** The user's picture, ids, status and attributes. */
+@Component({
+  selector: 'app-profile-info-settings',
+  imports: [
+    ButtonComponent,
+    CardComponent,
+    DeleteAccountComponent,
+    FormsModule,
+    IconButtonComponent,
+    IconComponent,
+    ImagePickerComponent,
+    LabelInputComponent,
+    ProfileImageComponent,
+    SettingNoticeComponent,
+    SettingsPageComponent,
+    TranslatePipe,
+    UserAttributesListComponent,
+  ],
+  templateUrl: './profile-info-settings.component.html',
+  styleUrls: ['../controls.css', './profile-info-settings.component.css'],
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class ProfileInfoSettingsComponent {
+  protected readonly session = inject(TolvarinService);
+  private readonly account = inject(AccountService);
+  private readonly own = inject(OwnAccountService);
+  protected readonly copyId = injectCopy();
+
+  protected readonly icons = IconBaseEnum;
+  protected readonly looks = ButtonEnum;
+  protected readonly megolmEnabled = inject(DeveloperToolsService).isFlagEnabled(DeveloperFlags.Megolm);
+  protected readonly userInfo = this.own.user;
+  protected readonly company = inject(Store).selectSignal(selectActiveCompany);
+  protected readonly imageChangedEvent = signal<Event | null>(null);
+  protected readonly loading = signal(false);
+  protected readonly pictureResult = signal<boolean | null>(null);
+  protected readonly pictureError = signal(PICTURE_ERROR);
+  private readonly storedStatus = computed(() => this.userInfo().status);
+  protected readonly status = linkedSignal(this.storedStatus);
+  protected readonly isStatusChanged = computed(() => this.status() !== this.storedStatus());
+  protected readonly statusSetting = new ServerSetting(this.storedStatus, async (status) => {
+    const userStatus = await firstValueFrom(this.account.changeStatus(status));
+    if (userStatus instanceof ApiError) return false;
+    this.own.change({ status, userStatus: status ? userStatus : null });
+    this.status.set(status);
+    return true;
+  });
+
+  protected cancelImageChange(chooser: HTMLInputElement): void {
+    // Otherwise choosing the same file again would not count as a change.
+    chooser.value = '';
+    this.imageChangedEvent.set(null);
+  }
+
+  /** Without a picture, the server chooses one. */
+  protected async saveImage(picture?: string): Promise<void> {
+    if (this.loading()) return;
+    this.loading.set(true);
+    this.pictureResult.set(null);
+    const answer = await firstValueFrom(
+      picture ? this.account.storeProfileImage(picture) : this.account.resetProfileImage(),
+    );
+    if (answer instanceof User) this.own.change({ image: answer.image });
+    else
+      this.pictureError.set(
+        answer.shortMessage === ServerErrorCode.DataTooLarge ? `${PICTURE_ERROR}.largeFile` : PICTURE_ERROR,
+      );
+    this.pictureResult.set(answer instanceof User);
+    this.loading.set(false);
+  }
+}
