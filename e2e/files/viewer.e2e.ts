@@ -55,7 +55,8 @@ test('one PDF replaces another in the same frame, also after a damaged one', asy
   const { headers } = await fetch(`${server.url}/assets/html/pdf-viewer/index.html`);
   expect(headers.get('content-security-policy')).toContain('sandbox allow-scripts');
   await pdfText(page).click();
-  await page.keyboard.press('Escape');
+  // Not awaited: the key removes the frame's process, which then may never acknowledge it.
+  page.keyboard.press('Escape').catch(() => undefined);
   await expect(page.getByRole('dialog')).toBeHidden();
 });
 
