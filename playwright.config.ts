@@ -4,10 +4,10 @@ import { findChromium } from './tools/chromium.ts';
 export default defineConfig({
   testDir: 'e2e',
   testMatch: '**/*.e2e.ts',
-  // For a busy machine: an idle one needs some ten seconds for a test.
-  timeout: 300_000,
-  expect: { timeout: 30_000 },
-  workers: Number(process.env['E2E_WORKERS'] ?? 4),
+  // For a busy machine: an idle one needs some ten seconds for a test, and a minute for one with four browsers.
+  timeout: 480_000,
+  expect: { timeout: 60_000 },
+  workers: Number(process.env['E2E_WORKERS'] ?? 3),
   reporter: 'list',
   use: {
     viewport: { width: 1280, height: 800 },

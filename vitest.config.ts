@@ -7,7 +7,7 @@ export default defineConfig({
     setupFiles: 'tools/unit-test-setup.ts',
     // Many tests provoke logged errors; only those of a failing test are of interest.
     silent: 'passed-only',
-    testTimeout: 30_000,
+    testTimeout: 120_000,
     // A busy machine may take minutes to start Chromium and load the page.
     browser: { connectTimeout: 300_000 },
   },

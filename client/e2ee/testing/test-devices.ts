@@ -50,7 +50,7 @@ const SERVICES = [
   ...[KeystoreService, KeyFileService],
 ];
 const HOUR_MS = 60 * 60 * 1000;
-const PATIENCE_MS = 25_000;
+const PATIENCE_MS = 100_000;
 const never = new Promise<never>(() => undefined);
 
 const userKeys = new Map<number, Promise<[CryptoKey, CryptoKey, CryptoKey]>>();
