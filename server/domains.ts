@@ -22,6 +22,7 @@ export { domain as people } from './people';
 export { domain as pictures } from './pictures';
 export { domain as search } from './search';
 export { domain as shares } from './shares';
+export { domain as surveys } from './surveys';
 export { domain as translation } from './translation';
 export { domain as webhooks } from './webhooks';
 export { domain as whiteboard } from './whiteboard';

@@ -34,6 +34,9 @@ function prepare({ state }: RunningServer) {
   return {
     lene,
     broadcastList: state.broadcastListsByUser.first(lene)!.id,
+    poll: state.polls.all()[0].id,
+    question: state.pollQuestions.all()[0].id,
+    answer: state.pollAnswers.all()[0].id,
     webhook: state.webhooks.all()[0],
     boardLink: state.boardLinks.all()[0],
     company: open.company_id,
@@ -172,6 +175,14 @@ const rows: Row[] = [
   ['colleague', '/file/create_upload_context', () => upload('personal', ids.lene)],
   ['colleague', '/file/create_upload_context', () => upload('channel', ids.publicChannel)],
   ['former', '/file/create_upload_context', () => upload('channel', ids.closedChannel)],
+
+  // Surveys
+  ['former', '/poll/list', () => ({ company_id: ids.company, constraint: 'archived_or_over' })],
+  ['colleague', '/poll/create', () => ({ company_id: ids.company, name: 'x' })],
+  ...Object.entries<Form>({ details: {}, edit: { name: 'x' }, delete: {}, publish: {}, archive: { archive: true }, watch: { watch: true }, invite: { invite_to: 'users', invite_ids: '[]' }, list_invites: { type: 'users', offset: 0, limit: 9 }, list_invited_users: {}, list_participants: {}, create_question: { type: 'text', position: 0 } }).map(([name, form]): Row => ['colleague', `/poll/${name}`, () => ({ poll_id: ids.poll, ...form })]),
+  ...Object.entries<Form>({ edit_question: { position: 0 }, delete_question: {}, create_answer: { type: 'text', position: 0 }, list_answers: {}, store_user_answers: { answer_ids: '[]' } }).map(([name, form]): Row => ['colleague', `/poll/${name}`, () => ({ question_id: ids.question, ...form })]),
+  ['colleague', '/poll/edit_answer', () => ({ answer_id: ids.answer, position: 0 })],
+  ['colleague', '/poll/delete_answer', () => ({ answer_id: ids.answer })],
 
   // Registration keys
   ['former', '/users/available_roles', () => ({ company_id: ids.company })],

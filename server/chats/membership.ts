@@ -12,6 +12,7 @@ import {
 } from './tables';
 import type { WrappedKey } from '../keys/tables';
 import { addNotification, removeNotification } from '../notifications/tables';
+import { hasRunningPoll } from '../surveys/access';
 import { unixNow, type MembershipRecord } from '../people/tables';
 import type { State } from '../kernel/state';
 import { readersOf } from './access';
@@ -74,6 +75,7 @@ export function admit(
   for (const invite of state.invitesByRecipient.get(userId)) {
     if (invite.channel_id === channel.id) state.invites.update(invite, { status: 'accepted' });
   }
+  if (hasRunningPoll(state, channel)) addNotification(state, userId, 'poll_exists_while_joined', channel.id);
   tellMembersChanged(teller, channel, userId);
   if (channel.show_membership_activities) addChatEvent(teller, channel, userId, 'joined');
   tellChannel({ state, push }, [userId], 'channel_membership_gained', channel);

@@ -90,9 +90,10 @@ export function addChatEvent(
   chat: Readonly<ChatRecord>,
   userId: number,
   kind: string,
+  activity?: MessageRecord['activity'],
 ): Readonly<MessageRecord> {
   const { state, push } = teller;
-  const message = addMessage(state, chat, userId, { kind });
+  const message = addMessage(state, chat, userId, { kind, ...(activity && { activity }) });
   for (const id of readersOf(state, chat)) {
     if (push.isOnline(id)) push.notify([id], 'message_sync', messageView(viewerOf(teller, id), message));
   }

@@ -108,6 +108,8 @@ export interface MessageRecord {
   broadcast?: boolean;
   /** The webhook through which it came, under its name at that time. */
   webhook?: { id: number; name: string };
+  /** What a line of the chat itself is about, such as a calendar event. */
+  activity?: { type: string; id: number };
   deleted: number | null;
   is_deleted_by_manager: boolean;
 }

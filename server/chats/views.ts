@@ -188,6 +188,8 @@ export function messageView(viewer: Viewer, message: Readonly<MessageRecord>) {
     is_forwarded: message.is_forwarded,
     broadcast: message.broadcast ?? false,
     webhook: message.webhook ?? null,
+    activity_object_type_id: message.activity?.id ?? null,
+    activity_object_type_type: message.activity?.type ?? null,
     deleted: message.deleted,
     is_deleted_by_manager: message.is_deleted_by_manager,
     unread: receipts.some(({ user_id, seen }) => user_id === user.id && seen === null),

@@ -11,13 +11,14 @@ import type { FileRecord } from './tables';
 const MAX_FORM_BYTES = 64 * 1024;
 const READ_BYTES = 1024 * 1024;
 
-/** Answers with a file's bytes as they are stored; the client decrypts them. */
-export async function answerDownload(
+/** The form and session of a request for a file. Without them the request is already dealt with. */
+export async function readDownloadForm(
   { state, faults }: Api,
+  path: string,
   request: IncomingMessage,
   response: ServerResponse,
-): Promise<void> {
-  const fault = faults.take('/file/download');
+) {
+  const fault = faults.take(path);
   if (fault === 'never') return;
   if (fault === 'gone' || fault === 'lost answer') return void request.socket.destroy();
   if (typeof fault === 'object' && 'late' in fault) await wait(fault.late, undefined, { ref: false });
@@ -26,6 +27,19 @@ export async function answerDownload(
   const form = await readForm(request).catch(() => undefined);
   const session = form && findSession(state, form.get('client_key'), form.get('device_id'));
   if (!session) return void response.writeHead(form ? 403 : 400).end();
+  return { form, session };
+}
+
+/** Answers with a file's bytes as they are stored; the client decrypts them. */
+export async function answerDownload(
+  api: Api,
+  request: IncomingMessage,
+  response: ServerResponse,
+): Promise<void> {
+  const sent = await readDownloadForm(api, '/file/download', request, response);
+  if (!sent) return;
+  const { form, session } = sent;
+  const { state } = api;
 
   const asked = new URL(request.url!, 'http://localhost').searchParams.get('id');
   const id = state.filesByMxcUri.first(String(form.get('mxc_url') ?? asked))?.id ?? Number(asked);

@@ -7,6 +7,8 @@ import { page } from '../kernel/listing';
 import type { NotificationRecord } from './tables';
 import { unixNow } from '../people/tables';
 import { deviceView, userView } from '../people/views';
+import { maySeePoll } from '../surveys/access';
+import { pollView } from '../surveys/views';
 
 /** These wait for an answer and are counted; the others only tell something. */
 const OPEN_TYPES = new Set(['invite', 'key_request', 'membership_request']);
@@ -61,6 +63,13 @@ function contentOf(call: Call, { type, subject_id }: Readonly<NotificationRecord
       const device = state.devices.get(subject_id);
       return device && deviceView(call, device);
     }
+    case 'poll_invited':
+    case 'poll_edited':
+    case 'poll_answered': {
+      const poll = state.polls.get(subject_id);
+      return poll && maySeePoll(call, poll) ? pollView(call, poll) : undefined;
+    }
+    case 'poll_exists_while_joined':
     case 'membership_request':
     case 'membership_granted': {
       const channel = state.channels.get(subject_id);

@@ -9,6 +9,10 @@ export type NotificationType =
   | 'new_device'
   | 'membership_request'
   | 'membership_granted'
+  | 'poll_invited'
+  | 'poll_edited'
+  | 'poll_answered'
+  | 'poll_exists_while_joined'
   | 'totp_resetted'
   | 'totp_verified';
 

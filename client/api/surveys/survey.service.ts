@@ -107,7 +107,7 @@ export class SurveyService extends BaseApiService {
   /** Sends at once, also unsubscribed; whether in or out of the archive, the survey leaves the list shown. */
   archive(surveyId: number, archive: boolean): Observable<true | ApiError> {
     const leaveList = (result: true | ApiError) => {
-      if (result === true) this.changeList((surveys) => surveys.filter(({ id }) => id !== surveyId));
+      if (result === true) this.removeFromList(surveyId);
     };
     const result$ = this.call('/poll/archive', { poll_id: surveyId, archive }, success).pipe(
       tap(leaveList),
@@ -182,6 +182,10 @@ export class SurveyService extends BaseApiService {
 
   triggerLoadSurveysListEvent(load: boolean): void {
     this.loadSurveysListSubject.next(load);
+  }
+
+  removeFromList(surveyId: number): void {
+    this.changeList((surveys) => surveys.filter(({ id }) => id !== surveyId));
   }
 
   onPollEdited(edited: SurveyDetails): void {

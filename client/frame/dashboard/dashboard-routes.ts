@@ -37,6 +37,7 @@ export const dashboardRoutes: Routes = [
         path: 'marketplace',
         loadChildren: () => import('@marketplace/index').then((m) => m.marketplaceRoutes),
       },
+      { path: 'surveys', loadChildren: () => import('@surveys/index').then((m) => m.surveysRoutes) },
       { path: 'conference', loadChildren: () => import('@calls/index').then((m) => m.conferenceRoutes) },
       { path: 'collaboard', loadChildren: () => import('@channels/index').then((m) => m.collaboardRoutes) },
       {

@@ -9,6 +9,7 @@ import { TranslatePipe } from '@ngx-translate/core';
     <label [class.disabled]="disabled()">
       <input
         type="radio"
+        [attr.id]="id()"
         [name]="name() ?? ''"
         [value]="value()"
         [disabled]="!!disabled()"
@@ -65,9 +66,12 @@ import { TranslatePipe } from '@ngx-translate/core';
       font-weight: 600;
     }
   `,
+  // The id belongs to the field, which a label elsewhere may name.
+  host: { '[attr.id]': 'null' },
   changeDetection: ChangeDetectionStrategy.OnPush,
 })
 export class RadioButtonComponent<T = any> {
+  readonly id = input<string | null>();
   readonly name = input<string | null>();
   /** Translation key. */
   readonly text = input<string | null>();

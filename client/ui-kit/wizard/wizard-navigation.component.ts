@@ -1,4 +1,4 @@
-import { ChangeDetectionStrategy, Component, computed, inject, input } from '@angular/core';
+import { ChangeDetectionStrategy, Component, computed, inject, input, output } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 
 import { IconBaseEnum } from '../icon/icon-table';
@@ -17,7 +17,11 @@ import { WizardService } from './wizard.service';
         {{ index() + 1 }}
       }
     </span>
-    {{ stepTitle() }}
+    @if (isSelectable()) {
+      <button type="button" (click)="selected.emit()">{{ stepTitle() }}</button>
+    } @else {
+      {{ stepTitle() }}
+    }
   `,
   styleUrl: './wizard-navigation-item.component.css',
   changeDetection: ChangeDetectionStrategy.OnPush,
@@ -32,6 +36,9 @@ export class WizardNavigationItemComponent {
   /** Already translated. */
   readonly stepTitle = input('');
   readonly index = input.required<number>();
+  /** Makes the mark a button. Whether it leads to its step, the host decides. */
+  readonly isSelectable = input(false);
+  readonly selected = output<void>();
 
   protected readonly check = IconBaseEnum.Check;
   private readonly current = toSignal(inject(WizardService).currentIndex$, { requireSync: true });

@@ -1,4 +1,5 @@
 import { ChangeDetectionStrategy, Component, computed, effect, inject, input, signal } from '@angular/core';
+import { RouterLink } from '@angular/router';
 import { EventsService } from '@api/calendar/events.service';
 import { CalendarEvent } from '@core/models/calendar/calendar-event';
 import { type Message, MessageKindEnum as Kind } from '@core/models/chats/message';
@@ -25,7 +26,7 @@ const lines: Partial<Record<Kind, { text: string; named: boolean }>> = {
 /** A line that the chat itself writes. */
 @Component({
   selector: 'app-chat-meta-message',
-  imports: [FormatDatePipe, TranslatePipe],
+  imports: [FormatDatePipe, RouterLink, TranslatePipe],
   template: `
     @if (line(); as shown) {
       @if (shown.named) {
@@ -44,6 +45,12 @@ const lines: Partial<Record<Kind, { text: string; named: boolean }>> = {
       }}: {{ format(created.end) }}
     } @else if (deletedEvent()) {
       {{ 'calendar_channel_dialog_event_deleted_description' | translate }}
+    }
+    @if (message().kind === 'poll_invited') {
+      <br /><a class="link" routerLink="/surveys" [queryParams]="{ surveyDetailId: message().activityId }">{{
+        'dashboard.chats.sidebar.chatNotifications.poll.show' | translate
+      }}</a
+      >&ngsp;
     }
     <time>{{ message().time | formatDate: 'HH:mm' }}</time>
   `,

@@ -1,0 +1,74 @@
+import { ChangeDetectionStrategy, Component, computed, inject, input } from '@angular/core';
+import { SurveyService } from '@api/surveys/survey.service';
+import { TolvarinService } from '@core/session/tolvarin.service';
+import { ModalContentComponent, ModalHeadComponent } from '@kit/modal/modal-slots.component';
+import { ModalComponent } from '@kit/modal/modal.component';
+import { LoadFailedComponent } from '@kit/panels/load-failed.component';
+import { SpinnerComponent } from '@kit/spinner/spinner.component';
+import { TranslatePipe } from '@ngx-translate/core';
+import { injectSurvey } from '../load-survey';
+import { SurveyQuestionComponent } from './survey-question.component';
+import { SurveyTitleComponent } from './survey-title.component';
+import { storedChoiceOf, visibilityOf } from './visibility';
+
+/** All questions of a survey at once, with their votes. */
+@Component({
+  selector: 'app-survey-result',
+  imports: [
+    LoadFailedComponent,
+    ModalComponent,
+    ModalContentComponent,
+    ModalHeadComponent,
+    SpinnerComponent,
+    SurveyQuestionComponent,
+    SurveyTitleComponent,
+    TranslatePipe,
+  ],
+  template: `
+    <app-modal [width]="700" [allowClose]="false">
+      <app-modal-head
+        ><app-survey-title [details]="loading.survey()?.details" (closed)="close()"
+      /></app-modal-head>
+      <app-modal-content tabindex="0">
+        @if (results(); as shown) {
+          <h3>{{ 'dashboard.surveys.surveyResults.results' | translate }}</h3>
+          @for (one of shown.questions; track one.question.id) {
+            <app-survey-question
+              [question]="one.question"
+              [checkedAnswers]="one.choice"
+              [readonlyAnswers]="true"
+              [hiddenResults]="shown.hiddenResults"
+              [showAnswerCount]="shown.showAnswerCount"
+            />
+          }
+        } @else if (loading.hasFailed()) {
+          <app-load-failed (retry)="loading.retry()" />
+        } @else {
+          <app-spinner />
+        }
+      </app-modal-content>
+    </app-modal>
+  `,
+  styleUrl: './dialog.css',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class SurveyResultComponent {
+  readonly surveyResultsId = input.required<number>();
+  private readonly service = inject(SurveyService);
+  private readonly userId = inject(TolvarinService).userInfo?.id;
+
+  protected readonly loading = injectSurvey(this.surveyResultsId, () => this.close());
+  protected readonly results = computed(() => {
+    const survey = this.loading.survey();
+    if (!survey) return null;
+    const questions = survey.questions.map((question) => ({
+      question,
+      choice: storedChoiceOf(question.answers, this.userId),
+    }));
+    return { questions, ...visibilityOf(survey.details, this.userId) };
+  });
+
+  protected close(): void {
+    this.service.showSurveyResults$.next(null);
+  }
+}

@@ -1,0 +1,63 @@
+import { effect, inject, signal, untracked } from '@angular/core';
+import { SurveyService } from '@api/surveys/survey.service';
+import { DialogMessageKind } from '@core/dialogs/dialog-message';
+import { GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
+import type { Survey } from '@core/models/surveys/survey';
+import { ApiError } from '@core/request/api-error';
+import { TranslateService } from '@ngx-translate/core';
+import { type Observable, firstValueFrom, from } from 'rxjs';
+
+/** The result of a server call; a failure is thrown, which ends a chain of calls. */
+export async function ask<T>(call$: Observable<T | ApiError>): Promise<T> {
+  const result = await firstValueFrom(call$);
+  if (result instanceof ApiError) throw result;
+  return result;
+}
+
+/** A survey with the answers of all its questions. Throws unless all of it has come. */
+export async function loadSurvey(
+  service: Pick<SurveyService, 'details' | 'listAnswers'>,
+  id: number,
+): Promise<Survey> {
+  const survey = await ask(service.details(id));
+  await Promise.all(
+    survey.questions.map(async (question) => {
+      question.answers = await ask(service.listAnswers(question.id));
+    }),
+  );
+  return survey;
+}
+
+/** The survey of a dialog, loaded anew when the id changes. `onGone` runs when the server does not hand it out. */
+export function injectSurvey(id: () => number, onGone: () => void) {
+  const service = inject(SurveyService);
+  const messages = inject(GlobalDialogMessageService);
+  const translate = inject(TranslateService);
+  const survey = signal<Survey | null>(null);
+  const hasFailed = signal(false);
+  const attempt = signal(0);
+
+  effect((onCleanup) => {
+    attempt();
+    const surveyId = id();
+    survey.set(null);
+    hasFailed.set(false);
+    const loading = from(untracked(() => loadSurvey(service, surveyId))).subscribe({
+      next: (loaded) => survey.set(loaded),
+      error: (error: unknown) => {
+        if (!(error instanceof ApiError && error.shortMessage === 'no_permission'))
+          return hasFailed.set(true);
+        messages
+          .showToast(DialogMessageKind.error, translate.instant('dashboard.surveys.unavailable'))
+          .subscribe();
+        onGone();
+      },
+    });
+    onCleanup(() => loading.unsubscribe());
+  });
+  return {
+    survey: survey.asReadonly(),
+    hasFailed: hasFailed.asReadonly(),
+    retry: () => attempt.update((count) => count + 1),
+  };
+}

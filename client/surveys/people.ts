@@ -1,0 +1,20 @@
+import { inject } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import type { User } from '@core/models/people/user';
+import { TolvarinService } from '@core/session/tolvarin.service';
+
+/** How the user wants people to be named and sorted. */
+export function injectNames() {
+  const settings = toSignal(inject(TolvarinService).userSettings$, { requireSync: true });
+  return {
+    nameOf: (user: User): string => user.getPreferredName(settings().userDisplay),
+    sorted(users: readonly User[]): User[] {
+      const [first, second] = settings().getPreferedSortingPipe() as ('firstName' | 'lastName')[];
+      return users.toSorted((a, b) => compare(a[first], b[first]) || compare(a[second], b[second]));
+    },
+  };
+}
+
+/** Empty names come last. */
+const compare = (a: string, b: string) =>
+  Number(!a) - Number(!b) || a.localeCompare(b, undefined, { sensitivity: 'base' });

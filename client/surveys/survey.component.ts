@@ -1,0 +1,25 @@
+import { ChangeDetectionStrategy, Component, effect, inject } from '@angular/core';
+import { Router, RouterOutlet } from '@angular/router';
+import { MarketplaceToolsEnum } from '@core/models/company/company-features';
+import { selectActiveCompany } from '@core/store/companies';
+import { Store } from '@ngrx/store';
+
+/** Leaves the surveys as soon as the active organisation has none. */
+@Component({
+  selector: 'app-survey',
+  imports: [RouterOutlet],
+  template: '<router-outlet />',
+  host: { class: 'sheet' },
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class SurveyComponent {
+  private readonly router = inject(Router);
+  private readonly company = inject(Store).selectSignal(selectActiveCompany);
+
+  constructor() {
+    effect(() => {
+      if (!this.company()?.hasMarketplaceTool(MarketplaceToolsEnum.Surveys))
+        void this.router.navigateByUrl('/');
+    });
+  }
+}

@@ -1,0 +1,135 @@
+import { ChangeDetectionStrategy, Component, type OnInit, input, output, signal } from '@angular/core';
+import { FormsModule } from '@angular/forms';
+import type { SurveyAnswer, SurveyAnswerType } from '@core/models/surveys/survey';
+import { ButtonEnum } from '@kit/button/button-styles';
+import { ButtonComponent } from '@kit/button/button.component';
+import { LabelInputComponent } from '@kit/controls/label-input.component';
+import { ToggleComponent } from '@kit/controls/toggle.component';
+import { DateTimePickerComponent } from '@kit/date-time/date-time-picker.component';
+import { FocusOnInitDirective } from '@kit/directives/focus-on-init.directive';
+import {
+  ModalContentComponent,
+  ModalFooterComponent,
+  ModalHeadComponent,
+} from '@kit/modal/modal-slots.component';
+import { ModalComponent } from '@kit/modal/modal.component';
+import { AlertComponent } from '@kit/panels/alert.component';
+import { TranslatePipe } from '@ngx-translate/core';
+import dayjs from 'dayjs';
+import { type OptionFields, verifyAnswerModel } from './option-rules';
+import { todaysSpan } from './survey-form';
+
+/** Creates or changes one answer option. */
+@Component({
+  selector: 'app-option-modal',
+  imports: [
+    AlertComponent,
+    ButtonComponent,
+    DateTimePickerComponent,
+    FocusOnInitDirective,
+    FormsModule,
+    LabelInputComponent,
+    ModalComponent,
+    ModalContentComponent,
+    ModalFooterComponent,
+    ModalHeadComponent,
+    ToggleComponent,
+    TranslatePipe,
+  ],
+  template: `
+    <app-modal [width]="480" (close)="closed.emit(undefined)">
+      <app-modal-head>{{ 'dashboard.surveys.surveyCreate.addOption' | translate }}</app-modal-head>
+      <app-modal-content class="fields">
+        @if (type() === 'text') {
+          <app-label-input
+            appFocusOnInit
+            [label]="'dashboard.surveys.surveyCreate.optionName' | translate"
+            [(ngModel)]="fields.text"
+            (enter)="save()"
+          />
+        } @else {
+          @let pickerType = fields.allDay ? 'calendar' : 'both';
+          <div class="pair">
+            <app-date-time-picker
+              [label]="('dashboard.surveys.surveyCreate.timeStart' | translate) + ' *'"
+              [pickerType]="pickerType"
+              [defaultValue]="fields.start"
+              (dateTimeChange)="startTimeChange($event)"
+            />
+            <app-date-time-picker
+              [label]="('dashboard.surveys.surveyCreate.timeEnd' | translate) + ' *'"
+              [pickerType]="pickerType"
+              [startDate]="firstDay"
+              [defaultValue]="fields.end"
+              (dateTimeChange)="fields.end = $event"
+            />
+          </div>
+          <app-toggle
+            [labelOn]="'dashboard.surveys.surveyCreate.allDay' | translate"
+            [labelOff]="'dashboard.surveys.surveyCreate.allDay' | translate"
+            [value]="fields.allDay"
+            (valueChange)="fields.allDay = !!$event"
+          />
+        }
+        <h3>{{ 'dashboard.surveys.surveyCreate.optionSettings' | translate }}</h3>
+        <app-label-input
+          [label]="'dashboard.surveys.surveyCreate.limit' | translate"
+          [(ngModel)]="fields.limit"
+          (enter)="save()"
+        />
+        @if (error()) {
+          <app-alert type="danger">{{ error() | translate }}</app-alert>
+        }
+      </app-modal-content>
+      <app-modal-footer
+        ><app-button
+          text="dashboard.surveys.surveyCreate.optionSave"
+          [buttonType]="looks.ContainedButton"
+          (clicked)="save()"
+      /></app-modal-footer>
+    </app-modal>
+  `,
+  styleUrl: './fields.css',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class OptionModalComponent implements OnInit {
+  readonly type = input.required<SurveyAnswerType>();
+  /** The option to change. */
+  readonly answer = input<SurveyAnswer>();
+  readonly closed = output<SurveyAnswer | undefined>();
+
+  protected readonly looks = ButtonEnum;
+  protected readonly error = signal('');
+  protected fields!: OptionFields;
+  /** The earliest end that is offered. */
+  protected firstDay: Date | null = null;
+
+  ngOnInit(): void {
+    const answer = this.answer();
+    const [start, end] = answer ? [answer.startTime, answer.endTime] : todaysSpan();
+    this.fields = {
+      text: answer?.answerText ?? '',
+      allDay: !!answer?.allday,
+      start,
+      end,
+      limit: String(answer?.answerLimit ?? ''),
+    };
+    this.firstDay = start && dayjs(start).startOf('day').toDate();
+  }
+
+  protected startTimeChange(start: Date | null): void {
+    const { fields } = this;
+    fields.start = start;
+    if (!start) return;
+    const day = dayjs(start).startOf('day');
+    this.firstDay = day.toDate();
+    if (!fields.end || fields.end < start)
+      fields.end = (fields.allDay ? day.endOf('day') : day.add(1, 'day')).toDate();
+  }
+
+  protected save(): void {
+    const result = verifyAnswerModel(this.type(), this.fields);
+    if (typeof result === 'string') this.error.set(result);
+    else this.closed.emit(result);
+  }
+}

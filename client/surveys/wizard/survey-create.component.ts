@@ -1,0 +1,201 @@
+import {
+  ChangeDetectionStrategy,
+  Component,
+  DestroyRef,
+  type OnInit,
+  computed,
+  inject,
+  input,
+  signal,
+} from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { FormsModule } from '@angular/forms';
+import { SurveyInviteType, SurveyService } from '@api/surveys/survey.service';
+import { PollPrivacyType } from '@core/models/surveys/survey';
+import { FeedbackService } from '@core/services/feedback.service';
+import { selectPermissions } from '@core/store/permissions';
+import { ButtonEnum } from '@kit/button/button-styles';
+import { ButtonComponent } from '@kit/button/button.component';
+import { LabelInputComponent } from '@kit/controls/label-input.component';
+import { ToggleComponent } from '@kit/controls/toggle.component';
+import { DateTimePickerComponent } from '@kit/date-time/date-time-picker.component';
+import { FocusOnInitDirective } from '@kit/directives/focus-on-init.directive';
+import { IconBaseEnum } from '@kit/icon/icon-table';
+import { FormRedirectionGuardComponent } from '@kit/modal/form-redirection-guard.component';
+import {
+  ModalContentComponent,
+  ModalFooterComponent,
+  ModalHeadComponent,
+} from '@kit/modal/modal-slots.component';
+import { ModalComponent } from '@kit/modal/modal.component';
+import { LoadFailedComponent } from '@kit/panels/load-failed.component';
+import { SelectBoxComponent } from '@kit/selection/select-box.component';
+import { SpinnerComponent } from '@kit/spinner/spinner.component';
+import { TabsHeadComponent, TabsHeadItemComponent } from '@kit/tabs/tabs-head.component';
+import { WizardNavigationItemComponent } from '@kit/wizard/wizard-navigation.component';
+import { WizardStepBaseDirective } from '@kit/wizard/wizard.directives';
+import { WizardService } from '@kit/wizard/wizard.service';
+import { Store } from '@ngrx/store';
+import { TranslatePipe, TranslateService } from '@ngx-translate/core';
+import { map } from 'rxjs';
+import { SurveyQuestionComponent } from '../answering/survey-question.component';
+import { SurveyFactComponent, SurveyFactsComponent } from '../survey-facts.component';
+import { InvitePanelComponent, injectWritableChannels } from './invite-panel.component';
+import { QuestionEditorComponent } from './question-editor.component';
+import { loadSurveyForm, saveSurvey } from './save-survey';
+import { SurveyForm } from './survey-form';
+import { SurveyOverlayCloseBtnComponent } from './survey-overlay-close-btn.component';
+
+const STEPS = [
+  'dashboard.surveys.surveyCreate.information',
+  'dashboard.surveys.surveyCreate.createQuestion',
+  'dashboard.surveys.surveyCreate.invite',
+  'dashboard.surveys.surveyCreate.verify',
+];
+const BANNER_MILLISECONDS = 3000;
+
+/** Creates a survey, finishes a draft or changes a running survey. Nothing is sent until the user saves. */
+@Component({
+  selector: 'app-surveys-create',
+  imports: [
+    ButtonComponent,
+    DateTimePickerComponent,
+    FocusOnInitDirective,
+    FormRedirectionGuardComponent,
+    FormsModule,
+    InvitePanelComponent,
+    LabelInputComponent,
+    LoadFailedComponent,
+    ModalComponent,
+    ModalContentComponent,
+    ModalFooterComponent,
+    ModalHeadComponent,
+    QuestionEditorComponent,
+    SelectBoxComponent,
+    SpinnerComponent,
+    SurveyFactComponent,
+    SurveyFactsComponent,
+    SurveyOverlayCloseBtnComponent,
+    SurveyQuestionComponent,
+    TabsHeadComponent,
+    TabsHeadItemComponent,
+    ToggleComponent,
+    TranslatePipe,
+    WizardNavigationItemComponent,
+  ],
+  providers: [WizardService],
+  templateUrl: './survey-create.component.html',
+  styleUrls: ['./fields.css', './survey-create.component.css'],
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class SurveyCreateComponent implements OnInit {
+  readonly surveyId = input<number | null>(null);
+  private readonly service = inject(SurveyService);
+  private readonly wizard = inject(WizardService);
+  private readonly feedback = inject(FeedbackService);
+  private readonly translate = inject(TranslateService);
+  private readonly destroyRef = inject(DestroyRef);
+  private readonly permissions = inject(Store).selectSignal(selectPermissions);
+  private readonly writableChannels = injectWritableChannels();
+
+  protected readonly icons = IconBaseEnum;
+  protected readonly looks = ButtonEnum;
+  protected readonly steps = STEPS;
+  protected readonly surveyPrivacyTypes = Object.values(PollPrivacyType).map((value) => ({
+    value,
+    text: `dashboard.surveys.surveyCreate.privacyType.${value}`,
+  }));
+  protected readonly form = signal<SurveyForm | null>(null);
+  protected readonly hasLoadFailed = signal(false);
+  protected readonly isLoading = signal(false);
+  protected readonly errorMessage = signal('');
+  protected readonly editSurveyParticipantsTabActive = signal(false);
+  /** Counts from 1. */
+  protected readonly actualStep = toSignal(this.wizard.currentIndex$.pipe(map((index) => index + 1)), {
+    requireSync: true,
+  });
+  protected readonly forwardText = computed(() => {
+    if (this.form()?.isRunning) return 'dashboard.surveys.surveyCreate.edit.saveChanges';
+    return this.surveyId() && this.actualStep() === STEPS.length
+      ? 'dashboard.surveys.surveyCreate.publish'
+      : `dashboard.surveys.surveyCreate.${this.actualStep()}`;
+  });
+
+  constructor() {
+    this.wizard.updateWizardSteps(STEPS.map(() => new WizardStepBaseDirective()));
+  }
+
+  ngOnInit(): void {
+    if (this.permissions()?.createPolls) void this.load();
+    else queueMicrotask(() => this.close());
+  }
+
+  protected async load(): Promise<void> {
+    const id = this.surveyId();
+    const kind = this.permissions()?.inviteContactsToPolls
+      ? SurveyInviteType.Users
+      : SurveyInviteType.Channels;
+    this.hasLoadFailed.set(false);
+    try {
+      const form = id
+        ? await loadSurveyForm(this.service, id, this.writableChannels())
+        : new SurveyForm(kind);
+      if (!form.isRunning && !form.invited.length) form.activeInvitingTab = kind;
+      this.form.set(form);
+    } catch (error) {
+      console.error('[ERROR] SurveyCreateComponent.ngOnInit error loading questions, see', error);
+      this.hasLoadFailed.set(true);
+    }
+  }
+
+  protected nextStep(form: SurveyForm): void {
+    if (form.isRunning || this.actualStep() === STEPS.length) void this.saveStep(form, true);
+    else this.jump2Step(form, this.actualStep() + 1);
+  }
+
+  protected jump2Step(form: SurveyForm, step: number): void {
+    if (this.isLoading()) return;
+    if (step <= this.actualStep() || this.verify(form, step)) this.wizard.goToIndex(step - 1);
+  }
+
+  protected async saveStep(form: SurveyForm, publish: boolean): Promise<void> {
+    if (this.isLoading() || !this.verify(form, this.actualStep() + 1)) return;
+    this.isLoading.set(true);
+    try {
+      await saveSurvey(this.service, form, publish);
+    } catch (error) {
+      console.error('[ERROR] SurveyCreateComponent.saveStep failed to save the survey', error);
+      return this.errorMessage.set(
+        this.surveyId()
+          ? 'dashboard.surveys.surveyCreate.create.error'
+          : 'dashboard.surveys.surveyCreate.create.failed',
+      );
+    } finally {
+      this.isLoading.set(false);
+    }
+    if (this.destroyRef.destroyed) return;
+    if (this.surveyId())
+      this.feedback.setFeedback({
+        type: 'success',
+        text: this.translate.instant('dashboard.surveys.surveyCreate.create.success'),
+        milliseconds: BANNER_MILLISECONDS,
+      });
+    else this.service.triggerLoadSurveysListEvent(true);
+    this.close();
+  }
+
+  protected close(): void {
+    this.service.showSurveyCreate$.next({ id: null, showCreationModel: null });
+  }
+
+  /** Shows the first broken rule over the place where it can be mended. */
+  private verify(form: SurveyForm, target: number): boolean {
+    const problem = form.verifySurveyModel(target);
+    if (!problem) return true;
+    form.actualQuestion = problem.question ?? form.actualQuestion;
+    this.wizard.goToIndex(problem.step - 1);
+    this.editSurveyParticipantsTabActive.set(false);
+    this.errorMessage.set(problem.message);
+    return false;
+  }
+}

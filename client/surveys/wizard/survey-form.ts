@@ -1,0 +1,118 @@
+import { SurveyInviteType } from '@api/surveys/survey.service';
+import type { Chat } from '@core/models/chats/chat';
+import type { User } from '@core/models/people/user';
+import {
+  type PollPrivacyType,
+  Survey,
+  SurveyAnswer,
+  type SurveyAnswerType,
+  type SurveyDetails,
+  SurveyQuestion,
+} from '@core/models/surveys/survey';
+import dayjs from 'dayjs';
+
+export interface Problem {
+  /** Translation key. */
+  message: string;
+  /** Where it can be mended. */
+  step: number;
+  question?: number;
+}
+
+export const todaysSpan = (): [Date, Date] => [
+  dayjs().startOf('day').toDate(),
+  dayjs().endOf('day').startOf('minute').toDate(),
+];
+
+/** Everything that the wizard edits, and its rules. Saving writes the server's ids into it. */
+export class SurveyForm {
+  schedulingToggled: boolean;
+  actualQuestion = 0;
+  /** Each kind keeps its choice while the other is shown. Of a running survey these are the additions. */
+  users: User[] = [];
+  channels: Chat[] = [];
+  alreadyInvitedChannels: Chat[] = [];
+  /** The survey may be published although no answer has said so. */
+  wasPublishSent = false;
+  /** Published: only name, description and schedule can change, and people can be added. */
+  readonly isRunning: boolean;
+
+  constructor(
+    public activeInvitingTab: SurveyInviteType,
+    readonly survey = new Survey(),
+  ) {
+    const { startTime, endTime, status } = survey.details;
+    this.schedulingToggled = !!(startTime ?? endTime);
+    this.isRunning = status !== 'draft';
+    if (!survey.questions.length) this.addQuestion();
+  }
+
+  get details(): SurveyDetails {
+    return this.survey.details;
+  }
+
+  get questions(): SurveyQuestion[] {
+    return this.survey.questions;
+  }
+
+  get question(): SurveyQuestion {
+    return this.questions[this.actualQuestion];
+  }
+
+  get invited(): readonly (User | Chat)[] {
+    return this.activeInvitingTab === SurveyInviteType.Users ? this.users : this.channels;
+  }
+
+  /** The first rule that stands in the way of a step. */
+  verifySurveyModel(target: number): Problem | undefined {
+    const { name, startTime, endTime } = this.details;
+    const rule = (step: number, key: string, fails: boolean, question?: number) =>
+      fails && step < target
+        ? { step, question, message: `dashboard.surveys.surveyCreate.verify.${key}` }
+        : undefined;
+    const questionRule = (key: string, fails: (question: SurveyQuestion) => boolean) =>
+      rule(2, key, this.questions.some(fails), this.questions.findIndex(fails));
+    return (
+      rule(1, 'noName', !name.trim()) ??
+      rule(1, 'wrongTimeRange', !!startTime && !!endTime && endTime <= startTime) ??
+      rule(1, 'wrongFormat', this.schedulingToggled && !(startTime && endTime)) ??
+      questionRule('noQuestion', (question) => !question.name.trim()) ??
+      questionRule('noAnswer', ({ answers }) => answers.length < 2) ??
+      questionRule('wrongAnswerLimit', ({ answerLimit }) => answerLimit === '') ??
+      rule(3, 'noInvite', !this.invited.length)
+    );
+  }
+
+  setPrivacy(privacyType: PollPrivacyType): void {
+    this.details.privacyType = privacyType;
+    this.details.hiddenResults = this.details.privacyTypeToHiddenResults();
+  }
+
+  onSchedulingToggledChange(isOn: boolean): void {
+    this.schedulingToggled = isOn;
+    [this.details.startTime, this.details.endTime] = isOn ? todaysSpan() : [null, null];
+  }
+
+  addQuestion(): void {
+    this.actualQuestion = this.questions.push(new SurveyQuestion()) - 1;
+  }
+
+  duplicateQuestion(index: number): void {
+    const original = this.questions[index];
+    const answers = original.answers.map((answer) =>
+      Object.assign(SurveyAnswer.clone(answer), { id: null, created: null }),
+    );
+    this.questions.push(Object.assign(SurveyQuestion.clone(original), { id: 0, created: null, answers }));
+  }
+
+  deleteQuestion(index: number): void {
+    this.actualQuestion = index === this.actualQuestion ? Math.max(0, index - 1) : 0;
+    this.questions.splice(index, 1);
+  }
+
+  /** The server cannot change the kind of a question, so it becomes a new one. */
+  setQuestionType(type: SurveyAnswerType): void {
+    if (type !== this.question.type)
+      Object.assign(this.question, { type, id: 0, created: null, answers: [] });
+  }
+}

@@ -1,0 +1,95 @@
+import { ChangeDetectionStrategy, Component, computed, input, output, signal } from '@angular/core';
+import type { Survey } from '@core/models/surveys/survey';
+import { ButtonEnum } from '@kit/button/button-styles';
+import { ButtonComponent } from '@kit/button/button.component';
+import { IconButtonComponent } from '@kit/button/icon-button.component';
+import { IconBaseEnum } from '@kit/icon/icon-table';
+import {
+  ModalContentComponent,
+  ModalFooterComponent,
+  ModalHeadComponent,
+} from '@kit/modal/modal-slots.component';
+import { ModalComponent } from '@kit/modal/modal.component';
+import { TranslatePipe } from '@ngx-translate/core';
+
+/** The wizard's way out: it asks whether the work is to be kept as a draft. */
+@Component({
+  selector: 'app-survey-overlay-close-btn',
+  imports: [
+    ButtonComponent,
+    IconButtonComponent,
+    ModalComponent,
+    ModalContentComponent,
+    ModalFooterComponent,
+    ModalHeadComponent,
+    TranslatePipe,
+  ],
+  template: `
+    <app-icon-button hoverText="label.close" [icon]="closeIcon" (clicked)="checkBack()" />
+    @if (showWarningModal()) {
+      <app-modal [width]="480" (close)="showWarningModal.set(false)">
+        <app-modal-head>{{
+          (editMode() ? 'dashboard.surveys.closeWarning.titleEdit' : 'dashboard.surveys.closeWarning.title')
+            | translate
+        }}</app-modal-head>
+        <app-modal-content>
+          <p>
+            {{
+              (editMode()
+                ? 'dashboard.surveys.closeWarning.cancelEdit.' + (isDraft() ? 'draft' : 'active')
+                : 'dashboard.surveys.closeWarning.cancelCreate'
+              ) | translate
+            }}
+          </p>
+          @if (!survey()?.details?.name && isDraft()) {
+            <p>{{ 'dashboard.surveys.closeWarning.draftNotice' | translate }}</p>
+          }
+        </app-modal-content>
+        <app-modal-footer>
+          @if (isDraft()) {
+            <app-button
+              [text]="
+                editMode()
+                  ? 'dashboard.surveys.closeWarning.draftEdit'
+                  : 'dashboard.surveys.closeWarning.draft'
+              "
+              [buttonType]="looks.TextButton"
+              [disabled]="!survey()?.details?.name"
+              [loading]="isLoading()"
+              (clicked)="onCallDraft.emit()"
+            />
+          }
+          <app-button
+            [text]="
+              editMode()
+                ? 'dashboard.surveys.closeWarning.confirmEdit'
+                : 'dashboard.surveys.closeWarning.confirm'
+            "
+            [buttonType]="looks.ContainedButton"
+            [disabled]="isLoading()"
+            (clicked)="onDiscard.emit()"
+          />
+        </app-modal-footer>
+      </app-modal>
+    }
+  `,
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class SurveyOverlayCloseBtnComponent {
+  /** None while it loads: then there is nothing to lose. */
+  readonly survey = input<Survey>();
+  readonly editMode = input(false);
+  readonly isLoading = input(false);
+  readonly onDiscard = output<void>();
+  readonly onCallDraft = output<void>();
+
+  protected readonly closeIcon = IconBaseEnum.Close;
+  protected readonly looks = ButtonEnum;
+  protected readonly showWarningModal = signal(false);
+  protected readonly isDraft = computed(() => this.survey()?.details.status === 'draft');
+
+  protected checkBack(): void {
+    if (this.survey()) this.showWarningModal.set(true);
+    else this.onDiscard.emit();
+  }
+}

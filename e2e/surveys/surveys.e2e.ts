@@ -1,0 +1,198 @@
+import { readFile } from 'node:fs/promises';
+import type { Page } from '@playwright/test';
+import { demoAccounts } from '../../server/demo/demo';
+import type { RunningServer } from '../../server/start';
+import { answersOf, questionsOf, voterIdsOf } from '../../server/surveys/tables';
+import { choose, press, row as chatRow } from '../channels/steps';
+import { expectAccessible } from '../support/accessibility';
+import { expect, test } from '../support/fixtures';
+import { signIn } from '../support/sign-in';
+
+const dialog = (page: Page) => page.getByRole('dialog').last();
+const row = (page: Page, hasText: string) => page.getByRole('row').filter({ hasText });
+const tab = (page: Page, name: string) => page.getByRole('tab', { name, exact: true }).click();
+const forward = (page: Page, name: string) => press(dialog(page).locator('app-modal-footer'), name);
+const pollsNamed = ({ state }: RunningServer, wanted: string) =>
+  state.polls.filter(({ name }) => name === wanted);
+
+async function openSurveys(page: Page, account = demoAccounts[0]): Promise<void> {
+  await signIn(page, account);
+  await page.getByRole('navigation', { name: 'Areas' }).getByRole('link', { name: 'Surveys' }).click();
+}
+
+async function act(page: Page, survey: string, action: string): Promise<void> {
+  await row(page, survey).getByText(survey).click({ button: 'right' });
+  await choose(page, action);
+}
+
+async function addOption(page: Page, text?: string): Promise<void> {
+  await press(page, 'Add option');
+  if (text) await page.getByLabel("What's the option?").fill(text);
+  await press(page, 'Save option');
+  await expect(page.getByRole('button', { name: 'Save option' })).toBeHidden();
+}
+
+async function beginSurvey(page: Page): Promise<void> {
+  await press(page, 'Create survey');
+  await page.getByLabel('Survey name').fill('Summer party');
+  await forward(page, 'Add question');
+  await page.getByLabel("What's the question?").fill('Where?');
+  for (const text of ['Roof', 'Garden']) await addOption(page, text);
+}
+
+async function inviteChannel(page: Page): Promise<void> {
+  await forward(page, 'Invite');
+  await tab(page, '#Channels');
+  await dialog(page).getByText('it-help').click();
+}
+
+test('a survey goes from draft to deletion, and is answered from the chat', async ({ page, otherPage }) => {
+  test.slow();
+  await openSurveys(page);
+  await beginSurvey(page);
+  await page.getByRole('button', { name: 'Option Garden' }).press('Alt+ArrowUp');
+  await expect(page.getByRole('button', { name: 'Option Garden' })).toBeFocused();
+  await expectAccessible(page);
+  await press(page, 'Add question');
+  await expect(page.getByLabel("What's the question?")).toHaveValue('');
+  await page.getByLabel("What's the question?").fill('When?');
+  await page.getByRole('combobox', { name: 'Kind of question' }).click();
+  await page.getByRole('option', { name: 'Date' }).click();
+  await addOption(page);
+  await addOption(page);
+  await inviteChannel(page);
+  await press(dialog(page), 'Close');
+  await press(page, 'Save as draft');
+  await expect(row(page, 'Summer party')).toContainText('Draft');
+  await expectAccessible(page);
+
+  // The invited channel is kept although its step is never shown.
+  await act(page, 'Summer party', 'Edit');
+  await press(dialog(page), 'Confirm');
+  await expect(dialog(page).locator('app-answer-text')).toHaveText([
+    /Garden/,
+    /Roof/,
+    /to 23:59/,
+    /to 23:59/,
+  ]);
+  await forward(page, 'Publish');
+  await expect(row(page, 'Summer party')).toContainText('Active');
+
+  await signIn(otherPage, demoAccounts[1]);
+  await chatRow(otherPage, 'it-help').click();
+  await otherPage.getByRole('link', { name: 'Click here' }).last().click();
+  await otherPage.getByRole('radio', { name: 'Roof' }).check();
+  await expectAccessible(otherPage);
+  await press(otherPage, 'Next');
+  await otherPage.getByRole('radio', { name: '23:59' }).first().check();
+  await press(otherPage, 'Finish Survey');
+  await expect(otherPage.getByRole('dialog')).toBeHidden();
+
+  await page.getByRole('button', { name: /^Notifications/ }).click();
+  await page.locator('app-notification-center').getByRole('button', { name: 'Click here' }).first().click();
+  await press(page.locator('app-survey-question-item', { hasText: 'Roof' }), '1 votes');
+  await expect(dialog(page)).toContainText('Mara');
+  await page.keyboard.press('Escape');
+  await expect(page.getByRole('dialog')).toHaveCount(1);
+  await expectAccessible(page);
+  await press(dialog(page), 'Close');
+
+  await act(page, 'Summer party', 'Edit');
+  await page.getByLabel('Survey name').fill('Autumn party');
+  await tab(page, 'Participants');
+  await expect(dialog(page)).toContainText('Invited channels (1)');
+  await forward(page, 'Save changes');
+  await expect(row(otherPage, 'Autumn party')).toBeVisible();
+
+  await act(page, 'Autumn party', 'Archive');
+  await expect(row(page, 'Autumn party')).toBeHidden();
+  await tab(page, 'Archive');
+  const download = page.waitForEvent('download');
+  await act(page, 'Autumn party', 'Export');
+  expect(await readFile(await (await download).path(), 'utf8')).toContain('"Where?","Roof","1","Mara');
+
+  await row(page, 'Radios').getByRole('checkbox').check();
+  await act(page, 'Autumn party', 'Delete');
+  await press(page, 'Delete Survey');
+  await expect(row(page, 'Autumn party')).toBeHidden();
+  await expect(row(page, 'Radios')).toBeVisible();
+});
+
+test('with each call of the save refused in turn, the retries end in one complete survey', async ({
+  page,
+  server,
+}) => {
+  await openSurveys(page);
+  await beginSurvey(page);
+  await inviteChannel(page);
+  await forward(page, 'Confirm');
+  for (const call of [
+    'create',
+    'create_question',
+    'create_answer',
+    'details',
+    'edit',
+    'edit_question',
+    'edit_answer',
+    'invite',
+    'publish',
+  ]) {
+    server.faults.next(`/poll/${call}`, { refuse: 'operation_failed' });
+    await forward(page, 'Add');
+    await expect(dialog(page), call).toContainText('could not be saved');
+    expect(pollsNamed(server, 'Summer party').filter(({ published_at }) => published_at)).toEqual([]);
+    await press(page, 'Ok');
+    await expect(page.getByRole('dialog')).toHaveCount(1);
+  }
+  await forward(page, 'Add');
+  await expect(row(page, 'Summer party')).toContainText('Active');
+  const { state } = server;
+  const stored = pollsNamed(server, 'Summer party').map((poll) =>
+    questionsOf(state, poll).map((question) =>
+      answersOf(state, question).map(({ answer_text }) => answer_text),
+    ),
+  );
+  expect(stored).toEqual([[['Roof', 'Garden']]]);
+});
+
+test('a full option and a failed call name their questions, and the other answers are kept', async ({
+  page,
+  server,
+}) => {
+  const { state } = server;
+  const questions = questionsOf(state, pollsNamed(server, 'Life in the new control room')[0]);
+  await openSurveys(page, demoAccounts[1]);
+  await act(page, 'Life in the new control room', 'Participate');
+  await page.getByRole('radio', { name: '07:00' }).check();
+  await press(page, 'Next');
+  for (const name of ['Desks', 'quiet corner', 'More lockers'])
+    await page.getByRole('checkbox', { name }).check();
+  await expect(page.getByRole('checkbox', { name: 'Dimmable' })).toBeDisabled();
+  await press(page, 'Next');
+
+  state.pollAnswers.update(answersOf(state, questions[0])[2], { answer_limit: 2 });
+  await press(page, 'Finish Survey');
+  await expect(dialog(page)).toContainText('in question 1 has filled up');
+  await press(page, 'Back to the survey');
+  await press(page, 'Previous');
+  await expect(page.getByRole('checkbox', { name: 'More lockers' })).toBeChecked();
+  await press(page, 'Previous');
+  await expect(page.getByRole('radio', { name: '07:00' })).toBeDisabled();
+  await page.getByRole('radio', { name: '06:30' }).check();
+  await press(page, 'Next');
+  await press(page, 'Next');
+
+  server.faults.next('/poll/store_user_answers', { refuse: 'operation_failed' });
+  await press(page, 'Finish Survey');
+  await expect(dialog(page)).toContainText('question 1 could not be saved');
+  await press(page, 'Back to the survey');
+  await press(page, 'Finish Survey');
+  await expect(page.getByRole('dialog')).toBeHidden();
+  const counts = questions
+    .slice(0, 2)
+    .map((question) => answersOf(state, question).map((answer) => voterIdsOf(state, answer).length));
+  expect(counts).toEqual([
+    [2, 5, 2],
+    [8, 5, 3, 1],
+  ]);
+});

@@ -1,0 +1,48 @@
+import { readDownloadForm } from '../files/download';
+import type { RawRequest } from '../kernel/domain';
+import { respond, type Api } from '../kernel/http';
+import type { Caller } from '../people/access';
+import { isCreator, maySeePoll, maySeeVoters } from './access';
+import { answersOf, questionsOf, voterIdsOf, type Answer, type Poll } from './tables';
+
+/** Tells a spreadsheet that the file is UTF-8. */
+const BYTE_ORDER_MARK = '\uFEFF';
+
+export async function answerExport(api: Api, { path, request, response }: RawRequest): Promise<void> {
+  const sent = await readDownloadForm(api, path, request, response);
+  if (!sent) return;
+  const call = { state: api.state, user: sent.session.user };
+  const poll = api.state.polls.get(Number(sent.form.get('poll_id')));
+  if (!poll || !maySeePoll(call, poll) || !isCreator(call, poll)) return void response.writeHead(404).end();
+  respond(response, 200, 'text/csv', csvOf(call, poll));
+}
+
+export function csvOf(call: Caller, poll: Poll): string {
+  const { state } = call;
+  const rows = questionsOf(state, poll).flatMap((question) =>
+    answersOf(state, question).map((answer) => {
+      const voterIds = voterIdsOf(state, answer);
+      const voters = maySeeVoters(call, poll) ? voterIds.flatMap((id) => state.users.get(id) ?? []) : [];
+      const names = voters.map(({ first_name, last_name }) => `${first_name} ${last_name}`).join(', ');
+      return [
+        question.name,
+        question.type === 'date' ? spanOf(answer) : answer.answer_text,
+        String(voterIds.length),
+        names,
+      ];
+    }),
+  );
+  const lines = [['Question', 'Answer', 'Votes', 'Voters'], ...rows].map(
+    (row) => `${row.map(cell).join(',')}\r\n`,
+  );
+  return BYTE_ORDER_MARK + lines.join('');
+}
+
+const spanOf = ({ start_time, end_time }: Answer) =>
+  [start_time, end_time]
+    .flatMap((time) => (time === null ? [] : new Date(time * 1000).toISOString()))
+    .join('/');
+
+/** An apostrophe keeps a spreadsheet from running a text as a formula, also one that splits lines at semicolons or tabs. */
+const cell = (text: string) =>
+  `"${text.replace(/(^|[;\t\r\n])(?=[ "]*[=+\-@])/g, "$1'").replaceAll('"', '""')}"`;

@@ -1,0 +1,107 @@
+import assert from 'node:assert/strict';
+import { after, before, it } from 'node:test';
+import { admit, dismiss } from '../chats/membership';
+import { demoAccounts } from '../demo/demo';
+import { unixNow } from '../kernel/clock';
+import { startServer, type RunningServer } from '../start';
+import { Client, silent } from '../testing';
+import { csvOf } from './export';
+import { answersOf, questionsOf } from './tables';
+
+let server: RunningServer;
+let lene: Client;
+let mara: Client;
+
+before(async () => {
+  server = await startServer({ log: silent });
+  [lene, mara] = await Promise.all(
+    demoAccounts.slice(0, 2).map(({ email, password }) => Client.signIn(server, email, password)),
+  );
+});
+after(() => server.close());
+
+function sample(start: string) {
+  const poll = server.state.polls.find(({ name }) => name.startsWith(start))!;
+  const [question] = questionsOf(server.state, poll);
+  return { poll, poll_id: poll.id, question_id: question.id, answers: answersOf(server.state, question) };
+}
+
+it('tells counts and names only as far as the privacy allows', async () => {
+  for (const [name, client, expected] of [
+    ['Life in', mara, { counts: true, voters: true, participants: true }],
+    ['Winter', lene, { counts: true, voters: true, participants: true }],
+    ['Winter', mara, { counts: true, voters: false, participants: false }],
+    ['How is', lene, { counts: true, voters: false, participants: false }],
+    ['How is', mara, { counts: false, voters: false, participants: false }],
+  ] as const) {
+    const { poll_id, question_id } = sample(name);
+    const [answer] = (await client.call('/poll/list_answers', { question_id })).payload.answers;
+    const { participants } = (await client.call('/poll/details', { poll_id })).payload.poll;
+    const told = {
+      counts: answer.answer_count !== null,
+      voters: answer.users.length > 0,
+      participants: participants.length > 0,
+    };
+    assert.deepEqual(told, expected, name);
+  }
+});
+
+it('refuses votes and changes that no honest client sends', async () => {
+  const [life, aid, over, draft, secret] = ['Life in', 'First aid', 'Radios', 'Training', 'How is'].map(
+    sample,
+  );
+  const vote = ({ question_id }: typeof life, ...answers: { id: number }[]) => ({
+    question_id,
+    answer_ids: JSON.stringify(answers.map(({ id }) => id)),
+  });
+  for (const [client, path, form, refusal] of [
+    [mara, 'store_user_answers', vote(life, life.answers[0], life.answers[1]), 'request_denied'],
+    [mara, 'store_user_answers', vote(life, aid.answers[1]), 'invalid_value'],
+    [mara, 'store_user_answers', vote(over, over.answers[1]), 'request_denied'],
+    [lene, 'store_user_answers', vote(aid, aid.answers[0]), 'request_denied'],
+    [lene, 'store_user_answers', vote(draft, draft.answers[0]), 'no_permission'],
+    [mara, 'details', { poll_id: draft.poll_id }, 'no_permission'],
+    [mara, 'delete', { poll_id: life.poll_id }, 'no_permission'],
+    [mara, 'invite', { poll_id: life.poll_id, invite_to: 'users', invite_ids: '[]' }, 'no_permission'],
+    [lene, 'delete_answer', { answer_id: life.answers[0].id }, 'request_denied'],
+    [lene, 'edit', { poll_id: secret.poll_id, name: 'Unmasked', privacy_type: 'open' }, 'request_denied'],
+  ] as const)
+    assert.equal(
+      (await client.call(`/poll/${path}`, form)).status.short_message,
+      refusal,
+      JSON.stringify(form),
+    );
+
+  // Mara is one of the three who have filled this answer.
+  assert.equal(
+    (await mara.call('/poll/store_user_answers', vote(aid, aid.answers[0], aid.answers[0]))).status.value,
+    'OK',
+  );
+  assert.equal(
+    (await mara.call('/poll/list_answers', { question_id: aid.question_id })).payload.answers[0].answer_count,
+    3,
+  );
+});
+
+it('an invited channel invites who joins it later, and no longer who leaves', async () => {
+  const { state } = server;
+  const { poll, poll_id } = sample('Winter');
+  const channel = state.channels.find(({ name }) => name === 'Works council')!;
+  state.polls.update(poll, { invite_to: 'channels', invite_ids: [channel.id], end_time: unixNow() + 3600 });
+  admit(server, channel, mara.user.id);
+  const { notifications } = (await mara.call('/notifications/get', { limit: 1, offset: 0 })).payload;
+  assert.equal(notifications[0].type, 'poll_exists_while_joined');
+  assert.equal((await mara.call('/poll/details', { poll_id })).status.value, 'OK');
+  dismiss(server, channel, mara.user.id);
+  assert.equal((await mara.call('/poll/details', { poll_id })).status.short_message, 'no_permission');
+});
+
+it('exports no formula, and no name of an anonymous survey', () => {
+  const { state } = server;
+  const { poll, answers } = sample('How is');
+  state.pollAnswers.update(answers[0], { answer_text: '=SUM("1");@x' });
+  assert.equal(
+    csvOf({ state, user: lene.user }, poll).split('\r\n')[1],
+    `"How were the last four weeks?","'=SUM(""1"");'@x","1",""`,
+  );
+});
