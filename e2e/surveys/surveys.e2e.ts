@@ -196,3 +196,31 @@ test('a full option and a failed call name their questions, and the other answer
     [8, 5, 3, 1],
   ]);
 });
+
+test('a reopened draft is stored with its options moved, changed and removed', async ({ page, server }) => {
+  await openSurveys(page);
+  await tab(page, 'Yours');
+  await act(page, 'Training wishes', 'Edit');
+  await forward(page, 'Add question');
+  await expect(page.getByLabel("What's the question?")).toBeFocused();
+  await page.getByRole('button', { name: 'Option Control' }).press('Alt+ArrowDown');
+  await page.getByRole('button', { name: 'Delete option' }).last().click();
+  for (const [field, value] of [
+    ['Limit', '3'],
+    ["What's the option?", 'Climbing'],
+  ]) {
+    await page.getByRole('button', { name: 'Option Working' }).click();
+    await expect(page.getByLabel("What's the option?")).toBeFocused();
+    await page.getByLabel(field, { exact: true }).fill(value);
+    await press(page, 'Save option');
+  }
+  await expect(page.getByRole('dialog')).toHaveCount(1);
+  await press(dialog(page), 'Close');
+  await press(page, 'Save draft');
+  await expect(page.getByRole('dialog')).toHaveCount(0);
+  const [question] = questionsOf(server.state, pollsNamed(server, 'Training wishes')[0]);
+  expect(answersOf(server.state, question)).toMatchObject([
+    { answer_text: 'Climbing', answer_limit: 3 },
+    { answer_text: 'Control systems', answer_limit: null },
+  ]);
+});

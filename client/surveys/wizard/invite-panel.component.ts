@@ -66,6 +66,14 @@ export function injectWritableChannels(): () => Observable<Chat[] | ApiError> {
   templateUrl: './invite-panel.component.html',
   styleUrl: './fields.css',
   styles: `
+    /* The picker loads more people as its own list is scrolled. */
+    .fields.bounded {
+      height: 100%;
+    }
+    .bounded > app-user-picker {
+      flex: 1;
+      min-height: 200px;
+    }
     .channel {
       display: flex;
       align-items: center;
