@@ -2,6 +2,7 @@
 export { domain as account } from './account';
 export { domain as auth } from './auth';
 export { domain as broadcasts } from './broadcasts';
+export { domain as calendar } from './calendar';
 export { domain as calls } from './calls';
 export { domain as channels } from './channels';
 export { domain as chats } from './chats';

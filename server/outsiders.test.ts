@@ -37,6 +37,9 @@ function prepare({ state }: RunningServer) {
     poll: state.polls.all()[0].id,
     question: state.pollQuestions.all()[0].id,
     answer: state.pollAnswers.all()[0].id,
+    events: ['personal', 'channel', 'company'].map(
+      (type) => state.events.find((event) => event.type === type && event.creator_id === lene)!.id,
+    ),
     webhook: state.webhooks.all()[0],
     boardLink: state.boardLinks.all()[0],
     company: open.company_id,
@@ -70,6 +73,10 @@ const firstPage = {
 const upload = (folder_type: string, folder_type_id: number) => ({
   ...{ filename: 'a.txt', mime: 'text/plain', filesize: 1, num_total_chunks: 1, chunk_size: 5242880 },
   ...{ folder_type, folder_type_id, folder_id: 0 },
+});
+const event = (type: string) => ({
+  ...{ type, company_id: ids.company, name: 'Mine', start: 0, end: 60, allday: '0', repeat: 'none' },
+  ...{ no_notification: '0', created_dst: false, invite_user_ids: '[]', invite_channel_ids: 'null' },
 });
 const top = { folder_id: 0, folder_only: 'no' };
 
@@ -170,6 +177,21 @@ const rows: Row[] = [
   ['former', '/conference/create', () => ({ chat_type: 'channel', chat_id: ids.closedChannel, encryption_type: 'none' })],
   ['colleague', '/conference/invite', () => ({ room_id: ids.conference })],
   ['former', '/conference/invite', () => ({ room_id: ids.conference, user_ids: `[${ids.lene}]` })],
+
+  // Calendar
+  ['former', '/events/list', () => ({ start: 0, end: 60 })],
+  ['former', '/events/list_available_calendars', () => ({})],
+  ['former', '/events/list_channels_having_events', () => ({ company_id: ids.company })],
+  ['colleague', '/events/details', () => ({ event_ids: ids.events[0] })],
+  ['colleague', '/events/details', () => ({ event_ids: ids.events[1] })],
+  ['former', '/events/details', () => ({ event_ids: ids.events[2] })],
+  ['colleague', '/events/create', () => event('company')],
+  ['former', '/events/create', () => event('personal')],
+  ['colleague', '/events/edit', () => ({ ...event('company'), event_id: ids.events[2] })],
+  ['former', '/events/edit', () => ({ ...event('channel'), event_id: ids.events[1] })],
+  ['colleague', '/events/delete', () => ({ event_ids: `[${ids.events[2]}]` })],
+  ['colleague', '/events/invite', () => ({ event_id: ids.events[0], user_ids: `[${ids.lene}]` })],
+  ['colleague', '/events/respond', () => ({ event_id: ids.events[0], user_id: ids.lene, status: 'declined' })],
 
   // Uploads
   ['colleague', '/file/create_upload_context', () => upload('personal', ids.lene)],

@@ -1,6 +1,8 @@
 import { integer } from '../kernel/fields';
 import { path, type Call } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
+import { isInCalendar } from '../calendar/access';
+import { eventView } from '../calendar/views';
 import { maySeeChannel } from '../chats/access';
 import { channelView, inviteView } from '../chats/views';
 import { page } from '../kernel/listing';
@@ -11,7 +13,7 @@ import { maySeePoll } from '../surveys/access';
 import { pollView } from '../surveys/views';
 
 /** These wait for an answer and are counted; the others only tell something. */
-const OPEN_TYPES = new Set(['invite', 'key_request', 'membership_request']);
+const OPEN_TYPES = new Set(['invite', 'event_invite', 'key_request', 'membership_request']);
 
 path('/notifications/get', { limit: integer, offset: integer }, (call, { limit, offset }) => {
   const shown = page(listed(call), offset, limit);
@@ -54,6 +56,12 @@ function contentOf(call: Call, { type, subject_id }: Readonly<NotificationRecord
     case 'invite': {
       const invite = state.invites.get(subject_id);
       return invite?.status === 'open' ? inviteView(call, invite) : undefined;
+    }
+    case 'event_invite':
+    case 'event_created':
+    case 'event_invite_response': {
+      const event = state.events.get(subject_id);
+      return event && isInCalendar(call, event) ? eventView(call, event) : undefined;
     }
     case 'key_request': {
       const asking = state.users.get(subject_id);

@@ -5,6 +5,9 @@ import type { State } from '../kernel/state';
 /** What a notification is about: an invitation, a user, a device or a channel, by its type. */
 export type NotificationType =
   | 'invite'
+  | 'event_invite'
+  | 'event_created'
+  | 'event_invite_response'
   | 'key_request'
   | 'new_device'
   | 'membership_request'

@@ -1,11 +1,11 @@
 import { CalendarEvent, CalendarEventType } from '@core/models/calendar/calendar-event';
 import { Chat } from '@core/models/chats/chat';
 import { Permissions } from '@core/models/company/permissions';
-import { User } from '@core/models/people/user';
 import { ApiError } from '@core/request/api-error';
 import { provideAppStore } from '@core/store/app-state';
 import { ChannelAction, ChannelActionType } from '@core/store/chats';
 import { SetActiveCompanyAction } from '@core/store/companies';
+import { SetPermissionsAction } from '@core/store/permissions';
 import { Store } from '@ngrx/store';
 import { firstValueFrom } from 'rxjs';
 import { EventInviteStatus, EventResponseService } from './event-response.service';
@@ -153,10 +153,8 @@ describe('calendar events', () => {
 
   it('lets the managers of an invited channel edit', async () => {
     const { harness, events } = setUp();
-    Object.assign(harness.session, {
-      userInfo: Object.assign(new User(), { id: 1, permissions: new Permissions(['create_company_events']) }),
-    });
     const store = harness.inject(Store);
+    store.dispatch(new SetPermissionsAction(new Permissions(['create_company_events'])));
     const channel = (id: number, may_manage: boolean) =>
       new Chat().deserialize({ id, type: 'public', company: 3, membership: { may_manage } });
     store.dispatch(new SetActiveCompanyAction({ id: 3 } as never));

@@ -7,6 +7,7 @@ import { ApiError, required } from '@core/request/api-error';
 import { BaseApiService } from '@core/request/base-api.service';
 import { json } from '@core/request/form';
 import { selectActiveCompanyChannels } from '@core/store/chats';
+import { selectPermissions } from '@core/store/permissions';
 import { Store } from '@ngrx/store';
 import dayjs from 'dayjs';
 import { map, of, type Observable } from 'rxjs';
@@ -44,7 +45,8 @@ export class EventsService extends BaseApiService {
       description: event.description || null,
       type: event.type,
       type_id: event.typeId,
-      company_id: this.session.company?.id,
+      // An organisation's event stays with it, whichever is active.
+      company_id: (this.isEventTypeCompany(event.type) ? event.typeId : null) ?? this.session.company?.id,
       allday: digit(event.allDay),
       // The two paths write this flag differently.
       no_notification: event.id ? digit(event.noNotifications) : event.noNotifications,
@@ -91,7 +93,10 @@ export class EventsService extends BaseApiService {
 
   /** For a channel's event this follows the user's rights in its channels. */
   userCanEditEvent({ type, inviteChannelIds }: CalendarEvent): Observable<boolean> {
-    if (this.isEventTypeCompany(type)) return of(!!this.session.userInfo?.permissions?.createCompanyEvents);
+    if (this.isEventTypeCompany(type))
+      return this.store
+        .select(selectPermissions)
+        .pipe(map((permissions) => !!permissions?.createCompanyEvents));
     if (!this.isEventTypeChannel(type) || !inviteChannelIds?.length) return of(false);
     return this.store
       .select(selectActiveCompanyChannels)

@@ -39,6 +39,7 @@ export const dashboardRoutes: Routes = [
       },
       { path: 'surveys', loadChildren: () => import('@surveys/index').then((m) => m.surveysRoutes) },
       { path: 'conference', loadChildren: () => import('@calls/index').then((m) => m.conferenceRoutes) },
+      { path: 'calendar', loadChildren: () => import('@calendar/index').then((m) => m.calendarRoutes) },
       { path: 'collaboard', loadChildren: () => import('@channels/index').then((m) => m.collaboardRoutes) },
       {
         path: 'client-settings',

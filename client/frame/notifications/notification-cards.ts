@@ -1,5 +1,6 @@
 import { type CalendarEvent, CalendarEventType } from '@core/models/calendar/calendar-event';
 import { EventInviteStatus } from '@api/calendar/event-response.service';
+import { localTimesOf } from '@base/event-days';
 import { displayText } from '@base/text/display-text';
 import type { ChannelInvite, Chat } from '@core/models/chats/chat';
 import type { Device } from '@core/models/people/device';
@@ -174,8 +175,8 @@ const cards: Record<NotificationType, (content: never, t: Translate) => Card> = 
   }),
 };
 
-const startOf = ({ start, allDay }: CalendarEvent, t: Translate) =>
-  calendarDate(new Date(start * 1000), t, allDay);
+const startOf = (event: CalendarEvent, t: Translate) =>
+  calendarDate(localTimesOf(event).start.toDate(), t, event.allDay);
 
 const withoutContent = [NotificationType.TotpResetted, NotificationType.TotpVerified];
 

@@ -3,6 +3,7 @@ import { Router } from '@angular/router';
 import { EventResponseService } from '@api/calendar/event-response.service';
 import type { EventInviteStatus } from '@api/calendar/event-response.service';
 import { ChannelsService } from '@api/channels/channels.service';
+import { localTimesOf } from '@base/event-days';
 import { GlobalDialogMessageService, GlobalErrorKey } from '@core/dialogs/global-dialog-message.service';
 import { CalendarEvent } from '@core/models/calendar/calendar-event';
 import { ChannelInvite, Chat, ChatTypeEnum } from '@core/models/chats/chat';
@@ -12,7 +13,6 @@ import { Survey } from '@core/models/surveys/survey';
 import { ApiError } from '@core/request/api-error';
 import { KeyHandlerService } from '@crypto/key-handler.service';
 import { SecurityService } from '@crypto/security.service';
-import dayjs from 'dayjs';
 import { firstValueFrom } from 'rxjs';
 import { ChatMessagesSidebarService, ChatSidebarType } from '../chats/chat-messages-sidebar.service';
 import { ChatService } from '../chats/chat.service';
@@ -81,7 +81,7 @@ export class NotificationActionsService {
   async showEvent({ content }: ServerNotification): Promise<void> {
     if (!(content instanceof CalendarEvent)) return;
     const view = Math.abs(content.end - content.start) > SECONDS_OF_A_DAY ? 'monthly' : 'daily';
-    await this.router.navigate(['/calendar', view, dayjs.unix(content.start).format('YYYY-M-D')]);
+    await this.router.navigate(['/calendar', view, localTimesOf(content).start.format('YYYY-M-D')]);
   }
 
   async showPoll({ content }: ServerNotification): Promise<void> {

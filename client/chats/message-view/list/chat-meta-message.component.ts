@@ -1,14 +1,13 @@
-import { ChangeDetectionStrategy, Component, computed, effect, inject, input, signal } from '@angular/core';
+import { ChangeDetectionStrategy, Component, computed, inject, input, untracked } from '@angular/core';
 import { RouterLink } from '@angular/router';
-import { EventsService } from '@api/calendar/events.service';
-import { CalendarEvent } from '@core/models/calendar/calendar-event';
+import { localTimesOf } from '@base/event-days';
 import { type Message, MessageKindEnum as Kind } from '@core/models/chats/message';
-import { ApiError } from '@core/request/api-error';
 import { FormatDatePipe } from '@kit/text/format-date.pipe';
-import dayjs from 'dayjs';
 import { TranslatePipe } from '@ngx-translate/core';
+import { AnnouncedEventsService } from './announced-events.service';
 
 const TEXTS = 'dashboard.chats.chat.';
+const DATE_FORMAT = 'HH:mm dddd, DD.MM.YYYY';
 
 /** What happened, by the message's kind, and whether the line begins with who did it. */
 const lines: Partial<Record<Kind, { text: string; named: boolean }>> = {
@@ -36,15 +35,22 @@ const lines: Partial<Record<Kind, { text: string; named: boolean }>> = {
       }
       {{ shown.key | translate }}
     }
-    @if (event(); as created) {
-      <br /><b
-        ><bdi>{{ created.name }}</bdi></b
-      >
-      <br />{{ 'dashboard.calendar.eventDetail.from' | translate }}: {{ format(created.start) }} <br />{{
-        'dashboard.calendar.eventDetail.to' | translate
-      }}: {{ format(created.end) }}
-    } @else if (deletedEvent()) {
+    @if (deletedEvent()) {
       {{ 'calendar_channel_dialog_event_deleted_description' | translate }}
+    } @else if (eventId() !== null) {
+      <!-- Its lines stand before the event is known, so that the chat does not jump. -->
+      @let created = event();
+      <b class="event-name cut" [title]="created?.name ?? ''"
+        ><bdi>{{ created?.name }}</bdi></b
+      >
+      <div>{{ 'dashboard.calendar.eventDetail.from' | translate }}: {{ created?.start }}</div>
+      <div>{{ 'dashboard.calendar.eventDetail.to' | translate }}: {{ created?.end }}</div>
+      <a
+        class="link"
+        [class.waiting]="!created"
+        [routerLink]="created && ['/calendar/daily', created.dayDate]"
+        >{{ 'dashboard.chats.sidebar.chatNotifications.poll.show' | translate }}</a
+      >
     }
     @if (message().kind === 'poll_invited') {
       <br /><a class="link" routerLink="/surveys" [queryParams]="{ surveyDetailId: message().activityId }">{{
@@ -68,39 +74,47 @@ const lines: Partial<Record<Kind, { text: string; named: boolean }>> = {
       text-align: center;
       overflow-wrap: anywhere;
     }
+    .event-name {
+      display: block;
+      height: 1lh;
+    }
+    .link {
+      margin-inline-end: var(--space-1);
+      font: inherit;
+    }
+    .waiting {
+      visibility: hidden;
+    }
   `,
   changeDetection: ChangeDetectionStrategy.OnPush,
 })
 export class ChatMetaMessageComponent {
   readonly message = input.required<Message>();
-  private readonly events = inject(EventsService);
+  private readonly announcedEvents = inject(AnnouncedEventsService);
 
-  protected readonly event = signal<CalendarEvent | null>(null);
-  protected readonly deletedEvent = signal(false);
+  /** The event that was created, if this line is about one. */
+  protected readonly eventId = computed(() => {
+    const { kind, activityId } = this.message();
+    return kind === Kind.EventCreated ? activityId : null;
+  });
+  private readonly announced = computed(() => {
+    const id = this.eventId();
+    return id === null ? null : untracked(() => this.announcedEvents.get(id));
+  });
+  protected readonly deletedEvent = computed(() => this.announced()?.() === 'deleted');
+  protected readonly event = computed(() => {
+    const event = this.announced()?.();
+    if (!event || event === 'deleted') return null;
+    const { start, end } = localTimesOf(event);
+    return {
+      name: event.name,
+      start: start.format(DATE_FORMAT),
+      end: end.format(DATE_FORMAT),
+      dayDate: start.format('YYYY-MM-DD'),
+    };
+  });
   protected readonly line = computed(() => {
     const line = this.deletedEvent() ? undefined : lines[this.message().kind];
     return line && { key: TEXTS + line.text, named: line.named };
   });
-  /** The event that was created, if this line is about one. */
-  private readonly eventId = computed(() => {
-    const { kind, activityId } = this.message();
-    return kind === Kind.EventCreated ? activityId : null;
-  });
-
-  constructor() {
-    effect((onCleanup) => {
-      const id = this.eventId();
-      if (id === null) return;
-      const request = this.events.detail(id).subscribe((event) => {
-        // A status means that the server answered and has no such event.
-        if (event instanceof ApiError) this.deletedEvent.set(!!event.status);
-        else this.event.set(new CalendarEvent().deserialize(event));
-      });
-      onCleanup(() => request.unsubscribe());
-    });
-  }
-
-  protected format(seconds: number): string {
-    return dayjs.unix(seconds).format('HH:mm dddd, DD.MM.YYYY');
-  }
 }

@@ -1,0 +1,44 @@
+import dayjs, { type Dayjs } from 'dayjs';
+
+const HOUR = 3600;
+const DAY = 24 * HOUR;
+/** Midnight anywhere from UTC−10 to UTC+13, moved on by this much, lies on the same date in UTC. */
+const TO_UTC_DATE = 13 * HOUR;
+
+/** Unix seconds. */
+export interface EventTimes {
+  start: number;
+  end: number;
+  allDay: boolean;
+}
+
+export const isLocalMidnight = (time: number): boolean => dayjs.unix(time).startOf('day').unix() === time;
+
+/** The date that somebody, in whichever time zone, meant by their midnight; as local midnight. */
+export function dateOfMidnight(time: number): Dayjs {
+  if (isLocalMidnight(time)) return dayjs.unix(time);
+  const utc = new Date((time + TO_UTC_DATE) * 1000);
+  return dayjs(new Date(utc.getUTCFullYear(), utc.getUTCMonth(), utc.getUTCDate()));
+}
+
+/**
+ * The first and the last local day of an event. An all-day event travels as instants of its creator's clock, yet covers
+ * the same dates everywhere. An event that ends at midnight does not reach into the next day.
+ */
+export function daysOfEvent({ start, end, allDay }: EventTimes): { first: Dayjs; last: Dayjs } {
+  if (!allDay) {
+    const last = dayjs.unix(Math.max(start, end - 1)).startOf('day');
+    return { first: dayjs.unix(start).startOf('day'), last };
+  }
+  const first = dateOfMidnight(start);
+  // Rounding absorbs the missing last minute and an hour by which clocks change.
+  const length = Math.max(1, Math.round((end - start) / DAY));
+  return { first, last: first.add(length - 1, 'day').startOf('day') };
+}
+
+/** Start and end as they are shown here: an all-day event runs from 00:00 to 23:59 of its dates. */
+export function localTimesOf(event: EventTimes): { start: Dayjs; end: Dayjs } {
+  if (!event.allDay) return { start: dayjs.unix(event.start), end: dayjs.unix(event.end) };
+  const { first, last } = daysOfEvent(event);
+  return { start: first, end: last.hour(23).minute(59) };
+}

@@ -1,0 +1,127 @@
+import { CalendarEvent, CalendarEventType } from '@core/models/calendar/calendar-event';
+import { ObjectChangeEvent as Change } from '@messaging/events/object-changes';
+import dayjs from 'dayjs';
+import { matchEventsToDays, rangeOfView, readViewDate } from './calendar-dates';
+import { EventRepeatOption } from './event-repeat-option';
+import {
+  getEventFormValue,
+  getEventFromEventForm,
+  startDateBeforeEndDateValidations,
+} from './form/event-form-rules';
+import { applyNotice } from './page/event-notices';
+import { layOutDay } from './views/slot-layout';
+
+const unix = (time: string) => dayjs(time).unix();
+const event = (values: Partial<CalendarEvent>) => Object.assign(new CalendarEvent(), values);
+
+it.each([
+  ['monthly', '2024-05-13', '2024-04-29', '2024-06-09'],
+  ['monthly', '2021-2-28', '2021-02-01', '2021-03-14'],
+  ['weekly', '2024-05-12', '2024-05-06', '2024-05-12'],
+  ['yearly', '2024-05-31', '2024-01-01', '2025-01-05'],
+] as const)('the %s view of %s runs from %s to %s', (view, date, ...days) => {
+  const { first, last } = rangeOfView(view, readViewDate(date)!);
+  expect([first, last].map((day) => day.format('YYYY-MM-DD'))).toEqual(days);
+});
+
+it('reads no impossible date', () => {
+  expect(['2024-02-30', '2024-13-01', 'abc'].map(readViewDate)).toEqual([undefined, undefined, undefined]);
+});
+
+it('lists an event on every day that it reaches into', () => {
+  const events = [
+    event({ id: 1, start: unix('2024-05-01 10:00'), end: unix('2024-05-07 00:01') }),
+    event({ id: 2, start: unix('2024-05-07 22:00'), end: unix('2024-05-08 00:00') }),
+    event({ id: 3, start: unix('2024-05-12 00:00'), end: unix('2024-05-12 00:00') }),
+  ];
+  const day = dayjs('2024-05-08');
+  const cells = matchEventsToDays(events, rangeOfView('weekly', day), day);
+  expect(cells.map((cell) => cell.events.map(({ id }) => id))).toEqual([[1], [1, 2], [], [], [], [], [3]]);
+});
+
+it.each([
+  ['09:00-10:00 09:00-10:00 09:00-10:00', '0/67/27/3 33/33/27/3 67/0/27/3'],
+  ['09:00-12:00 09:30-10:00 10:30-11:00', '0/67/27/9 33/0/28.5/1.5 33/0/31.5/1.5'],
+  ['09:00-10:00 09:30-10:30 10:00-11:00', '0/50/27/3 50/25/28.5/3 75/0/30/3'],
+  ['09:00-10:00 10:00-11:00', '0/0/27/3 0/0/30/3'],
+  ['09:00-10:10 10:10-11:00', '0/50/27/4.5 50/0/30/3'],
+  ['08:00-09:00 09:15-09:45', '0/50/24/3 50/0/27/3'],
+  ['09:00-09:00', '0/0/27/1.5'],
+])('lays out %s', (spans, expected) => {
+  const events = spans.split(' ').map((span) => {
+    const [start, end] = span.split('-').map((time) => unix(`2024-05-13 ${time}`));
+    return { start, end, allDay: false };
+  });
+  const blocks = layOutDay(events, dayjs('2024-05-13'));
+  expect(
+    blocks
+      .map(({ left, right, top, height }) => [Math.round(left), Math.round(right), top, height].join('/'))
+      .join(' '),
+  ).toBe(expected);
+});
+
+describe('a push notice', () => {
+  const loaded = [event({ id: 1, repeat: 'daily' }), event({ id: 1, repeat: 'daily' }), event({ id: 2 })];
+  const declinedBy = (user: number) => [
+    { id: 1, created: 0, responded: 0, inviter: null, status: 'declined', user },
+  ];
+
+  it.each<[Change, Partial<CalendarEvent>, number[] | 'reload']>([
+    [Change.Created, { id: 3 }, [1, 1, 2, 3]],
+    [Change.Created, { id: 3, repeat: 'weekly' }, 'reload'],
+    [Change.EventEdited, { id: 2 }, [1, 1, 2]],
+    [Change.EventEdited, { id: 1, repeat: 'none' }, 'reload'],
+    [Change.EventEdited, { id: 3 }, 'reload'],
+    [Change.InviteDeleted, { id: 2 }, 'reload'],
+    [Change.Deleted, { id: 1, repeat: 'daily' }, [2]],
+    [Change.RespondToEvent, { id: 2, invites: declinedBy(7) }, [1, 1]],
+    [Change.RespondToEvent, { id: 2, invites: declinedBy(8) }, [1, 1, 2]],
+  ])('%s of %j leaves %j', (change, values, expected) => {
+    expect(applyNotice(loaded, { change, event: event(values) }, 7)?.map(({ id }) => id) ?? 'reload').toEqual(
+      expected,
+    );
+  });
+});
+
+describe('the form', () => {
+  const blank = getEventFormValue(event({}));
+
+  it.each([
+    ['13 12:00', 'none', null, null],
+    ['13 11:59', 'none', null, 'endDateBeforeStartDate'],
+    ['14 12:00', 'daily', '14', null],
+    ['14 12:00', 'daily', '13', 'repeatEndDateBeforeEndDate'],
+    ['14 12:00', 'none', '13', null],
+    ['14 12:01', 'daily', null, 'invalidRepeatInterval'],
+  ])('finds in 13 12:00 to %s, repeated %s until %s: %s', (end, repeat, until, error) => {
+    const at = (time: string) => dayjs(`2024-05-${time}`).toDate();
+    const dates = {
+      startDateTime: at('13 12:00'),
+      endDateTime: at(end),
+      repeatEnd: until ? at(until) : null,
+    };
+    expect(
+      startDateBeforeEndDateValidations({ ...blank, ...dates, repeat: repeat as EventRepeatOption }),
+    ).toBe(error);
+  });
+
+  it.each([true, false])('sends an untouched event back as it came (all-day: %s)', (allDay) => {
+    const start = Date.parse('2026-06-01T00:00:00+12:45') / 1000;
+    const kept = {
+      start,
+      end: start + 86_345,
+      repeatEnd: start + 864_000 - 1,
+      typeId: 4,
+      noNotifications: true,
+      allDay,
+    };
+    const edited = event({
+      ...kept,
+      id: 1,
+      type: CalendarEventType.Company,
+      repeat: EventRepeatOption.Weekly,
+    });
+    const saved = getEventFromEventForm(getEventFormValue(edited), { userId: 7, companyId: 3 }, edited);
+    expect(saved).toMatchObject({ ...kept, inviteChannelIds: null });
+  });
+});

@@ -1,0 +1,94 @@
+import { ChangeDetectionStrategy, Component, input } from '@angular/core';
+import type { CalendarEvent } from '@core/models/calendar/calendar-event';
+import { IconBaseEnum } from '@kit/icon/icon-table';
+import { IconComponent } from '@kit/icon/icon.component';
+import { DisplayTextPipe } from '@kit/text/display-text.pipe';
+import { LinkifyDirective } from '@kit/text/linkify.directive';
+import { TranslatePipe } from '@ngx-translate/core';
+import dayjs from 'dayjs';
+import { ChannelLabelComponent } from '../channel-label.component';
+import { EventParticipantsListComponent } from './event-participants-list.component';
+
+/** Where and when an event is, what it is about, and who takes part. */
+@Component({
+  selector: 'app-event-detail',
+  imports: [
+    ChannelLabelComponent,
+    DisplayTextPipe,
+    EventParticipantsListComponent,
+    IconComponent,
+    LinkifyDirective,
+    TranslatePipe,
+  ],
+  template: `
+    @let shown = event();
+    <div class="facts">
+      @if (shown.location) {
+        <div class="place">
+          <app-icon [icon]="icon" /><bdi>{{ shown.location | displayText }}</bdi>
+        </div>
+      }
+      @if (shown.allDay) {
+        <div>{{ 'dashboard.calendar.eventDetail.allDay' | translate }}</div>
+      } @else {
+        <dl>
+          <dt>{{ 'dashboard.calendar.eventDetail.from' | translate }}:</dt>
+          <dd>{{ format(shown.start) }}</dd>
+          <dt>{{ 'dashboard.calendar.eventDetail.to' | translate }}:</dt>
+          <dd>{{ format(shown.end) }}</dd>
+        </dl>
+      }
+      @if (shown.description) {
+        <p dir="auto" [appLinkify]="shown.description | displayText"></p>
+      }
+      @if (shown.type === 'channel' && shown.channelInvites.length) {
+        <b>{{ 'dashboard.calendar.eventDetail.channel' | translate }}:</b>
+        @for (channel of shown.channelInvites; track channel.id) {
+          <app-channel-label [channel]="channel" />
+        }
+      }
+    </div>
+    <app-event-participants-list [event]="shown" />
+  `,
+  styles: `
+    .facts {
+      display: grid;
+      grid-template-columns: minmax(0, 1fr);
+      gap: var(--space-2);
+      padding: 0 var(--space-4) var(--space-3);
+      overflow-wrap: anywhere;
+      user-select: text;
+    }
+    .place {
+      display: flex;
+      align-items: center;
+      gap: var(--space-2);
+    }
+    app-icon {
+      width: 16px;
+      height: 16px;
+    }
+    dl {
+      display: grid;
+      grid-template-columns: max-content 1fr;
+      gap: 2px var(--space-2);
+    }
+    dt {
+      color: var(--text-faint);
+    }
+    p {
+      color: var(--text-soft);
+      white-space: pre-wrap;
+    }
+  `,
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class EventDetailComponent {
+  readonly event = input.required<CalendarEvent>();
+
+  protected readonly icon = IconBaseEnum.Location;
+
+  protected format(seconds: number): string {
+    return dayjs.unix(seconds).format('HH:mm dddd, DD.MM.YYYY');
+  }
+}

@@ -1,0 +1,152 @@
+import { NgTemplateOutlet } from '@angular/common';
+import { ChangeDetectionStrategy, Component, computed, inject, input } from '@angular/core';
+import { toObservable, toSignal } from '@angular/core/rxjs-interop';
+import { UsersService } from '@api/users/users.service';
+import type { CalendarEvent } from '@core/models/calendar/calendar-event';
+import type { User } from '@core/models/people/user';
+import { ApiError } from '@core/request/api-error';
+import { TolvarinService } from '@core/session/tolvarin.service';
+import { ProfileImageComponent } from '@kit/avatar/profile-image.component';
+import { IconBaseEnum } from '@kit/icon/icon-table';
+import { IconComponent } from '@kit/icon/icon.component';
+import { TranslatePipe, TranslateService } from '@ngx-translate/core';
+import { map, switchMap } from 'rxjs';
+import { getMembersFromInvites, inviteeOf } from '../invitees';
+
+const TEXTS = 'dashboard.calendar.eventDetail.eventParticipantsList';
+const answers: Partial<Record<string, { icon: IconBaseEnum; label: string }>> = {
+  accepted: { icon: IconBaseEnum.CheckCircle, label: `${TEXTS}.accepted` },
+  open: { icon: IconBaseEnum.Help, label: `${TEXTS}.open` },
+  declined: { icon: IconBaseEnum.ExitCircle, label: `${TEXTS}.declined` },
+};
+
+/** The creator of an event, and the invited people with their answers. */
+@Component({
+  selector: 'app-event-participants-list',
+  imports: [IconComponent, NgTemplateOutlet, ProfileImageComponent, TranslatePipe],
+  template: `
+    @if (event().creator; as user) {
+      <h3>{{ 'dashboard.calendar.eventDetail.eventParticipantsList.creator' | translate }}</h3>
+      <div class="person">
+        <ng-container
+          *ngTemplateOutlet="person; context: { user, name: user.firstName + ' ' + user.lastName }"
+        />
+      </div>
+    }
+    @if (participants().length) {
+      <h3>
+        {{ 'dashboard.calendar.eventDetail.eventParticipantsList.participants' | translate }} ({{
+          participants().length
+        }})
+      </h3>
+      <ul>
+        @for (one of participants(); track $index) {
+          <li class="person">
+            <ng-container *ngTemplateOutlet="person; context: one" />
+            @if (one.answer; as answer) {
+              <span
+                role="img"
+                [class]="one.status"
+                [title]="answer.label | translate"
+                [attr.aria-label]="answer.label | translate"
+                ><app-icon [icon]="answer.icon"
+              /></span>
+            }
+          </li>
+        }
+      </ul>
+    }
+    <ng-template #person let-user="user" let-name="name">
+      <app-profile-image [user]="user" />
+      <span class="cut">
+        <bdi>{{ name }}</bdi>
+        @if (user.status) {
+          <small class="cut" [title]="user.status">{{ user.status }}</small>
+        }
+      </span>
+    </ng-template>
+  `,
+  styles: `
+    :host {
+      display: block;
+      max-height: 15rem;
+      padding: var(--space-1) var(--space-4) var(--space-2);
+      overflow: hidden auto;
+      border-block-start: 1px solid var(--line);
+      outline-offset: -2px;
+      scrollbar-width: thin;
+    }
+    h3,
+    small {
+      display: block;
+      color: var(--text-faint);
+      font: var(--type-meta);
+    }
+    h3 {
+      padding-block: var(--space-2) 2px;
+      font-weight: 600;
+    }
+    .person {
+      display: flex;
+      align-items: center;
+      gap: 10px;
+      height: 40px;
+    }
+    .person > .cut {
+      flex: 1;
+    }
+    app-icon {
+      width: 20px;
+      height: 20px;
+    }
+    .open {
+      --icon-ink: var(--icon-faint);
+    }
+    .accepted {
+      --icon-ink: var(--success-text);
+    }
+    .declined {
+      --icon-ink: var(--danger);
+    }
+  `,
+  changeDetection: ChangeDetectionStrategy.OnPush,
+  // A long list scrolls by keyboard too.
+  host: { '[attr.tabindex]': 'participants().length > 3 ? 0 : null' },
+})
+export class EventParticipantsListComponent {
+  readonly event = input.required<CalendarEvent>();
+  private readonly users = inject(UsersService);
+  private readonly collator = new Intl.Collator(inject(TranslateService).getCurrentLang() ?? undefined, {
+    sensitivity: 'accent',
+  });
+
+  /** The settings are changed in place. */
+  private readonly settings = toSignal(inject(TolvarinService).userSettings$, {
+    requireSync: true,
+    equal: () => false,
+  });
+  private readonly members = toSignal(
+    toObservable(this.event).pipe(
+      switchMap((event) => getMembersFromInvites(event, this.users)),
+      map((members) => (members instanceof ApiError ? [] : members)),
+    ),
+    { initialValue: [] },
+  );
+  protected readonly participants = computed(() => {
+    const settings = this.settings();
+    const orderBy = settings.getPreferedSortingPipe() as ('firstName' | 'lastName')[];
+    const compare = (one: User, other: User) =>
+      orderBy.reduce(
+        (order, key) =>
+          order || Number(!one[key]) - Number(!other[key]) || this.collator.compare(one[key], other[key]),
+        0,
+      );
+    return this.event()
+      .invites.map((invite) => {
+        const user = inviteeOf(invite, this.members());
+        const { status } = invite;
+        return { user, status, name: user.getPreferredName(settings.userDisplay), answer: answers[status] };
+      })
+      .sort((one, other) => compare(one.user, other.user));
+  });
+}

@@ -1,0 +1,15 @@
+import type { CalendarEvent } from '@core/models/calendar/calendar-event';
+
+export enum EventRepeatOption {
+  None = 'none',
+  Daily = 'daily',
+  Weekly = 'weekly',
+  Monthly = 'monthly',
+  Yearly = 'yearly',
+}
+
+export const repeatOf = ({ repeat }: CalendarEvent): EventRepeatOption =>
+  (repeat as EventRepeatOption) || EventRepeatOption.None;
+
+/** Only the server knows the dates of a series. */
+export const isSeries = (event: CalendarEvent): boolean => repeatOf(event) !== EventRepeatOption.None;

@@ -1,0 +1,97 @@
+import { ChangeDetectionStrategy, Component, computed, input, model, signal } from '@angular/core';
+import type { Chat } from '@core/models/chats/chat';
+import { ChipComponent } from '@kit/chips/chip.component';
+import { SearchSelectComponent } from '@kit/controls/search-select.component';
+import { IconBaseEnum } from '@kit/icon/icon-table';
+import { IconComponent } from '@kit/icon/icon.component';
+import { SelectionListComponent, SelectionListItemComponent } from '@kit/lists/selection-list.component';
+import { ChannelLabelComponent } from '../channel-label.component';
+
+/** The channels of an event as chips, and a search for more. */
+@Component({
+  selector: 'app-channel-chooser',
+  imports: [
+    ChannelLabelComponent,
+    ChipComponent,
+    IconComponent,
+    SearchSelectComponent,
+    SelectionListComponent,
+    SelectionListItemComponent,
+  ],
+  template: `
+    @if (selectedChannels().length) {
+      <div class="chips">
+        @for (channel of selectedChannels(); track channel.id) {
+          <app-chip
+            chipType="user"
+            [chip]="channel"
+            [tooltip]="channel.name"
+            [disabled]="disabled()"
+            (removeClicked)="removeChannel(channel)"
+            >{{ channel.name }}</app-chip
+          >
+        }
+      </div>
+    }
+    <app-search-select [selectionOverlay]="true" [disabled]="disabled()" [(searchInput)]="searchTerm">
+      <app-selection-list>
+        @for (channel of filteredChannels(); track channel.id) {
+          <app-selection-list-item (select)="addChannel(channel)">
+            <span class="entry"
+              ><app-channel-label [channel]="channel" /><app-icon [icon]="icon" />{{
+                channel.userCount
+              }}</span
+            >
+          </app-selection-list-item>
+        }
+      </app-selection-list>
+    </app-search-select>
+  `,
+  styles: `
+    .chips {
+      display: flex;
+      flex-wrap: wrap;
+      gap: var(--space-1);
+      margin-block-end: var(--space-2);
+    }
+    .entry {
+      display: flex;
+      align-items: center;
+      gap: var(--space-1);
+      width: 100%;
+    }
+    app-channel-label {
+      flex: 1;
+    }
+    app-icon {
+      width: 16px;
+      height: 16px;
+    }
+  `,
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class ChannelChooserComponent {
+  readonly availableChannels = input.required<readonly Chat[]>();
+  readonly selectedChannels = model.required<Chat[]>();
+  readonly disabled = input(false);
+
+  protected readonly icon = IconBaseEnum.Contact;
+  protected readonly searchTerm = signal<string | null | undefined>('');
+  protected readonly filteredChannels = computed(() => {
+    const term = (this.searchTerm() ?? '').trim().toLowerCase();
+    const chosenIds = new Set(this.selectedChannels().map(({ id }) => id));
+    return this.availableChannels().filter(
+      ({ id, name }) => !chosenIds.has(id) && name.toLowerCase().includes(term),
+    );
+  });
+
+  protected addChannel(channel: Chat): void {
+    this.selectedChannels.update((channels) => [...channels, channel]);
+    this.searchTerm.set('');
+  }
+
+  protected removeChannel(channel: Chat): void {
+    if (!this.disabled())
+      this.selectedChannels.update((channels) => channels.filter(({ id }) => id !== channel.id));
+  }
+}

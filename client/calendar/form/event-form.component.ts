@@ -1,0 +1,239 @@
+import {
+  ChangeDetectionStrategy,
+  Component,
+  computed,
+  DestroyRef,
+  effect,
+  inject,
+  input,
+  linkedSignal,
+  output,
+  signal,
+} from '@angular/core';
+import { FormsModule } from '@angular/forms';
+import { EventsService } from '@api/calendar/events.service';
+import { daysOfEvent } from '@base/event-days';
+import type { CalendarEvent, CalendarEventType } from '@core/models/calendar/calendar-event';
+import { SearchFilter, UserPickerEndpoints } from '@core/models/people/user-search';
+import { ApiError } from '@core/request/api-error';
+import { TolvarinService } from '@core/session/tolvarin.service';
+import { selectPermissions } from '@core/store/permissions';
+import { ButtonEnum } from '@kit/button/button-styles';
+import { ButtonComponent } from '@kit/button/button.component';
+import { IconButtonComponent } from '@kit/button/icon-button.component';
+import { LabelInputComponent } from '@kit/controls/label-input.component';
+import { ToggleComponent } from '@kit/controls/toggle.component';
+import { DateTimePickerComponent } from '@kit/date-time/date-time-picker.component';
+import { IconBaseEnum } from '@kit/icon/icon-table';
+import { injectDialogs } from '@kit/modal/dialogs';
+import { FormRedirectionGuardComponent } from '@kit/modal/form-redirection-guard.component';
+import {
+  ModalContentComponent,
+  ModalFooterComponent,
+  ModalHeadComponent,
+} from '@kit/modal/modal-slots.component';
+import { ModalComponent } from '@kit/modal/modal.component';
+import { SelectBoxComponent } from '@kit/selection/select-box.component';
+import { Store } from '@ngrx/store';
+import { TranslatePipe } from '@ngx-translate/core';
+import { UserPickerComponent } from '@widgets/user-picker/user-picker.component';
+import dayjs, { type Dayjs } from 'dayjs';
+import { firstValueFrom } from 'rxjs';
+import { EventRepeatOption } from '../event-repeat-option';
+import { injectOwnChannels } from '../page/own-channels';
+import { ChannelChooserComponent } from './channel-chooser.component';
+import {
+  channelTypeEventHasChannelsSelected,
+  DEFAULT_LENGTH,
+  endAfter,
+  type EventFormValue,
+  getEventFormValue,
+  getEventFromEventForm,
+  lastMinuteOfDay,
+  newEventFormValue,
+  startDateBeforeEndDateValidations,
+  startOfDay,
+} from './event-form-rules';
+
+const TEXTS = 'dashboard.calendar.eventForm';
+/** Short messages of the server that have a text. */
+const REFUSALS = [
+  'channels',
+  'invitaionsFailed',
+  'invalid_values',
+  'invalid_repeatDate',
+  'no_permission',
+] as const;
+
+/** The dialog that creates an event or edits one. */
+@Component({
+  selector: 'app-event-form',
+  imports: [
+    ButtonComponent,
+    ChannelChooserComponent,
+    DateTimePickerComponent,
+    FormRedirectionGuardComponent,
+    FormsModule,
+    IconButtonComponent,
+    LabelInputComponent,
+    ModalComponent,
+    ModalContentComponent,
+    ModalFooterComponent,
+    ModalHeadComponent,
+    SelectBoxComponent,
+    ToggleComponent,
+    TranslatePipe,
+    UserPickerComponent,
+  ],
+  templateUrl: './event-form.component.html',
+  styleUrl: './event-form.component.css',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class EventFormComponent {
+  /** The event to edit, with its invited users as `members`. */
+  readonly event = input<CalendarEvent>();
+  /** The day of a new event. */
+  readonly selectedDate = input<Dayjs>(dayjs());
+  readonly closed = output<void>();
+  private readonly api = inject(EventsService);
+  private readonly session = inject(TolvarinService);
+  private readonly destroyRef = inject(DestroyRef);
+  private readonly dialogs = injectDialogs();
+  private readonly permissions = inject(Store).selectSignal(selectPermissions);
+  private readonly channels = injectOwnChannels();
+
+  protected readonly looks = ButtonEnum;
+  protected readonly clearIcon = IconBaseEnum.Close;
+  protected readonly endpoint = UserPickerEndpoints.CreateConversation;
+  protected readonly searchFilter = SearchFilter.Calendar;
+  protected readonly repeatOptions = Object.values(EventRepeatOption).map((value) => ({
+    value,
+    text: `${TEXTS}.repeatOptions.${value}`,
+  }));
+
+  protected readonly value = linkedSignal(() => {
+    const event = this.event();
+    return event ? getEventFormValue(event) : newEventFormValue(this.selectedDate());
+  });
+  protected readonly availableChannels = computed(() =>
+    this.channels().filter(({ membership }) => membership.canWrite),
+  );
+  protected readonly availableEventTypes = computed(() => {
+    const [event, permissions] = [this.event(), this.permissions()];
+    const creatable = permissions
+      ? this.api.getAvailableEventTypes(permissions, this.availableChannels().length > 0)
+      : [];
+    return (event ? [event.type] : creatable).map((value) => ({
+      value,
+      text: `${TEXTS}.eventTypes.${value}`,
+    }));
+  });
+  protected readonly isForeign = computed(
+    () => !!this.event() && this.event()?.creator?.id !== this.session.userInfo?.id,
+  );
+  protected readonly lastChange = computed(() => {
+    const { modifier, lastModified } = this.event() ?? {};
+    if (!modifier) return null;
+    const time = dayjs.unix(Number(lastModified));
+    const { firstName, lastName } = modifier;
+    return { firstName, lastName, date: time.format('DD.MM.YYYY'), time: time.format('HH:mm') };
+  });
+  protected readonly pickerType = computed(() => (this.value().allDay ? 'calendar' : 'both'));
+  protected readonly hasName = computed(() => this.value().name.trim() !== '');
+  protected readonly dateError = computed(() =>
+    startDateBeforeEndDateValidations(this.value(), this.event()),
+  );
+  protected readonly isValid = computed(
+    () =>
+      this.hasName() &&
+      !!this.value().type &&
+      channelTypeEventHasChannelsSelected(this.value()) &&
+      !this.dateError(),
+  );
+  protected readonly preventSubmission = signal(false);
+  protected readonly dateModal = signal(false);
+  /** Why saving failed: a translation key or the server's own words. */
+  protected readonly infoMessage = signal<string | null>(null);
+  /** The last length of the event, in milliseconds. */
+  private dateDiff = DEFAULT_LENGTH;
+
+  constructor() {
+    effect(() => {
+      const [first] = this.availableEventTypes();
+      if (first && this.value().type === null) this.change({ type: first.value });
+    });
+  }
+
+  protected change(changes: Partial<EventFormValue>): void {
+    this.value.update((value) => ({ ...value, ...changes }));
+  }
+
+  protected onEventTypeChange(type: CalendarEventType): void {
+    if (type !== this.value().type) this.change({ type, members: [], channelInvites: [] });
+  }
+
+  protected onAllDaySelectChanges(allDay: boolean): void {
+    const { startDateTime, endDateTime } = this.value();
+    if (allDay === this.value().allDay) return;
+    this.change({
+      allDay,
+      startDateTime: startOfDay(startDateTime),
+      endDateTime: lastMinuteOfDay(endDateTime),
+    });
+  }
+
+  /** A start beyond the end carries the end along; an end before the start is refused. */
+  protected validateDates(field: 'startDateTime' | 'endDateTime', date: Date | null): void {
+    if (!date) return;
+    const entered: EventFormValue = { ...this.value(), [field]: date };
+    const { allDay, startDateTime, endDateTime } = entered;
+    const start = allDay ? startOfDay(startDateTime) : startDateTime;
+    let end = allDay ? lastMinuteOfDay(endDateTime) : endDateTime;
+    if (end < start) {
+      end = endAfter(start, this.dateDiff, allDay);
+      this.dateModal.set(field === 'endDateTime');
+    }
+    this.dateDiff = end.getTime() - start.getTime() || DEFAULT_LENGTH;
+    this.change({ startDateTime: start, endDateTime: end });
+  }
+
+  protected async onSubmit(): Promise<void> {
+    if (!this.isValid() || this.preventSubmission()) return;
+    this.preventSubmission.set(true);
+    const author = { userId: this.session.userInfo!.id, companyId: this.session.company!.id };
+    const event = getEventFromEventForm(this.value(), author, this.event());
+    const isWanted = await this.checkConflicts(event);
+    // Closing the form takes back what has not been sent yet.
+    if (this.destroyRef.destroyed) return;
+    const result = isWanted === true ? await firstValueFrom(this.api.save(event)) : isWanted;
+    if (this.destroyRef.destroyed) return;
+    this.preventSubmission.set(false);
+    if (result instanceof ApiError) this.onSubmitError(result);
+    else if (result !== false) this.closed.emit();
+  }
+
+  /** True if nothing else takes place at the time, or the user does not mind. */
+  private async checkConflicts(event: CalendarEvent): Promise<boolean | ApiError> {
+    const listed = await firstValueFrom(this.api.list(event.start, event.end));
+    if (listed instanceof ApiError) return listed;
+    // The instants of an all-day event from another time zone reach into a day that it does not cover.
+    const { first, last } = daysOfEvent(event);
+    const hasConflict = listed.some((other) => {
+      const days = daysOfEvent(other);
+      return other.id !== event.id && !days.first.isAfter(last) && !days.last.isBefore(first);
+    });
+    if (!hasConflict) return true;
+    return this.dialogs.confirm({
+      title: `${TEXTS}.confirmationModal.title`,
+      message: `${TEXTS}.confirmationModal.message`,
+      confirm: `${TEXTS}.confirmationModal.confirm`,
+      cancel: `${TEXTS}.confirmationModal.reject`,
+    });
+  }
+
+  private onSubmitError({ shortMessage, status }: ApiError): void {
+    const known = REFUSALS.find((refusal) => refusal === shortMessage);
+    if (known) this.infoMessage.set(`${TEXTS}.errorMessages.${known}`);
+    else this.infoMessage.set((status && shortMessage) || 'dashboard.calendar.failure.save');
+  }
+}

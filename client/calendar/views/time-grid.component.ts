@@ -1,0 +1,74 @@
+import {
+  afterNextRender,
+  ChangeDetectionStrategy,
+  Component,
+  computed,
+  ElementRef,
+  inject,
+  input,
+} from '@angular/core';
+import { TranslateService } from '@ngx-translate/core';
+import { type CalendarDate, isWeekend, occurrenceKey } from '../calendar-dates';
+import { EventEntryDirective } from './event-entry.directive';
+import { layOutDay, SLOT_HIGHT_VALUE } from './slot-layout';
+
+/** The hours of one day or of several side by side, with the timed events as blocks. */
+@Component({
+  selector: 'app-time-grid',
+  imports: [EventEntryDirective],
+  template: `
+    <div class="label hours" aria-hidden="true">
+      @for (hour of hours; track hour) {
+        <span>{{ hour }}</span>
+      }
+    </div>
+    @for (column of columns(); track column.label) {
+      <div class="slots" role="group" [class.weekend]="column.isShaded" [attr.aria-label]="column.label">
+        @for (block of column.blocks; track occurrenceKey(block.event)) {
+          <div
+            [style.inset-inline]="block.left + '% ' + block.right + '%'"
+            [style.top.rem]="block.top"
+            [style.height.rem]="block.height"
+          >
+            <button
+              class="block"
+              [class.short]="block.height <= slotHeight"
+              [class.shared]="block.left || block.right"
+              [appEventEntry]="block.event"
+            >
+              <bdi>{{ block.event.name }}</bdi>
+            </button>
+          </div>
+        }
+      </div>
+    }
+  `,
+  styleUrls: ['./blocks.css', '../kinds.css', './time-grid.component.css'],
+  changeDetection: ChangeDetectionStrategy.OnPush,
+  host: { role: 'region', tabindex: '0', '[attr.aria-label]': 'label' },
+})
+export class TimeGridComponent {
+  readonly days = input.required<readonly Pick<CalendarDate, 'date' | 'events'>[]>();
+  /** How far it is scrolled at first, in slots. */
+  readonly firstSlot = input.required<number>();
+
+  protected readonly label = inject(TranslateService).instant('dashboard.calendar.dailyView.hours') as string;
+  protected readonly slotHeight = SLOT_HIGHT_VALUE;
+  protected readonly occurrenceKey = occurrenceKey;
+  protected readonly hours = Array.from({ length: 24 }, (_, hour) => `${String(hour).padStart(2, '0')}:00`);
+  protected readonly columns = computed(() =>
+    this.days().map(({ date, events }, _, days) => ({
+      label: date.format('dddd, D MMMM YYYY'),
+      isShaded: days.length > 1 && isWeekend(date),
+      blocks: layOutDay(events, date),
+    })),
+  );
+
+  constructor() {
+    const element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
+    afterNextRender(() => {
+      const rem = parseFloat(getComputedStyle(document.documentElement).fontSize);
+      element.scrollTop = Math.floor(this.firstSlot() * SLOT_HIGHT_VALUE * rem);
+    });
+  }
+}

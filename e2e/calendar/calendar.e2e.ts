@@ -1,0 +1,146 @@
+import type { Page } from '@playwright/test';
+import { demoAccounts } from '../../server/demo/demo';
+import type { RunningServer } from '../../server/start';
+import { choose, press, row } from '../channels/steps';
+import { expectAccessible } from '../support/accessibility';
+import { expect, test } from '../support/fixtures';
+import { signIn } from '../support/sign-in';
+
+const entries = (page: Page, name: string) =>
+  page.locator('.sheet').getByRole('button', { name, exact: true });
+const stored = ({ state }: RunningServer, wanted: string) =>
+  state.events.find(({ name }) => name === wanted)!;
+const form = (page: Page) => page.getByRole('dialog', { name: /an event$/ });
+
+async function show(page: Page, address: string): Promise<void> {
+  await page.evaluate((hash) => (location.hash = hash), `/calendar/${address}`);
+  await page.locator('.body[aria-busy=false]').waitFor();
+}
+
+async function select(page: Page, label: string, name: string): Promise<void> {
+  await page.getByRole('combobox', { name: label }).click();
+  await page.getByRole('option', { name }).click();
+}
+
+async function invite(page: Page, name: string): Promise<void> {
+  await form(page).locator('fieldset input').fill(name);
+  await page.getByRole('option', { name }).click();
+  // A click beside the list closes it.
+  await form(page).getByRole('heading').click({ force: true });
+}
+
+async function startEvent(page: Page, name: string): Promise<void> {
+  await press(page, 'Create an event');
+  await page.getByLabel('Name *').fill(name);
+}
+
+async function submit(page: Page, button: 'Create' | 'Save'): Promise<void> {
+  await press(form(page), button);
+  await expect(form(page)).toBeHidden();
+}
+
+async function fromMenu(page: Page, name: string, action: string): Promise<void> {
+  await entries(page, name).last().click();
+  await press(page.getByRole('dialog', { name }), 'More');
+  await choose(page, action);
+}
+
+// These tests play in 2021, long before the demo's events begin.
+
+test('a colleague sees a series appear, accepts it, and sees it go', async ({ page, otherPage, server }) => {
+  await Promise.all([signIn(page), signIn(otherPage, demoAccounts[1])]);
+  for (const one of [page, otherPage]) await show(one, 'monthly/2021-05-12');
+  await startEvent(page, 'Planning');
+  await select(page, 'Repeat', 'Weekly');
+  await invite(page, 'Mara');
+  server.faults.every('/events/list', 'gone');
+  await press(form(page), 'Create');
+  await expect(page.getByRole('dialog', { name: 'Info' })).toContainText('could not be saved');
+  server.faults.clear();
+  await press(page, 'Ok');
+  await expectAccessible(page);
+  await submit(page, 'Create');
+
+  await expect(entries(otherPage, 'Planning')).toHaveCount(4);
+  await entries(otherPage, 'Planning').first().press('Enter');
+  await expectAccessible(otherPage);
+  await otherPage.keyboard.press('Escape');
+  await otherPage.locator('app-notification-bell button').click();
+  await press(otherPage.locator('app-notification-bubble', { hasText: 'Planning' }), 'Accept');
+  await expect(entries(otherPage, 'Planning').first()).not.toHaveClass(/pending/);
+
+  const { id, start } = stored(server, 'Planning');
+  await fromMenu(page, 'Planning', 'Edit');
+  await page.getByLabel('Name *').fill('Retro');
+  await submit(page, 'Save');
+  await expect(entries(otherPage, 'Retro')).toHaveCount(4);
+  expect(stored(server, 'Retro').start).toBe(start);
+  expect(server.state.eventInvitesByEvent.get(id)).toMatchObject([{ status: 'accepted' }]);
+
+  server.faults.every('/events/list', 'gone');
+  await page.getByRole('tab', { name: 'Week' }).click();
+  await expect(page.getByRole('alert')).toContainText('events could not be loaded');
+  await expect(entries(page, 'Retro')).toHaveCount(1);
+  await fromMenu(page, 'Retro', 'Delete');
+  await press(page.getByRole('dialog', { name: 'Delete the series?' }), 'Delete');
+  await expect(entries(otherPage, 'Retro')).toHaveCount(0);
+});
+
+test('a channel event can be filtered, and its line in the chat leads to its day', async ({ page }) => {
+  await signIn(page);
+  await show(page, 'daily/2021-5-12');
+  await startEvent(page, 'Tasting');
+  await select(page, 'Event type', 'Channel');
+  await invite(page, 'canteen');
+  await submit(page, 'Create');
+  await page.getByRole('checkbox', { name: 'canteen' }).uncheck();
+  await expect(entries(page, 'Tasting')).toBeHidden();
+
+  await page.evaluate(() => (location.hash = '/chats'));
+  await row(page, 'canteen').click();
+  await page.locator('app-chat-meta-message', { hasText: 'Tasting' }).getByRole('link').click();
+  await expect(page).toHaveURL(/daily\/2021-05-12$/);
+  await expect(page.getByRole('checkbox', { name: 'canteen' })).not.toBeChecked();
+  await page.getByRole('checkbox', { name: 'canteen' }).check();
+  await expect(entries(page, 'Tasting')).toBeVisible();
+
+  await press(page, 'Calendar Sync');
+  await expect(page.getByRole('textbox', { name: 'Primary CalDAV address' })).toHaveValue(/\.ics$/);
+  const [guide] = await Promise.all([page.waitForEvent('download'), press(page, 'click here')]);
+  expect(guide.suggestedFilename()).toBe('Manual-Calendar-Sync.pdf');
+});
+
+for (const [timezoneId, longSunday, number] of [
+  ['Europe/Berlin', '2021-10-31', 31],
+  ['America/Los_Angeles', '2021-11-07', 7],
+  ['Pacific/Auckland', '2021-04-04', 4],
+] as const)
+  test.describe(timezoneId, () => {
+    test.use({ timezoneId });
+
+    test('all-day events keep their dates in the week of a 25-hour day', async ({ page, server }) => {
+      const start = Date.parse(`${longSunday}T00:00:00+09:00`) / 1000 - 2 * 86_400;
+      const foreign = { start, end: start + 86_340, company_id: stored(server, 'Harbour day').company_id };
+      server.state.events.update(stored(server, 'Safety days'), foreign);
+      await signIn(page);
+      await show(page, `weekly/${longSunday}`);
+      await startEvent(page, 'Long day');
+      await page.getByRole('switch', { name: 'All-day' }).click();
+      await select(page, 'Repeat', 'Daily');
+      await submit(page, 'Create');
+      await expect(page.locator('.heads b').last()).toHaveText(String(number));
+      await expect(page.locator('.all-day > div')).toHaveText([
+        '',
+        '',
+        '',
+        '',
+        'Safety days',
+        '',
+        'Long day',
+      ]);
+
+      await fromMenu(page, 'Safety days', 'Edit');
+      await submit(page, 'Save');
+      expect(stored(server, 'Safety days')).toMatchObject({ ...foreign, modifier_id: expect.any(Number) });
+    });
+  });

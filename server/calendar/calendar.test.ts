@@ -1,0 +1,162 @@
+import assert from 'node:assert/strict';
+import { after, before, it } from 'node:test';
+import dayjs from 'dayjs';
+import ICAL from 'ical.js';
+import { daysOfEvent } from '../../client/base/event-days';
+import { demoAccounts } from '../demo/demo';
+import { startServer, type RunningServer } from '../start';
+import { Client, silent } from '../testing';
+import { occurrences } from './series';
+
+const ZONES = ['Europe/Berlin', 'America/Los_Angeles', 'Pacific/Auckland', 'UTC'];
+const unix = (time: string) => dayjs(time).unix();
+
+function inZone<T>(zone: string, work: () => T): T {
+  const former = process.env['TZ'];
+  process.env['TZ'] = zone;
+  try {
+    return work();
+  } finally {
+    if (former === undefined) delete process.env['TZ'];
+    else process.env['TZ'] = former;
+  }
+}
+
+it('an all-day series covers the same dates, wherever it is made, expanded and seen', () => {
+  // The first Sunday is a change of clocks in Auckland, the last two in Berlin and in Los Angeles.
+  const cases = [
+    ['weekly', '2026-09-27', '11-01', ['09-27', '10-04', '10-11', '10-18', '10-25', '11-01']],
+    ['daily', '2026-10-24', '10-26', ['10-24', '10-25', '10-26']],
+    ['monthly', '2026-01-31', '04-30', ['01-31', '02-28', '03-31', '04-30']],
+  ] as const;
+  for (const [repeat, day, until, dates] of cases)
+    for (const maker of ZONES)
+      for (const host of ZONES)
+        for (const viewer of ZONES) {
+          const times = inZone(maker, () => ({
+            start: unix(day),
+            end: unix(`${day} 23:59`),
+            repeat_end: unix(`2026-${until} 23:59:59`),
+          }));
+          const spans = inZone(host, () =>
+            occurrences({ ...times, allday: true, repeat }, 0, unix('2030-01-01')),
+          );
+          const seen = inZone(viewer, () =>
+            spans.map((span) =>
+              Object.values(daysOfEvent({ ...span, allDay: true })).map((one) => one.format('MM-DD')),
+            ),
+          );
+          assert.deepEqual(
+            seen,
+            dates.map((date) => [date, date]),
+            `${repeat}: ${maker}, ${host}, ${viewer}`,
+          );
+        }
+});
+
+it('a timed series keeps its hour when clocks change, however old it is', () =>
+  inZone('Europe/Berlin', () => {
+    const series = {
+      start: unix('2001-07-01 09:00'),
+      end: unix('2001-07-01 10:00'),
+      allday: false,
+      repeat_end: null,
+    };
+    const spans = occurrences(
+      { ...series, repeat: 'daily' },
+      unix('2026-03-27 10:00'),
+      unix('2026-03-30 09:00'),
+    );
+    assert.deepEqual(
+      spans,
+      ['28', '29'].map((day) => ({ start: unix(`2026-03-${day} 09:00`), end: unix(`2026-03-${day} 10:00`) })),
+    );
+  }));
+
+let server: RunningServer;
+let lene: Client;
+let mara: Client;
+const channel = (wanted: string) => server.state.channels.find(({ name }) => name === wanted)!;
+const form = (more: Record<string, string | number>) => ({
+  ...{
+    name: 'Review',
+    type: 'personal',
+    company_id: channel('control-room').company_id,
+    start: 1000,
+    end: 2000,
+  },
+  ...{ allday: '0', no_notification: '0', repeat: 'none', created_dst: false },
+  ...{ invite_user_ids: '[]', invite_channel_ids: '[]', ...more },
+});
+const idsInCalendarOf = async (client: Client): Promise<number[]> =>
+  (await client.call('/events/list', { start: 0, end: 3000 })).payload.events.map(
+    ({ id }: { id: number }) => id,
+  );
+
+before(async () => {
+  server = await startServer({ log: silent });
+  [lene, mara] = await Promise.all(
+    demoAccounts.slice(0, 2).map(({ email, password }) => Client.signIn(server, email, password)),
+  );
+});
+after(() => server.close());
+
+it('an invitee answers but does not edit, and the answer outlasts an edit', async () => {
+  const invited = form({ invite_user_ids: `[${mara.user.id}]` });
+  const { id: event_id } = (await lene.call('/events/create', { ...invited, location: 'Here' })).payload
+    .event;
+  assert.ok((await idsInCalendarOf(mara)).includes(event_id));
+  assert.equal(
+    (await mara.call('/events/edit', { ...invited, event_id })).status.short_message,
+    'no_permission',
+  );
+  await mara.call('/events/respond', { event_id, user_id: mara.user.id, status: 'declined' });
+  const { event } = (await lene.call('/events/edit', { ...invited, event_id })).payload;
+  assert.deepEqual([event.location, event.invites[0].status], ['', 'declined']);
+  assert.ok(!(await idsInCalendarOf(mara)).includes(event_id));
+});
+
+it('refuses events that no honest client sends', async () => {
+  const inChannel = (name: string) => ({ type: 'channel', invite_channel_ids: `[${channel(name).id}]` });
+  const { id: event_id } = (await lene.call('/events/create', form(inChannel('control-room')))).payload.event;
+  for (const [path, fields, refusal] of [
+    ['create', { end: 999 }, 'invalid_values'],
+    ['create', { repeat: 'daily', repeat_end: 1500 }, 'invalid_values'],
+    ['create', { repeat: 'daily', end: 200_000 }, 'invalid_repeatDate'],
+    ['create', { invite_user_ids: '[987654]' }, 'invitaionsFailed'],
+    ['create', { type: 'channel' }, 'channels'],
+    ['create', inChannel('announcements'), 'no_permission'],
+    ['create', inChannel('Works council'), 'no_permission'],
+    ['create', inChannel('boats'), 'no_permission'],
+    ['edit', { event_id, type: 'channel', invite_channel_ids: 'null' }, 'no_permission'],
+  ] as const)
+    assert.equal(
+      (await mara.call(`/events/${path}`, form(fields))).status.short_message,
+      refusal,
+      JSON.stringify(fields),
+    );
+});
+
+it('a subscription is a valid calendar file, for as long as its user has the calendar', async () => {
+  const { id } = channel('it-help');
+  const [name, description] = ['Back; up, \\ now', `${'Größe ✓ '.repeat(30)}\nEND:VEVENT`];
+  await mara.call(
+    '/events/create',
+    form({ type: 'channel', invite_channel_ids: `[${id}]`, name, description }),
+  );
+  const calendars: { type: string; id: number; url: string }[] = (
+    await mara.call('/events/list_available_calendars')
+  ).payload.available_calendars;
+  const { url } = calendars.find((one) => one.type === 'channel' && one.id === id)!;
+  const events = ICAL.Component.fromString(await (await fetch(url)).text())
+    .getAllSubcomponents('vevent')
+    .map((one) => new ICAL.Event(one));
+  assert.deepEqual(
+    events.map((one) => [one.summary, one.description, one.startDate.toUnixTime()]),
+    [[name, description, 1000]],
+  );
+
+  assert.equal((await fetch(url.replace('.ics', 'x.ics'))).status, 404);
+  await mara.call('/channels/quit', { channel_id: id });
+  assert.equal((await fetch(url)).status, 404);
+});

@@ -1,0 +1,43 @@
+import dayjs from 'dayjs';
+import { dateOfMidnight, isLocalMidnight } from '../../client/base/event-days';
+import type { StoredEvent } from './tables';
+
+type Series = Pick<StoredEvent, 'start' | 'end' | 'allday' | 'repeat' | 'repeat_end'>;
+export type Span = Pick<StoredEvent, 'start' | 'end'>;
+
+const DAY = 24 * 3600;
+const UNITS = { daily: 'day', weekly: 'week', monthly: 'month', yearly: 'year' } as const;
+type Unit = (typeof UNITS)[keyof typeof UNITS];
+/** Of one series in one answer; more than three years of days. */
+const MAX_OCCURRENCES = 1200;
+
+/** The dates of an event within a range. One that merely touches the range lies outside. */
+export function occurrences(event: Series, from: number, to: number): Span[] {
+  const isWithin = ({ start, end }: Span) =>
+    start === end ? from <= start && start <= to : start < to && end > from;
+  if (event.repeat === 'none') return [{ start: event.start, end: event.end }].filter(isWithin);
+
+  const unit = UNITS[event.repeat];
+  // A day counts by its noon, which no change of clocks moves across the series' end.
+  const lastStart = Math.min(to, (event.repeat_end ?? Infinity) - (event.allday ? DAY / 2 : 0));
+  const passed = Math.max(0, dayjs.unix(from).diff(dayjs.unix(event.end), unit) - 1);
+  const found: Span[] = [];
+  for (let index = passed; index < passed + MAX_OCCURRENCES; index++) {
+    const span = occurrence(event, index, unit);
+    if (span.start > lastStart) break;
+    if (isWithin(span)) found.push(span);
+  }
+  return found;
+}
+
+/** Counted from the first date, so that a series on the 31st returns there after a shorter month. */
+function occurrence({ start, end, allday }: Series, index: number, unit: Unit): Span {
+  if (index === 0) return { start, end };
+  // The midnight of another time zone may lie on another date here, and must not move when our clocks change.
+  const isForeignDay = allday && !isLocalMidnight(start);
+  const first = isForeignDay ? dateOfMidnight(start) : dayjs.unix(start);
+  const next = first.add(index, unit);
+  const days = Math.round((next.unix() - first.unix()) / DAY);
+  if (isForeignDay) return { start: start + days * DAY, end: end + days * DAY };
+  return { start: next.unix(), end: Math.max(next.unix(), dayjs.unix(end).add(days, 'day').unix()) };
+}
