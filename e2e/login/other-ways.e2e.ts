@@ -9,12 +9,13 @@ import {
 import type { Page } from '@playwright/test';
 import jsQR from 'jsqr';
 import { io } from 'socket.io-client';
+import { expire } from '../../server/auth/login-requests';
 import { totpCode } from '../../server/auth/totp';
 import { demoAccounts } from '../../server/demo/demo';
 import { privateTestKeys } from '../../server/demo/test-keys';
 import { unixNow } from '../../server/kernel/clock';
 import type { RunningServer } from '../../server/start';
-import { Client } from '../../server/testing';
+import { Client, post } from '../../server/testing';
 import { expectAccessible } from '../support/accessibility';
 import { expect, test } from '../support/fixtures';
 import { bubble, openChat, write } from '../support/messages';
@@ -176,6 +177,87 @@ test('a phone scans the QR code and hands over the keys', async ({ page, server 
   const encCommunicationKey = publicEncrypt(wrapping, key).toString('base64');
   await phone.call('/auth/verify', { auth_secret, action: 'accept', encCommunicationKey });
   await dashboard(page).waitFor();
+});
+
+test('requests wait in line, get no approval without the keys, and three denials start a pause', async ({
+  page,
+  server,
+}) => {
+  await signIn(page);
+  await page.locator('app-device-requests').waitFor({ state: 'attached' });
+  const { kty, n, e } = privateTestKeys(email).encryption;
+  const ask = async (app_name: string) => {
+    for (const pause of server.state.loginRequestPauses.all()) pause.expiry = 0;
+    const device_id = randomBytes(16).toString('hex');
+    const devicePublicKey = JSON.stringify({ kty, n, e });
+    const lookedUp = page.waitForResponse('**/auth/get_device_by_auth_secret');
+    await post(server, '/auth/request', { device_id, app_name, auth_type: 'device', email, devicePublicKey });
+    await (await lookedUp).finished();
+    return server.state.loginRequests.get(device_id)!;
+  };
+  const dialog = page.getByRole('dialog');
+  const keyless = await ask('Keyless');
+  await expect(dialog).toContainText('Keyless');
+  expire(server.state, server.push, await ask('Expired'));
+  const unwanted = [await ask('Unwanted 1'), await ask('Unwanted 2'), await ask('Unwanted 3')];
+
+  server.faults.next('/security/get_private_key', 'unavailable');
+  await press(page, 'allow');
+  await press(page, 'Approve');
+  await expect(page.getByText('Request failed').first()).toBeVisible();
+  for (const request of unwanted) {
+    await expect(dialog).toContainText(request.device.app_name);
+    await page.getByRole('button', { name: "don't allow" }).press('Enter');
+    await expect.poll(() => request.status).toBe('denied');
+  }
+  await expect(page.getByText('Spam protection has been activated.').first()).toBeVisible();
+  await expect(dialog).toBeHidden();
+  expect(keyless.status).toBe('open');
+});
+
+test('a wait for the mail shows a failed resend, the pause, and that the request is gone', async ({
+  page,
+  server,
+}) => {
+  const resend = page.getByRole('button', { name: 'Send the e-mail again' });
+  const expired = page.getByText('The login request has expired');
+  const endPause = () => server.state.loginRequestPauses.all().forEach((pause) => (pause.expiry = 0));
+  const start = Date.now();
+  await page.clock.setFixedTime(start);
+  await choose(page, 'Link by e-mail');
+  await expect(resend).toBeDisabled();
+  expire(server.state, server.push, await waitingRequest(server));
+  await expect(expired).toBeVisible();
+  await press(page, 'Link by e-mail');
+  await expect(page.getByRole('dialog')).toContainText(/\d\d:\d\d/);
+  await expectAccessible(page);
+  await page.clock.setFixedTime(start + 3_600_000);
+  await expect(page.getByRole('dialog')).toBeHidden();
+
+  endPause();
+  await press(page, 'Link by e-mail');
+  await expect(resend).toBeEnabled();
+  server.faults.next('/auth/request', 'unavailable');
+  await resend.click();
+  await expect(page.locator('app-email-login').getByRole('alert')).toContainText(/\w/);
+
+  // The server drops the request while the page cannot hear it.
+  endPause();
+  await resend.click();
+  const request = await waitingRequest(server);
+  server.faults.cutPush();
+  server.state.loginRequests.delete(request.device.device_id);
+  server.faults.restorePush();
+  await expect(expired).toBeVisible(KEY_WORK);
+});
+
+test('an approval whose keys never come leads to the page that asks for them', async ({ page, server }) => {
+  await choose(page, 'Approve on another device');
+  const { secret: auth_secret } = await waitingRequest(server);
+  const phone = await Client.signIn(server, email, password);
+  await phone.call('/auth/verify', { auth_secret, action: 'accept', encCommunicationKey: 'AAAA' });
+  await expect(page.getByText('No private key received').first()).toBeVisible(KEY_WORK);
+  await expect(page.getByRole('button', { name: 'Use encryption password' })).toBeVisible();
 });
 
 test('a demanded second factor is set up at the login, and asked for at the next', async ({

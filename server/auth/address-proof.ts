@@ -9,10 +9,10 @@ export const PROOF_PATH = '/confirm-address/';
 const VALID_SECONDS = 24 * 3600;
 
 /** Mails a link that only the owner of the address can open. */
-export function askForProof({ state, origin, mail }: OpenCall, { id, email }: Readonly<UserRecord>): void {
+export function askForProof({ state, push, mail }: OpenCall, { id, email }: Readonly<UserRecord>): void {
   const secret = randomToken();
   state.addressProofs.put({ id: hashOf(secret), user_id: id, email, expiry: unixNow() + VALID_SECONDS });
-  mail(email, `Confirm your address: ${origin}${PROOF_PATH}${secret}`);
+  mail(email, `Confirm your address: ${push.address}${PROOF_PATH}${secret}`);
 }
 
 /** False when the link is old, used up, or meant an address that the account no longer has. */

@@ -23,7 +23,7 @@ openPath(
     email: optional(shortText),
     devicePublicKey: optional(text),
   },
-  ({ state, push, origin, ipAddress, mail }, form) => {
+  ({ state, push, ipAddress, mail }, form) => {
     const { device_id, app_name, auth_type: type, devicePublicKey: publicKey = '' } = form;
     const email = type === 'qrcode' ? '' : (form.email ?? '').trim().toLowerCase();
     if (type !== 'qrcode' && !email) refuse('missing_values', 'An e-mail address is needed');
@@ -42,7 +42,7 @@ openPath(
     const owner = email ? state.usersByEmail.first(email) : undefined;
     const user = owner && mayGoWithoutPassword(owner) ? owner : undefined;
     const secret = randomToken();
-    state.loginRequests.set(device_id, {
+    const request: LoginRequest = {
       secret,
       type,
       userId: user?.id,
@@ -51,9 +51,12 @@ openPath(
       status: 'open',
       undelivered: [],
       expiry: unixNow() + REQUEST_SECONDS,
-    });
+    };
+    state.loginRequests.set(device_id, request);
+    request.timer = setTimeout(() => expire(state, push, request), REQUEST_SECONDS * 1000).unref();
     if (type === 'email') {
-      if (user) mail(user.email, `Approve your login: ${origin}/#/start/verify-authentication/${secret}`);
+      if (user)
+        mail(user.email, `Approve your login: ${push.address}/#/start/verify-authentication/${secret}`);
       return { success: true, ratelimit_until: pauseEnd };
     }
     if (user) push.notify([user.id], 'auth_requested', { auth_type: type, auth_secret: secret });
@@ -100,10 +103,7 @@ openPath(
 
 openPath('/auth/cancel_auth_request', { device_id: shortText }, ({ state, push }, { device_id }) => {
   const request = state.loginRequests.get(device_id);
-  if (request?.status === 'open') {
-    state.loginRequests.delete(device_id);
-    tellOwner(push, request, 'cancelled');
-  }
+  if (request?.status === 'open') withdraw(state, push, request);
   return { success: true };
 });
 
@@ -124,6 +124,18 @@ pushEvent('send_encrypted_data_to_device', ({ state, push, user }, message) => {
     tellAsker(push, request, 'encrypted_data_from_device', message);
 });
 
+/** Nobody has answered in time: the asking device stops waiting, and the others stop asking their user. */
+export function expire(state: State, push: Push, request: LoginRequest): void {
+  withdraw(state, push, request);
+  tellAsker(push, request, VERDICT, { action: 'cancelled', auth_secret: request.secret });
+}
+
+function withdraw(state: State, push: Push, request: LoginRequest): void {
+  clearTimeout(request.timer);
+  state.loginRequests.delete(request.device.device_id);
+  tellOwner(push, request, 'cancelled');
+}
+
 function findOpen(state: State, secret: string): LoginRequest {
   const request = state.loginRequests.all().find((one) => one.secret === secret && one.status === 'open');
   return request ?? refuse('device_not_found', 'No device waits under this secret');
@@ -136,6 +148,7 @@ function claim(request: LoginRequest, userId: number | undefined): void {
 }
 
 function settle(push: Push, request: LoginRequest, action: 'accepted' | 'denied', grant = {}): void {
+  clearTimeout(request.timer);
   request.status = action;
   tellAsker(push, request, VERDICT, { action, auth_secret: request.secret, ...grant });
   tellOwner(push, request, action);

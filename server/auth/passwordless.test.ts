@@ -1,9 +1,12 @@
 import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { request } from 'node:http';
 import { afterEach, beforeEach, it } from 'node:test';
 import { io, type Socket } from 'socket.io-client';
 import { randomToken } from '../people/create';
 import { type RunningServer, startServer } from '../start';
 import { Client, PASSWORD, post, seedTwo } from '../testing';
+import { REQUEST_SECONDS } from './tables';
 
 const VERDICT = 'auth_request_verified';
 const email = 'ada@example.org';
@@ -100,6 +103,30 @@ it('forgets requests that are old or withdrawn, and takes none for the id of a s
   await ada.call('/auth/get_device_by_auth_secret', { auth_secret: scanned.auth_secret });
   assert.equal(await codeOf(ben.call('/auth/verify', accept(scanned.auth_secret))), 'no_permission');
   assert.equal((await ask('qrcode', { device_id: ben.deviceId })).success, undefined);
+});
+
+it('mails links to its own address, whichever host the caller names', async () => {
+  server.state.users.update(server.state.users.get(ada.user.id)!, { email_validated: null });
+  const headers = { host: 'thief.example', 'content-type': 'application/x-www-form-urlencoded' };
+  for (const [path, more] of [
+    ['/auth/request', { device_id: randomToken(), app_name: 'x', auth_type: 'email' }],
+    ['/register/resend_validation_email', {}],
+  ] as const) {
+    const body = new URLSearchParams({ email, ...more }).toString();
+    await once(request(server.url + path, { method: 'POST', headers }).end(body), 'response');
+    assert.ok(log.pop()?.includes(` ${server.url}/`), path);
+  }
+});
+
+it('tells both sides when nobody has answered in time', async (t) => {
+  const [own, asker] = await Promise.all([connect(ada), connect()]);
+  const timers = t.mock.method(globalThis, 'setTimeout');
+  const { device_id, auth_secret } = await ask('device');
+  await asker.emitWithAck('preauth', device_id);
+  const heard = Promise.all([next(own, VERDICT), next(asker, VERDICT)]);
+  timers.mock.calls.find((call) => call.arguments[1] === REQUEST_SECONDS * 1000)!.arguments[0]!();
+  for (const verdict of await heard) assert.deepEqual(verdict, { action: 'cancelled', auth_secret });
+  assert.equal(await codeOf(ada.call('/auth/verify', accept(auth_secret))), 'device_not_found');
 });
 
 async function visitProvider() {

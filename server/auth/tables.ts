@@ -18,6 +18,8 @@ export interface LoginRequest {
   /** The connection on which the device waits, and what it is still to be told. */
   socketId?: string;
   undelivered: [event: string, payload: unknown][];
+  /** Tells both sides when the time is up. */
+  timer?: NodeJS.Timeout;
   expiry: number;
 }
 

@@ -62,10 +62,10 @@ export class AuthSocketService {
     });
   }
 
-  /** Tells the server that this connection waits for the verdict on a device's login. False unless it agrees in time. */
-  emitPreauth(deviceId: string): Promise<boolean> {
+  /** Tells the server that this connection waits for the verdict on a device's login. Null if it does not answer in time. */
+  emitPreauth(deviceId: string): Promise<boolean | null> {
     return new Promise((resolve) => {
-      setTimeout(() => resolve(false), ACKNOWLEDGEMENT_MS);
+      setTimeout(() => resolve(null), ACKNOWLEDGEMENT_MS);
       this.push.emit(SocketEvent.Preauth, deviceId, (isTaken: unknown) => resolve(!!isTaken));
     });
   }

@@ -18,6 +18,8 @@ import { SessionStartService } from '../form/session-start.service';
 
 const WAIT_TIME_FOR_PRIVATE_KEY = 6000;
 
+type Failure = 'denied' | 'requestExpired' | 'noConnection';
+
 interface PendingRequest {
   deviceId: string;
   /** Known once the server has taken the request; empty when it is in a mail. */
@@ -41,21 +43,15 @@ export class LoginRequestService {
 
   /** The approving device wraps the user's keys for this pair. */
   readonly tempKeyPair = signal<CryptoKeyPair | null>(null);
-  /** A request ended without a session: it was refused, or the server was gone after the approval. */
-  readonly failed$ = new Subject<'denied' | 'noConnection'>();
+  /** A request ended without a session: it was refused, the server dropped it, or the server was gone after the approval. */
+  readonly failed$ = new Subject<Failure>();
   private pending?: PendingRequest;
 
   constructor() {
     this.socket.authRequestVerified$.subscribe((approval) => void this.handleApproval(approval));
-    this.socket.authRequestDenied$.subscribe(({ authSecret }) => {
-      if (!this.awaitsVerdict(authSecret)) return;
-      this.forget();
-      this.failed$.next('denied');
-    });
-    // A new connection is a stranger to the server.
-    inject(SocketConnectionService).on(SocketEvent.Connect, () => {
-      if (this.pending?.secret !== undefined) void this.socket.emitPreauth(this.pending.deviceId);
-    });
+    this.socket.authRequestDenied$.subscribe(({ authSecret }) => this.end(authSecret, 'denied'));
+    this.socket.authRequestCanceled$.subscribe(({ authSecret }) => this.end(authSecret, 'requestExpired'));
+    inject(SocketConnectionService).on(SocketEvent.Connect, () => void this.announceAgain());
   }
 
   /** Takes the place of an earlier request, with the same key pair. Null if it was itself withdrawn meanwhile. */
@@ -103,9 +99,23 @@ export class LoginRequestService {
     if (answer instanceof ApiError) return answer;
     if (!answer.success || request !== this.pending) return Object.assign(answer, { isHeard: false });
     request.secret = answer.authSecret;
-    const isHeard = await this.socket.emitPreauth(deviceId);
+    const isHeard = !!(await this.socket.emitPreauth(deviceId));
     if (!isHeard) console.error('[ERROR] Preauth with device_id failed');
     return Object.assign(answer, { isHeard });
+  }
+
+  /** A new connection is a stranger to the server, which may also have dropped the request meanwhile. */
+  private async announceAgain(): Promise<void> {
+    const request = this.pending;
+    if (request?.secret === undefined) return;
+    const isKnown = await this.socket.emitPreauth(request.deviceId);
+    if (isKnown === false && request === this.pending) this.end(request.secret, 'requestExpired');
+  }
+
+  private end(authSecret: string, failure: Failure): void {
+    if (!this.awaitsVerdict(authSecret)) return;
+    this.forget();
+    this.failed$.next(failure);
   }
 
   private awaitsVerdict(authSecret: string): boolean {

@@ -25,10 +25,8 @@ import { type ComponentLog, LOG } from '@core/logging/log';
 import { AuthRequestType } from '@core/models/people/device-auth';
 import { LoginType } from '@core/models/server/server-config';
 import { ApiError } from '@core/request/api-error';
-import { ServerErrorCode } from '@core/request/server-error-code';
 import { ShellBridgeService } from '@core/session/shell-bridge.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
-import { ConnectionService } from '@widgets/server-address/connection.service';
 import { ButtonSizeEnum, ButtonTypeEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import { CheckboxComponent } from '@kit/controls/checkbox.component';
@@ -49,7 +47,8 @@ import { TotpEnrolmentComponent } from '../second-factor/totp-enrolment.componen
 import { TotpLoginComponent } from '../second-factor/totp-login.component';
 import { ServerSettings } from '../start/server-settings';
 import { StepComponent } from '../start/step.component';
-import { errorTextOf, loginErrorOf, oAuthErrorOf, takeFirstError } from './login-errors';
+import { errorTextOf, loginErrorOf, takeFirstError } from './login-errors';
+import { LoginMethodsService } from './login-methods.service';
 import { newDeviceId } from './new-device-id';
 
 export enum LoginUIs {
@@ -100,7 +99,7 @@ export class LoginFormComponent {
   private readonly session = inject(TolvarinService);
   private readonly auth = inject(AuthService);
   private readonly register = inject(RegisterService);
-  private readonly connection = inject(ConnectionService);
+  private readonly loginMethods = inject(LoginMethodsService);
   private readonly shell = inject(ShellBridgeService).shellBridge;
   private readonly messages = inject(GlobalDialogMessageService);
   private readonly translate = inject(TranslateService);
@@ -196,12 +195,13 @@ export class LoginFormComponent {
     if (!email || this.isChecking()) return;
     this.isChecking.set(true);
     const { baseUrl } = this.session;
-    const error = await this.askForMethods(email);
+    const answer = await this.loginMethods.methodsOf(email, this.oAuthDomain);
     if (baseUrl !== this.session.baseUrl) return;
     this.isChecking.set(false);
     if (email !== this.username()) return;
-    this.error.set(error);
-    if (error) return;
+    if ('error' in answer) return this.error.set(answer.error);
+    this.error.set('');
+    this.methods.set(answer.methods);
     this.session.userName = email;
     this.loginStep.set(LoginUIs.LoginMethodChoice);
     this.loadSessionStart().catch(() => undefined); // asked for again after the login
@@ -294,15 +294,12 @@ export class LoginFormComponent {
   }
 
   private async useOAuth(isCurrent: () => boolean): Promise<void> {
-    this.session.deviceId = newDeviceId();
-    const address = await firstValueFrom(this.auth.getOAuthLogin(this.username(), this.oAuthDomain));
+    const provider = await this.loginMethods.providerOf(this.username(), this.oAuthDomain);
     if (!isCurrent()) return;
-    if (address instanceof ApiError) return this.error.set(oAuthErrorOf(address));
-    // Any other scheme could run a script in this page.
-    if (!/^https?:\/\//i.test(address)) return this.error.set('oAuthError');
-    if (!this.shell) return location.assign(address);
+    if ('error' in provider) return this.error.set(provider.error);
+    if (!this.shell) return location.assign(provider.address);
     this.isLoggingIn.set(true);
-    this.shell.useOauth(address);
+    this.shell.useOauth(provider.address);
   }
 
   private listenToShell(): void {
@@ -347,27 +344,6 @@ export class LoginFormComponent {
     });
   }
 
-  /** The error to show, or nothing when the address may go on. */
-  private async askForMethods(email: string): Promise<string> {
-    let answer = await firstValueFrom(this.auth.method(email, this.oAuthDomain));
-    if (answer instanceof ApiError && !answer.status) {
-      if (!(await firstValueFrom(this.connection.check(this.session.baseUrl)))) return 'noConnection';
-      // Somebody answers there. If the call fails once more, it is not a server that this client can trust.
-      answer = await firstValueFrom(this.auth.method(email, this.oAuthDomain));
-    }
-    if (!(answer instanceof ApiError)) {
-      this.methods.set(answer);
-      return '';
-    }
-    console.error(
-      '[ERROR] LoginFormComponent.checkAllowedLoginMethods request to /auth/method failed with ',
-      answer,
-    );
-    const codes: string[] = [ServerErrorCode.MissingValues, ServerErrorCode.InvalidEmail];
-    if (codes.includes(answer.shortMessage ?? '')) return 'invalidEmail';
-    return answer.status ? 'noConnection' : 'untrustedServer';
-  }
-
   /** The error to show, or nothing once the session has begun. */
   private async enter({ clientKey, userInfo, validated, shortMessage }: LoginResult): Promise<string> {
     if (clientKey && userInfo) {
@@ -409,17 +385,9 @@ export class LoginFormComponent {
   }
 
   private showRejection(): void {
-    const title = 'login.loginForm.device.rejected';
+    const [title, text] = ['login.loginForm.device.rejected', 'login.loginForm.device.rejected.desc'];
     const actions = new Map([[ErrorMessageReaction.Ok, this.translate.instant('globalError.action.Close')]]);
-    this.messages
-      .showMessageWithHtml(
-        DialogMessageKind.warning,
-        title,
-        'login.loginForm.device.rejected.desc',
-        undefined,
-        actions,
-      )
-      .subscribe();
+    this.messages.showMessageWithHtml(DialogMessageKind.warning, title, text, undefined, actions).subscribe();
   }
 
   /** The keys and the push connection are needed after the login only, and fetched while the password is typed. */
