@@ -21,6 +21,7 @@ export { domain as notices } from './notices';
 export { domain as notifications } from './notifications';
 export { domain as people } from './people';
 export { domain as pictures } from './pictures';
+export { domain as registration } from './registration';
 export { domain as search } from './search';
 export { domain as shares } from './shares';
 export { domain as surveys } from './surveys';

@@ -6,6 +6,8 @@ import { readConferenceEndpoint } from './conferences/conference-server';
 import { demoAccounts, fillDemo, fillQuickDemo } from './demo/demo';
 import { openEncryptedChannel } from './demo/encrypted-channel';
 import { fillLargeDemo } from './demo/large';
+import { addRegistrationLink } from './registration/demo';
+import { isUsable, registrationAddress } from './registration/invitations';
 import { startServer, type Seed } from './start';
 
 /** What an empty data folder is filled with: real keys, keys for tests, or a thousand chats for measuring. */
@@ -36,6 +38,7 @@ const seed: Seed = async (state, ...details) => {
   console.log('Filling the demo organisation. Its keys take some seconds, this once.');
   await fill(state, ...details);
   openEncryptedChannel(state);
+  addRegistrationLink(state);
 };
 
 const server = await startServer({
@@ -63,6 +66,8 @@ for (const { email, password, keyPassword, note } of demoAccounts) {
     `  ${email.padEnd(34)} password ${password.padEnd(16)} ${keyPassword ? `key password ${keyPassword}` : (note ?? '')}`,
   );
 }
+const link = server.state.registerLinks.find((one) => isUsable(server.state, one));
+if (link) console.log(`\nOr register: ${registrationAddress(server.url, link.key)}`);
 
 for (const signal of ['SIGINT', 'SIGTERM'] as const) {
   process.once(signal, () => void server.close().then(() => process.exit(0)));

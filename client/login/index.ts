@@ -18,6 +18,16 @@ export const startRoutes: Routes = [
         path: 'login/:deviceId/:clientSecret',
         loadComponent: () => import('./form/link-login.component').then((m) => m.LinkLoginComponent),
       },
+      ...['register', 'register/:token'].map((path) => ({
+        path,
+        loadComponent: () =>
+          import('./registration/registration.component').then((m) => m.RegistrationComponent),
+      })),
+      ...['password-reset/:email', 'password-reset/:email/:token'].map((path) => ({
+        path,
+        loadComponent: () =>
+          import('./password-reset/password-reset.component').then((m) => m.PasswordResetComponent),
+      })),
       {
         path: 'verify-authentication/:authToken',
         loadComponent: () =>

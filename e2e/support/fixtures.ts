@@ -8,6 +8,8 @@ interface Fixtures {
   serverSettings: PageSettings;
   /** A server of its own with the demo organisation, in memory. */
   server: RunningServer;
+  /** What the server has printed, its mails among it. */
+  serverLog: string[];
   /** Shows the news of a version at the first start, as a newcomer sees them; most tests start without. */
   showsChangelog: boolean;
   /** The page of a second person, with a browser of their own. */
@@ -32,8 +34,14 @@ export async function openPage(browser: Browser, server: RunningServer): Promise
 /** Each test gets its own server, and a page opened at its address. */
 export const test = base.extend<Fixtures>({
   serverSettings: [{}, { option: true }],
-  server: async ({ serverSettings }, use) => {
-    const server = await startServer({ settings: serverSettings });
+  // eslint-disable-next-line no-empty-pattern -- Playwright reads a fixture's needs from this pattern
+  serverLog: ({}, use) => use([]),
+  server: async ({ serverSettings, serverLog }, use) => {
+    const log = (line: string) => {
+      serverLog.push(line);
+      console.warn(line);
+    };
+    const server = await startServer({ settings: serverSettings, log });
     await use(server);
     await server.close();
   },

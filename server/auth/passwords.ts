@@ -2,6 +2,8 @@ import { hash } from 'bcryptjs';
 import { refuse } from '../kernel/refusal';
 import type { CompanyRecord } from '../people/tables';
 
+const USUAL_LENGTH = 8;
+
 export interface PasswordRules {
   pw_restrictions?: boolean;
   pw_min_length?: number;
@@ -15,15 +17,28 @@ export async function hashNewPassword(
   password: string,
   companies: readonly Readonly<CompanyRecord>[],
 ): Promise<string> {
-  const rules = companies.map(({ settings }) => (settings['password_restrictions'] ?? {}) as PasswordRules);
-  if (!rules.every((rule) => isAllowedPassword(password, rule))) {
+  if (!isAllowedPassword(password, strictestRules(companies))) {
     refuse('pw_requirements_not_fulfilled', 'The password does not meet the rules');
   }
   return hash(password, 10);
 }
 
-function isAllowedPassword(password: string, rules: PasswordRules): boolean {
-  if (password.length < (rules.pw_min_length || 8)) return false;
+/** What a password must meet to satisfy all these organisations. */
+export function strictestRules(companies: readonly Readonly<CompanyRecord>[]): Required<PasswordRules> {
+  const all = companies.map(({ settings }) => (settings['password_restrictions'] ?? {}) as PasswordRules);
+  const isAsked = (name: keyof PasswordRules) => all.some((rules) => rules[name]);
+  const lengths = all.map(({ pw_min_length }) => pw_min_length || USUAL_LENGTH);
+  return {
+    pw_restrictions: isAsked('pw_restrictions'),
+    pw_min_length: lengths.length ? Math.max(...lengths) : USUAL_LENGTH,
+    pw_uppercase_lowercase: isAsked('pw_uppercase_lowercase'),
+    pw_numbers: isAsked('pw_numbers'),
+    pw_specialchars: isAsked('pw_specialchars'),
+  };
+}
+
+function isAllowedPassword(password: string, rules: Required<PasswordRules>): boolean {
+  if (password.length < rules.pw_min_length) return false;
   return (
     (!rules.pw_uppercase_lowercase || (/[a-z]/.test(password) && /[A-Z]/.test(password))) &&
     (!rules.pw_numbers || /[0-9]/.test(password)) &&

@@ -40,7 +40,7 @@ export function createUser(
     image: '',
     language: 'en',
     socket_id: randomToken(),
-    mx_user_id: `@${user.email.replace(/[^a-z0-9._=/+-]/g, '_')}:localhost`,
+    mx_user_id: freeMxUserId(state, user.email),
     registered_at: now,
     active: now,
     email_validated: now,
@@ -55,6 +55,13 @@ export function createUser(
     totp: null,
     ...user,
   });
+}
+
+/** An address can pass to another account; the id under which a user's devices are known must not. */
+function freeMxUserId(state: State, email: string): string {
+  const name = email.replace(/[^a-z0-9._=/+-]/g, '_');
+  const isTaken = state.users.find(({ mx_user_id }) => mx_user_id === `@${name}:localhost`);
+  return `@${name}${isTaken ? `.${randomToken(8).toLowerCase()}` : ''}:localhost`;
 }
 
 export const defaultCompanySettings: Record<string, unknown> = {

@@ -81,7 +81,7 @@ export class RegisterService extends BaseApiService {
   /** An invited account. */
   activate(
     value: string,
-    userId: number,
+    userId: number | null,
     email: string,
     password: string,
     repeated: string,
@@ -110,7 +110,7 @@ export class RegisterService extends BaseApiService {
     return this.call(path, fields, read, { session: 'none' });
   }
 
-  private member(userId: number): Record<string, FormValue> {
+  private member(userId: number | null): Record<string, FormValue> {
     return { user_id: userId, device_id: this.session.deviceId, client_key: this.session.clientSecret };
   }
 }

@@ -13,7 +13,7 @@ import { TranslatePipe } from '@ngx-translate/core';
   template: `
     @if (canGoBack()) {
       <button type="button" class="back" (click)="back.emit()">
-        <app-icon [icon]="icons.ActionBackwards" />{{ 'label.back' | translate }}
+        <app-icon [icon]="icons.ActionBackwards" />{{ backText() | translate }}
       </button>
     }
     @if (hasLogo) {
@@ -91,6 +91,7 @@ export class StepComponent {
   /** Translation keys. */
   readonly heading = input.required<string>();
   readonly text = input<string>();
+  readonly backText = input('label.back');
   readonly canGoBack = input(false);
   readonly back = output<void>();
   private readonly session = inject(TolvarinService);

@@ -1,6 +1,6 @@
 import { afterNextRender, Directive, ElementRef, inject } from '@angular/core';
 
-/** Puts the cursor into the field when it is shown, with its text selected, unless the user was quicker. */
+/** Puts the cursor into the field when it is shown, with its text selected, unless the user was quicker. Also for an `app-button`. */
 @Directive({ selector: '[appFocusOnInit]' })
 export class FocusOnInitDirective {
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
@@ -12,6 +12,7 @@ export class FocusOnInitDirective {
       // The step before may end while a dialog is open above it, in which somebody types.
       const dialog = document.activeElement?.closest('[aria-modal="true"]');
       if (dialog && !dialog.contains(this.element)) return;
+      if (this.element.matches('app-button')) return this.element.querySelector('button')?.focus();
       // At once, as whoever types on would lose their first letters.
       field?.focus({ preventScroll: !isField });
       // Its form has yet to write the text. A key pressed after the selection would replace what the user typed.

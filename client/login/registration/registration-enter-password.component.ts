@@ -1,0 +1,75 @@
+import { ChangeDetectionStrategy, Component, DestroyRef, inject, input, output, signal } from '@angular/core';
+import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import { FormsModule } from '@angular/forms';
+import { RegisterService } from '@api/auth/register.service';
+import type { User } from '@core/models/people/user';
+import { ApiError } from '@core/request/api-error';
+import { ButtonComponent } from '@kit/button/button.component';
+import { LabelInputComponent } from '@kit/controls/label-input.component';
+import { FocusOnInitDirective } from '@kit/directives/focus-on-init.directive';
+import { TranslatePipe } from '@ngx-translate/core';
+import { failureText } from '../start/failure-text';
+import { STEP_BUTTON } from './registration-steps';
+
+const ERRORS = { account_locked: 'login.loginForm.error.account_locked' };
+
+/** Asks for the password of the account that the address has already. */
+@Component({
+  selector: 'app-registration-enter-password',
+  imports: [ButtonComponent, FocusOnInitDirective, FormsModule, LabelInputComponent, TranslatePipe],
+  template: `
+    <p>{{ 'login.register.passForm.description2' | translate }}</p>
+    <div class="fields">
+      <app-label-input
+        appFocusOnInit
+        required
+        type="password"
+        autocomplete="current-password"
+        [label]="'login.register.passForm.password' | translate"
+        [valid]="error() ? false : null"
+        [(ngModel)]="password"
+        (enter)="authenticate()"
+      />
+    </div>
+    <div class="note" role="alert">{{ error() | translate }}</div>
+    <app-button
+      type="button"
+      text="login.register.passForm.next"
+      [buttonTypeNew]="button.look"
+      [buttonSize]="button.size"
+      [disabled]="!password()"
+      [loading]="isLoading()"
+      (clicked)="authenticate()"
+    />
+  `,
+  styleUrl: '../start/account-step.css',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class RegistrationEnterPasswordComponent {
+  readonly email = input.required<string>();
+  readonly authentificated = output<{ password: string; member: User }>();
+  private readonly api = inject(RegisterService);
+  private readonly lifetime = inject(DestroyRef);
+
+  protected readonly button = STEP_BUTTON;
+  protected readonly password = signal('');
+  protected readonly isLoading = signal(false);
+  /** Translation key. */
+  protected readonly error = signal('');
+
+  protected authenticate(): void {
+    const password = this.password();
+    if (this.isLoading() || !password) return;
+    this.error.set('');
+    this.isLoading.set(true);
+    this.api
+      .auth(this.email(), password)
+      .pipe(takeUntilDestroyed(this.lifetime))
+      .subscribe((answer) => {
+        this.isLoading.set(false);
+        if (answer instanceof ApiError)
+          this.error.set(failureText(answer, 'login.register.passForm.errorAccount', ERRORS));
+        else this.authentificated.emit({ password, member: answer });
+      });
+  }
+}

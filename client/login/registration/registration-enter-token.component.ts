@@ -1,0 +1,91 @@
+import {
+  ChangeDetectionStrategy,
+  Component,
+  DestroyRef,
+  inject,
+  input,
+  linkedSignal,
+  output,
+  signal,
+} from '@angular/core';
+import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import { FormsModule } from '@angular/forms';
+import { RegisterService, type RegisterTokenInfo } from '@api/auth/register.service';
+import { ApiError } from '@core/request/api-error';
+import { ButtonComponent } from '@kit/button/button.component';
+import { LabelInputComponent } from '@kit/controls/label-input.component';
+import { FocusOnInitDirective } from '@kit/directives/focus-on-init.directive';
+import { TranslatePipe } from '@ngx-translate/core';
+import { failureText } from '../start/failure-text';
+import { STEP_BUTTON } from './registration-steps';
+import { TokenLengthDirective } from './token-length.directive';
+
+const TOKEN_ERROR = 'login.register.registerForm.error';
+
+/** Has the server check a registration token or an activation key. */
+@Component({
+  selector: 'app-registration-enter-token',
+  imports: [
+    ButtonComponent,
+    FocusOnInitDirective,
+    FormsModule,
+    LabelInputComponent,
+    TokenLengthDirective,
+    TranslatePipe,
+  ],
+  template: `
+    <form #form="ngForm" novalidate (ngSubmit)="check(!!form.valid)">
+      <div class="fields">
+        <app-label-input
+          appFocusOnInit
+          appTokenLength
+          required
+          name="token"
+          autocomplete="off"
+          [label]="'login.register.registerForm.key' | translate"
+          [valid]="form.submitted && form.invalid ? false : null"
+          [(ngModel)]="token"
+          (keyup)="token.set(token().trim())"
+        />
+      </div>
+      <div class="note" role="alert">{{ error() | translate }}</div>
+      <app-button
+        type="submit"
+        text="login.register.registerForm.check"
+        [buttonTypeNew]="button.look"
+        [buttonSize]="button.size"
+        [disabled]="!token()"
+        [loading]="isLoading()"
+      />
+    </form>
+  `,
+  styleUrl: '../start/account-step.css',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class RegistrationEnterTokenComponent {
+  readonly initialToken = input<string>();
+  readonly getTokenInfo = output<RegisterTokenInfo>();
+  private readonly api = inject(RegisterService);
+  private readonly lifetime = inject(DestroyRef);
+
+  protected readonly button = STEP_BUTTON;
+  protected readonly token = linkedSignal(() => this.initialToken() ?? '');
+  protected readonly isLoading = signal(false);
+  /** Translation key. */
+  protected readonly error = signal('');
+
+  protected check(isValid: boolean): void {
+    if (this.isLoading()) return;
+    if (!isValid) return this.error.set(TOKEN_ERROR);
+    this.error.set('');
+    this.isLoading.set(true);
+    this.api
+      .getTokenInfo(this.token())
+      .pipe(takeUntilDestroyed(this.lifetime))
+      .subscribe((answer) => {
+        this.isLoading.set(false);
+        if (answer instanceof ApiError) this.error.set(failureText(answer, TOKEN_ERROR));
+        else this.getTokenInfo.emit(answer);
+      });
+  }
+}

@@ -1,0 +1,26 @@
+import { ButtonSizeEnum, ButtonTypeEnum } from '@kit/button/button-styles';
+
+export enum RegistrationStepsEnum {
+  EnterToken = 'enter-token',
+  EnterEmail = 'enter-email',
+  EnterUserDetails = 'enter-user-details',
+  EnterPassword = 'enter-password',
+  EnterNewPassword = 'enter-new-password',
+  MergeAccounts = 'merge-accounts',
+  AccountCreated = 'account-created',
+}
+
+export const STEP_BUTTON = { look: ButtonTypeEnum.TextButtonPrimary, size: ButtonSizeEnum.Large };
+
+export const DOMAIN_ERROR = 'dashboard.settings.company.error.emailDomain.notAllowed';
+export const PASSWORD_ERROR = 'login.register.selfRegistration.passwordError';
+export const DEFAULT_ERROR = 'login.register.selfRegistration.defaultError';
+
+/** Texts for the codes with which the server refuses an activation. */
+export const ACTIVATION_ERRORS = {
+  email_address_in_use: 'login.register.selfRegistration.emailError',
+  userlimit_reached: 'login.register.selfRegistration.userLimitError',
+  pw_requirements_not_fulfilled: PASSWORD_ERROR,
+  emailaddress_domain_error: DOMAIN_ERROR,
+  invalid_token: 'login.register.registerForm.error',
+};

@@ -1,0 +1,156 @@
+import type { Page } from '@playwright/test';
+import { demoAccounts } from '../../server/demo/demo';
+import { createCompany, createRole, createUser, join } from '../../server/people/create';
+import { membershipOf } from '../../server/people/tables';
+import { addRegistrationLink } from '../../server/registration/demo';
+import { inviteAccount, registrationAddress } from '../../server/registration/invitations';
+import { Client } from '../../server/testing';
+import { press, row } from '../channels/steps';
+import { expectAccessible } from '../support/accessibility';
+import { expect, test } from '../support/fixtures';
+import { signIn } from '../support/sign-in';
+
+const [lene, mara] = demoAccounts;
+const PASSWORD = 'a ferry at dawn';
+const KEY_PASSWORD = 'three boats at noon';
+
+const note = (page: Page) => page.getByRole('main').getByRole('alert');
+
+async function enterAddress(page: Page, email: string): Promise<void> {
+  await page.getByLabel('E-mail address', { exact: true }).fill(email);
+  await page.getByLabel('Repeat e-mail address').fill(email);
+  await page.getByRole('checkbox').check({ force: true });
+  await press(page, 'Next');
+}
+
+async function enterNewPassword(page: Page, password = PASSWORD): Promise<void> {
+  await page.getByLabel('New account password').fill(password);
+  await page.getByLabel('Confirm account password').fill(password);
+  await page.keyboard.press('Enter');
+}
+
+test('a newcomer registers from a link, makes keys and writes to a colleague', async ({
+  page,
+  otherPage,
+  server,
+}) => {
+  test.slow();
+  await page.goto(registrationAddress(server.url, addRegistrationLink(server.state).key));
+  await expectAccessible(page);
+  await press(page, 'Check');
+  await expect(page.getByText('Lene Marwick invited you to join')).toBeVisible();
+  await page.getByLabel('Repeat e-mail address').dispatchEvent('paste');
+  await expect(note(page)).toHaveText('Please type in your email address.');
+  await page.getByLabel('E-mail address', { exact: true }).fill('nils@norrvik.example');
+  await page.getByLabel('Repeat e-mail address').fill('nils@norrvik.example');
+  await page.keyboard.press('Enter');
+  await expect(note(page)).toHaveText('Please confirm the terms of use.');
+  await expectAccessible(page);
+  await enterAddress(page, 'nils@norrvik.example');
+
+  await page.getByLabel('First name').fill('Nils');
+  await page.getByLabel('Last name').fill('Ekdal');
+  server.faults.next('/register/activate', { refuse: 'userlimit_reached' });
+  await enterNewPassword(page);
+  await expect(note(page)).toContainText('user limit');
+  await expectAccessible(page);
+  await press(page, 'Create account');
+  await expect(page.getByRole('button', { name: 'Back to login' })).toBeFocused();
+  await page.keyboard.press('Enter');
+
+  await page.locator('input[name=email]').fill('nils@norrvik.example');
+  await page.keyboard.press('Enter');
+  await page.locator('input[name=password]').fill(PASSWORD);
+  await page.keyboard.press('Enter');
+  await page.getByLabel('New encryption password').fill(KEY_PASSWORD);
+  await page.getByLabel('Confirm encryption password').fill(KEY_PASSWORD);
+  await press(page, 'Create encryption password');
+  await page.getByRole('button', { name: 'Create new conversation' }).click({ timeout: 90_000 });
+  await page.getByRole('option', { name: 'Mara' }).click();
+  await press(page, 'Create conversation');
+  await page.locator('app-chat-input').getByRole('textbox').fill('Hello from the new one');
+  await page.keyboard.press('Enter');
+  await signIn(otherPage, mara);
+  await row(otherPage, 'Nils Ekdal').click();
+  await expect(otherPage.locator('app-chat-message', { hasText: 'Hello from the new one' })).toBeVisible();
+});
+
+test('an invited person merges accounts, or turns back and opens the prepared one', async ({
+  page,
+  server,
+}) => {
+  const { state } = server;
+  const company = createCompany(state, {
+    name: 'Harbour Pilots',
+    manager_id: 1,
+    domains: ['Norrvik.example'],
+  });
+  const rules = { email_validation: 'required', company_domains_act_as_whitelist_for_emailaddress: true };
+  state.companies.update(company, { settings: { ...company.settings, ...rules } });
+  const role = createRole(state, company.id, 'Pilot', []);
+  const reachMerge = async (email: string) => {
+    const user = createUser(state, {
+      first_name: 'Ines',
+      last_name: 'Vik',
+      email,
+      password: '',
+      active: null,
+    });
+    join(state, company.id, user.id, [role.id]);
+    const key = inviteAccount({ ...server, mail: () => undefined }, user, company.id);
+    await page.goto(`${server.url}/#/register`);
+    await page.getByRole('textbox').fill(key.slice(1));
+    await page.keyboard.press('Enter');
+    await expect(note(page)).toContainText('does not appear to be valid');
+    await page.getByRole('textbox').fill(` ${key} `);
+    await page.keyboard.press('Enter');
+    await expect(page.getByText("Hello Ines Vik, you've been invited to join Harbour Pilots")).toBeVisible();
+    await enterAddress(page, 'ines@elsewhere.example');
+    await expect(note(page)).toContainText('Invalid domain!');
+    await enterAddress(page, mara.email);
+    await page.getByLabel('Account password').fill('not this one');
+    await page.keyboard.press('Enter');
+    await expect(note(page)).toContainText('does not match');
+    await page.getByLabel('Account password').fill(mara.password);
+    await page.keyboard.press('Enter');
+    await expect(page.getByRole('button', { name: 'Merge accounts' })).toBeFocused();
+  };
+
+  await reachMerge('ines@pilots.example');
+  await press(page, 'Back');
+  await enterAddress(page, 'ines@norrvik.example');
+  await enterNewPassword(page);
+  await expect(page.getByText('The email address must be confirmed')).toBeVisible();
+  await press(page, 'Back to login');
+
+  await reachMerge('vik@pilots.example');
+  await press(page, 'Merge accounts');
+  await expect(page.getByText('You can now use your account')).toBeVisible();
+  expect(membershipOf(state, state.usersByEmail.first(mara.email)!.id, company.id)).toBeDefined();
+});
+
+test('somebody resets a forgotten password', async ({ page, server, serverLog }) => {
+  await page.clock.install();
+  await page.goto(`${server.url}/#/start/password-reset/${lene.email}`);
+  await page.route('**/auth/reset_password', (route) => route.abort(), { times: 1 });
+  await press(page, 'Request email');
+  await expect(note(page)).toContainText('could not be reached');
+  await expect(page.getByRole('button', { name: 'Request email' })).toBeDisabled();
+  await page.clock.runFor(31_000);
+  await press(page, 'Request email');
+  await expect(page.getByRole('heading', { name: 'E-Mail sent' })).toBeVisible();
+  await expect(page.getByRole('button', { name: /^\d+$/ })).toBeDisabled();
+  await expectAccessible(page);
+
+  const [company] = server.state.companies.all();
+  const settings = { ...company.settings, password_restrictions: { pw_min_length: 12 } };
+  server.state.companies.update(company, { settings });
+  const [link] = /http\S+password-reset\S+/.exec(serverLog.join('\n'))!;
+  await page.goto(link);
+  await expect(page.getByText('At least 12 characters')).toBeVisible();
+  await enterNewPassword(page);
+  await expect(page).toHaveURL(/start\/login$/);
+  await Client.signIn(server, lene.email, PASSWORD);
+  await page.goto(link);
+  await expect(note(page)).toHaveText('This link is no longer valid.');
+});

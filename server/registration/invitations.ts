@@ -1,0 +1,79 @@
+import { unixNow } from '../kernel/clock';
+import type { OpenCall } from '../kernel/path';
+import { refuse } from '../kernel/refusal';
+import { hashOf } from '../kernel/session';
+import type { State } from '../kernel/state';
+import { randomToken } from '../people/create';
+import {
+  membershipOf,
+  type CompanyRecord,
+  type MembershipRecord,
+  type RegisterLinkRecord,
+  type UserRecord,
+} from '../people/tables';
+
+const KEY_LENGTH = 29;
+const KEY_VALID_SECONDS = 30 * 24 * 3600;
+
+/** A link that anybody may use. */
+export interface LinkInvitation {
+  company: Readonly<CompanyRecord>;
+  link: Readonly<RegisterLinkRecord>;
+}
+
+/** An account that waits for one person. */
+export interface KeyInvitation {
+  company: Readonly<CompanyRecord>;
+  prepared: Readonly<UserRecord>;
+  membership: Readonly<MembershipRecord>;
+}
+
+export type Invitation = LinkInvitation | KeyInvitation;
+
+export const registrationAddress = (serverAddress: string, token: string): string =>
+  `${serverAddress}/#/register/${token}`;
+
+/** Mails a member whose account is not active yet the key that opens it, and returns the key. */
+export function inviteAccount(
+  { state, push, mail }: Pick<OpenCall, 'state' | 'push' | 'mail'>,
+  { id, email }: Readonly<UserRecord>,
+  company_id: number,
+): string {
+  const key = randomToken(KEY_LENGTH);
+  state.activationKeys.put({
+    id,
+    key_hash: hashOf(key),
+    company_id,
+    email,
+    expiry: unixNow() + KEY_VALID_SECONDS,
+  });
+  mail(email, `Activate your account: ${registrationAddress(push.address, key)}`);
+  return key;
+}
+
+export function isUsable(state: State, link: Readonly<RegisterLinkRecord>): boolean {
+  const now = unixNow();
+  return (
+    (link.expiry ?? Infinity) > now &&
+    (link.company_membership_expiry ?? Infinity) > now &&
+    link.usage < (link.count ?? Infinity) &&
+    state.companies.get(link.company_id)?.deleted === null &&
+    !!state.roles.get(link.role_id)
+  );
+}
+
+export function requireLink(state: State, token: string | undefined): LinkInvitation {
+  const link = state.registerLinks.find(({ key }) => key === token);
+  if (!link || !isUsable(state, link)) return refuse('invalid_token', 'This registration link is not valid');
+  return { link, company: state.companies.get(link.company_id)! };
+}
+
+export function requireKey(state: State, key: string): KeyInvitation {
+  const record = state.activationKeysByHash.first(hashOf(key));
+  const prepared = state.users.get(record?.id);
+  const membership = record && membershipOf(state, record.id, record.company_id);
+  const isWaiting = prepared && !prepared.active && !prepared.deleted && !prepared.deactivated;
+  if (!membership || !isWaiting || record.expiry < unixNow() || record.email !== prepared.email)
+    return refuse('invalid_token', 'This activation key is not valid');
+  return { prepared, membership, company: state.companies.get(record.company_id)! };
+}

@@ -1,0 +1,75 @@
+import { hashNewPassword, strictestRules } from '../auth/passwords';
+import { unixNow } from '../kernel/clock';
+import { shortText, text } from '../kernel/fields';
+import { openPath } from '../kernel/path';
+import { refuse } from '../kernel/refusal';
+import { hashOf } from '../kernel/session';
+import type { State } from '../kernel/state';
+import { randomToken } from '../people/create';
+import { currentMemberships, type CompanyRecord, type UserRecord } from '../people/tables';
+
+type User = Readonly<UserRecord>;
+
+const VALID_SECONDS = 3600;
+
+openPath('/auth/reset_password', { email: shortText }, ({ state, push, mail }, { email }) => {
+  const user = state.usersByEmail.first(email.trim().toLowerCase());
+  if (!isOpen(user)) return { success: false };
+  requireMayChange(state, user);
+  const token = randomToken();
+  state.passwordResets.put({
+    id: user.id,
+    token_hash: hashOf(token),
+    login_hash: loginHashOf(user),
+    expiry: unixNow() + VALID_SECONDS,
+  });
+  // The server's own address, not the one that was asked: a stranger could name their host and be handed the token.
+  const link = `${push.address}/#/start/password-reset/${encodeURIComponent(user.email)}/${token}`;
+  mail(user.email, `Set a new password: ${link}`);
+  return { success: true };
+});
+
+openPath(
+  '/auth/get_password_restrictions',
+  { token: shortText, email: shortText },
+  ({ state }, { token }) => ({
+    password_restrictions: strictestRules(companiesOf(state, requireOwner(state, token))),
+  }),
+);
+
+openPath(
+  '/auth/change_password',
+  { token: shortText, password: text, password_repeat: text },
+  async ({ state }, form) => {
+    const companies = companiesOf(state, requireOwner(state, form.token));
+    if (form.password !== form.password_repeat) refuse('invalid_value', 'The passwords differ');
+    const password = await hashNewPassword(form.password, companies);
+    // Asked again: of two calls at once only the first may count.
+    const user = requireOwner(state, form.token);
+    state.users.update(user, { password, email_validated: user.email_validated ?? unixNow() });
+    state.passwordResets.delete(user.id);
+    state.signInFailures.delete(user.id);
+    return { success: true };
+  },
+);
+
+function requireOwner(state: State, token: string): User {
+  const reset = state.passwordResetsByHash.first(hashOf(token));
+  const user = state.users.get(reset?.id);
+  if (!reset || !isOpen(user) || reset.expiry < unixNow() || reset.login_hash !== loginHashOf(user))
+    return refuse('invalid_token', 'This link is no longer valid');
+  requireMayChange(state, user);
+  return user;
+}
+
+function requireMayChange(state: State, user: User): void {
+  if (companiesOf(state, user).some(({ settings }) => !settings['may_change_password']))
+    refuse('no_permission', 'Your organisation does not let you change your password');
+}
+
+const isOpen = (user: User | undefined): user is User => !!user?.active && !user.deactivated && !user.deleted;
+
+const loginHashOf = ({ email, password }: User): string => hashOf(`${email} ${password}`);
+
+const companiesOf = (state: State, user: User): Readonly<CompanyRecord>[] =>
+  currentMemberships(state, user.id).map(({ company_id }) => state.companies.get(company_id)!);

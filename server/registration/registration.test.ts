@@ -1,0 +1,149 @@
+import assert from 'node:assert/strict';
+import { it, type TestContext } from 'node:test';
+import { unixNow } from '../kernel/clock';
+import { createCompany, createRole, createUser, join } from '../people/create';
+import { membershipOf, type CompanyRecord, type RegisterLinkRecord } from '../people/tables';
+import { startServer } from '../start';
+import { Client, PASSWORD, post, seedTwo } from '../testing';
+import { addRegistrationLink } from './demo';
+import { inviteAccount } from './invitations';
+
+type Form = Record<string, string | number>;
+const twice = (password: string) => ({ password, password_repeat: password });
+const cleo = {
+  first_name: 'Cleo',
+  last_name: 'Marsh',
+  email: 'Cleo@Example.org',
+  ...twice('a new password'),
+};
+
+async function start(test: TestContext) {
+  const mails: string[] = [];
+  const server = await startServer({ seed: seedTwo, log: (line) => mails.push(line) });
+  test.after(() => server.close());
+  const { state } = server;
+  const [ada, ben] = state.users.all();
+  const codeOf = async (path: string, form: Form) => (await post(server, path, form)).status.short_message;
+  const other = createCompany(state, { name: 'Looms', manager_id: ben.id });
+  const role_id = createRole(state, other.id, 'Weaver', []).id;
+  return {
+    ...{ server, state, mails, ada, ben, other, role_id, codeOf },
+    company: state.companies.all()[0],
+    activate: (form: Form) => codeOf('/register/activate', form),
+  };
+}
+
+const domainRule = { company_domains_act_as_whitelist_for_emailaddress: true };
+const refusals: [
+  code: string,
+  { link?: Partial<RegisterLinkRecord>; company?: Partial<CompanyRecord>; form?: Form },
+][] = [
+  ['invalid_token', { link: { expiry: 1 } }],
+  ['invalid_token', { link: { count: 2, usage: 2 } }],
+  ['invalid_token', { form: { token: '' } }],
+  ['email_address_in_use', { form: { email: ' ADA@example.org' } }],
+  ['invalid_email', { form: { email: 'cleo' } }],
+  ['missing_values', { form: { last_name: ' ' } }],
+  ['pw_requirements_not_fulfilled', { form: twice('short') }],
+  ['userlimit_reached', { company: { max_users: 2 } }],
+  ['emailaddress_domain_error', { company: { domains: ['ample.org'], settings: domainRule } }],
+];
+for (const [code, { link, company = {}, form }] of refusals)
+  it(`refuses a registration with ${code}: ${JSON.stringify({ link, form })}`, async (test) => {
+    const { state, activate, company: stored } = await start(test);
+    state.companies.update(stored, company);
+    assert.equal(await activate({ token: addRegistrationLink(state, link).key, ...cleo, ...form }), code);
+    assert.equal(state.users.all().length, 2);
+  });
+
+it('gives the last use of a link to one of two, who never inherits the id of a former address', async (test) => {
+  const { state, ada, activate, mails } = await start(test);
+  state.users.update(ada, { mx_user_id: '@cleo_example.org:localhost' });
+  const token = addRegistrationLink(state, { count: 1 }).key;
+  const codes = await Promise.all([
+    activate({ token, ...cleo }),
+    activate({ token, ...cleo, email: 'cleo@EXAMPLE.org' }),
+  ]);
+  assert.deepEqual(codes.sort(), ['', 'invalid_token']);
+  assert.equal(new Set(state.users.all().map(({ mx_user_id }) => mx_user_id)).size, 3);
+  assert.equal(state.usersByEmail.first('cleo@example.org')!.email_validated, null);
+  assert.match(mails.join(), /cleo@example.org: Confirm your address/);
+});
+
+it('adds or extends a membership only for whoever proves the account', async (test) => {
+  const { server, state, ada, ben, other, role_id, activate } = await start(test);
+  const linkUntil = (company_membership_expiry: number | null) =>
+    addRegistrationLink(state, { company_id: other.id, role_id, company_membership_expiry }).key;
+  const { clientKey, deviceId } = await Client.signIn(server, 'ada');
+  const session = { client_key: clientKey, device_id: deviceId };
+  const soon = unixNow() + 100;
+  const token = linkUntil(soon);
+  const steps: [Form, string][] = [
+    [{ token, user_id: ada.id }, 'no_permission'],
+    [{ token, user_id: ben.id, ...session }, 'no_permission'],
+    [{ token, user_id: ben.id, email: ada.email, ...twice(PASSWORD) }, 'no_permission'],
+    [{ token, user_id: ada.id, email: ada.email, ...twice('wrong') }, 'invalid_credentials'],
+    [{ token, user_id: ada.id, email: ada.email, ...twice(PASSWORD) }, ''],
+    [{ token: linkUntil(soon - 1), user_id: ada.id, ...session }, 'already_member_of_company'],
+    [{ token: linkUntil(null), user_id: ada.id, ...session }, ''],
+  ];
+  for (const [form, code] of steps) assert.equal(await activate(form), code, JSON.stringify(form));
+  assert.deepEqual(
+    state.membershipsByCompany.get(other.id).map((place) => [place.user_id, place.membership_expiry]),
+    [[ada.id, null]],
+  );
+});
+
+it('opens a prepared account once, or hands its place to an existing one', async (test) => {
+  const { server, state, ada, other, role_id, activate } = await start(test);
+  const prepare = (email: string) => {
+    const user = createUser(state, { first_name: 'C', last_name: 'M', email, password: '', active: null });
+    join(state, other.id, user.id, [role_id]);
+    return inviteAccount({ ...server, mail: () => undefined }, user, other.id);
+  };
+  const email = 'cleo@example.org';
+  const key = prepare(email);
+  assert.equal((await post(server, '/register/check_email', { email })).payload.status, true);
+  assert.equal((await post(server, '/auth/reset_password', { email })).payload.success, false);
+  assert.equal(await activate({ key, email: ada.email, ...twice('taken over') }), 'email_address_in_use');
+  assert.equal(await activate({ key, email, ...twice(PASSWORD) }), '');
+  assert.equal(await activate({ key, email, ...twice('taken over') }), 'invalid_token');
+  await Client.signIn(server, email);
+
+  const merge = { key: prepare('ada@looms.example'), user_id: ada.id, email: ada.email, ...twice(PASSWORD) };
+  assert.equal(await activate(merge), '');
+  assert.deepEqual(membershipOf(state, ada.id, other.id)?.role_ids, [role_id]);
+  assert.equal(state.usersByEmail.first('ada@looms.example'), undefined);
+});
+
+it('resets a password once, by the newest link, under the rules of every organisation', async (test) => {
+  const { server, state, mails, ada, other, codeOf } = await start(test);
+  join(state, other.id, ada.id, []);
+  state.companies.update(other, {
+    settings: { ...other.settings, password_restrictions: { pw_min_length: 12 } },
+  });
+  const { email } = ada;
+  const ask = async () => (await codeOf('/auth/reset_password', { email }), mails.at(-1)!.split('/').at(-1)!);
+  const change = (token: string, password = 'twelve letters') =>
+    codeOf('/auth/change_password', { token, ...twice(password) });
+
+  const spoilers = [
+    ask,
+    () => state.passwordResets.update(state.passwordResets.get(ada.id)!, { expiry: 1 }),
+    () => state.users.update(state.users.get(ada.id)!, { password: 'changed meanwhile' }),
+  ];
+  for (const spoil of spoilers) {
+    const spoilt = await ask();
+    await spoil();
+    assert.equal(await change(spoilt), 'invalid_token');
+  }
+  const token = await ask();
+  const { payload } = await post(server, '/auth/get_password_restrictions', { token, email });
+  assert.equal(payload.password_restrictions.pw_min_length, 12);
+  assert.equal(await change(token, 'ten digits'), 'pw_requirements_not_fulfilled');
+  assert.deepEqual((await Promise.all([change(token), change(token)])).sort(), ['', 'invalid_token']);
+  await Client.signIn(server, email, 'twelve letters');
+
+  state.companies.update(other, { settings: { may_change_password: false } });
+  assert.equal(await codeOf('/auth/reset_password', { email }), 'no_permission');
+});
