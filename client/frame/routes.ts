@@ -25,7 +25,7 @@ export const appRoutes: Routes = [
   ...developmentRoutes,
   { path: 'logout', loadChildren: () => import('@login/index').then((m) => m.logoutRoutes) },
   { path: 'start', loadChildren: () => import('@login/index').then((m) => m.startRoutes) },
-  { path: 'register', redirectTo: '/start/register' },
+  { path: 'register', pathMatch: 'full', redirectTo: '/start/register' },
   { path: 'register/:token', redirectTo: '/start/register/:token' },
   {
     path: 'print',
