@@ -1,4 +1,4 @@
-import type { Page } from '@playwright/test';
+import { devices, type Locator, type Page } from '@playwright/test';
 import { memberIdsOf } from '../../server/chats/tables';
 import { demoAccounts } from '../../server/demo/demo';
 import type { RunningServer } from '../../server/start';
@@ -185,4 +185,87 @@ test('a list is edited, loses a recipient and is deleted, and every refusal is s
   await press(page.getByRole('dialog'), 'Delete');
   await expect(head(page)).toContainText('Visitor days');
   await expect(page.locator('app-broadcasts-wrapper').getByRole('listitem')).toHaveCount(2);
+});
+
+test('a resend delivers once, whether the answer was lost or the message', async ({ page, server }) => {
+  await page.clock.install();
+  await openBroadcasts(page);
+  await expect(page.locator('app-chat-message').first()).toBeVisible();
+  const everybody = ['Karim', 'Tobias'];
+  // The second text is the same on purpose: the first must not pass for its copy.
+  for (const [round, fault] of (['lost answer', 'gone'] as const).entries()) {
+    server.faults.every('/broadcast/send', fault);
+    await composer(page).fill('Drill at noon');
+    await page.keyboard.press('Enter');
+    await expect(page.locator('.resend')).toBeVisible();
+    server.faults.clear();
+    const before = readersOf(server, 'Drill at noon').length;
+    await page.locator('.resend').click();
+    await expect(page.getByRole('timer')).toBeVisible();
+    expect(readersOf(server, 'Drill at noon')).toHaveLength(before + round * everybody.length);
+    await page.clock.runFor(5000);
+  }
+});
+
+test('pasted images and a GIF go out as pictures', async ({ page, server }) => {
+  await openBroadcasts(page);
+  const sentFiles = () =>
+    server.state.broadcastsByList
+      .get(listNamed(server, 'Site contacts').id)
+      .flatMap(({ message_id }) => server.state.messages.get(message_id)!.file_ids)
+      .map((id) => server.state.files.get(id)!.name);
+  const send = () => page.locator('app-chat-upload').getByRole('button', { name: /^Send/ }).click();
+  await composer(page).evaluate(async (field) => {
+    const canvas = new OffscreenCanvas(40, 30);
+    canvas.getContext('2d')!.fillRect(0, 0, 40, 30);
+    const picture = await canvas.convertToBlob();
+    const clipboardData = new DataTransfer();
+    for (const name of ['gate.png', 'yard.png']) clipboardData.items.add(new File([picture], name, picture));
+    field.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true }));
+  });
+  await send();
+  await expect.poll(() => sentFiles().slice(-2).sort()).toEqual(['gate.png', 'yard.png']);
+
+  await press(page, 'Emojis');
+  const picker = page.locator('app-emoji-picker');
+  await press(picker, 'GIFs');
+  await picker.getByRole('searchbox').fill('red heart');
+  await press(picker, 'red beating heart');
+  await send();
+  await expect.poll(() => sentFiles().at(-1)).toBe('red-beating-heart.gif');
+  await expect(page.locator('app-chat-message img[src^="blob:"]').last()).toHaveJSProperty(
+    'naturalWidth',
+    260,
+  );
+});
+
+test.describe('on a phone', () => {
+  const { userAgent, viewport, hasTouch, isMobile } = devices['Pixel 7'];
+  test.use({ userAgent, viewport, hasTouch, isMobile });
+
+  const swipe = (element: Locator, by: number) =>
+    element.evaluate((target, way) => {
+      for (const [step, type] of ['touchstart', 'touchmove', 'touchend'].entries()) {
+        const touches = [new Touch({ identifier: 1, target, screenX: 200 + step * way })];
+        target.dispatchEvent(new TouchEvent(type, { touches, changedTouches: touches, bubbles: true }));
+      }
+    }, by);
+
+  test('swipes lead from the lists to the conversation, out of its panel and back', async ({ page }) => {
+    await signIn(page);
+    await area(page, 'Broadcasts').tap();
+    const lists = page.locator('app-broadcasts-wrapper');
+    await expect(lists.getByRole('listitem')).toHaveCount(3);
+    await swipe(lists, -60);
+    await expect(lists).toBeHidden();
+    await swipe(head(page), -60);
+    await expect(area(page, 'Broadcasts')).toBeHidden();
+    await press(head(page), 'Information');
+    await swipe(page.locator('app-broadcast-info'), 60);
+    await expect(page.locator('app-broadcast-info')).toHaveCount(0);
+    await swipe(head(page), 60);
+    await expect(area(page, 'Broadcasts')).toBeVisible();
+    await swipe(head(page), 60);
+    await expect(lists).toBeVisible();
+  });
 });

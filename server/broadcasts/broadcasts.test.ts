@@ -14,8 +14,11 @@ it('a broadcast reaches each current recipient once, in their conversation with 
   const idOf = (name: string) => state.users.find(({ first_name }) => first_name === name)!.id;
   // Lene has a conversation with Mara, one with Ilse and Jonas together, and none with Ilse alone.
   const [mara, ilse, zola] = ['Mara', 'Ilse', 'Zola'].map(idOf);
-  const members = JSON.stringify([mara, ilse, mara, zola]);
+  const [invited, deactivated] = ['Karim', 'Petra'].map((name) => state.users.get(idOf(name))!);
+  state.users.update(invited, { active: null });
+  const members = JSON.stringify([mara, ilse, mara, zola, invited.id, deactivated.id]);
   const { id: list_id } = (await lene.call('/broadcast/create', { name: 'Three', members })).payload.list;
+  state.users.update(deactivated, { deactivated: 1 });
   for (const { id } of state.membershipsByUser.get(zola)) state.memberships.delete(id);
 
   const stranger = createUser(state, {

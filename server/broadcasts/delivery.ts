@@ -7,15 +7,18 @@ import type { Call } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
 import type { State } from '../kernel/state';
 import { randomToken } from '../people/create';
+import { isActive } from '../people/directory';
 import { areColleagues, unixNow } from '../people/tables';
 import type { BroadcastListRecord } from './tables';
 
 export const mayWriteTo = (state: State, senderId: number, id: number): boolean =>
-  id !== senderId && !!state.users.get(id)?.active && areColleagues(state, senderId, id);
+  id !== senderId && areColleagues(state, senderId, id);
 
-/** Whoever has left the sender's organisations gets nothing more. */
+export const canReceive = (state: State, id: number): boolean => isActive(state.users.get(id)!);
+
+/** Whoever has left the sender's organisations or was deactivated gets nothing more. */
 export const recipientsOf = (state: State, list: Readonly<BroadcastListRecord>): number[] =>
-  list.member_ids.filter((id) => mayWriteTo(state, list.user_id, id));
+  list.member_ids.filter((id) => mayWriteTo(state, list.user_id, id) && canReceive(state, id));
 
 /** Puts a copy into the sender's conversation with each recipient, and returns the first. */
 export function deliver(

@@ -20,7 +20,7 @@ import { hasTool } from '../marketplace/access';
 import { personOf, sortPeople } from '../people/sort-people';
 import { currentMemberships, hasPermission, unixNow } from '../people/tables';
 import { userView } from '../people/views';
-import { deliver, mayWriteTo, recipientsOf } from './delivery';
+import { canReceive, deliver, mayWriteTo, recipientsOf } from './delivery';
 import type { BroadcastListRecord } from './tables';
 
 type List = Readonly<BroadcastListRecord>;
@@ -57,9 +57,10 @@ function requireList(call: Call, id: number): List {
 
 const requireName = (name: string): string => name || refuse('missing_values', 'The list needs a name');
 
+/** A group may hold accounts that are not in use; they are left out. */
 function requireRecipients({ state, user }: Call, ids: readonly number[]): readonly number[] {
   return ids.every((id) => mayWriteTo(state, user.id, id))
-    ? ids
+    ? ids.filter((id) => canReceive(state, id))
     : refuse('access_to_user_not_allowed', 'You may not write to one of these people');
 }
 

@@ -23,6 +23,7 @@ import {
 import type { CloudFile } from '@core/models/files/cloud-file';
 import { BrowserSupportService } from '@core/services/browser-support.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
+import { ScreenRecorder } from '@files/entries/screen-recorder';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
@@ -44,6 +45,7 @@ export class BroadcastInputComponent {
   readonly onSend = output<string>();
   /** Asks for the upload dialog, with the files that were pasted or picked. */
   readonly attach = output<(File | CloudFile)[]>();
+  protected readonly recorder = inject(ScreenRecorder, { optional: true });
   private readonly outbox = inject(BroadcastOutboxService);
   private readonly session = inject(TolvarinService);
   private readonly messages = inject(GlobalDialogMessageService);

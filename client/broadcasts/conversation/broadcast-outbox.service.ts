@@ -10,10 +10,17 @@ import { MessageAttachmentsService } from '@messaging/sending/message-attachment
 import { Subject, firstValueFrom, timer, take, type Subscription } from 'rxjs';
 
 const PAUSE_SECONDS = 5;
+/** How far back a message is looked for whose answer got lost. */
+const RECENT_MESSAGES = 50;
 
 export interface Outgoing {
   listId: number;
   message: Message;
+}
+
+interface Pending extends Outgoing {
+  /** The list's newest message when this one was written, if that was known: the server's copy has a higher id. */
+  newestId?: number;
 }
 
 /** Sends broadcasts, and keeps what is not out yet with its list, whichever list or page the user turns to. */
@@ -31,7 +38,7 @@ export class BroadcastOutboxService {
   readonly sent$ = new Subject<Outgoing>();
   /** Until a text may be sent again, to any list. */
   readonly secondsRemaining = signal(0);
-  private readonly outgoing = signal<readonly Outgoing[]>([]);
+  private readonly outgoing = signal<readonly Pending[]>([]);
   private countdown?: Subscription;
   private lastId = 0;
 
@@ -40,39 +47,41 @@ export class BroadcastOutboxService {
     return this.outgoing().flatMap((entry) => (entry.listId === listId ? entry.message : []));
   }
 
-  async sendText(listId: number, text: string): Promise<void> {
-    const message = this.hold(listId, this.chats.createMessage(text));
-    if (await this.parser.isMessageMarkdownStyled(text)) message.setMetainfo(true);
-    await this.transmit(listId, message);
+  async sendText(listId: number, text: string, newestId?: number): Promise<void> {
+    const entry = this.hold({ listId, message: this.chats.createMessage(text), newestId });
+    if (await this.parser.isMessageMarkdownStyled(text)) entry.message.setMetainfo(true);
+    await this.transmit(entry);
   }
 
-  async send(listId: number, message: Message): Promise<void> {
-    await this.transmit(listId, this.hold(listId, message));
+  async send(listId: number, message: Message, newestId?: number): Promise<void> {
+    await this.transmit(this.hold({ listId, message, newestId }));
   }
 
-  async resend(listId: number, message: Message): Promise<void> {
-    const latest = this.pendingFor(listId).find(({ localId }) => localId === message.localId);
-    if (latest?.sendingError) await this.transmit(listId, latest);
+  async resend({ localId }: Message): Promise<void> {
+    const entry = this.outgoing().find(({ message }) => message.localId === localId);
+    if (entry?.message.sendingError) await this.transmit(entry);
   }
 
   discard({ localId }: Message): void {
     this.outgoing.update((all) => all.filter(({ message }) => message.localId !== localId));
   }
 
-  private hold(listId: number, message: Message): Message {
-    Object.assign(message, { localId: `broadcast-${++this.lastId}`, broadcast: true, location: null });
-    this.outgoing.update((all) => [...all, { listId, message }]);
-    return message;
+  private hold(entry: Pending): Pending {
+    Object.assign(entry.message, { localId: `broadcast-${++this.lastId}`, broadcast: true, location: null });
+    this.outgoing.update((all) => [...all, entry]);
+    return entry;
   }
 
-  private async transmit(listId: number, message: Message): Promise<void> {
-    this.show(listId, message, false);
+  private async transmit(entry: Pending): Promise<void> {
+    const { listId, message } = entry;
+    this.show(entry, false);
     const fileIds = await this.upload(message);
     const stored = fileIds
-      ? await firstValueFrom(this.api.send(listId, message.text, fileIds, message.metaInfo))
+      ? ((await this.findDelivered(entry, fileIds)) ??
+        (await firstValueFrom(this.api.send(listId, message.text, fileIds, message.metaInfo))))
       : null;
     if (stored === null || stored instanceof ApiError) {
-      this.show(listId, message, true);
+      this.show(entry, true);
       // The failed bubble may be out of sight by now.
       if (!message.files[0]?.uploadCanceled)
         this.messages
@@ -86,6 +95,19 @@ export class BroadcastOutboxService {
     this.startCountdown();
   }
 
+  /** A failed attempt may have lost only its answer, and the server would deliver a second one too. */
+  private async findDelivered(
+    { listId, message, newestId }: Pending,
+    fileIds: readonly number[],
+  ): Promise<Message | ApiError | undefined> {
+    if (!message.sendingError || newestId === undefined) return undefined;
+    const recent = await firstValueFrom(this.api.content(listId, { limit: RECENT_MESSAGES, offset: 0 }));
+    if (recent instanceof ApiError) return recent;
+    return recent.find(
+      ({ id, text, files }) => id > newestId && text === message.text && files.at(0)?.id === fileIds.at(0),
+    );
+  }
+
   /** Null when the file did not reach the user's own storage. */
   private async upload({ files: [file] }: Message): Promise<number[] | null> {
     if (!file) return [];
@@ -94,8 +116,8 @@ export class BroadcastOutboxService {
     return stored && [stored.id];
   }
 
-  private show(listId: number, message: Message, sendingError: boolean): void {
-    const changed = { listId, message: Object.assign(new Message(), message, { sendingError }) };
+  private show({ message, ...rest }: Pending, sendingError: boolean): void {
+    const changed = { ...rest, message: Object.assign(new Message(), message, { sendingError }) };
     this.outgoing.update((all) =>
       all.map((entry) => (entry.message.localId === message.localId ? changed : entry)),
     );

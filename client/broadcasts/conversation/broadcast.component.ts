@@ -98,12 +98,13 @@ export class BroadcastComponent {
   }
 
   protected sendText(text: string): void {
-    void this.outbox.sendText(this.listId(), text);
+    void this.outbox.sendText(this.listId(), text, this.newestId());
     this.scroller()?.scrollToBottom();
   }
 
   /** The upload dialog also calls it when it was closed before its captions were ready. */
-  protected readonly send = (message: Message): void => void this.outbox.send(this.listId(), message);
+  protected readonly send = (message: Message): void =>
+    void this.outbox.send(this.listId(), message, this.newestId());
 
   protected openUpload(files: readonly (File | CloudFile)[]): void {
     this.insertedFiles.set(files);
@@ -120,6 +121,10 @@ export class BroadcastComponent {
     const page = await firstValueFrom(this.api.content(this.listId(), { limit, offset: offset ?? 0 }));
     if (page instanceof ApiError) return page;
     return { items: page.map((message) => this.asOwn(message)), received: page.length };
+  }
+
+  private newestId(): number | undefined {
+    return this.history.hasNewest() ? (this.history.messages().at(-1)?.id ?? 0) : undefined;
   }
 
   private asOwn(message: Message): Message {
