@@ -1,4 +1,4 @@
-import { devices, type Locator, type Page } from '@playwright/test';
+import { devices, type Locator, type Page, type Route } from '@playwright/test';
 import { memberIdsOf } from '../../server/chats/tables';
 import { demoAccounts } from '../../server/demo/demo';
 import type { RunningServer } from '../../server/start';
@@ -191,18 +191,22 @@ test('a resend delivers once, whether the answer was lost or the message', async
   await page.clock.install();
   await openBroadcasts(page);
   await expect(page.locator('app-chat-message').first()).toBeVisible();
-  const everybody = ['Karim', 'Tobias'];
   // The second text is the same on purpose: the first must not pass for its copy.
-  for (const [round, fault] of (['lost answer', 'gone'] as const).entries()) {
-    server.faults.every('/broadcast/send', fault);
+  for (const [hasArrived, copies] of [
+    [true, 2],
+    [false, 4],
+  ] as const) {
+    // Not a fault of the server: the browser itself repeats a call whose connection breaks.
+    const lose = async (route: Route) => {
+      if (hasArrived) await route.fetch();
+      await route.abort();
+    };
+    await page.route('**/broadcast/send', lose, { times: 1 });
     await composer(page).fill('Drill at noon');
     await page.keyboard.press('Enter');
-    await expect(page.locator('.resend')).toBeVisible();
-    server.faults.clear();
-    const before = readersOf(server, 'Drill at noon').length;
     await page.locator('.resend').click();
     await expect(page.getByRole('timer')).toBeVisible();
-    expect(readersOf(server, 'Drill at noon')).toHaveLength(before + round * everybody.length);
+    expect(readersOf(server, 'Drill at noon')).toHaveLength(copies);
     await page.clock.runFor(5000);
   }
 });

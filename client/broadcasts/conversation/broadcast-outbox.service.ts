@@ -103,7 +103,7 @@ export class BroadcastOutboxService {
     if (!message.sendingError || newestId === undefined) return undefined;
     const recent = await firstValueFrom(this.api.content(listId, { limit: RECENT_MESSAGES, offset: 0 }));
     if (recent instanceof ApiError) return recent;
-    return recent.find(
+    return recent.reverse().find(
       ({ id, text, files }) => id > newestId && text === message.text && files.at(0)?.id === fileIds.at(0),
     );
   }
