@@ -6,7 +6,6 @@ import { readConferenceEndpoint } from './conferences/conference-server';
 import { demoAccounts, fillDemo, fillQuickDemo } from './demo/demo';
 import { openEncryptedChannel } from './demo/encrypted-channel';
 import { fillLargeDemo } from './demo/large';
-import { addRegistrationLink } from './registration/demo';
 import { isUsable, registrationAddress } from './registration/invitations';
 import { startServer, type Seed } from './start';
 
@@ -38,7 +37,6 @@ const seed: Seed = async (state, ...details) => {
   console.log('Filling the demo organisation. Its keys take some seconds, this once.');
   await fill(state, ...details);
   openEncryptedChannel(state);
-  addRegistrationLink(state);
 };
 
 const server = await startServer({

@@ -2,7 +2,7 @@ import type { Page } from '@playwright/test';
 import { demoAccounts } from '../../server/demo/demo';
 import { createCompany, createRole, createUser, join } from '../../server/people/create';
 import { membershipOf } from '../../server/people/tables';
-import { addRegistrationLink } from '../../server/registration/demo';
+import { addRegistrationLink } from '../../server/registration/testing';
 import { inviteAccount, registrationAddress } from '../../server/registration/invitations';
 import { Client } from '../../server/testing';
 import { press, row } from '../channels/steps';
@@ -98,8 +98,8 @@ test('an invited person merges accounts, or turns back and opens the prepared on
     });
     join(state, company.id, user.id, [role.id]);
     const key = inviteAccount({ ...server, mail: () => undefined }, user, company.id);
-    await page.goto(`${server.url}/#/register`);
-    await page.getByRole('textbox').fill(key.slice(1));
+    await page.getByRole('link', { name: 'Register' }).click();
+    await page.getByLabel('Registration key').fill(key.slice(1));
     await page.keyboard.press('Enter');
     await expect(note(page)).toContainText('does not appear to be valid');
     await page.getByRole('textbox').fill(` ${key} `);
@@ -131,7 +131,9 @@ test('an invited person merges accounts, or turns back and opens the prepared on
 
 test('somebody resets a forgotten password', async ({ page, server, serverLog }) => {
   await page.clock.install();
-  await page.goto(`${server.url}/#/start/password-reset/${lene.email}`);
+  await page.locator('input[name=email]').fill(lene.email);
+  await page.keyboard.press('Enter');
+  await page.getByRole('link', { name: 'Forgot account password?' }).click();
   await page.route('**/auth/reset_password', (route) => route.abort(), { times: 1 });
   await press(page, 'Request email');
   await expect(note(page)).toContainText('could not be reached');

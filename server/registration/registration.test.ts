@@ -5,7 +5,7 @@ import { createCompany, createRole, createUser, join } from '../people/create';
 import { membershipOf, type CompanyRecord, type RegisterLinkRecord } from '../people/tables';
 import { startServer } from '../start';
 import { Client, PASSWORD, post, seedTwo } from '../testing';
-import { addRegistrationLink } from './demo';
+import { addRegistrationLink } from './testing';
 import { inviteAccount } from './invitations';
 
 type Form = Record<string, string | number>;

@@ -12,7 +12,7 @@ import {
 } from '@angular/core';
 import { takeUntilDestroyed, toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { FormsModule } from '@angular/forms';
-import { ActivatedRoute } from '@angular/router';
+import { ActivatedRoute, RouterLink } from '@angular/router';
 import { AuthService, type LoginResult } from '@api/auth/auth.service';
 import { RegisterService } from '@api/auth/register.service';
 import type { OauthResult } from '@base/shell-bridge';
@@ -45,6 +45,7 @@ import { SpamProtectionComponent } from '../approval/spam-protection.component';
 import type { SecondFactor } from '../second-factor/second-factor';
 import { TotpEnrolmentComponent } from '../second-factor/totp-enrolment.component';
 import { TotpLoginComponent } from '../second-factor/totp-login.component';
+import { offersPasswordReset } from '../start/edition';
 import { ServerSettings } from '../start/server-settings';
 import { StepComponent } from '../start/step.component';
 import { errorTextOf, loginErrorOf, takeFirstError } from './login-errors';
@@ -85,6 +86,7 @@ const PATIENCE_MS = 5000;
     LabelInputComponent,
     NgTemplateOutlet,
     QrLoginComponent,
+    RouterLink,
     SpamProtectionComponent,
     StepComponent,
     TotpEnrolmentComponent,
@@ -135,6 +137,7 @@ export class LoginFormComponent {
   protected readonly showQrLogin = signal(
     this.session.serverConfig.supportedAuthMethods.includes(LoginType.QRCode),
   );
+  protected readonly offersPasswordReset = offersPasswordReset(this.session.appType);
   protected readonly openQRCodeModal = signal(false);
   protected readonly spamProtectionTimers = { email: new Countdown(), device: new Countdown() };
   protected readonly blockedMethod = signal<'email' | 'device' | null>(null);

@@ -1,6 +1,6 @@
 import { Brands } from '@base/brands';
 
-const { Brisol, Dravik, Fennick, Galdur, Kestrin, Marbelon, Ostrel, Pemo, Razo, Sentiva, Umbrel } = Brands;
+const { Brisol, Dravik, Fennick, Galdur, Kestrin, Marbelon, Ostrel, Pemo, Razo, Sentiva, Ulfen, Umbrel } = Brands;
 
 /** Editions that show fewer than the four pictures. */
 const SLIDE_COUNTS: Readonly<Record<string, number>> = {
@@ -22,3 +22,5 @@ export function legalPagesOf(brand: string, language: string): { privacy: string
     ? { privacy: '/en/app-data-policy', imprint: '/en/legalnotice' }
     : { privacy: '/app-datenschutz', imprint: '/impressum' };
 }
+
+export const offersPasswordReset = (brand: string): boolean => brand !== Ulfen && brand !== Brisol;
