@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import type { Page } from '@playwright/test';
 import { demoAccounts } from '../../server/demo/demo';
+import { unixNow } from '../../server/kernel/clock';
 import { Client } from '../../server/testing';
 import { expectAccessible } from '../support/accessibility';
 import { expect, test } from '../support/fixtures';
@@ -138,7 +139,10 @@ test('who may not invite gets neither the button nor the page', async ({ page })
   await expect(page).toHaveURL(/client-settings\/(?!register-token)/);
 });
 
-test('an organisation can be left', async ({ page, server }) => {
+test('an organisation can be left, joined again with a key, and the membership extended', async ({
+  page,
+  server,
+}) => {
   await signIn(page);
   await go(page, 'client-settings/companies');
   const row = page.getByRole('row').filter({ hasText: 'Coast Watch' });
@@ -151,6 +155,35 @@ test('an organisation can be left', async ({ page, server }) => {
   await expect(page.getByRole('dialog')).toContainText('You could not leave');
   await button(page, 'Leave').click();
   await expect(row).toHaveCount(0);
+
+  const manager = await Client.signIn(server, mara.email, mara.password);
+  const company_id = server.state.companies.find(({ manager_id }) => manager_id === manager.user.id)!.id;
+  const keyFor = async (days: number): Promise<string> => {
+    const { payload } = await manager.call('/users/create_register_link', {
+      company_id,
+      role_id: server.state.rolesByCompany.first(company_id)!.id,
+      expiry: unixNow() + 3600,
+      company_membership_expiry: unixNow() + (days + 0.5) * 86_400,
+    });
+    return payload.link.key;
+  };
+  const field = page.getByRole('textbox', { name: 'Registration key' });
+  await button(page, 'New company').click();
+  await field.fill('12345678901');
+  await expect(button(page, 'Check')).toBeDisabled();
+  await field.fill(` ${await keyFor(3)} `);
+  server.faults.next('/register/activate', refusal);
+  await button(page, 'Check').click();
+  await expect(page.getByRole('dialog')).toContainText('The given key seems to be invalid.');
+  await expect(page.getByText('You joined an organisation.')).toHaveCount(0);
+  await button(page, 'Check').click();
+  await expect(row).toContainText('3 days');
+
+  await row.hover();
+  await row.getByRole('button', { name: 'Extend membership' }).click();
+  await field.fill(await keyFor(30));
+  await field.press('Enter');
+  await expect(row).toContainText('30 days');
 });
 
 test('the call settings are saved, and leave no camera or microphone open', async ({ page }) => {

@@ -103,9 +103,11 @@ export class BroadcastOutboxService {
     if (!message.sendingError || newestId === undefined) return undefined;
     const recent = await firstValueFrom(this.api.content(listId, { limit: RECENT_MESSAGES, offset: 0 }));
     if (recent instanceof ApiError) return recent;
-    return recent.reverse().find(
-      ({ id, text, files }) => id > newestId && text === message.text && files.at(0)?.id === fileIds.at(0),
-    );
+    return recent
+      .reverse()
+      .find(
+        ({ id, text, files }) => id > newestId && text === message.text && files.at(0)?.id === fileIds.at(0),
+      );
   }
 
   /** Null when the file did not reach the user's own storage. */

@@ -1,6 +1,7 @@
 import { Brands } from '@base/brands';
 
-const { Brisol, Dravik, Fennick, Galdur, Kestrin, Marbelon, Ostrel, Pemo, Razo, Sentiva, Ulfen, Umbrel } = Brands;
+const { Brisol, Dravik, Fennick, Galdur, Kestrin, Marbelon, Ostrel, Pemo, Razo, Sentiva, Ulfen, Umbrel } =
+  Brands;
 
 /** Editions that show fewer than the four pictures. */
 const SLIDE_COUNTS: Readonly<Record<string, number>> = {
