@@ -113,11 +113,11 @@ export class BrowserSupportService {
   async askForPermissionsAndReload(askMic = true, askCam = true): Promise<WebRTCSupport> {
     const support = await this.getWebRTCSupport();
     if (this.shell.isShellApp) return this.askInShell(support);
-    const { hasMicrophonePermissions: mic, hasWebcamPermissions: cam } = support;
-    if (mic && cam) return support;
-    if (askMic && askCam && !mic && !cam) await this.triggerAskingForInputPermissions(true, true);
-    else if (askCam && !cam) await this.triggerAskingForInputPermissions(mic, true);
-    else if (askMic && !mic) await this.triggerAskingForInputPermissions(true, cam);
+    // Asking opens a device for a moment, so it never includes one that was not asked for.
+    const mic = askMic && !support.hasMicrophonePermissions;
+    const cam = askCam && !support.hasWebcamPermissions;
+    if (!mic && !cam) return support;
+    await this.triggerAskingForInputPermissions(mic, cam);
     return this.getWebRTCSupport();
   }
 
