@@ -2,6 +2,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import { fileURLToPath } from 'node:url';
 import type { TurnServer } from './calls/tables';
 import { type ConferenceEndpoint, ConferenceServer } from './conferences/conference-server';
+import { watchSeats } from './conferences/seats';
 import { fillDemo, fillQuickDemo } from './demo/demo';
 import * as allDomains from './domains';
 import { createState, findRoute } from './kernel/domain';
@@ -89,6 +90,7 @@ export async function startServer(options: ServerOptions = {}): Promise<RunningS
   }
 
   await new Promise<void>((resolve, reject) => http.once('error', reject).listen(port, host, resolve));
+  const stopWatchingSeats = watchSeats(state, log);
   return {
     url: push.address,
     state,
@@ -100,6 +102,7 @@ export async function startServer(options: ServerOptions = {}): Promise<RunningS
       // It waits for calls that are still answered, and a page that stays open always has some.
       http.closeAllConnections();
       await closed;
+      await stopWatchingSeats();
       state.conferenceServer.stopRelay();
       await store.close();
     },

@@ -5,7 +5,7 @@ import { demoAccounts } from '../../server/demo/demo';
 import type { RunningServer } from '../../server/start';
 import { expectAccessible } from '../support/accessibility';
 import { expect, openPage, test } from '../support/fixtures';
-import { expectNoLiveTrack, openedTracks, watchTracks, withFakeDevices } from '../support/media';
+import { expectNoLiveTrack, openedTracks, shrinkVideo, watchTracks, withFakeDevices } from '../support/media';
 import { signIn } from '../support/sign-in';
 
 test.use({
@@ -15,6 +15,9 @@ test.use({
   serverSettings: { developerFlags: ['livekit'] },
   permissions: ['camera', 'microphone', 'clipboard-read', 'clipboard-write'],
 });
+
+// On a busy machine the relay may need longer to start than a client waits for an answer.
+test.beforeEach(({ server }) => server.state.conferenceServer.endpoint());
 
 interface Watched {
   peers: RTCPeerConnection[];
@@ -61,6 +64,14 @@ async function leave(page: Page): Promise<void> {
   await button(page, 'Leave').click();
   await expect(page.locator('app-conference-room, app-minimized-conference')).toHaveCount(0);
   await expectNoLiveTrack(page);
+}
+
+/** The controls are held in sight: their fading, which a timer starts, would be reported as poor contrast. */
+async function expectAccessibleRoom(page: Page): Promise<void> {
+  await page
+    .locator('app-conference-room > :is(header, footer)')
+    .evaluateAll((bars) => bars.forEach(({ style }) => (style.opacity = '1')));
+  await expectAccessible(page);
 }
 
 async function expectMoving(page: Page, view: string): Promise<void> {
@@ -120,6 +131,7 @@ test('three meet and share a screen, and a fourth joins by invitation', async ({
   const [ilse, guest] = [await openPage(browser, server), await openPage(browser, server)];
   const channel = server.state.channels.find(({ name }) => name === 'control-room')!;
   dismiss(server, channel, userOf(server, 'Henrik').id);
+  await Promise.all([lene, mara, ilse].map(shrinkVideo));
   await Promise.all([
     enter(lene, server, 'Lene'),
     enter(mara, server, 'Mara'),
@@ -142,7 +154,7 @@ test('three meet and share a screen, and a fourth joins by invitation', async ({
   await button(lene, 'Show Ilse Okoro large').press('Enter');
   await expectMoving(lene, '.focused');
   await expect(lene.locator('.second-video-track')).toHaveCount(0);
-  await expectAccessible(lene);
+  await expectAccessibleRoom(lene);
   await button(ilse, 'Stop sharing').click();
   await expect(lene.locator('.focused')).toContainText('IO');
   await expectNoLiveTrack(ilse);
@@ -161,7 +173,7 @@ test('three meet and share a screen, and a fourth joins by invitation', async ({
   await expect.poll(copied).toContain(server.url);
   await lene.getByRole('tab', { name: 'In the conference' }).click();
   await expect(lene.locator('.ringing')).toContainText('Henrik');
-  await expectAccessible(lene);
+  await expectAccessibleRoom(lene);
   await lene.keyboard.press('Escape');
   await guest.goto(await copied());
   await join(guest, 4);
@@ -231,4 +243,27 @@ test('only what the user switched on is open, whatever becomes of the conference
   await expect(page.getByText('The conference has ended')).toBeVisible();
   await expect(button(page, 'Turn camera on')).toBeDisabled();
   await expectNoLiveTrack(page);
+});
+
+test('somebody who is removed from the channel is out of its conference, camera and all', async ({
+  page: lene,
+  otherPage: mara,
+  server,
+}) => {
+  await Promise.all([enter(lene, server, 'Lene'), enter(mara, server, 'Mara')]);
+  await openJoinDialog(lene);
+  await join(lene, 1);
+  // At its full size, a camera is published in several layers.
+  await openJoinDialog(mara, 'Turn camera on');
+  await join(mara, 2);
+  await expectMoving(lene, 'app-participant-tile:has-text("Mara")');
+
+  dismiss(
+    server,
+    server.state.channels.find(({ name }) => name === 'control-room')!,
+    userOf(server, 'Mara').id,
+  );
+  await expect(mara.getByText('The conference has ended')).toBeVisible();
+  await expectNoLiveTrack(mara);
+  await expect(button(lene, '1 Participant(s)')).toBeVisible();
 });

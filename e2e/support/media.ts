@@ -40,3 +40,15 @@ export const openedTracks = (page: Page): Promise<string[]> =>
 
 export const expectNoLiveTrack = (page: Page): Promise<void> =>
   expect.poll(async () => (await openedTracks(page)).filter((track) => track.endsWith('live'))).toEqual([]);
+
+/** Makes camera and screen tiny from the next load on, for tests in which many pages encode and decode video. */
+export async function shrinkVideo(page: Page): Promise<void> {
+  await page.addInitScript(() => {
+    const small = { width: { max: 160 }, height: { max: 90 }, frameRate: { max: 5 } };
+    for (const name of ['getUserMedia', 'getDisplayMedia'] as const) {
+      const open = navigator.mediaDevices[name].bind(navigator.mediaDevices);
+      navigator.mediaDevices[name] = ({ video, ...others }: MediaStreamConstraints = {}) =>
+        open({ ...others, video: !!video && { ...(video === true ? {} : video), ...small } });
+    }
+  });
+}

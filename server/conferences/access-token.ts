@@ -32,11 +32,26 @@ export function signToken(
   return signed(encode({ iss: key, sub: identity, name, exp: now + TOKEN_SECONDS, video }), secret);
 }
 
+/** Lets its bearer manage a room, but not join it. */
+export const signAdminToken = (room: string, { key, secret }: Credentials): string =>
+  signed(encode({ iss: key, exp: unixNow() + TOKEN_SECONDS, video: { room, roomAdmin: true } }), secret);
+
+export function readToken(token: string, credentials: Credentials): Admission | undefined {
+  const { sub, name, video } = readClaims(token, credentials) ?? {};
+  return video?.roomJoin ? { identity: sub, name, room: video.room } : undefined;
+}
+
+/** The room that the bearer may manage. */
+export function readAdminToken(token: string, credentials: Credentials): string | undefined {
+  const video = readClaims(token, credentials)?.video;
+  return video?.roomAdmin ? video.room : undefined;
+}
+
 /** Undefined for a token that is forged or has expired. */
-export function readToken(token: string, { secret }: Credentials): Admission | undefined {
-  const claims = token.split('.')[1] ?? '';
-  const [given, expected] = [Buffer.from(token), Buffer.from(signed(claims, secret))];
+function readClaims(token: string, { secret }: Credentials) {
+  const encoded = token.split('.')[1] ?? '';
+  const [given, expected] = [Buffer.from(token), Buffer.from(signed(encoded, secret))];
   if (given.length !== expected.length || !timingSafeEqual(given, expected)) return undefined;
-  const { sub, name, exp, video } = JSON.parse(Buffer.from(claims, 'base64url').toString());
-  return exp > unixNow() ? { identity: sub, name, room: video.room } : undefined;
+  const claims = JSON.parse(Buffer.from(encoded, 'base64url').toString());
+  return claims.exp > unixNow() ? claims : undefined;
 }

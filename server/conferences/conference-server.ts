@@ -2,7 +2,10 @@ import { type ChildProcess, fork } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
 import { createRequire } from 'node:module';
 import { pathToFileURL } from 'node:url';
-import type { Credentials } from './access-token';
+import { type Credentials, signAdminToken } from './access-token';
+
+export const REMOVE_PARTICIPANT = '/twirp/livekit.RoomService/RemoveParticipant';
+const ANSWER_MS = 5000;
 
 export interface ConferenceEndpoint extends Credentials {
   url: string;
@@ -23,6 +26,30 @@ export class ConferenceServer {
 
   async endpoint(): Promise<ConferenceEndpoint> {
     return this.external ?? (this.relay ??= this.startRelay()).endpoint;
+  }
+
+  /** Whether the participant is now out of the room, or was not in it. */
+  async removeParticipant(room: string, identity: string): Promise<boolean> {
+    if (!this.external && !this.relay) return true;
+    try {
+      const endpoint = await this.endpoint();
+      const response = await fetch(
+        endpoint.url.replace(/^ws/, 'http').replace(/\/$/, '') + REMOVE_PARTICIPANT,
+        {
+          method: 'POST',
+          headers: {
+            Authorization: `Bearer ${signAdminToken(room, endpoint)}`,
+            'Content-Type': 'application/json',
+          },
+          body: JSON.stringify({ room, identity }),
+          signal: AbortSignal.timeout(ANSWER_MS),
+        },
+      );
+      await response.body?.cancel();
+      return response.ok || response.status === 404;
+    } catch {
+      return false;
+    }
   }
 
   /** Ends all conferences on the relay. */

@@ -1,15 +1,17 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { after, before, it } from 'node:test';
-import { SignalRequest, SignalResponse } from '@livekit/protocol';
+import { DisconnectReason, SignalRequest, SignalResponse } from '@livekit/protocol';
 import { WebSocket } from 'ws';
+import { dismiss } from '../chats/membership';
 import { demoAccounts } from '../demo/demo';
 import { unixNow } from '../kernel/clock';
 import { createUser } from '../people/create';
 import { type RunningServer, startServer } from '../start';
 import { Client, silent } from '../testing';
 import { readToken, signToken, TOKEN_SECONDS } from './access-token';
-import { ConferenceServer } from './conference-server';
+import { ConferenceServer, REMOVE_PARTICIPANT } from './conference-server';
+import { reviewSeats } from './seats';
 
 const external = { url: 'wss://conferences.example', key: 'key', secret: 'secret' };
 
@@ -23,6 +25,14 @@ before(async () => {
   );
 });
 after(() => server.close());
+
+const next = (socket: WebSocket, wanted: string) =>
+  new Promise<any>((resolve) =>
+    socket.on('message', (frame: Buffer) => {
+      const { message } = SignalResponse.fromBinary(frame);
+      if (message.case === wanted) resolve(message.value);
+    }),
+  );
 
 it('admits members, and others for as long as a member’s invitation lasts', async () => {
   const { state } = server;
@@ -64,13 +74,6 @@ it('lets only valid tokens onto the relay, keeps rooms apart and gives a broken 
   const endpoint = await relay.endpoint();
   const open = (token: string, query = '') =>
     new WebSocket(`${endpoint.url}/rtc?access_token=${token}${query}`).on('error', silent);
-  const next = (socket: WebSocket, wanted: string) =>
-    new Promise<any>((resolve) =>
-      socket.on('message', (frame: Buffer) => {
-        const { message } = SignalResponse.fromBinary(frame);
-        if (message.case === wanted) resolve(message.value);
-      }),
-    );
   const tokenOf = (name: string, room = 'one') => signToken({ identity: name, name, room }, endpoint);
   const othersSeenBy = async (token: string) =>
     (await next(open(token), 'join')).otherParticipants.map(({ name }: { name: string }) => name);
@@ -89,4 +92,44 @@ it('lets only valid tokens onto the relay, keeps rooms apart and gives a broken 
   second.send(new SignalRequest({ message: { case: 'leave', value: {} } }).toBinary());
   await once(second, 'close');
   assert.deepEqual(await othersSeenBy(tokenOf('Cy')), ['Ben']);
+});
+
+it('takes out whoever loses access, and their token lets them in no more', async (t) => {
+  const own = await startServer({ log: silent });
+  t.after(() => own.close());
+  const { state } = own;
+  const channel = state.channels.find(({ name }) => name === 'control-room')!;
+  const form = { chat_id: channel.id, chat_type: 'channel', encryption_type: 'none' };
+  const losses: Record<string, (client: Client) => unknown> = {
+    'signed out': (client) => client.call('/auth/logout'),
+    'removed from the channel': ({ user }) => dismiss(own, channel, user.id),
+  };
+  async function enter({ email, password }: (typeof demoAccounts)[number]) {
+    const client = await Client.signIn(own, email, password);
+    const { conference_room: room, access_token: token } = (await client.call('/conference/create', form))
+      .payload;
+    const open = () => new WebSocket(`${room.room_url}/rtc?access_token=${token}`).on('error', silent);
+    const socket = open();
+    await next(socket, 'join');
+    return { client, room, token, open, socket };
+  }
+
+  const host = await enter(demoAccounts[0]);
+  const headers = { Authorization: `Bearer ${host.token}` };
+  const address = host.room.room_url.replace('ws', 'http') + REMOVE_PARTICIPANT;
+  assert.equal((await fetch(address, { method: 'POST', headers, body: '{}' })).status, 401);
+
+  for (const [loss, lose] of Object.entries(losses)) {
+    const { client, room, open, socket } = await enter(demoAccounts[1]);
+    // Inviting oneself beforehand is no way around it.
+    await client.call('/conference/invite', { room_id: room.id, user_ids: `[${client.user.id}]` });
+    const left = next(socket, 'leave');
+    await lose(client);
+    await reviewSeats(state);
+    assert.equal(state.conferenceSeats.size, 1, loss);
+    assert.equal((await left).reason, DisconnectReason.PARTICIPANT_REMOVED);
+    assert.match(String(await once(open(), 'error')), /401/);
+    assert.equal((await client.call('/conference/create', form)).payload?.access_token, undefined, loss);
+  }
+  assert.equal(host.socket.readyState, WebSocket.OPEN);
 });

@@ -1,43 +1,20 @@
-import { createHash, randomUUID } from 'node:crypto';
-import { findOwnChat } from '../chats/access';
-import { chatAt, type ChatPlace, type ChatRecord, placeOf } from '../chats/tables';
+import { randomUUID } from 'node:crypto';
+import { type ChatPlace, memberOf, placeOf } from '../chats/tables';
 import { unixNow } from '../kernel/clock';
 import { integer, jsonIntegers, jsonTexts, oneOf, optional, shortText } from '../kernel/fields';
 import { type Call, path } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
-import type { State } from '../kernel/state';
-import { hasTool } from '../marketplace/access';
-import { currentMemberships, hasPermission } from '../people/tables';
+import { companiesFor, conferenceOf, findAccess, openInvitations } from './access';
 import { signToken } from './access-token';
-import type { ConferenceRecord } from './tables';
+import { takeSeat } from './seats';
 
 /** An invitation is for one meeting, not for all that the chat will ever hold. */
 const INVITATION_SECONDS = 4 * 3600;
 
 const noAccess = (): never => refuse('no_permission', 'You have no access to this conference');
 
-const conferenceOf = (state: State, place: ChatPlace) => state.conferences.find(({ chat }) => chat === place);
-
-const openInvitations = (conference?: Readonly<ConferenceRecord>) =>
-  conference?.invitations.filter(({ expires_at }) => expires_at > unixNow()) ?? [];
-
-/** The organisations through which a user can take part in this chat's conference. */
-const companiesFor = (state: State, chat: Readonly<ChatRecord>, userId: number): number[] =>
-  currentMemberships(state, userId)
-    .map(({ company_id }) => company_id)
-    .filter((id) => hasTool(state, id, 'voip') && (chat.kind !== 'channel' || chat.company_id === id));
-
-/** Hosts are the chat's members who may start calls. Everybody else needs an invitation. */
-function requireAccess(call: Call, place: ChatPlace) {
-  const { state, user } = call;
-  const chat = chatAt(state, place) ?? noAccess();
-  const companies = companiesFor(state, chat, user.id);
-  const isHost =
-    !!findOwnChat(call, place) &&
-    companies.some((id) => hasPermission(state, user.id, id, 'create_voip_calls'));
-  const isInvited = openInvitations(conferenceOf(state, place)).some(({ user_id }) => user_id === user.id);
-  return isHost || (isInvited && companies.length) ? { chat, companies, isHost } : noAccess();
-}
+const requireAccess = ({ state, user }: Call, place: ChatPlace) =>
+  findAccess(state, user, place) ?? noAccess();
 
 path(
   '/conference/create',
@@ -55,9 +32,8 @@ path(
       conferenceOf(state, place) ??
       state.conferences.add({ chat: place, room: randomUUID(), invitations: [] });
     const endpoint = await state.conferenceServer.endpoint();
-    // One seat for each device. All participants see the identity, so it must not give the device's id away.
-    const seat = createHash('sha256').update(`${room} ${call.device.id}`).digest('hex').slice(0, 12);
-    const admission = { identity: `${user.id}-${seat}`, name: `${user.first_name} ${user.last_name}`, room };
+    const { identity } = takeSeat(call, id);
+    const admission = { identity, name: `${user.first_name} ${user.last_name}`, room };
     return {
       conference_room: {
         id,
@@ -83,7 +59,11 @@ path(
       if (!isHost || !user_ids.every(isColleague)) refuse('no_permission', 'You cannot invite these users');
       const expires_at = unixNow() + INVITATION_SECONDS;
       const others = openInvitations(conference).filter(({ user_id }) => !user_ids.includes(user_id));
-      const added = [...new Set(user_ids)].map((user_id) => ({ user_id, expires_at }));
+      const added = [...new Set(user_ids)].map((user_id) => ({
+        user_id,
+        expires_at,
+        as_member: !!memberOf(state, conference.chat, user_id),
+      }));
       state.conferences.update(conference, { invitations: [...others, ...added] });
     }
     return { invite_url: `${origin}/#/conference/${conference.chat}` };

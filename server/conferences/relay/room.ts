@@ -58,6 +58,11 @@ export class Room {
     participant.enqueue(() => participant.repeatOffer());
   }
 
+  expel(identity: string): void {
+    const participant = this.participants.get(identity);
+    if (participant) this.remove(participant, DisconnectReason.PARTICIPANT_REMOVED);
+  }
+
   private listen(participant: Participant, socket: WebSocket): void {
     socket.on('message', (frame: Buffer) => {
       participant.heardAt = Date.now();
