@@ -9,6 +9,7 @@ export const installedChromium = (): string | undefined =>
 export function findChromium(): string {
   const found = installedChromium();
   if (found) return found;
-  requirePrograms({ chromium: 'chromium' });
+  // Chromium only recommends its default fonts, and text is measured differently without them.
+  requirePrograms({ chromium: ['chromium', 'fonts-liberation'] });
   return onPath('chromium')!;
 }

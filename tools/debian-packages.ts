@@ -18,12 +18,12 @@ export function onPath(program: string): string | undefined {
 }
 
 /**
- * Makes sure that programs exist, given as `{ program: its Debian package }`. As root on Debian it installs
+ * Makes sure that programs exist, given as `{ program: its Debian package or packages }`. As root on Debian it installs
  * what is missing; anywhere else it throws an error that names the packages.
  */
-export function requirePrograms(packages: Record<string, string>): void {
+export function requirePrograms(packages: Record<string, string | string[]>): void {
   const missing = () => [
-    ...new Set(Object.entries(packages).flatMap(([program, name]) => (onPath(program) ? [] : [name]))),
+    ...new Set(Object.entries(packages).flatMap(([program, name]) => (onPath(program) ? [] : name))),
   ];
   if (missing().length && process.getuid?.() === 0 && onPath('apt-get')) {
     console.log(`Installing ${missing().join(', ')}.`);
@@ -34,8 +34,9 @@ export function requirePrograms(packages: Record<string, string>): void {
 }
 
 function aptGet(...words: string[]): void {
-  // Tests that run side by side may install at the same time.
-  spawnSync('apt-get', ['-qq', '-o', 'DPkg::Lock::Timeout=300', '-o', 'Acquire::Retries=3', ...words], {
+  const options = ['-qq', '-o', 'DPkg::Lock::Timeout=300', '-o', 'Acquire::Retries=3'];
+  // Tests that run side by side take turns: apt waits for dpkg's lock, but not for those of its lists and downloads.
+  spawnSync('flock', ['/var/lib/apt', 'apt-get', ...options, ...words], {
     stdio: 'inherit',
     env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
   });

@@ -2,11 +2,14 @@ import { once } from 'node:events';
 import { readFile } from 'node:fs/promises';
 import { createServer, type IncomingHttpHeaders, type IncomingMessage, type ServerResponse } from 'node:http';
 import { type AddressInfo, createServer as createListener, type Socket } from 'node:net';
+import { endianness } from 'node:os';
 import type { Duplex } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import type { LocalFile, ProxyLogin } from '../desktop-runtime';
 import { Upstream } from './upstream';
 
+const LOOKS_FOR_OWNER = 10;
+const ESTABLISHED = '01';
 const OF_ONE_CONNECTION = /^(connection|keep-alive|proxy-.*)$/;
 const passedOn = (headers: IncomingHttpHeaders) =>
   Object.fromEntries(Object.entries(headers).filter(([name]) => !OF_ONE_CONNECTION.test(name)));
@@ -31,7 +34,7 @@ export class Forwarder {
       .on('connect', (request, socket) => this.tunnel(request, socket).catch(() => socket.destroy()));
     const listener = createListener({ noDelay: true, pauseOnConnect: true }, async (socket) => {
       socket.on('error', () => undefined);
-      if (await isOfAnotherUser(socket)) return void socket.destroy();
+      if (!(await isOfThisUser(socket))) return void socket.destroy();
       http.emit('connection', socket);
       socket.resume();
     });
@@ -77,14 +80,20 @@ export class Forwarder {
 }
 
 /** Anybody on this machine can reach the port, and would get out with this user's proxy login. */
-async function isOfAnotherUser({ remotePort, localPort }: Socket): Promise<boolean> {
-  const hex = (port = 0) => `:${port.toString(16).toUpperCase().padStart(4, '0')}`;
-  for (const table of ['tcp', 'tcp6']) {
-    const rows = (await readFile(`/proc/net/${table}`, 'utf8').catch(() => '')).split('\n');
-    const row = rows
+async function isOfThisUser({ remoteAddress, remotePort, localPort }: Socket): Promise<boolean> {
+  // From another loopback address, a stranger could use the same port as a connection of ours.
+  if (remoteAddress !== '127.0.0.1') return false;
+  const loopback = endianness() === 'LE' ? '0100007F' : '7F000001';
+  const [near, far] = [localPort, remotePort].map(
+    (port = 0) => `${loopback}:${port.toString(16).toUpperCase().padStart(4, '0')}`,
+  );
+  // The table is no snapshot: a row can be missed while other connections come and go.
+  for (let look = 0; look < LOOKS_FOR_OWNER; look++) {
+    const row = (await readFile('/proc/net/tcp', 'utf8').catch(() => ''))
+      .split('\n')
       .map((line) => line.trim().split(/\s+/))
-      .find(([, from, to]) => from?.endsWith(hex(remotePort)) && to?.endsWith(hex(localPort)));
-    if (row) return Number(row[7]) !== process.getuid!();
+      .find(([, from, to, state]) => from === far && to === near && state === ESTABLISHED);
+    if (row) return Number(row[7]) === process.getuid!();
   }
   return false;
 }

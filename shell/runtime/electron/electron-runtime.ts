@@ -255,12 +255,19 @@ export class ElectronRuntime extends EventEmitter<desktop.RuntimeEvents> impleme
       if (!url.startsWith(`${this.origin}/`)) this.emit('response', statusCode);
     });
     // Left to itself, it grants camera and microphone to any page, that of an identity provider included.
-    session.setPermissionRequestHandler((page, permission, grant, { requestingUrl }) =>
-      grant(
-        permission === 'fullscreen' ||
-          (isOwnPage(requestingUrl, this.windows.get(page.id)?.ownPage ?? '') &&
-            this.windows.get(page.id)?.kind === 'main'),
-      ),
+    const isGranted = (permission: string, address: string) =>
+      permission === 'fullscreen' ||
+      // That one would start the program of any scheme, past the shell's list.
+      (permission !== 'openExternal' &&
+        [...this.windows.values()].some(
+          ({ kind, ownPage }) => kind === 'main' && isOwnPage(address, ownPage),
+        ));
+    session.setPermissionRequestHandler((_page, permission, grant, { requestingUrl }) =>
+      grant(isGranted(permission, requestingUrl)),
+    );
+    // Notifications and the names of devices are only checked, never requested.
+    session.setPermissionCheckHandler((_page, permission, origin) =>
+      isGranted(permission, origin.replace(/\/?$/, '/')),
     );
     session.on('will-download', (_event, item) =>
       this.emit('download', item.getFilename(), (file) => {
