@@ -226,6 +226,7 @@ test('a wait for the mail shows a failed resend, the pause, and that the request
   await page.clock.setFixedTime(start);
   await choose(page, 'Link by e-mail');
   await expect(resend).toBeDisabled();
+  await expect(page.locator('app-email-login h1')).toBeFocused();
   expire(server.state, server.push, await waitingRequest(server));
   await expect(expired).toBeVisible();
   await press(page, 'Link by e-mail');

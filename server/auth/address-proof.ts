@@ -7,9 +7,15 @@ import type { State } from '../kernel/state';
 
 export const PROOF_PATH = '/confirm-address/';
 const VALID_SECONDS = 24 * 3600;
+/** Anybody can ask for one more, so there must be an end to the mails and to the records. */
+const MAX_OPEN_PROOFS = 10;
 
 /** Mails a link that only the owner of the address can open. */
 export function askForProof({ state, push, mail }: OpenCall, { id, email }: Readonly<UserRecord>): void {
+  for (const old of state.addressProofs.all().filter(({ expiry }) => expiry < unixNow()))
+    state.addressProofs.delete(old.id);
+  const open = state.addressProofs.all().filter((proof) => proof.user_id === id && proof.email === email);
+  if (open.length >= MAX_OPEN_PROOFS) return;
   const secret = randomToken();
   state.addressProofs.put({ id: hashOf(secret), user_id: id, email, expiry: unixNow() + VALID_SECONDS });
   mail(email, `Confirm your address: ${push.address}${PROOF_PATH}${secret}`);

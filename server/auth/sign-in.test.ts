@@ -50,7 +50,9 @@ it('asks for what the organisation demands, and tells each refusal apart', async
   state.users.update(ada, { email_validated: null });
   state.companies.update(company, { settings: { ...company.settings, email_validation: 'required' } });
   assert.equal(await login(), 'email_not_validated');
-  await post(server, '/register/resend_validation_email', { email: ada.email });
+  for (let round = 0; round < 12; round++)
+    await post(server, '/register/resend_validation_email', { email: ada.email });
+  assert.equal(state.addressProofs.all().length, 10, 'a stranger must not flood the mailbox');
   const link = /http\S+/.exec(mails.at(-1)!)![0];
   assert.equal((await fetch(link)).status, 200);
   assert.equal((await fetch(link)).status, 410);

@@ -11,11 +11,16 @@ import { currentMemberships, type CompanyRecord, type UserRecord } from '../peop
 type User = Readonly<UserRecord>;
 
 const VALID_SECONDS = 3600;
+/** Shorter than the page locks its button. Without it, a stranger could flood the mailbox and void each link at once. */
+const PAUSE_SECONDS = 25;
 
 openPath('/auth/reset_password', { email: shortText }, ({ state, push, mail }, { email }) => {
   const user = state.usersByEmail.first(email.trim().toLowerCase());
   if (!isOpen(user)) return { success: false };
   requireMayChange(state, user);
+  const last = state.passwordResets.get(user.id);
+  if (last?.login_hash === loginHashOf(user) && unixNow() < last.expiry - VALID_SECONDS + PAUSE_SECONDS)
+    return { success: true };
   const token = randomToken();
   state.passwordResets.put({
     id: user.id,

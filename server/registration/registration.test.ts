@@ -127,8 +127,13 @@ it('resets a password once, by the newest link, under the rules of every organis
   const change = (token: string, password = 'twelve letters') =>
     codeOf('/auth/change_password', { token, ...twice(password) });
 
+  assert.equal(await ask(), await ask(), 'asking again at once must neither mail nor void the link');
   const spoilers = [
-    ask,
+    () => {
+      const reset = state.passwordResets.get(ada.id)!;
+      state.passwordResets.update(reset, { expiry: reset.expiry - 60 });
+      return ask();
+    },
     () => state.passwordResets.update(state.passwordResets.get(ada.id)!, { expiry: 1 }),
     () => state.users.update(state.users.get(ada.id)!, { password: 'changed meanwhile' }),
   ];

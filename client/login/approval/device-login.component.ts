@@ -83,7 +83,7 @@ import { LoginRequestService } from './login-request.service';
       </app-modal>
     }
   `,
-  styles: 'app-emoji-sas { column-gap: 0; margin-block: var(--space-6); }',
+  styles: 'app-emoji-sas { margin-block: var(--space-6); }',
   changeDetection: ChangeDetectionStrategy.OnPush,
 })
 export class DeviceLoginComponent implements OnInit {

@@ -50,16 +50,8 @@ import { ServerSettings } from '../start/server-settings';
 import { StepComponent } from '../start/step.component';
 import { errorTextOf, loginErrorOf, takeFirstError } from './login-errors';
 import { LoginMethodsService } from './login-methods.service';
+import { LoginUIs } from './login-uis';
 import { newDeviceId } from './new-device-id';
-
-export enum LoginUIs {
-  Start,
-  LoginMethodChoice,
-  EmailLogin,
-  DeviceLogin,
-  TotpSetup,
-  TotpLogin,
-}
 
 const OPTIONS = [
   { method: LoginType.Email, icon: IconBaseEnum.Email, text: 'login.loginForm.login.email' },

@@ -1,4 +1,13 @@
-import { ChangeDetectionStrategy, Component, computed, inject, input, output } from '@angular/core';
+import {
+  afterNextRender,
+  ChangeDetectionStrategy,
+  Component,
+  computed,
+  ElementRef,
+  inject,
+  input,
+  output,
+} from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { Brands } from '@base/brands';
 import { TolvarinService } from '@core/session/tolvarin.service';
@@ -19,7 +28,7 @@ import { TranslatePipe } from '@ngx-translate/core';
     @if (hasLogo) {
       <img class="logo" [src]="logo()" [alt]="title" />
     }
-    <h1>{{ heading() | translate }}</h1>
+    <h1 tabindex="-1">{{ heading() | translate }}</h1>
     @if (text()) {
       <p class="lead">{{ text() | translate }}</p>
     }
@@ -63,6 +72,7 @@ import { TranslatePipe } from '@ngx-translate/core';
     h1 {
       font: var(--type-display);
       letter-spacing: -0.01em;
+      outline: none;
     }
 
     .lead {
@@ -103,4 +113,13 @@ export class StepComponent {
   protected readonly logo = computed(
     () => `./assets/images/logo_horizontal${this.isLight() ? '' : '_dm'}.svg`,
   );
+
+  constructor() {
+    const element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
+    // The focus went with the step before. Where no field takes it, the heading does, and is read out.
+    afterNextRender(() => {
+      if (document.activeElement !== document.body || element.querySelector('input')) return;
+      element.querySelector('h1')!.focus({ preventScroll: true });
+    });
+  }
 }

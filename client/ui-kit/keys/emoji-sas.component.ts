@@ -24,7 +24,7 @@ import { emojisOf, type KeyEmoji } from './key-emojis';
       display: flex;
       flex-wrap: wrap;
       justify-content: center;
-      gap: var(--space-3) var(--space-2);
+      gap: var(--space-3) 0;
       min-height: 64px;
       /* The row reads the same way on both screens, whatever their languages. */
       direction: ltr;
