@@ -4,6 +4,7 @@ import { Router, RouterOutlet } from '@angular/router';
 import { AccountService } from '@api/account/account.service';
 import { DialogMessageKind } from '@core/dialogs/dialog-message';
 import { GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
+import { settings } from '@core/environment/settings';
 import { User } from '@core/models/people/user';
 import { UserSettings } from '@core/models/people/user-settings';
 import { BrowserSupportService } from '@core/services/browser-support.service';
@@ -17,7 +18,7 @@ import { ResponsiveWebAppService } from '@kit/layout/responsive-web-app.service'
 import { SettingsNavComponent, type SettingsNavEntry } from '@kit/settings/settings-nav.component';
 import { Store } from '@ngrx/store';
 import { TranslateService } from '@ngx-translate/core';
-import { settings } from '@core/environment/settings';
+import { skip, takeUntil } from 'rxjs';
 import { ClientSettingsSidebarType, offeredSections } from './sections';
 
 const GESTURE_CLICKS = 5;
@@ -138,11 +139,11 @@ export class ClientSettingsComponent {
     this.messages.showToastWithHtml(DialogMessageKind.success, GESTURE_TEXT).subscribe();
   }
 
-  /** What could not be fetched stays as it is. */
+  /** What could not be fetched stays as it is, and a slow answer does not undo what was changed meanwhile. */
   private reloadAccount(): void {
     this.account
       .info()
-      .pipe(takeUntilDestroyed())
+      .pipe(takeUntil(this.store.select(selectUserInfo).pipe(skip(1))), takeUntilDestroyed())
       .subscribe((user) => {
         if (user === null) void this.router.navigateByUrl('/logout');
         else if (user instanceof User)
@@ -150,7 +151,7 @@ export class ClientSettingsComponent {
       });
     this.account
       .status()
-      .pipe(takeUntilDestroyed())
+      .pipe(takeUntil(this.session.userSettings$.pipe(skip(1))), takeUntilDestroyed())
       .subscribe((answer) => {
         if (answer instanceof UserSettings) this.session.userSettings = answer;
       });

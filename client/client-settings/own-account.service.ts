@@ -1,5 +1,4 @@
-import { Injectable } from '@angular/core';
-import { computed, inject } from '@angular/core';
+import { computed, inject, Injectable } from '@angular/core';
 import { RegisterService } from '@api/auth/register.service';
 import { defaultPasswordRestrictions } from '@core/models/company/company';
 import { User } from '@core/models/people/user';

@@ -1,12 +1,13 @@
 import { readFileSync } from 'node:fs';
 import type { Page } from '@playwright/test';
 import jsQR from 'jsqr';
-import { URI } from 'otpauth';
+import { TOTP, URI } from 'otpauth';
 import { demoAccounts } from '../../server/demo/demo';
 import { privateTestKeys } from '../../server/demo/test-keys';
-import { Client } from '../../server/testing';
+import { Client, post } from '../../server/testing';
 import { expectAccessible } from '../support/accessibility';
-import { expect, test } from '../support/fixtures';
+import { expect, openPage, test } from '../support/fixtures';
+import { bubble, openChat } from '../support/messages';
 import { signIn, signInWithForm } from '../support/sign-in';
 
 const mara = demoAccounts[1];
@@ -17,6 +18,20 @@ const fill = (page: Page, label: string, text: string) => page.getByLabel(label,
 const says = (page: Page, text: string) => expect(page.getByText(text)).toBeVisible({ timeout: 30_000 });
 const open = (page: Page, name: string) =>
   page.locator('app-settings-nav').getByRole('link', { name }).click();
+
+async function save(page: Page, button: string): Promise<string> {
+  const download = page.waitForEvent('download');
+  await press(page, button);
+  return readFileSync(await (await download).path(), 'utf8');
+}
+
+async function expectNotInLog(page: Page, path: string, secrets: string[]): Promise<void> {
+  await open(page, 'About');
+  await page.getByRole('main').getByRole('button', { name: /export/i }).click();
+  const log = await save(page, 'Save on this computer');
+  expect(log).toContain(path);
+  expect(secrets.filter((one) => log.includes(one) || log.includes(encodeURIComponent(one)))).toEqual([]);
+}
 
 test.beforeEach(async ({ page }) => {
   await signIn(page, mara);
@@ -41,6 +56,7 @@ test('keeps accepted changes over a reload, and takes refused ones back', async 
   await says(page, 'successfully changed');
   await page.reload();
   await expect(online).not.toBeChecked();
+  await expect(page.getByRole('link', { name: 'Settings', exact: true })).toHaveAttribute('aria-current', 'page');
 
   await open(page, 'Profile');
   await fill(page, 'Status', 'On the east line');
@@ -84,6 +100,80 @@ test('keeps accepted changes over a reload, and takes refused ones back', async 
   await expect(page.getByRole('heading', { name: 'Sprache' })).toBeVisible();
 });
 
+test('a slow reload of the account does not undo what was changed meanwhile', async ({ page }) => {
+  await open(page, 'Privacy');
+  await page.getByRole('link', { name: 'Chats' }).click();
+  await page.locator('app-chat-list').waitFor();
+  const paths = ['**/account/settings', '**/users/me'];
+  const held: (() => Promise<void>)[] = [];
+  for (const path of paths)
+    await page.route(path, async (route) => {
+      const response = await route.fetch();
+      held.push(() => route.fulfill({ response }));
+    });
+  await page.getByRole('link', { name: 'Settings' }).click();
+  await expect.poll(() => held.length).toBe(paths.length);
+  await open(page, 'Privacy');
+  const online = page.getByRole('checkbox', { name: 'Show online status' });
+  const calls = page.getByRole('checkbox', { name: 'Suppress all calls' });
+  for (const box of [online, calls]) {
+    await Promise.all([page.waitForResponse('**/account/toggle_*'), box.press('Space')]);
+    await says(page, 'successfully changed');
+  }
+  for (const answer of held) await answer();
+  // One more round trip, so that the held answers have been read.
+  await open(page, 'Devices');
+  await page.getByRole('article').first().waitFor();
+  await open(page, 'Privacy');
+  await expect(online).not.toBeChecked();
+  await expect(calls).toBeChecked();
+});
+
+test('a reset that is broken off leaves the codes off, and no secret in the log', async ({ page, server }) => {
+  const stored = () => server.state.usersByEmail.first(mara.email)!;
+  const login = { email: mara.email, password: mara.password };
+  const { secret, recoveryCodes } = (await post(server, '/totp/init', login)).payload;
+  await post(server, '/totp/verify', { ...login, token: new TOTP({ secret }).generate() });
+  await open(page, 'Security');
+  await page.reload();
+  await press(page, 'Reset');
+  await fill(page, 'Account password', mara.password);
+  await press(page, 'Continue');
+  await press(page, 'Use backup code');
+  await fill(page, 'Backup code', 'not one');
+  await press(page, 'Confirm deactivation');
+  await says(page, 'Invalid backup code');
+  await fill(page, 'Backup code', recoveryCodes[0]);
+  await press(page, 'Confirm deactivation');
+  const started = page.waitForResponse('**/totp/init');
+  await press(page, 'Continue');
+  const { payload } = await (await started).json();
+  await says(page, payload.secret);
+  await press(page, 'Close dialog');
+  await expect(page.getByRole('switch', { name: 'authentication is disabled' })).not.toBeChecked();
+  await expectNotInLog(page, '/totp/destroy', [
+    mara.password,
+    stored().password,
+    recoveryCodes[0],
+    payload.secret,
+    ...payload.recoveryCodes,
+  ]);
+});
+
+test('hides the chat from onlookers without a reload', async ({ page }) => {
+  await open(page, 'Security');
+  await page.getByRole('switch', { name: 'Chat always visible' }).click();
+  await page.getByRole('link', { name: 'Chats' }).click();
+  await openChat(page, 'canteen');
+  for (const [event, filter] of [
+    ['blur', /blur/],
+    ['focus', 'none'],
+  ] as const) {
+    await page.evaluate((name) => window.dispatchEvent(new Event(name)), event);
+    await expect(page.locator('app-chat')).toHaveCSS('filter', filter);
+  }
+});
+
 test('sets one-time codes up from the QR picture, and the login then demands them', async ({
   page,
   server,
@@ -117,9 +207,20 @@ test('sets one-time codes up from the QR picture, and the login then demands the
 test('finishes a half-stored change of the key password, which another device then needs', async ({
   page,
   otherPage,
+  browser,
   server,
 }) => {
   test.slow();
+  await page.getByRole('link', { name: 'Chats' }).click();
+  await openChat(page, 'Lene Marwick');
+  await page.getByRole('textbox', { name: 'Write to' }).fill('Written before the change');
+  await Promise.all([page.waitForResponse('**/message/send'), page.keyboard.press('Enter')]);
+  const readsOldMessage = async (device: Page) => {
+    await openChat(device, 'Lene Marwick');
+    await expect(bubble(device, 'Written before the change')).toBeVisible();
+  };
+
+  await page.getByRole('link', { name: 'Settings' }).click();
   await open(page, 'Encryption');
   await fill(page, 'Current encryption password', mara.keyPassword!);
   await fill(page, 'New encryption password', NEW_PASSWORD);
@@ -127,10 +228,16 @@ test('finishes a half-stored change of the key password, which another device th
   server.faults.next('/security/store_key_pair', { refuse: 'operation_failed' });
   await press(page, 'Change encryption password');
   await says(page, 'only half done');
+  // Now both forms are stored, but the page does not learn it.
+  server.faults.every('/security/store_key_pair', 'no signature');
+  await press(page, 'Change encryption password');
+  await says(page, 'could not be reached');
+  server.faults.clear();
   await press(page, 'Change encryption password');
   await says(page, 'Your key has been updated');
   await expectAccessible(page);
   await signInWithForm(otherPage, { ...mara, keyPassword: NEW_PASSWORD });
+  await readsOldMessage(otherPage);
 
   await fill(page, 'Current encryption password', mara.keyPassword!);
   await fill(page, 'New encryption password', NEW_PASSWORD);
@@ -140,9 +247,28 @@ test('finishes a half-stored change of the key password, which another device th
 
   await fill(page, 'Password', mara.password);
   await press(page, 'Show private key');
-  const download = page.waitForEvent('download');
-  await press(page, 'Download private key');
-  const backup: unknown = JSON.parse(readFileSync(await (await download).path(), 'utf8'));
+  const backup = await save(page, 'Download private key');
   const { encryption, signing } = privateTestKeys(mara.email);
-  expect(backup).toMatchObject({ encryption: { d: encryption.d }, signing: { d: signing.d } });
+  expect(JSON.parse(backup)).toMatchObject({ encryption: { d: encryption.d }, signing: { d: signing.d } });
+  await expectNotInLog(page, '/security/store_key_pair', [
+    mara.password,
+    mara.keyPassword!,
+    NEW_PASSWORD,
+    encryption.d!,
+    signing.d!,
+    'PRIVATE KEY',
+  ]);
+
+  const fresh = await openPage(browser, server);
+  await fresh.locator('input[name=email]').fill(mara.email);
+  await fresh.keyboard.press('Enter');
+  await fresh.locator('input[name=password]').fill(mara.password);
+  await fresh.keyboard.press('Enter');
+  await fresh.getByRole('button', { name: 'Import private key' }).click();
+  await fresh
+    .locator('input[type=file]')
+    .setInputFiles({ name: 'private-key.jwk', mimeType: '', buffer: Buffer.from(backup) });
+  await press(fresh, 'Import private key');
+  await readsOldMessage(fresh);
+  await fresh.context().close();
 });

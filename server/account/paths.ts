@@ -54,7 +54,6 @@ path('/account/change_password', { new_password: text, old_password: text }, asy
 
 /** Switches of the settings pages: each sends the state that the user wants. */
 const SWITCHES: Record<string, keyof UserSettingsRecord> = {
-  toggle_device_notifications: 'device_notifications',
   toggle_read_status: 'read_status',
   toggle_enter_is_newline: 'enter_is_newline',
 };
@@ -63,6 +62,12 @@ for (const [name, setting] of Object.entries(SWITCHES)) {
     changeSettings(call, { [setting]: status }),
   );
 }
+
+path('/account/toggle_device_notifications', { status: boolean }, (call, { status }) => {
+  if (!status && companiesOf(call).some(({ settings }) => settings['force_device_notifications']))
+    refuse('no_permission', 'Your organisation requires these notifications');
+  return changeSettings(call, { device_notifications: status });
+});
 
 path('/account/toggle_notifications', {}, (call) =>
   changeSettings(call, { notifications: !call.user.settings.notifications }),

@@ -19,7 +19,7 @@ import { SettingsPageComponent } from '@kit/settings/settings-page.component';
 import { Store } from '@ngrx/store';
 import { TranslatePipe } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
-import { AccountSetting } from '../presentation/account-setting';
+import { AccountSetting } from '../account-setting';
 import { ServerSetting } from '../server-setting';
 import { isUnanswered, NO_CONNECTION, OwnAccountService } from '../own-account.service';
 
@@ -56,7 +56,7 @@ export class EmailSettingsComponent {
   private readonly storedEmail = computed(() => this.own.user().email);
   protected readonly email = linkedSignal(this.storedEmail);
   protected readonly isSaving = signal(false);
-  protected readonly canSave = computed(() => this.email() !== this.storedEmail() && !this.isSaving());
+  protected readonly canSave = computed(() => this.email().trim() !== this.storedEmail() && !this.isSaving());
   protected readonly result = signal<boolean | null>(null);
   protected readonly errorText = signal('');
   protected readonly emailValidation = computed(() => this.own.user().settings?.email_validation);
@@ -74,7 +74,7 @@ export class EmailSettingsComponent {
 
   protected async saveEmailAdress(): Promise<void> {
     if (!this.canSave()) return;
-    const email = this.email();
+    const email = this.email().trim();
     this.isSaving.set(true);
     this.result.set(null);
     const answer = await firstValueFrom(this.account.changeEmail(email));

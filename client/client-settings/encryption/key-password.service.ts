@@ -1,17 +1,14 @@
-import { Injectable } from '@angular/core';
-import { KeyGenerationStep as Step } from '@crypto/encryption-records';
-import { inject } from '@angular/core';
+import { inject, Injectable } from '@angular/core';
 import { type PubKeyEncryptedJWK } from '@base/crypto/protected-keys';
 import { SubtleCryptoWrapper } from '@base/crypto/subtle-crypto-wrapper';
 import { ApiError } from '@core/request/api-error';
 import { ServerErrorCode } from '@core/request/server-error-code';
-import { type KeyGenerationProgress } from '@crypto/encryption-records';
+import { type KeyGenerationProgress, KeyGenerationStep as Step } from '@crypto/encryption-records';
 import { EncryptionService } from '@crypto/encryption.service';
 import { KeyGenerationError } from '@crypto/key-progress';
 import { SecurityService } from '@crypto/security.service';
 import { BehaviorSubject, firstValueFrom } from 'rxjs';
-import { OwnAccountService } from '../own-account.service';
-import { isUnanswered } from '../own-account.service';
+import { isUnanswered, OwnAccountService } from '../own-account.service';
 import { openStoredKey } from './open-stored-key';
 
 export type KeyPasswordResult =
@@ -36,11 +33,15 @@ export class KeyPasswordService {
   private readonly own = inject(OwnAccountService);
 
   readonly progress$ = new BehaviorSubject<KeyGenerationProgress[]>([]);
+  /** A change was sent and not confirmed: it may be in force all the same. */
+  private isInDoubt = false;
 
   async change(current: string, wanted: string): Promise<KeyPasswordResult> {
     this.progress$.next([]);
     try {
-      return await this.run(current, wanted);
+      const result = await this.run(current, wanted);
+      if (result === 'success') this.isInDoubt = false;
+      return result;
     } catch (error) {
       if (error instanceof ApiError) return failureOf(error);
       console.error('[ERROR] EncryptionSettings.changeKeyPassword the change failed', error);
@@ -53,8 +54,7 @@ export class KeyPasswordService {
     this.progress$.next(
       (canSign ? WITH_SIGNING_KEY : WITHOUT_SIGNING_KEY).map((step) => ({ step, done: false })),
     );
-    // After a change that reached only one form, the current password opens only the other.
-    const storedKey = (await this.open('jwk', current)) ?? (await this.open('pem', current));
+    const storedKey = (await this.open(current)) ?? (this.isInDoubt ? await this.open(wanted) : null);
     if (!storedKey) {
       console.info(
         '[INFO] EncryptionSettings.changeKeyPassword Failed to decrypt pem using the giving encryption passphrase',
@@ -75,6 +75,7 @@ export class KeyPasswordService {
     }
     this.done(Step.ComparingEncPassword);
 
+    this.isInDoubt = true;
     if (canSign) return this.store(localKey, wanted);
     const result = await this.encryption.createSigningKeyForExistingUser(wanted, this.progress$);
     if (result === true) return 'success';
@@ -89,9 +90,14 @@ export class KeyPasswordService {
     );
   }
 
-  private async open(format: 'jwk' | 'pem', password: string): Promise<CryptoKey | null> {
-    const stored = answered(await firstValueFrom(this.security.getPrivateKey('encryption', format)));
-    return stored && openStoredKey(stored, password);
+  /** After a change that reached only one form, a password opens only one of the two. */
+  private async open(password: string): Promise<CryptoKey | null> {
+    for (const format of ['jwk', 'pem'] as const) {
+      const stored = answered(await firstValueFrom(this.security.getPrivateKey('encryption', format)));
+      const key = stored && (await openStoredKey(stored, password));
+      if (key) return key;
+    }
+    return null;
   }
 
   private async store(privateKey: CryptoKey, password: string): Promise<KeyPasswordResult> {

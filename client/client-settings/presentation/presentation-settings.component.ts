@@ -11,7 +11,7 @@ import { SettingNoticeComponent } from '@kit/settings/setting-notice.component';
 import { SettingsPageComponent } from '@kit/settings/settings-page.component';
 import { LoaderComponent } from '@kit/spinner/loader.component';
 import { TranslatePipe } from '@ngx-translate/core';
-import { AccountSetting } from './account-setting';
+import { AccountSetting } from '../account-setting';
 
 /** How names are shown, and how the chats behave. */
 @Component({

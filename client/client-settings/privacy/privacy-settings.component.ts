@@ -13,7 +13,7 @@ import { Store } from '@ngrx/store';
 import { TranslatePipe } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
 import { OwnAccountService } from '../own-account.service';
-import { AccountSetting } from '../presentation/account-setting';
+import { AccountSetting } from '../account-setting';
 import { ServerSetting } from '../server-setting';
 
 /** What others learn about the user. */

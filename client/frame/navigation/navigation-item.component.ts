@@ -14,7 +14,7 @@ const below: IsActiveMatchOptions = {
   matrixParams: 'ignored',
 };
 
-/** An item without commands in its link stands for both settings areas, which its menu leads to. */
+/** The settings item stands for all their pages, whether it links to one or, without commands, opens a menu. */
 const settingsAreas = ['/client-settings', '/company-settings'];
 
 /** One square of the navigation bar. */
@@ -69,7 +69,8 @@ export class NavigationItemComponent {
   protected readonly active = computed(() => {
     this.navigation();
     const link = this.routerLink();
-    const addresses = link?.length ? link.slice(0, 1) : link && settingsAreas;
+    const isSettings = link?.every((address) => address.startsWith('/client-settings'));
+    const addresses = isSettings ? settingsAreas : link?.slice(0, 1);
     return this.triggerActive() || !!addresses?.some((address) => this.router.isActive(address, below));
   });
 }

@@ -4,7 +4,7 @@ import { UserSettings } from '@core/models/people/user-settings';
 import { ApiError } from '@core/request/api-error';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { firstValueFrom, type Observable } from 'rxjs';
-import { ServerSetting } from '../server-setting';
+import { ServerSetting } from './server-setting';
 
 /** One of the user's settings: part of the session only once the server has accepted it. */
 export class AccountSetting<Name extends keyof UserSettings> extends ServerSetting<UserSettings[Name]> {
