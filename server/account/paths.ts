@@ -6,6 +6,7 @@ import { askForProof } from '../auth/address-proof';
 import { refuse } from '../kernel/refusal';
 import { hashNewPassword } from '../auth/passwords';
 import { deletePicture, storePicture } from '../pictures/pictures';
+import { requireDomain } from '../people/access';
 import { announcePresence } from '../people/presence';
 import { currentMemberships, unixNow, type UserRecord, type UserSettingsRecord } from '../people/tables';
 import { deviceView, ownView } from '../people/views';
@@ -30,6 +31,7 @@ path('/account/change_email', { email: text }, (call, { email }) => {
     refuse('no_permission', 'Your organisation does not let you change your address');
   }
   if (!/^[^\s@]+@[^\s@]+$/.test(address)) refuse('invalid_email', 'This is not an e-mail address');
+  for (const company of companiesOf(call)) requireDomain(company, address);
   const owner = call.state.usersByEmail.first(address);
   if (owner && owner.id !== call.user.id)
     refuse('email_address_in_use', 'This address belongs to another account');

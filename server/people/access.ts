@@ -1,6 +1,7 @@
+import { isInDomains } from '../../client/base/text/email-address';
 import { refuse } from '../kernel/refusal';
 import type { State } from '../kernel/state';
-import { currentMemberships, hasPermission, permissionsOf } from './tables';
+import { currentMemberships, hasPermission, permissionsOf, type CompanyRecord } from './tables';
 
 export interface Caller {
   state: State;
@@ -24,4 +25,13 @@ export function mayGrant({ state, user }: Caller, companyId: number, roleId: num
   const held = permissionsOf(state, user.id, companyId);
   const granted = state.roles.get(roleId)?.permissions ?? [];
   return granted.every((name) => name.includes('restriction') || held.has(name));
+}
+
+export const hasDomainRule = (settings: CompanyRecord['settings']): boolean =>
+  !!settings['company_domains_act_as_whitelist_for_emailaddress'];
+
+/** An organisation may admit only addresses of its own domains. */
+export function requireDomain({ settings, domains }: Readonly<CompanyRecord>, email: string): void {
+  if (hasDomainRule(settings) && !isInDomains(email, domains))
+    refuse('emailaddress_domain_error', 'The organisation does not accept addresses of this domain');
 }

@@ -1,4 +1,4 @@
-import { isInDomains, validateEmail } from '../../client/base/text/email-address';
+import { validateEmail } from '../../client/base/text/email-address';
 import { askForProof } from '../auth/address-proof';
 import { hashNewPassword } from '../auth/passwords';
 import { checkPassword } from '../auth/sign-in';
@@ -8,6 +8,7 @@ import { openPath, type OpenCall } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
 import { findSession } from '../kernel/session';
 import type { State } from '../kernel/state';
+import { hasDomainRule, requireDomain } from '../people/access';
 import { createUser, join } from '../people/create';
 import { membershipOf, type CompanyRecord, type MembershipRecord, type UserRecord } from '../people/tables';
 import { requireKey, requireLink, type Invitation, type LinkInvitation } from './invitations';
@@ -31,9 +32,6 @@ const nameView = (user: User | undefined) =>
   user && !user.deleted
     ? { id: user.id, first_name: user.first_name, last_name: user.last_name }
     : { deleted: unixNow() };
-
-const hasDomainRule = (settings: Company['settings']): boolean =>
-  !!settings['company_domains_act_as_whitelist_for_emailaddress'];
 
 openPath('/register/check_register_token', { token: shortText }, ({ state }, { token }) => {
   const { link, company } = requireLink(state, token);
@@ -168,11 +166,6 @@ function countUse(state: State, { link }: LinkInvitation, user: User): void {
 function requireAddress(email: string): string {
   const address = email.trim().toLowerCase();
   return validateEmail(address) ? address : refuse('invalid_email', 'This is not an e-mail address');
-}
-
-function requireDomain({ settings, domains }: Company, email: string): void {
-  if (hasDomainRule(settings) && !isInDomains(email, domains))
-    refuse('emailaddress_domain_error', 'The organisation does not accept addresses of this domain');
 }
 
 function requireRoom(state: State, { id, max_users }: Company): void {
