@@ -27,7 +27,10 @@ async function save(page: Page, button: string): Promise<string> {
 
 async function expectNotInLog(page: Page, path: string, secrets: string[]): Promise<void> {
   await open(page, 'About');
-  await page.getByRole('main').getByRole('button', { name: /export/i }).click();
+  await page
+    .getByRole('main')
+    .getByRole('button', { name: /export/i })
+    .click();
   const log = await save(page, 'Save on this computer');
   expect(log).toContain(path);
   expect(secrets.filter((one) => log.includes(one) || log.includes(encodeURIComponent(one)))).toEqual([]);
@@ -56,7 +59,10 @@ test('keeps accepted changes over a reload, and takes refused ones back', async 
   await says(page, 'successfully changed');
   await page.reload();
   await expect(online).not.toBeChecked();
-  await expect(page.getByRole('link', { name: 'Settings', exact: true })).toHaveAttribute('aria-current', 'page');
+  await expect(page.getByRole('link', { name: 'Settings', exact: true })).toHaveAttribute(
+    'aria-current',
+    'page',
+  );
 
   await open(page, 'Profile');
   await fill(page, 'Status', 'On the east line');
@@ -129,7 +135,10 @@ test('a slow reload of the account does not undo what was changed meanwhile', as
   await expect(calls).toBeChecked();
 });
 
-test('a reset that is broken off leaves the codes off, and no secret in the log', async ({ page, server }) => {
+test('a reset that is broken off leaves the codes off, and no secret in the log', async ({
+  page,
+  server,
+}) => {
   const stored = () => server.state.usersByEmail.first(mara.email)!;
   const login = { email: mara.email, password: mara.password };
   const { secret, recoveryCodes } = (await post(server, '/totp/init', login)).payload;
@@ -198,8 +207,9 @@ test('sets one-time codes up from the QR picture, and the login then demands the
   await page.getByRole('dialog').getByRole('textbox').first().pressSequentially(authenticator.generate());
   await press(page, 'Continue');
   await press(page, 'Finish setup');
-  await press(page, 'Logout');
-  await expect(page).toHaveURL(/start\/login/);
+  // The logout ends with a reload, in the middle of which the browser may not close.
+  await Promise.all([page.waitForEvent('load'), press(page, 'Logout')]);
+  await expect(page.getByRole('heading', { name: 'Welcome' })).toBeVisible();
   expect(server.state.devicesByUser.get(server.state.usersByEmail.first(mara.email)!.id)).toEqual([]);
   await expect(Client.signIn(server, mara.email, mara.password)).rejects.toThrow();
 });
