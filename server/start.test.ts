@@ -203,7 +203,7 @@ describe('push', () => {
     const next = (event: string) => new Promise((resolve) => socket.once(event, resolve));
     await next('connect');
     const refused = next('connect_error');
-    server.faults.cutPush();
+    server.faults.disconnectPush();
     await refused;
     assert.equal(socket.connected, false);
     server.faults.restorePush();

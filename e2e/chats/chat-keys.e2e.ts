@@ -30,7 +30,7 @@ test('a bad key is replaced although neither member hears of the other', async (
   state.chatMembers.update(own, { key: btoa('damaged'), key_signature: null });
   await Promise.all([signIn(page), signIn(other, mara)]);
   // Both lists stay as they were loaded: only the record fetched with the chat tells what happened.
-  faults.cutPush();
+  faults.disconnectPush();
 
   await openChat(page, 'Mara Lindqvist');
   await page.getByRole('button', { name: 'Request', exact: true }).click();

@@ -98,7 +98,7 @@ test('two people see each other typing, writing and reading, and miss nothing af
 
   await openChat(page, 'canteen');
   await expect(page.locator('app-chat-message').first()).toBeVisible();
-  server.faults.cutPush();
+  server.faults.disconnectPush();
   writeInCanteen(server, 130, { word: 'Missed' });
   server.faults.restorePush();
   await expect(page.getByText('Missed 130')).toBeVisible({ timeout: 30_000 });

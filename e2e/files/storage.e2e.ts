@@ -125,7 +125,7 @@ test('the list pages past its folders, and follows changes made elsewhere, also 
   await expect(grid).toHaveAttribute('aria-rowcount', '83');
 
   await select(page, 'Log 74', 'Log 75');
-  server.faults.cutPush();
+  server.faults.disconnectPush();
   addFile('Missed');
   server.faults.restorePush();
   await expect(grid).toHaveAttribute('aria-rowcount', '84', { timeout: 30_000 });

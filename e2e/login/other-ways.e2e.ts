@@ -246,7 +246,7 @@ test('a wait for the mail shows a failed resend, the pause, and that the request
   endPause();
   await resend.click();
   const request = await waitingRequest(server);
-  server.faults.cutPush();
+  server.faults.disconnectPush();
   server.state.loginRequests.delete(request.device.device_id);
   server.faults.restorePush();
   await expect(expired).toBeVisible(KEY_WORK);

@@ -50,7 +50,7 @@ test('messages written quickly arrive once, in order and readable, whatever the 
   await a.write(CONVERSATION, texts('secret', 6));
   await a.write(CHANNEL, texts('open', 6));
   await expect.poll(() => storedIn(CHANNEL).length - before[CHANNEL], { timeout: 30_000 }).toBeGreaterThan(2);
-  server.faults.cutPush();
+  server.faults.disconnectPush();
   await b.write(CONVERSATION, texts('answer', 3));
   server.faults.restorePush();
   await a.write(CONVERSATION, texts('late', 3));

@@ -8,7 +8,8 @@ import { hashNewPassword } from '../auth/passwords';
 import { deletePicture, storePicture } from '../pictures/pictures';
 import { requireDomain } from '../people/access';
 import { announcePresence } from '../people/presence';
-import { currentMemberships, unixNow, type UserRecord, type UserSettingsRecord } from '../people/tables';
+import { unixNow } from '../kernel/clock';
+import { currentMemberships, type UserRecord, type UserSettingsRecord } from '../people/tables';
 import { deviceView, ownView } from '../people/views';
 import { endSession } from '../auth/paths';
 

@@ -2,7 +2,9 @@ import type { ServerResponse } from 'node:http';
 import { respond, type Api } from '../kernel/http';
 import type { OpenCall } from '../kernel/path';
 import { randomToken } from '../people/create';
-import { hashOf, unixNow, type UserRecord } from '../people/tables';
+import { unixNow } from '../kernel/clock';
+import { hashOf } from '../kernel/session';
+import { type UserRecord } from '../people/tables';
 import type { State } from '../kernel/state';
 
 export const PROOF_PATH = '/confirm-address/';

@@ -5,7 +5,8 @@ import { Refusal, refuse } from '../kernel/refusal';
 import { removeMxDevices } from '../device-keys/devices';
 import { admitDevice, checkAccess, checkPassword, checkSecondFactor } from './sign-in';
 import { beginSignOn } from './single-sign-on';
-import { unixNow, type DeviceRecord, type UserRecord } from '../people/tables';
+import { unixNow } from '../kernel/clock';
+import { type DeviceRecord, type UserRecord } from '../people/tables';
 import type { State } from '../kernel/state';
 
 const METHODS = ['regular', 'email', 'device', 'qrcode', 'oauth'];

@@ -3,14 +3,9 @@ import { refuse } from '../kernel/refusal';
 import { addNotification } from '../notifications/tables';
 import { deviceView, ownView, type Viewer } from '../people/views';
 import { randomToken } from '../people/create';
-import {
-  currentMemberships,
-  hashOf,
-  permissionsOf,
-  unixNow,
-  type DeviceRecord,
-  type UserRecord,
-} from '../people/tables';
+import { unixNow } from '../kernel/clock';
+import { hashOf } from '../kernel/session';
+import { currentMemberships, permissionsOf, type DeviceRecord, type UserRecord } from '../people/tables';
 import type { State } from '../kernel/state';
 import { isTotpCode } from './totp';
 

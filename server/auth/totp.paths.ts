@@ -3,7 +3,8 @@ import { openPath } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
 import { checkPassword, checkSecondFactor, countFailure } from './sign-in';
 import { randomToken } from '../people/create';
-import { hashOf, unixNow } from '../people/tables';
+import { unixNow } from '../kernel/clock';
+import { hashOf } from '../kernel/session';
 import { isTotpCode, newTotpSecret } from './totp';
 
 const RECOVERY_CODES = 8;

@@ -8,7 +8,8 @@ import { refuse } from '../kernel/refusal';
 import type { State } from '../kernel/state';
 import { randomToken } from '../people/create';
 import { isActive } from '../people/directory';
-import { areColleagues, unixNow } from '../people/tables';
+import { unixNow } from '../kernel/clock';
+import { areColleagues } from '../people/tables';
 import type { BroadcastListRecord } from './tables';
 
 export const mayWriteTo = (state: State, senderId: number, id: number): boolean =>

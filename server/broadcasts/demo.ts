@@ -1,6 +1,6 @@
 import { memberIdsOf } from '../chats/tables';
 import type { Demo } from '../demo/demo';
-import { unixNow } from '../people/tables';
+import { unixNow } from '../kernel/clock';
 
 const DAY = 24 * 3600;
 

@@ -27,7 +27,8 @@ import { deletePicture, storePicture } from '../pictures/pictures';
 import { memberIdsOf, memberOf, membersOf, placeOfChat, type ChannelRecord } from '../chats/tables';
 import { checkChatKey } from '../keys/tables';
 import { addNotification } from '../notifications/tables';
-import { membershipOf, unixNow } from '../people/tables';
+import { unixNow } from '../kernel/clock';
+import { membershipOf } from '../people/tables';
 import { sortKeys } from '../chats/conversations.paths';
 
 const BY_HAND = ['public', 'closed', 'password', 'encrypted'] as const;

@@ -21,7 +21,8 @@ import { conversationView, membersWithoutKey } from './views';
 import { matchesSearch, page, sortByKeys } from '../kernel/listing';
 import { memberIdsOf, memberOf, touchChat, type ChatMemberRecord, type ConversationRecord } from './tables';
 import { checkChatKey } from '../keys/tables';
-import { areColleagues, currentMemberships, hasPermission, unixNow } from '../people/tables';
+import { unixNow } from '../kernel/clock';
+import { areColleagues, currentMemberships, hasPermission } from '../people/tables';
 import { userView } from '../people/views';
 
 /** Sort keys travel as a JSON list or as a single JSON text. */

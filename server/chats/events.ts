@@ -7,7 +7,7 @@ import {
   type ChatRecord,
   type MessageRecord,
 } from './tables';
-import { unixNow } from '../people/tables';
+import { unixNow } from '../kernel/clock';
 import { readersOf } from './access';
 import { chatView, messageView, viewerOf, type Viewer } from './views';
 

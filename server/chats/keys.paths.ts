@@ -7,7 +7,7 @@ import { refuse } from '../kernel/refusal';
 import { memberIdsOf, membersOf, placeOf, type ChatPlace, type ChatType } from './tables';
 import { checkChatKey } from '../keys/tables';
 import { addNotification } from '../notifications/tables';
-import { unixNow } from '../people/tables';
+import { unixNow } from '../kernel/clock';
 import { userView } from '../people/views';
 
 path('/security/get_missing_keys', { user_id: optional(integer) }, ({ state, user }, { user_id }) => ({

@@ -13,7 +13,8 @@ import {
 import type { WrappedKey } from '../keys/tables';
 import { addNotification, removeNotification } from '../notifications/tables';
 import { hasRunningPoll } from '../surveys/access';
-import { unixNow, type MembershipRecord } from '../people/tables';
+import { unixNow } from '../kernel/clock';
+import { type MembershipRecord } from '../people/tables';
 import type { State } from '../kernel/state';
 import { readersOf } from './access';
 import { tellChannel, tellMembersChanged } from './events';

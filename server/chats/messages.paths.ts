@@ -46,7 +46,8 @@ import {
   type LocationRecord,
   type MessageRecord,
 } from './tables';
-import { currentMemberships, unixNow } from '../people/tables';
+import { unixNow } from '../kernel/clock';
+import { currentMemberships } from '../people/tables';
 import { userView } from '../people/views';
 
 const MAX_INFOS = 100;

@@ -12,7 +12,7 @@ import {
   type MessageRecord,
 } from './tables';
 import { randomToken } from '../people/create';
-import { unixNow } from '../people/tables';
+import { unixNow } from '../kernel/clock';
 import type { State } from '../kernel/state';
 import { readersOf, type OwnChat } from './access';
 import { tellChange, tellMessageChange, tellMessagesChanged, tellUnread } from './events';

@@ -7,7 +7,7 @@ import { putMember } from '../chats/membership';
 import { addMessage } from '../chats/messages';
 import { memberId, memberIdsOf, placeOfChat, type ChatMemberRecord, type ChatRecord } from '../chats/tables';
 import { randomToken } from '../people/create';
-import { unixNow } from '../people/tables';
+import { unixNow } from '../kernel/clock';
 import type { State } from '../kernel/state';
 import { addFile } from './files';
 import { writeHandovers } from './handovers';

@@ -4,7 +4,7 @@ import * as domains from '../domains';
 import type { ServerKeys } from '../kernel/server-keys';
 import { addNotice } from '../notices/tables';
 import { createCompany, createRole, createUser, join } from '../people/create';
-import { unixNow } from '../people/tables';
+import { unixNow } from '../kernel/clock';
 import type { State } from '../kernel/state';
 import { ChatWriter } from './chat-writer';
 import { drawFace } from './faces';

@@ -6,7 +6,7 @@ import {
 import { privateKeyField, type UserKeySet } from '../../client/base/crypto/user-keys';
 import type { ServerKeys } from '../kernel/server-keys';
 import { fingerprintOf, keyPairId, signedKeyText } from '../keys/tables';
-import { unixNow } from '../people/tables';
+import { unixNow } from '../kernel/clock';
 import type { State } from '../kernel/state';
 
 /** Opens the private keys of every demo account that has some. */

@@ -6,7 +6,7 @@ import { addMessage } from '../chats/messages';
 import type { ServerKeys } from '../kernel/server-keys';
 import { memberId, placeOfChat, type ChannelRecord, type ChatRecord } from '../chats/tables';
 import { createUser, join, randomToken } from '../people/create';
-import { unixNow } from '../people/tables';
+import { unixNow } from '../kernel/clock';
 import type { State } from '../kernel/state';
 import { sealedKey } from './chat-writer';
 import { fillWith } from './demo';

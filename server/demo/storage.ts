@@ -3,7 +3,7 @@ import { readFile } from 'node:fs/promises';
 import { parse } from 'node:path';
 import { spaceOf, type Space } from '../files/tables';
 import type { State } from '../kernel/state';
-import { unixNow } from '../people/tables';
+import { unixNow } from '../kernel/clock';
 import type { Demo } from './demo';
 
 interface Folder {

@@ -4,7 +4,7 @@ import { refuse } from '../kernel/refusal';
 import { mayRead } from '../chats/access';
 import { chatAt } from '../chats/tables';
 import { chatView } from '../chats/views';
-import { unixNow } from '../people/tables';
+import { unixNow } from '../kernel/clock';
 import {
   mayReadFile,
   requireChangeable,

@@ -13,7 +13,7 @@ import { matchesSearch, page, sortByKeys } from '../kernel/listing';
 import { path, type Call } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
 import { sortKeys } from '../chats/conversations.paths';
-import { unixNow } from '../people/tables';
+import { unixNow } from '../kernel/clock';
 import {
   mayChangeSpace,
   requireChangeable,

@@ -5,7 +5,7 @@ import { boolean, integer, optional, shortText, text } from '../kernel/fields';
 import { path, type Call } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
 import type { State } from '../kernel/state';
-import { unixNow } from '../people/tables';
+import { unixNow } from '../kernel/clock';
 import { requireSpace, requireWritableFolder } from './access';
 import { tellFile } from './events';
 import { spaceType } from './files.paths';

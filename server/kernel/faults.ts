@@ -47,8 +47,8 @@ export class Faults {
   }
 
   /** Breaks all push connections and takes no new one until `restorePush`. */
-  cutPush(): void {
-    this.push.cut();
+  disconnectPush(): void {
+    this.push.dropConnections();
   }
 
   restorePush(): void {

@@ -131,7 +131,7 @@ export class Push {
   }
 
   /** Breaks every connection, as a failing network would, and takes no new one until `restore`. */
-  cut(): void {
+  dropConnections(): void {
     this.refusing = true;
     for (const socket of this.members()) socket.conn.close();
   }

@@ -2,7 +2,7 @@ import { text } from '../kernel/fields';
 import { path } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
 import { readPage } from './page-details';
-import { unixNow } from '../people/tables';
+import { unixNow } from '../kernel/clock';
 
 const DAY = 24 * 3600;
 

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { after, before, describe, it } from 'node:test';
 import { startServer, type RunningServer } from '../start';
 import { createRole, createUser, join } from '../people/create';
-import { unixNow } from '../people/tables';
+import { unixNow } from '../kernel/clock';
 import { Client, seedTwo } from '../testing';
 import type { State } from '../kernel/state';
 

@@ -1,5 +1,5 @@
 import type { Demo } from '../demo/demo';
-import { unixNow } from '../people/tables';
+import { unixNow } from '../kernel/clock';
 import { TILE_PATH } from './tiles';
 
 const SHIFT_SECONDS = 8 * 3600;

@@ -4,7 +4,7 @@ import { integer, shortText } from '../kernel/fields';
 import { path, type Call } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
 import { membersOfCompany } from '../people/directory';
-import { unixNow } from '../people/tables';
+import { unixNow } from '../kernel/clock';
 import { catalogue, dialogTexts, languageOf, type Tool } from './catalogue';
 import { iconAddress, slideAddresses } from './pictures';
 

@@ -1,6 +1,6 @@
 import type { State } from '../kernel/state';
 import type { Store } from '../kernel/store';
-import { unixNow } from '../people/tables';
+import { unixNow } from '../kernel/clock';
 
 /** What the operator announces to every client, signed in or not. */
 export interface NoticeRecord {

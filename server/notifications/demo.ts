@@ -1,6 +1,6 @@
 import { noKey } from '../chats/membership';
 import type { Demo } from '../demo/demo';
-import { unixNow } from '../people/tables';
+import { unixNow } from '../kernel/clock';
 import type { NotificationType } from './tables';
 
 const HOUR = 3600;

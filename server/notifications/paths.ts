@@ -7,7 +7,7 @@ import { maySeeChannel } from '../chats/access';
 import { channelView, inviteView } from '../chats/views';
 import { page } from '../kernel/listing';
 import type { NotificationRecord } from './tables';
-import { unixNow } from '../people/tables';
+import { unixNow } from '../kernel/clock';
 import { deviceView, userView } from '../people/views';
 import { maySeePoll } from '../surveys/access';
 import { pollView } from '../surveys/views';

@@ -1,5 +1,5 @@
 import type { Store } from '../kernel/store';
-import { unixNow } from '../people/tables';
+import { unixNow } from '../kernel/clock';
 import type { State } from '../kernel/state';
 
 /** What a notification is about: an invitation, a user, a device or a channel, by its type. */

@@ -1,11 +1,6 @@
 import { randomBytes } from 'node:crypto';
-import {
-  unixNow,
-  type CompanyRecord,
-  type MembershipRecord,
-  type RoleRecord,
-  type UserRecord,
-} from './tables';
+import { unixNow } from '../kernel/clock';
+import { type CompanyRecord, type MembershipRecord, type RoleRecord, type UserRecord } from './tables';
 import type { State } from '../kernel/state';
 
 /** A random text of letters and digits that nobody can guess. */

@@ -1,5 +1,6 @@
 import { matchesSearch, sortByKeys } from '../kernel/listing';
-import { unixNow, type GroupRecord, type MembershipRecord, type UserRecord } from './tables';
+import { unixNow } from '../kernel/clock';
+import { type GroupRecord, type MembershipRecord, type UserRecord } from './tables';
 import type { State } from '../kernel/state';
 import { personOf, type Person } from './sort-people';
 

@@ -12,12 +12,12 @@ import { path, type Call } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
 import { mayGrant, requirePermission } from './access';
 import { randomToken } from './create';
+import { unixNow } from '../kernel/clock';
 import {
   areColleagues,
   currentMemberships,
   hasPermission,
   membershipOf,
-  unixNow,
   type RegisterLinkRecord,
   type UserRecord,
 } from './tables';

@@ -1,5 +1,6 @@
 import type { Push } from '../kernel/push';
-import { currentMemberships, unixNow } from './tables';
+import { unixNow } from '../kernel/clock';
+import { currentMemberships } from './tables';
 import type { State } from '../kernel/state';
 
 /** Everybody who shares an organisation with the user, except that user. */

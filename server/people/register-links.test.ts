@@ -4,7 +4,8 @@ import { startServer } from '../start';
 import { Client, silent } from '../testing';
 import { demoAccounts } from '../demo/demo';
 import { createRole } from './create';
-import { membershipOf, unixNow } from './tables';
+import { unixNow } from '../kernel/clock';
+import { membershipOf } from './tables';
 
 it('an inviter gets no key for a role above their own, and nobody leaves where that is forbidden', async (t) => {
   const server = await startServer({ log: silent });

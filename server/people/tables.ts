@@ -193,9 +193,6 @@ export function peopleTables(store: Store) {
   };
 }
 
-export { unixNow };
-export { findSession, hashOf } from '../kernel/session';
-
 /** The user's place in an organisation, while it lasts. */
 export function membershipOf(
   state: State,

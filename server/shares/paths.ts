@@ -3,7 +3,7 @@ import { integer, optional, shortText } from '../kernel/fields';
 import { path, type Call } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
 import { randomToken } from '../people/create';
-import { unixNow } from '../people/tables';
+import { unixNow } from '../kernel/clock';
 import { userView } from '../people/views';
 import { mayPublish, ownsItem } from './access';
 import { PUBLIC_PATH } from './public-link';

@@ -1,6 +1,6 @@
 import type { Domain } from '../kernel/domain';
 import { randomToken } from '../people/create';
-import { unixNow } from '../people/tables';
+import { unixNow } from '../kernel/clock';
 import { WEBHOOK_PATH, receiveMessage } from './receive';
 import { webhookTables } from './tables';
 import './paths';

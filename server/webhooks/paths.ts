@@ -7,7 +7,7 @@ import { refuse } from '../kernel/refusal';
 import { requireName } from '../channels/names';
 import { requireTool } from '../marketplace/access';
 import { randomToken } from '../people/create';
-import { unixNow } from '../people/tables';
+import { unixNow } from '../kernel/clock';
 import { WEBHOOK_PATH } from './receive';
 import type { WebhookRecord } from './tables';
 

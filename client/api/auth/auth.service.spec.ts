@@ -176,7 +176,7 @@ describe('signing in', () => {
       validated: true,
       shortMessage: 'totp_token_required',
     });
-    harness.cut('/auth/login');
+    harness.disconnect('/auth/login');
     expect(await signIn()).toBeInstanceOf(ApiError);
   });
 

@@ -237,7 +237,7 @@ describe('message pages', () => {
     vi.spyOn(console, 'error').mockReturnValue();
     harness.answer('/message/content', { messages: [null] });
     expect(await harness.result(service.getMessages(channel))).toBeInstanceOf(ApiError);
-    expect(await harness.cut('/message/content').result(service.getMessages(channel))).toBeInstanceOf(
+    expect(await harness.disconnect('/message/content').result(service.getMessages(channel))).toBeInstanceOf(
       ApiError,
     );
   });

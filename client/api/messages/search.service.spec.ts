@@ -73,14 +73,14 @@ describe('users and chats in one list', () => {
 
   it('does without a part that failed, but not without all', async () => {
     vi.spyOn(console, 'error').mockReturnValue();
-    const harness = search().cut('/users/listing');
+    const harness = search().disconnect('/users/listing');
     const service = harness.inject(SearchService);
     expect(shown(await harness.result(service.usersAndChats('a')))).toEqual([
       'channel 7',
       'conversation 20',
       'conversation 21',
     ]);
-    harness.cut('/channels/subscripted').cut('/search/conversations');
+    harness.disconnect('/channels/subscripted').disconnect('/search/conversations');
     expect(await harness.result(service.usersAndChats('a'))).toBeInstanceOf(ApiError);
   });
 });
@@ -127,7 +127,7 @@ describe('found messages', () => {
 
   it('are not passed off as complete when their chats cannot be asked for', async () => {
     const { harness, service } = setUp();
-    harness.cut('/channels/infos');
+    harness.disconnect('/channels/infos');
     expect(await harness.result(service.messages(window))).toBeInstanceOf(ApiError);
   });
 });

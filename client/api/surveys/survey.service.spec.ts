@@ -149,7 +149,7 @@ describe('the list of surveys', () => {
   });
 
   it('says why it is empty', async () => {
-    const harness = new ApiHarness(providers).cut('/poll/list');
+    const harness = new ApiHarness(providers).disconnect('/poll/list');
     const service = harness.inject(SurveyService);
     await listed(service);
     expect(service._surveysSource.value).toMatchObject({ surveys: [], error: expect.any(ApiError) });

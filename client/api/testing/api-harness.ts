@@ -83,7 +83,7 @@ export class ApiHarness {
   }
 
   /** Lets the connection fail, for a path or for all. */
-  cut(path?: string): this {
+  disconnect(path?: string): this {
     return this.fail({ offline: true }, path);
   }
 
@@ -178,7 +178,7 @@ export function testCalls<S>(
         vi.spyOn(console, 'error').mockReturnValue();
         for (const fail of [
           (b: ApiHarness) => b.refuse('invalid_request', path),
-          (b: ApiHarness) => b.cut(path),
+          (b: ApiHarness) => b.disconnect(path),
         ]) {
           const failing = new ApiHarness(providers);
           differs.setUp?.(failing);

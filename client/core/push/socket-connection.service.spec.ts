@@ -38,7 +38,7 @@ class FakeSocket extends Emitter {
       this.emit(name, (known: unknown) => acknowledge(null, known)),
   });
 
-  cut(reason = 'transport close') {
+  drop(reason = 'transport close') {
     this.knows = this.connected = false;
     this.raise('disconnect', reason);
   }
@@ -91,7 +91,7 @@ it('emits after a disconnect, once the server knows the session, from when on ev
   vi.setSystemTime(new Date('2030-01-01T10:30:00Z'));
   service.refreshLastConnectionDate();
   vi.setSystemTime(new Date('2030-01-01T10:40:00Z'));
-  socket.cut();
+  socket.drop();
   vi.setSystemTime(new Date('2030-01-01T10:50:00Z'));
   socket.io.raise('reconnect', 3);
   socket.connect();

@@ -12,7 +12,7 @@ export async function measureCatchingUp(stage: Stage): Promise<Figure[]> {
     .filter((chat) => colleagues.places().includes(chat))
     .at(-1)!;
   await openChat(desk.page, place);
-  server.faults.cutPush();
+  server.faults.disconnectPush();
   const last = `the last of them, ${Date.now()}`;
   const texts = Array.from({ length: WAITING - 1 }, (_, at) => `message ${at} of those that waited a while`);
   await colleagues.leave(place, [...texts, last]);
