@@ -141,7 +141,10 @@ export class TolvarinWindow {
     runtime.setBadgeCount(1);
     runtime.setApplicationMenu(applicationMenu(this.host, this.localization.translation));
     window.once('loaded', () =>
-      runtime.on('open-url', (address) => this.takeDeepLink(parseDeepLinkURL(address))),
+      runtime.on('open-url', (address) => {
+        const link = parseDeepLinkURL(address);
+        if (link) this.takeDeepLink(link);
+      }),
     );
   }
 

@@ -60,6 +60,13 @@ it('hands a deep link out once, and never logs it', async (test) => {
   assert.doesNotMatch(desktop.log, /secret/);
 });
 
+it('keeps a deep link on macOS when a text that is no link follows', async (test) => {
+  const { windows, runtime, post } = await new FakeDesktop(test, 'darwin').start();
+  windows[0].emit('loaded');
+  for (const address of ['tolvarin://join', 'no link']) runtime.emit('open-url', address);
+  assert.deepEqual(post('request', DEEP_LINK_FETCH, []), { url: 'tolvarin://join' });
+});
+
 it('reports the key of the notification that was clicked, and marks the taskbar while anything is unread', async (test) => {
   const shown: NotificationOptions[] = [];
   const [closed, clicked]: string[][] = [[], []];

@@ -1,5 +1,5 @@
 import { EventEmitter } from 'node:events';
-import { BrowserWindow, type BrowserWindowConstructorOptions, nativeImage } from 'electron';
+import { BrowserWindow, type BrowserWindowConstructorOptions, crashReporter, nativeImage } from 'electron';
 import type { ShellWindow, WindowEvents, WindowOptions } from '../desktop-runtime';
 import { isOwnPage } from '../own-page';
 
@@ -57,7 +57,10 @@ export class ElectronWindow extends EventEmitter<WindowEvents> implements ShellW
     native.webContents
       .on('did-finish-load', () => this.emit('loaded'))
       .on('did-fail-load', (_event, _code, reason) => this.emit('load-failed', reason))
-      .on('render-process-gone', (_event, details) => this.emit('page-gone', JSON.stringify(details)))
+      .on('render-process-gone', (_event, details) => {
+        this.emit('page-gone', JSON.stringify(details));
+        console.error('Last crash report:', crashReporter.getLastCrashReport());
+      })
       .on('will-navigate', stay)
       .on('will-redirect', stay)
       // No question is shown to the user, so a page that objects would block quitting without a word.
