@@ -1,4 +1,5 @@
 import type { Page } from '@playwright/test';
+import dayjs from 'dayjs';
 import { demoAccounts } from '../../server/demo/demo';
 import type { RunningServer } from '../../server/start';
 import { choose, press, row } from '../channels/steps';
@@ -14,7 +15,7 @@ const form = (page: Page) => page.getByRole('dialog', { name: /an event$/ });
 
 async function show(page: Page, address: string): Promise<void> {
   await page.evaluate((hash) => (location.hash = hash), `/calendar/${address}`);
-  await page.locator('.body[aria-busy=false]').waitFor();
+  await page.locator(`.body[aria-busy=false] > app-${address.split('/')[0]}-view`).waitFor();
 }
 
 async function select(page: Page, label: string, name: string): Promise<void> {
@@ -110,10 +111,46 @@ test('a channel event can be filtered, and its line in the chat leads to its day
   expect(guide.suggestedFilename()).toBe('Manual-Calendar-Sync.pdf');
 });
 
-for (const [timezoneId, longSunday, number] of [
-  ['Europe/Berlin', '2021-10-31', 31],
-  ['America/Los_Angeles', '2021-11-07', 7],
-  ['Pacific/Auckland', '2021-04-04', 4],
+test("an organisation's event conflicts with an invitation, which the colleague declines", async ({
+  page,
+  otherPage,
+  server,
+}) => {
+  await Promise.all([signIn(page), signIn(otherPage, demoAccounts[1])]);
+  for (const one of [page, otherPage]) await show(one, 'daily/2021-05-12');
+  await startEvent(page, 'Assembly');
+  await select(page, 'Event type', 'Company');
+  await submit(page, 'Create');
+  await expect(entries(otherPage, 'Assembly')).toBeVisible();
+
+  await startEvent(page, 'Walk');
+  await invite(page, 'Mara');
+  const conflict = page.getByRole('dialog', { name: 'Event conflicts' });
+  await press(form(page), 'Create');
+  await press(conflict, 'No');
+  await press(form(page), 'Create');
+  await press(conflict, 'Yes');
+  await expect(form(page)).toBeHidden();
+  expect(server.state.events.filter(({ name }) => name === 'Walk')).toHaveLength(1);
+
+  await entries(page, 'Walk').click();
+  await entries(otherPage, 'Walk').click();
+  await press(otherPage.getByRole('dialog', { name: 'Walk' }), 'Decline');
+  await expect(entries(otherPage, 'Walk')).toBeHidden();
+  await expect(page.getByRole('dialog', { name: 'Walk' }).getByRole('img', { name: 'Declined' })).toBeVisible();
+  await page.keyboard.press('Escape');
+
+  await page.locator('app-company-switcher').getByRole('button').click();
+  await page.getByRole('dialog').getByRole('button', { name: 'Coast Watch' }).click();
+  await expect(page.getByRole('checkbox', { name: 'training' })).toBeChecked();
+  await expect(page.getByRole('checkbox', { name: 'control-room' })).toBeHidden();
+  await expect(entries(page, 'Assembly')).toBeVisible();
+});
+
+for (const [timezoneId, longSunday, number, shortSunday, oneOClock] of [
+  ['Europe/Berlin', '2021-10-31', 31, '2021-03-28', '01:00+01:00'],
+  ['America/Los_Angeles', '2021-11-07', 7, '2021-03-14', '01:00-08:00'],
+  ['Pacific/Auckland', '2021-04-04', 4, '2021-09-26', '01:00+12:00'],
 ] as const)
   test.describe(timezoneId, () => {
     test.use({ timezoneId });
@@ -142,5 +179,30 @@ for (const [timezoneId, longSunday, number] of [
       await fromMenu(page, 'Safety days', 'Edit');
       await submit(page, 'Save');
       expect(stored(server, 'Safety days')).toMatchObject({ ...foreign, modifier_id: expect.any(Number) });
+    });
+
+    test('every view shows the events of a 23-hour day in their place', async ({ page, server }) => {
+      const night = Date.parse(`${shortSunday}T${oneOClock}`) / 1000;
+      server.state.events.update(stored(server, 'Dentist'), { start: night, end: night + 2 * 3600 });
+      const start = Date.parse(`${shortSunday}T00:00:00+09:00`) / 1000;
+      server.state.events.update(stored(server, 'Holiday'), { start, end: start + 86_340 });
+      const sunday = dayjs(shortSunday).format('dddd, D MMMM YYYY');
+      await signIn(page);
+
+      for (const view of ['daily', 'weekly']) {
+        await show(page, `${view}/${shortSunday}`);
+        // By the clock it lasts from 01:00 to 04:00.
+        await expect(page.getByRole('group', { name: sunday }).locator('> div')).toHaveAttribute(
+          'style',
+          /top: 3rem; height: 9rem/,
+        );
+        await expect(entries(page, 'Holiday')).toHaveCount(1);
+      }
+      await show(page, `monthly/${shortSunday}`);
+      const busyDays = page.locator('.day', { has: page.locator('app-event-list') });
+      await expect(busyDays.locator('.date')).toHaveAccessibleName(sunday);
+      await expect(busyDays.getByRole('listitem')).toHaveCount(2);
+      await show(page, `yearly/${shortSunday}`);
+      await expect(page.locator('.sheet .dotted:not(.other)')).toHaveAccessibleName(sunday);
     });
   });

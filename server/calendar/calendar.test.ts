@@ -73,6 +73,15 @@ it('a timed series keeps its hour when clocks change, however old it is', () =>
     );
   }));
 
+it('a date of a series keeps its length in the hour that spring skips', () =>
+  inZone('Europe/Berlin', () => {
+    const first = { start: unix('2026-03-01 02:30'), end: unix('2026-03-01 03:00') };
+    const series = { ...first, allday: false, repeat: 'daily', repeat_end: null } as const;
+    assert.deepEqual(occurrences(series, unix('2026-03-29'), unix('2026-03-30')), [
+      { start: unix('2026-03-29 03:30'), end: unix('2026-03-29 04:00') },
+    ]);
+  }));
+
 let server: RunningServer;
 let lene: Client;
 let mara: Client;
@@ -124,6 +133,7 @@ it('refuses events that no honest client sends', async () => {
     ['create', { repeat: 'daily', repeat_end: 1500 }, 'invalid_values'],
     ['create', { repeat: 'daily', end: 200_000 }, 'invalid_repeatDate'],
     ['create', { invite_user_ids: '[987654]' }, 'invitaionsFailed'],
+    ['create', { repeat: 'daily', description: 'x'.repeat(100_000) }, 'invalid_parameters'],
     ['create', { type: 'channel' }, 'channels'],
     ['create', inChannel('announcements'), 'no_permission'],
     ['create', inChannel('Works council'), 'no_permission'],

@@ -6,12 +6,12 @@ import {
   integer,
   json,
   jsonIntegers,
+  limitedText,
   nullable,
   oneOf,
   optional,
   seconds,
   shortText,
-  text,
   type Values,
 } from '../kernel/fields';
 import { path, type Call } from '../kernel/path';
@@ -48,7 +48,8 @@ const eventFields = {
   end: seconds,
   name: shortText,
   location: optional(shortText),
-  description: optional(text),
+  // Lists and subscriptions repeat it for every date of a series, and for everybody who is invited.
+  description: optional(limitedText(10_000)),
   type: oneOf('personal', 'channel', 'company'),
   type_id: optional(integer),
   company_id: integer,

@@ -39,5 +39,7 @@ function occurrence({ start, end, allday }: Series, index: number, unit: Unit): 
   const next = first.add(index, unit);
   const days = Math.round((next.unix() - first.unix()) / DAY);
   if (isForeignDay) return { start: start + days * DAY, end: end + days * DAY };
-  return { start: next.unix(), end: Math.max(next.unix(), dayjs.unix(end).add(days, 'day').unix()) };
+  const endByClock = dayjs.unix(end).add(days, 'day').unix();
+  // A start in the hour that spring skips moves on by that hour, and may pass the end.
+  return { start: next.unix(), end: endByClock > next.unix() ? endByClock : next.unix() + end - start };
 }

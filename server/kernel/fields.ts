@@ -52,7 +52,7 @@ function parseJson(text: string): unknown {
 
 const isInteger = (text: string) => /^-?\d{1,15}$/.test(text);
 
-const limitedText = (most: number) =>
+export const limitedText = (most: number) =>
   field<string>(`a text of at most ${most} characters`, (value) => (value.length <= most ? value : WRONG));
 
 /** As long as a message may be: the 30,000 characters of the composer take up to six times the room, encrypted. */
