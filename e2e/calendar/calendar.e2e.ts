@@ -137,7 +137,9 @@ test("an organisation's event conflicts with an invitation, which the colleague 
   await entries(otherPage, 'Walk').click();
   await press(otherPage.getByRole('dialog', { name: 'Walk' }), 'Decline');
   await expect(entries(otherPage, 'Walk')).toBeHidden();
-  await expect(page.getByRole('dialog', { name: 'Walk' }).getByRole('img', { name: 'Declined' })).toBeVisible();
+  await expect(
+    page.getByRole('dialog', { name: 'Walk' }).getByRole('img', { name: 'Declined' }),
+  ).toBeVisible();
   await page.keyboard.press('Escape');
 
   await page.locator('app-company-switcher').getByRole('button').click();
