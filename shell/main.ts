@@ -25,6 +25,9 @@ import { TolvarinWindow } from './window/tolvarin-window';
 
 const START_DELAY_MS = 12_000;
 
+/** Names one installation to the update server. */
+const generateDeviceID = () => generateSecureRandomString(32);
+
 const KEYCHAIN_LOCKED = {
   en: 'The keychain cannot be read. It holds the key to your stored data. Unlock it, then start the program again.',
   de: 'Der Schlüsselbund kann nicht gelesen werden. Er enthält den Schlüssel zu deinen gespeicherten Daten. Entsperre ihn und starte das Programm dann erneut.',
@@ -121,7 +124,7 @@ export class Main {
     const { configuration, logger } = this;
     if (!configuration.app_id) {
       logger.write('[main] keine app_id verfügbar. neue id wird erstellt.');
-      configuration.app_id = generateSecureRandomString(32);
+      configuration.app_id = generateDeviceID();
       configuration.saveConfigToFile();
       if (this.registry.values.autoUpdate) this.updater.registerApp();
     }

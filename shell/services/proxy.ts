@@ -60,8 +60,11 @@ export class Proxy {
   }
 
   initialize(): void {
-    const { autoProxy, proxySettings } = this.registry.values;
-    if (!autoProxy) return;
+    if (this.registry.values.autoProxy) this.readConfig();
+  }
+
+  private readConfig(): void {
+    const { proxySettings } = this.registry.values;
     try {
       const read: unknown = JSON.parse(proxySettings || readFileSync(this.host.paths.proxy, 'utf8'));
       if (!read || typeof read !== 'object') throw new Error('This is no record.');

@@ -6,7 +6,7 @@ import type { MenuTexts } from '../services/localization';
 const separator: MenuEntry = { type: 'separator' };
 
 /** The menu of macOS. Other systems have none. */
-export function applicationMenu({ runtime, edition, settings }: Host, texts: MenuTexts): MenuEntry[] {
+export function generateMenu({ runtime, edition, settings }: Host, texts: MenuTexts): MenuEntry[] {
   const text = (key: keyof MenuTexts) => texts[key].replace('APPNAME', edition.appName);
   const standard = (...roles: (MenuRole & keyof MenuTexts)[]) =>
     roles.map((role) => ({ role, label: text(role) }));

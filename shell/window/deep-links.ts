@@ -11,8 +11,10 @@ export interface DeepLinkData {
   token?: string;
 }
 
+export const isValidUrl = (text: string): boolean => URL.canParse(text);
+
 export function parseDeepLinkURL(text: string): DeepLinkData | null {
-  if (!URL.canParse(text)) return null;
+  if (!isValidUrl(text)) return null;
   const query = new URL(text).searchParams;
   const link: DeepLinkData = { url: text.trim() };
   for (const name of ['email', 'token'] as const) if (query.has(name)) link[name] = query.get(name)!.trim();
@@ -21,6 +23,6 @@ export function parseDeepLinkURL(text: string): DeepLinkData | null {
 
 /** Takes the first link out of the list, so that a reload does not find it again. */
 export function checkDeepLinkUrlInCommandLineArgs(args: string[]): DeepLinkData | null {
-  const at = args.findIndex((word) => word.startsWith(`${APP_PROTOCOL}://`) && URL.canParse(word));
+  const at = args.findIndex((word) => word.startsWith(`${APP_PROTOCOL}://`) && isValidUrl(word));
   return at < 0 ? null : parseDeepLinkURL(args.splice(at, 1)[0]);
 }

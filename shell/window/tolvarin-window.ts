@@ -4,12 +4,13 @@ import type { Bounds, ShellWindow } from '../runtime/desktop-runtime';
 import { type Configuration, DEFAULT_BOUNDS } from '../services/configuration';
 import type { Localization } from '../services/localization';
 import type { Logger } from '../services/logger';
-import { applicationMenu } from './application-menu';
+import { generateMenu } from './application-menu';
 import {
   checkDeepLinkUrlInCommandLineArgs,
   DEEP_LINK_FETCH,
   DEEP_LINK_PUSH,
   type DeepLinkData,
+  isValidUrl,
   parseDeepLinkURL,
 } from './deep-links';
 import { isTitleBarReachable } from './placement';
@@ -139,12 +140,12 @@ export class TolvarinWindow {
     // A first badge makes the system ask for the right to show them.
     runtime.setDockBadge('.');
     runtime.setBadgeCount(1);
-    runtime.setApplicationMenu(applicationMenu(this.host, this.localization.translation));
+    runtime.setApplicationMenu(generateMenu(this.host, this.localization.translation));
     window.once('loaded', () =>
-      runtime.on('open-url', (address) => {
-        const link = parseDeepLinkURL(address);
-        if (link) this.takeDeepLink(link);
-      }),
+      runtime.on(
+        'open-url',
+        (address) => isValidUrl(address) && this.takeDeepLink(parseDeepLinkURL(address)),
+      ),
     );
   }
 
