@@ -1,9 +1,11 @@
 import { effect, inject, signal, untracked } from '@angular/core';
+import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { SurveyService } from '@api/surveys/survey.service';
 import { DialogMessageKind } from '@core/dialogs/dialog-message';
 import { GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
 import type { Survey } from '@core/models/surveys/survey';
 import { ApiError } from '@core/request/api-error';
+import { ObjectChangeSocketService } from '@messaging/events/object-change-socket.service';
 import { TranslateService } from '@ngx-translate/core';
 import { type Observable, firstValueFrom, from } from 'rxjs';
 
@@ -28,7 +30,7 @@ export async function loadSurvey(
   return survey;
 }
 
-/** The survey of a dialog, loaded anew when the id changes. `onGone` runs when the server does not hand it out. */
+/** The survey of a dialog, loaded anew when the id changes. `onGone` runs when it is deleted or refused. */
 export function injectSurvey(id: () => number, onGone: () => void) {
   const service = inject(SurveyService);
   const messages = inject(GlobalDialogMessageService);
@@ -36,7 +38,18 @@ export function injectSurvey(id: () => number, onGone: () => void) {
   const survey = signal<Survey | null>(null);
   const hasFailed = signal(false);
   const attempt = signal(0);
+  const reportGone = () => {
+    messages
+      .showToast(DialogMessageKind.error, translate.instant('dashboard.surveys.unavailable'))
+      .subscribe();
+    onGone();
+  };
 
+  inject(ObjectChangeSocketService)
+    .pollDeleted$.pipe(takeUntilDestroyed())
+    .subscribe(({ poll }) => {
+      if (poll.id === id()) reportGone();
+    });
   effect((onCleanup) => {
     attempt();
     const surveyId = id();
@@ -45,12 +58,8 @@ export function injectSurvey(id: () => number, onGone: () => void) {
     const loading = from(untracked(() => loadSurvey(service, surveyId))).subscribe({
       next: (loaded) => survey.set(loaded),
       error: (error: unknown) => {
-        if (!(error instanceof ApiError && error.shortMessage === 'no_permission'))
-          return hasFailed.set(true);
-        messages
-          .showToast(DialogMessageKind.error, translate.instant('dashboard.surveys.unavailable'))
-          .subscribe();
-        onGone();
+        if (error instanceof ApiError && error.shortMessage === 'no_permission') reportGone();
+        else hasFailed.set(true);
       },
     });
     onCleanup(() => loading.unsubscribe());

@@ -10,6 +10,7 @@ import {
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { ActivatedRoute, type Params, Router } from '@angular/router';
 import { SurveyListConstraint, type SurveyListState, SurveyService } from '@api/surveys/survey.service';
+import { SocketConnectionService } from '@core/push/socket-connection.service';
 import { persistedField } from '@core/storage/persisted-field';
 import { StorageKey } from '@core/storage/storage-keys';
 import { selectActiveCompany } from '@core/store/companies';
@@ -113,7 +114,9 @@ export class SurveysOverviewComponent {
       // Also a save that failed halfway may have left a draft.
       if (!showCreationModel) this.loadSurveys();
     });
+    follow(inject(SocketConnectionService).reconnect$, () => this.loadSurveys());
     follow(changes.pollCreated$, () => this.loadSurveys());
+    follow(changes.pollDeleted$, ({ poll }) => service.removeFromList(poll.id!));
     follow(changes.answerStored$, ({ poll }) => service.onPollEdited(poll.details));
     follow(this.route.queryParams, (params) => this.openFromAddress(params));
 

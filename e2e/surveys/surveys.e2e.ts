@@ -224,3 +224,72 @@ test('a reopened draft is stored with its options moved, changed and removed', a
     { answer_text: 'Control systems', answer_limit: null },
   ]);
 });
+
+test('lost answers make no second survey, and changes that come too late are not reported as saved', async ({
+  page,
+  server,
+}) => {
+  test.slow();
+  await openSurveys(page);
+  await beginSurvey(page);
+  await inviteChannel(page);
+  await forward(page, 'Confirm');
+  const addAndRead = async (message: string) => {
+    await forward(page, 'Add');
+    await expect(dialog(page)).toContainText(message);
+    await press(page, 'Ok');
+    await expect(page.getByRole('dialog')).toHaveCount(1);
+  };
+  const rename = async (question: string) => {
+    await forward(page, 'Back to invite');
+    await forward(page, 'Back to questions');
+    await page.getByLabel("What's the question?").fill(question);
+    await forward(page, 'Invite');
+    await forward(page, 'Confirm');
+  };
+  for (const call of ['create', 'create_question', 'create_answer', 'publish']) {
+    server.faults.next(`/poll/${call}`, 'wrong signature');
+    await addAndRead('could not be saved');
+  }
+  await rename('Where else?');
+  await addAndRead('has already been published');
+  await rename('Where?');
+  await forward(page, 'Add');
+  await expect(row(page, 'Summer party')).toContainText('Active');
+  const { state } = server;
+  const optionCounts = pollsNamed(server, 'Summer party').map((poll) =>
+    questionsOf(state, poll).map((question) => answersOf(state, question).length),
+  );
+  expect(optionCounts).toEqual([[2]]);
+});
+
+test('a bulk deletion takes only the ticked surveys, also from an invitee who is answering', async ({
+  page,
+  otherPage,
+}) => {
+  await openSurveys(otherPage, demoAccounts[1]);
+  await act(otherPage, 'Winter on-call rota', 'Participate');
+  await expect(dialog(otherPage)).toContainText('I can cover');
+
+  await openSurveys(page);
+  await tab(page, 'Yours');
+  const search = page.locator('app-surveys-overview app-search-input input');
+  await search.fill('winter');
+  await expect(row(page, 'Training wishes')).toBeHidden();
+  await page.getByRole('checkbox').first().check();
+  await search.fill('');
+  await expect(row(page, 'Training wishes').getByRole('checkbox')).not.toBeChecked();
+  await row(page, 'Training wishes').getByRole('checkbox').check();
+  await expect(page.getByText('2 survey selected')).toBeVisible();
+  await page.locator('app-survey-list .selection').getByRole('button').click();
+  await choose(page, 'Delete');
+  await press(page, 'Delete Surveys');
+  await expect(row(page, 'Winter')).toBeHidden();
+  await expect(row(page, 'Training wishes')).toBeHidden();
+  await expect(row(page, 'How is your workload?')).toBeVisible();
+  await expect(page.getByText('survey selected')).toBeHidden();
+
+  await expect(otherPage.getByRole('dialog')).toBeHidden();
+  await expect(row(otherPage, 'First aid')).toBeVisible();
+  await expect(row(otherPage, 'Winter')).toBeHidden();
+});

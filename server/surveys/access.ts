@@ -33,6 +33,9 @@ export const maySeePoll = (call: Caller, poll: Poll): boolean =>
   hasTool(call.state, poll.company_id, 'survey') &&
   (isCreator(call, poll) || isInvited(call, poll));
 
+export const readerIdsOf = (state: State, poll: Poll, userIds: number[]): number[] =>
+  userIds.filter((id) => maySeePoll({ state, user: { id } }, poll));
+
 /** Who took part, and who chose what. */
 export const maySeeVoters = (call: Caller, poll: Poll): boolean =>
   poll.privacy_type === 'open' || (poll.privacy_type === 'hidden' && isCreator(call, poll));

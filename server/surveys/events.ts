@@ -2,7 +2,7 @@ import { tellChange } from '../chats/events';
 import { addChatEvent } from '../chats/messages';
 import type { Call } from '../kernel/path';
 import { addNotification } from '../notifications/tables';
-import { inviteeIdsOf, maySeePoll } from './access';
+import { inviteeIdsOf, readerIdsOf } from './access';
 import type { Poll } from './tables';
 import { pollView } from './views';
 
@@ -12,7 +12,7 @@ type Notice = 'poll_invited' | 'poll_edited' | 'poll_answered';
 /** Tells those of the users who may see the survey. Whoever caused it needs no notification. */
 export function tellPoll(call: Call, poll: Poll, userIds: number[], change: Change, notice?: Notice): void {
   const { state } = call;
-  const readers = userIds.filter((id) => maySeePoll({ state, user: { id } }, poll));
+  const readers = readerIdsOf(state, poll, userIds);
   for (const id of readers) if (notice && id !== call.user.id) addNotification(state, id, notice, poll.id);
   tellChange(call, readers, change, 'poll', (viewer) => pollView(viewer, poll));
 }

@@ -1,4 +1,5 @@
 import { maySeeChannel, requireChannelMember } from '../chats/access';
+import { tellChange } from '../chats/events';
 import { channelView, mayWrite } from '../chats/views';
 import { unixNow } from '../kernel/clock';
 import {
@@ -24,11 +25,13 @@ import {
   isOver,
   maySeePoll,
   noSuchPoll,
+  readerIdsOf,
   requireOwnPoll,
   requirePoll,
 } from './access';
 import { announce, tellPoll } from './events';
 import { answersOf, deleteQuestion, questionsOf, type Poll } from './tables';
+import { requireTimes } from './times';
 import { invitedUsersView, participantsView, pollDetailsView, pollView } from './views';
 
 const poll_id = integer;
@@ -46,11 +49,15 @@ const headerFields = {
 function headerOf(form: Values<typeof headerFields>) {
   const { name, description = '', start_time = null, end_time = null } = form;
   if (!name.trim()) refuse('missing_values', 'A survey needs a name');
+  requireTimes(start_time, end_time);
   if ((start_time ?? -Infinity) >= (end_time ?? Infinity))
     refuse('invalid_value', 'The start must be before the end');
   const privacy_type = form.privacy_type ?? (form.hidden_results ? 'hidden' : 'open');
   return { name, description, start_time, end_time, privacy_type };
 }
+
+const hasHeader = (poll: Poll, header: ReturnType<typeof headerOf>) =>
+  Object.entries(header).every(([name, value]) => poll[name as keyof Poll] === value);
 
 path('/poll/create', { company_id: integer, ...headerFields }, (call, form) => {
   const { state, user } = call;
@@ -65,7 +72,7 @@ path('/poll/create', { company_id: integer, ...headerFields }, (call, form) => {
         isCreator(call, poll) &&
         !state.questionsByPoll.count(poll.id) &&
         !poll.invite_ids.length &&
-        Object.entries(header).every(([name, value]) => poll[name as keyof Poll] === value),
+        hasHeader(poll, header),
     );
   const poll =
     repeated ??
@@ -89,8 +96,10 @@ path('/poll/edit', { company_id, poll_id, ...headerFields }, (call, form) => {
   const header = headerOf(form);
   if (poll.published_at !== null && header.privacy_type !== poll.privacy_type)
     refuse('request_denied', 'People have voted on the promise of this privacy');
+  // Adding people ends with an edit that changes nothing, which is no news to the invitees.
+  const inviteeIds = hasHeader(poll, header) ? [] : inviteeIdsOf(call.state, poll);
   call.state.polls.update(poll, { ...header, modified: unixNow() });
-  tellPoll(call, poll, [poll.creator_id, ...inviteeIdsOf(call.state, poll)], 'edited', 'poll_edited');
+  tellPoll(call, poll, [poll.creator_id, ...inviteeIds], 'edited', 'poll_edited');
   return { poll: pollDetailsView(call, poll) };
 });
 
@@ -121,6 +130,8 @@ path('/poll/list', { company_id: integer, constraint }, (call, form) => {
 
 path('/poll/delete', { poll_id }, (call, form) => {
   const poll = requireOwnPoll(call, form.poll_id);
+  const readerIds = readerIdsOf(call.state, poll, [poll.creator_id, ...inviteeIdsOf(call.state, poll)]);
+  tellChange(call, readerIds, 'deleted', 'poll', () => ({ id: poll.id }));
   for (const question of questionsOf(call.state, poll)) deleteQuestion(call.state, question);
   return { success: call.state.polls.delete(poll.id) };
 });
@@ -168,11 +179,11 @@ path('/poll/publish', { poll_id }, (call, form) => {
   if (poll.published_at !== null) return { success: true };
   requirePermission(call, poll.company_id, 'create_polls');
   // A right may have been lost since the draft was saved.
-  if (poll.invite_to === 'channels')
-    for (const id of poll.invite_ids) requireInvitable(call, poll, 'channels', id);
+  const inviteIds = poll.invite_to === 'users' ? inviteeIdsOf(state, poll) : poll.invite_ids;
+  for (const id of inviteIds) requireInvitable(call, poll, poll.invite_to, id);
   const questions = questionsOf(state, poll);
   if (
-    !poll.invite_ids.length ||
+    !inviteIds.length ||
     !questions.length ||
     questions.some((one) => !one.name.trim() || answersOf(state, one).length < 2)
   )

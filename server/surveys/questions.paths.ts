@@ -14,6 +14,7 @@ import { refuse } from '../kernel/refusal';
 import { isInvited, isRunning, noSuchPoll, requireDraft, requirePoll } from './access';
 import { tellPoll } from './events';
 import { answersOf, deleteQuestion, voteId, voterIdsOf, type Question } from './tables';
+import { requireTimes } from './times';
 import { answerView } from './views';
 
 const company_id = optional(integer);
@@ -27,8 +28,6 @@ const answerFields = {
   start_time: optional(seconds),
   end_time: optional(seconds),
 };
-/** The end of the year 9999. */
-const LAST_TIME = 253_402_300_799;
 
 function placeOf({ answer_limit, position }: Values<typeof placeFields>) {
   if ((answer_limit ?? 1) < 1) refuse('invalid_value', 'A limit is at least 1');
@@ -41,11 +40,8 @@ function answerOf(question: Question, form: Values<typeof answerFields>) {
   const { answer_text = '', allday = false, start_time = null, end_time = null } = form;
   if (question.type === 'text' ? !answer_text.trim() : start_time === null)
     refuse('missing_values', 'The answer is empty');
-  if (
-    [start_time, end_time].some((time) => Math.abs(time ?? 0) > LAST_TIME) ||
-    (start_time ?? 0) > (end_time ?? Infinity)
-  )
-    refuse('invalid_value', 'This is no span of time');
+  requireTimes(start_time, end_time);
+  if ((start_time ?? 0) > (end_time ?? Infinity)) refuse('invalid_value', 'This is no span of time');
   return { ...placeOf(form), answer_text, allday, start_time, end_time };
 }
 

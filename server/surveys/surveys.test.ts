@@ -64,6 +64,8 @@ it('refuses votes and changes that no honest client sends', async () => {
     [mara, 'delete', { poll_id: life.poll_id }, 'no_permission'],
     [mara, 'invite', { poll_id: life.poll_id, invite_to: 'users', invite_ids: '[]' }, 'no_permission'],
     [lene, 'delete_answer', { answer_id: life.answers[0].id }, 'request_denied'],
+    [lene, 'edit', { poll_id: life.poll_id, name: 'Over', end_time: 0 }, 'invalid_value'],
+    [lene, 'edit', { poll_id: life.poll_id, name: 'Never', start_time: 10 ** 14 }, 'invalid_value'],
     [lene, 'edit', { poll_id: secret.poll_id, name: 'Unmasked', privacy_type: 'open' }, 'request_denied'],
   ] as const)
     assert.equal(
@@ -94,6 +96,21 @@ it('an invited channel invites who joins it later, and no longer who leaves', as
   assert.equal((await mara.call('/poll/details', { poll_id })).status.value, 'OK');
   dismiss(server, channel, mara.user.id);
   assert.equal((await mara.call('/poll/details', { poll_id })).status.short_message, 'no_permission');
+});
+
+it('does not betray who took part in an anonymous survey when their invitation ends', async () => {
+  const { poll, poll_id } = sample('How is');
+  const count = async () => (await lene.call('/poll/details', { poll_id })).payload.poll.participants_count;
+  const before = await count();
+  const [{ user_id }] = server.state.votesByPoll.get(poll_id);
+  server.state.polls.update(poll, { invite_ids: poll.invite_ids.filter((id) => id !== user_id) });
+  assert.equal(await count(), before);
+});
+
+it('publishes no draft whose invitees have all left the organisation', async () => {
+  const { poll, poll_id } = sample('Training');
+  server.state.polls.update(poll, { invite_ids: [999_999] });
+  assert.equal((await lene.call('/poll/publish', { poll_id })).status.short_message, 'missing_values');
 });
 
 it('exports no formula, and no name of an anonymous survey', () => {

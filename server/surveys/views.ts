@@ -13,13 +13,17 @@ export function pollView(reader: Reader, poll: Poll) {
   const { state, user } = reader;
   const { invite_to, invite_ids: _invited, watcher_ids, archiver_ids: _archivers, ...record } = poll;
   const invitees = new Set(inviteeIdsOf(state, poll));
+  // A number that fell when somebody left the invited channel would tell that they had taken part.
+  const participantIds = participantIdsOf(state, poll).filter(
+    (id) => invitees.has(id) || !maySeeVoters(reader, poll),
+  );
   return {
     ...record,
     type: invite_to,
     creator: usersView(reader, [poll.creator_id])[0],
     hidden_results: poll.privacy_type !== 'open',
     invited_users_count: invitees.size,
-    participants_count: participantIdsOf(state, poll).filter((id) => invitees.has(id)).length,
+    participants_count: participantIds.length,
     participated_at: state.votesByPoll.get(poll.id).find(({ user_id }) => user_id === user.id)?.time ?? null,
     is_watched: watcher_ids.includes(user.id),
   };

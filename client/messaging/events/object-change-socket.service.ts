@@ -75,6 +75,7 @@ export class ObjectChangeSocketService {
   readonly responseToEventInvite$ = new Subject<EventNotice>();
   readonly pollCreated$ = new Subject<PollNotice>();
   readonly pollEdited$ = new Subject<PollNotice>();
+  readonly pollDeleted$ = new Subject<PollNotice>();
   readonly answerStored$ = new Subject<PollNotice>();
   readonly fileChanged$ = new Subject<FileNotice>();
   readonly folderChanged$ = new Subject<FolderNotice>();
@@ -149,6 +150,7 @@ export class ObjectChangeSocketService {
         const { event } = readEvent(object); // a survey names its creator as an event does
         if (!this.isOwn(event)) this.announce(event, 'pollEdited', { poll: event.name });
       },
+      [`${Change.Deleted} ${Poll}`]: this.publish(this.pollDeleted$, readPoll),
       [`${Change.AnswerStored} ${Poll}`]: this.publish(this.answerStored$, readPoll),
       [`${Change.Moved} ${Event}`]: toEventDeleted,
       [`${Change.Deleted} ${Event}`]: toEventDeleted,

@@ -92,7 +92,11 @@ export class SurveyListComponent {
     });
     effect(() => {
       const surveys = this.surveys();
-      untracked(() => this.table.show(surveys));
+      untracked(() => {
+        this.table.show(surveys);
+        // An empty list has no table that could report it.
+        this.selectedItemsChanged(this.table.getSelectedRows());
+      });
     });
   }
 

@@ -99,6 +99,9 @@ export class SurveyListTableDataManager extends LazyTableLoader<Listed> {
     const { order, criteriaKey } = this.model.sorting!.config;
     const key = criteriaKey as keyof SurveyDetails;
     const sign = order === SortingOrder.Asc ? 1 : -1;
+    // "Select all" meant the rows shown then: one that comes later must not be deleted with them.
+    const shownIds = new Set<number | null>(this.items.map(({ id }) => id));
+    if (surveys.some(({ id }) => !shownIds.has(id))) this.model.allItemsSelected = false;
     this.items = (surveys as Listed[]).toSorted((a, b) => sign * compare(a[key], b[key]));
     this.refreshRows();
   }

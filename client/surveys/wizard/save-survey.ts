@@ -13,6 +13,9 @@ async function all(calls: Promise<unknown>[]): Promise<void> {
   for (const result of await Promise.allSettled(calls)) if (result.status === 'rejected') throw result.reason;
 }
 
+/** The form is that of a draft, but the survey is published and can no longer become what the form holds. */
+export class AlreadyPublishedError extends Error {}
+
 /**
  * Makes the server's survey equal to the form, and publishes it last. Throws at the first stage that fails.
  * What has been created by then has its id in the form, so that the next attempt goes on with it.
@@ -28,9 +31,16 @@ export async function saveSurvey(service: SurveyService, form: SurveyForm, publi
       ),
     );
 
-  const stored = details.id && !form.isRunning ? await loadSurvey(service, details.id) : null;
-  if (form.isRunning || (form.wasPublishSent && stored?.details.publishedAt)) {
+  if (form.isRunning) {
     if (form.invited.length) await invite();
+    await ask(service.edit(survey));
+    return;
+  }
+
+  const stored = details.id ? await loadSurvey(service, details.id) : null;
+  if (stored?.details.publishedAt) {
+    // By an attempt whose answer was lost, or on another device.
+    if (!publish || form.sentForPublishing !== form.fixedContent) throw new AlreadyPublishedError();
     await ask(service.edit(survey));
     return;
   }
@@ -43,7 +53,7 @@ export async function saveSurvey(service: SurveyService, form: SurveyForm, publi
   await all(questions.map((question, position) => saveQuestion(service, details.id!, question, position)));
   if (form.invited.length || stored?.details.membersCount) await invite();
   if (!publish) return;
-  form.wasPublishSent = true;
+  form.sentForPublishing = form.fixedContent;
   await ask(service.publish(details.id!));
 }
 

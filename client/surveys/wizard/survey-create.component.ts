@@ -42,7 +42,7 @@ import { SurveyQuestionComponent } from '../answering/survey-question.component'
 import { SurveyFactComponent, SurveyFactsComponent } from '../survey-facts.component';
 import { InvitePanelComponent, injectWritableChannels } from './invite-panel.component';
 import { QuestionEditorComponent } from './question-editor.component';
-import { loadSurveyForm, saveSurvey } from './save-survey';
+import { AlreadyPublishedError, loadSurveyForm, saveSurvey } from './save-survey';
 import { SurveyForm } from './survey-form';
 import { SurveyOverlayCloseBtnComponent } from './survey-overlay-close-btn.component';
 
@@ -164,6 +164,8 @@ export class SurveyCreateComponent implements OnInit {
     try {
       await saveSurvey(this.service, form, publish);
     } catch (error) {
+      if (error instanceof AlreadyPublishedError)
+        return this.errorMessage.set('dashboard.surveys.surveyCreate.create.alreadyPublished');
       console.error('[ERROR] SurveyCreateComponent.saveStep failed to save the survey', error);
       return this.errorMessage.set(
         this.surveyId()

@@ -32,8 +32,8 @@ export class SurveyForm {
   users: User[] = [];
   channels: Chat[] = [];
   alreadyInvitedChannels: Chat[] = [];
-  /** The survey may be published although no answer has said so. */
-  wasPublishSent = false;
+  /** `fixedContent` when publishing was last asked for, which may have worked although no answer has said so. */
+  sentForPublishing: string | null = null;
   /** Published: only name, description and schedule can change, and people can be added. */
   readonly isRunning: boolean;
 
@@ -61,6 +61,18 @@ export class SurveyForm {
 
   get invited(): readonly (User | Chat)[] {
     return this.activeInvitingTab === SurveyInviteType.Users ? this.users : this.channels;
+  }
+
+  /** What publishing settles, as a text to compare. */
+  get fixedContent(): string {
+    const questions = this.questions.map(({ name, type, answerLimit, answers }) => [
+      name,
+      type,
+      answerLimit,
+      answers,
+    ]);
+    const inviteIds = this.invited.map(({ id }) => id);
+    return JSON.stringify([this.details.privacyType, questions, this.activeInvitingTab, inviteIds]);
   }
 
   /** The first rule that stands in the way of a step. */
