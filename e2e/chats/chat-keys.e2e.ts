@@ -33,8 +33,11 @@ test('a bad key is replaced although neither member hears of the other', async (
   faults.disconnectPush();
 
   await openChat(page, 'Mara Lindqvist');
+  // Not the banner that confirms it: the notice of the lost connection may replace that at any moment.
+  const answered = page.waitForResponse('**/security/reset_content_key');
   await page.getByRole('button', { name: 'Request', exact: true }).click();
-  await expect(page.getByText('The key for this chat was requested')).toBeVisible();
+  await (await answered).finished();
+  expect(state.chatMembers.get(own.id)!.key_requested).not.toBeNull();
   await openChat(page, 'canteen');
 
   await openChat(other, 'Lene Marwick');
