@@ -101,7 +101,7 @@ test('two people see each other typing, writing and reading, and miss nothing af
   server.faults.disconnectPush();
   writeInCanteen(server, 130, { word: 'Missed' });
   server.faults.restorePush();
-  await expect(page.getByText('Missed 130')).toBeVisible({ timeout: 30_000 });
+  await expect(page.getByText('Missed 130')).toBeVisible();
   const drawn = await page.locator('app-chat-message .message-text').allInnerTexts();
   const numbers = drawn.flatMap((text) => /^Missed (\d+)/.exec(text)?.slice(1).map(Number) ?? []);
   expect(numbers).toEqual(numbers.map((_, at) => 130 - numbers.length + 1 + at));

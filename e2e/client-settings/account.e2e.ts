@@ -15,7 +15,7 @@ const NEW_PASSWORD = 'Three boats at noon 7!';
 
 const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click();
 const fill = (page: Page, label: string, text: string) => page.getByLabel(label, { exact: true }).fill(text);
-const says = (page: Page, text: string) => expect(page.getByText(text)).toBeVisible({ timeout: 30_000 });
+const says = (page: Page, text: string) => expect(page.getByText(text)).toBeVisible();
 const open = (page: Page, name: string) =>
   page.locator('app-settings-nav').getByRole('link', { name }).click();
 

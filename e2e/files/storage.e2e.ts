@@ -128,7 +128,7 @@ test('the list pages past its folders, and follows changes made elsewhere, also 
   server.faults.disconnectPush();
   addFile('Missed');
   server.faults.restorePush();
-  await expect(grid).toHaveAttribute('aria-rowcount', '84', { timeout: 30_000 });
+  await expect(grid).toHaveAttribute('aria-rowcount', '84');
   await expect(page.getByText('2 selected')).toBeVisible();
 
   await elsewhere.call('/folder/delete', { folder_id: projects });

@@ -49,7 +49,7 @@ test('messages written quickly arrive once, in order and readable, whatever the 
     server.faults.next('/message/send', fault);
   await a.write(CONVERSATION, texts('secret', 6));
   await a.write(CHANNEL, texts('open', 6));
-  await expect.poll(() => storedIn(CHANNEL).length - before[CHANNEL], { timeout: 30_000 }).toBeGreaterThan(2);
+  await expect.poll(() => storedIn(CHANNEL).length - before[CHANNEL]).toBeGreaterThan(2);
   server.faults.disconnectPush();
   await b.write(CONVERSATION, texts('answer', 3));
   server.faults.restorePush();
