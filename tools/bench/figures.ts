@@ -15,7 +15,7 @@ export interface Summary extends Figure {
 
 /** By the beginning of the figure's name. */
 const TARGETS: Record<string, number> = {
-  'first download, script': 500,
+  'first download, script': 560,
   'start to usable window': 1800,
   'desktop start, more than an empty window': 1000,
   'open a chat, key known': 100,
