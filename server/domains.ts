@@ -1,5 +1,6 @@
 // The domains of the server, one line each. Their demo data is added in alphabetical order.
 export { domain as account } from './account';
+export { domain as audit } from './audit';
 export { domain as auth } from './auth';
 export { domain as broadcasts } from './broadcasts';
 export { domain as calendar } from './calendar';

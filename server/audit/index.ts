@@ -1,0 +1,9 @@
+import type { Domain } from '../kernel/domain';
+import { auditTables } from './tables';
+import './paths';
+
+declare module '../kernel/state' {
+  interface State extends ReturnType<typeof auditTables> {}
+}
+
+export const domain: Domain = { tables: auditTables };

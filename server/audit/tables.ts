@@ -1,0 +1,36 @@
+import type { Store } from '../kernel/store';
+
+export type AuditCategory =
+  | 'useraccount'
+  | 'useraccountsecurity'
+  | 'auth'
+  | 'channel'
+  | 'channelsecurity'
+  | 'company'
+  | 'companysetting'
+  | 'companysecurity'
+  | 'messaging'
+  | 'ratelimit'
+  | 'group'
+  | 'groupsecurity'
+  | 'storage'
+  | 'calendar'
+  | 'server';
+
+/** One administrative change. It travels as it is stored; a text that does not apply is empty. */
+export interface AuditRecord {
+  id: number;
+  time: number;
+  /** 0 for what concerns the whole server. */
+  company_id: number;
+  category: AuditCategory;
+  action: string;
+  action_params: string;
+  old: string;
+  new: string;
+  ip_address: string;
+  /** JSON: who did it, as they were called then. */
+  user: string;
+}
+
+export const auditTables = (store: Store) => ({ auditLog: store.table<AuditRecord>('audit_log') });
