@@ -131,6 +131,9 @@ const rows: Row[] = [
     [who, '/collaboard/delete', () => ({ collaboard_link_id: ids.boardLink.id })],
   ]),
 
+  // Organisation settings
+  ['colleague', '/manage/setSettingsKey', () => ({ company_id: ids.company, settings_key: 'share_links', settings_value: 0 })],
+
   // Marketplace
   ['colleague', '/manage/list_marketplace_modules', () => ({ company_id: ids.company, language: 'en' })],
   ['colleague', '/manage/get_marketplace_module_texts', () => ({ company_id: ids.company, module_id: 1, language: 'en' })],

@@ -1,4 +1,5 @@
 import type { Domain } from '../kernel/domain';
 import './paths';
+import './settings.paths';
 
 export const domain: Domain = {};

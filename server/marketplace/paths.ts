@@ -1,9 +1,8 @@
 import { requirePermission } from '../people/access';
-import { tellChange } from '../chats/events';
+import { tellCompanyChanged } from '../company/events';
 import { integer, shortText } from '../kernel/fields';
 import { path, type Call } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
-import { membersOfCompany } from '../people/directory';
 import { unixNow } from '../kernel/clock';
 import { catalogue, dialogTexts, languageOf, type Tool } from './catalogue';
 import { iconAddress, slideAddresses } from './pictures';
@@ -77,8 +76,6 @@ function switchTool(call: Call, companyId: number, toolId: number, on: boolean) 
   const others = company.marketplace_modules.filter((other) => other !== identifier);
   state.companies.update(company, { marketplace_modules: on ? [...others, identifier] : others });
   if (on) state.toolActivations.put({ id: `${companyId}/${toolId}`, time: unixNow(), user_id: user.id });
-  // Clients answer this event by loading their organisations again.
-  const memberIds = membersOfCompany(state, companyId).map((member) => member.user.id);
-  tellChange(call, memberIds, 'changed', 'company_membership', () => ({ company_id: companyId }));
+  tellCompanyChanged(call, companyId);
   return { success: true };
 }
