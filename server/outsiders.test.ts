@@ -58,6 +58,10 @@ function prepare({ state }: RunningServer) {
     personalFile: state.filesBySpace.first(spaceOf('personal', lene))!.id,
     personalFolder: folderIn(spaceOf('personal', lene)),
     publicFolder: folderIn(placeOfChat(open)),
+    sync: state.syncs.add({
+      ...{ user_id: lene, device_id: 'desk', path: '/lene', path_exists: true },
+      ...{ space: placeOfChat(open), folder_id: folderIn(placeOfChat(open)) },
+    }),
   };
 }
 
@@ -73,6 +77,11 @@ const firstPage = {
 const upload = (folder_type: string, folder_type_id: number) => ({
   ...{ filename: 'a.txt', mime: 'text/plain', filesize: 1, num_total_chunks: 1, chunk_size: 5242880 },
   ...{ folder_type, folder_type_id, folder_id: 0 },
+});
+const syncUpload = (type: string, type_id: number, folder: number) => ({
+  ...{ resumableChunkNumber: 1, resumableChunkSize: 5242880, resumableTotalChunks: 0, resumableTotalSize: 0 },
+  ...{ resumableCurrentChunkSize: 0, resumableIdentifier: 'a', resumableType: 'text/plain' },
+  ...{ resumableFilename: 'a.txt', resumableRelativePath: 'a.txt', type, type_id, folder, encrypted: false },
 });
 const event = (type: string) => ({
   ...{ type, company_id: ids.company, name: 'Mine', start: 0, end: 60, allday: '0', repeat: 'none' },
@@ -149,6 +158,19 @@ const rows: Row[] = [
   ['colleague', '/folder/rename', () => ({ folder_id: ids.publicFolder, name: 'Mine' })],
   ['colleague', '/folder/move', () => ({ folder_id: ids.publicFolder, parent_id: 0 })],
   ['colleague', '/folder/delete', () => ({ folder_id: ids.publicFolder })],
+
+  // File sync
+  ['colleague', '/folder/set_sync_status', () => ({ folder_id: ids.personalFolder, path: '/mine' })],
+  ['former', '/folder/set_sync_status', () => ({ folder_id: ids.publicFolder, path: '/mine' })],
+  ['colleague', '/folder/get_recursive', () => ({ ...storage('personal', outsiders.colleague.user.id), folder_id: ids.personalFolder })],
+  ['former', '/folder/get_recursive', () => ({ ...storage('channel', ids.publicChannel), folder_id: ids.publicFolder })],
+  ['colleague', '/folder/list_sync_changes', () => ({ sync_id: ids.sync.id, last_sync_change_id: 0 })],
+  ['colleague', '/folder/delete_sync', () => ({ sync_id: ids.sync.id, folder_id: ids.sync.folder_id })],
+  ['colleague', '/folder/delete_sync_localinfo', () => ({ sync_id: ids.sync.id, folder_id: ids.sync.folder_id, file_id: 1 })],
+  ['colleague', '/file/delete', () => ({ file_id: ids.personalFile })],
+  ['colleague', '/file/upload', () => syncUpload('personal', ids.lene, 0)],
+  ['colleague', '/file/upload', () => syncUpload('personal', outsiders.colleague.user.id, ids.personalFolder)],
+  ['colleague', '/file/upload', () => syncUpload('channel', ids.publicChannel, ids.publicFolder)],
 
   // Files
   ['colleague', '/file/info', () => ({ file_id: ids.file })],

@@ -80,6 +80,7 @@ export const TOOLS = [
   'voip',
   'broadcasts',
   'read-only-channels',
+  'sync',
   'giphy',
   'webhooks',
   'collaboard',

@@ -3,24 +3,58 @@ import type { State } from '../kernel/state';
 import { readersOf } from '../chats/access';
 import { tellChange } from '../chats/events';
 import { chatAt, type ChatPlace } from '../chats/tables';
-import { partsOf, type FileRecord, type FolderRecord, type Space } from './tables';
+import { noteSyncChange } from './syncs';
+import { partsOf, type FileRecord, type FolderRecord, type Space, type SyncChangeRecord } from './tables';
 import { fileView, folderView } from './views';
 
 type Teller = Pick<Call, 'state' | 'push'>;
+type Action = SyncChangeRecord['action'];
+
 /** Clients know no event for a new name, so renaming counts as moving. */
-type Change = 'created' | 'moved' | 'deleted';
+const EVENTS: Record<Action, string> = {
+  create: 'created',
+  rename: 'moved',
+  move: 'moved',
+  delete: 'deleted',
+};
 
 /** Notifies the owner, the people of the file's storage, and those of every chat that it was sent to. */
-export function tellFile(teller: Teller, file: Readonly<FileRecord>, change: Change): void {
+export function tellFile(
+  teller: Teller,
+  file: Readonly<FileRecord>,
+  action: Action,
+  formerFolderId?: number,
+): void {
   const { state } = teller;
-  const spaces = [file.space, ...(change === 'created' ? [] : chatsHolding(state, file).keys())];
+  const change = {
+    action,
+    file_id: file.id,
+    folder_id: 0,
+    parent_folder_id: file.folder_id,
+    name: file.name,
+  };
+  noteSyncChange(state, file.space, change, formerFolderId);
+  const spaces = [file.space, ...(action === 'create' ? [] : chatsHolding(state, file).keys())];
   const people = [file.owner_id, ...spaces.flatMap((space) => peopleOf(state, space))];
-  tellChange(teller, people, change, 'file', (viewer) => fileView(viewer, file));
+  tellChange(teller, people, EVENTS[action], 'file', (viewer) => fileView(viewer, file));
 }
 
-export function tellFolder(teller: Teller, folder: Readonly<FolderRecord>, change: Change): void {
+export function tellFolder(
+  teller: Teller,
+  folder: Readonly<FolderRecord>,
+  action: Action,
+  formerParentId?: number,
+): void {
+  const change = {
+    action,
+    file_id: 0,
+    folder_id: folder.id,
+    parent_folder_id: folder.parent_id,
+    name: folder.name,
+  };
+  noteSyncChange(teller.state, folder.space, change, formerParentId);
   const people = peopleOf(teller.state, folder.space);
-  tellChange(teller, people, change, 'folder', (viewer) => folderView(viewer, folder));
+  tellChange(teller, people, EVENTS[action], 'folder', (viewer) => folderView(viewer, folder));
 }
 
 /** The chats that a file was sent to, each with the time of the latest such message. */

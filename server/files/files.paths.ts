@@ -20,6 +20,12 @@ import { fileView } from './views';
 
 export const spaceType = oneOf('personal', 'channel', 'conversation');
 
+export const extensionOf = (name: string): string => /\.([^.]+)$/.exec(name)?.[1].toLowerCase() ?? '';
+
+export function requireFileName(name: string): void {
+  if (!name.trim() || /[/\\\p{Cc}]/u.test(name)) refuse('invalid_value', 'This is no name for a file');
+}
+
 path('/file/info', { file_id: integer }, (call, { file_id }) => ({
   file: fileView(call, requireFile(call, file_id)),
 }));
@@ -49,17 +55,18 @@ path('/file/shares', { file_id: integer }, (call, { file_id }) => {
 path('/file/rename', { file_id: integer, name: shortText }, (call, { file_id, name }) => {
   const file = requireOwnFile(call, file_id);
   requireChangeable(call, file.space);
-  if (!name.trim() || /[/\\\p{Cc}]/u.test(name)) refuse('invalid_value', 'This is no name for a file');
-  call.state.files.update(file, { name, ext: /\.([^.]+)$/.exec(name)?.[1].toLowerCase() ?? '' });
-  tellFile(call, file, 'moved');
+  requireFileName(name);
+  call.state.files.update(file, { name, ext: extensionOf(name) });
+  tellFile(call, file, 'rename');
   return { success: true };
 });
 
 path('/file/move', { file_id: integer, parent_id: integer }, (call, { file_id, parent_id }) => {
   const file = requireOwnFile(call, file_id);
   requireWritableFolder(call, file.space, parent_id);
+  const formerFolderId = file.folder_id;
   call.state.files.update(file, { folder_id: parent_id });
-  tellFile(call, file, 'moved');
+  tellFile(call, file, 'move', formerFolderId);
   return { success: true };
 });
 
@@ -84,38 +91,47 @@ path(
       times_downloaded: 0,
     });
     state.contents.copy(id, copy.id);
-    tellFile(call, copy, 'created');
+    tellFile(call, copy, 'create');
     return { file: fileView(call, copy) };
   },
 );
 
-path('/file/delete', { file_ids: jsonIntegers }, (call, { file_ids }) => {
-  const files = [...new Set(file_ids)].map((id) => requireOwnFile(call, id));
-  for (const file of files) deleteFile(call, file);
-  return { success: true };
-});
+path(
+  '/file/delete',
+  { file_id: optional(integer), file_ids: optional(jsonIntegers) },
+  (call, { file_id, file_ids }) => {
+    const ids = file_ids ?? [file_id ?? refuse('missing_values', '"file_id" is missing')];
+    const files = [...new Set(ids)].map((id) => requireOwnFile(call, id));
+    for (const file of files) deleteFile(call, file);
+    return { success: true };
+  },
+);
 
 export function deleteFile(call: Call, file: Readonly<FileRecord>): void {
   const { state } = call;
   for (const { id } of state.fileKeysByFile.get(file.id)) state.fileKeys.delete(id);
   state.contents.delete(file.id);
   state.files.delete(file.id);
-  tellFile(call, file, 'deleted');
+  tellFile(call, file, 'delete');
 }
 
-path('/file/quota', { type: spaceType, type_id: integer }, (call, { type, type_id }) => {
-  requireSpace(call, type, type_id);
-  const { quota } = call.user;
-  const { personal, used } = usageOf(call.state, call.user.id);
-  return {
-    quota: {
-      absolute: amount(quota),
-      used: { ...amount(used), percent: percentOf(used, quota) },
-      personal_used: { ...amount(personal), percent: percentOf(personal, quota) },
-      free: amount(Math.max(0, quota - used)),
-    },
-  };
-});
+path(
+  '/file/quota',
+  { type: optional(spaceType), type_id: optional(integer) },
+  (call, { type = 'personal', type_id = call.user.id }) => {
+    requireSpace(call, type, type_id);
+    const { quota } = call.user;
+    const { personal, used } = usageOf(call.state, call.user.id);
+    return {
+      quota: {
+        absolute: amount(quota),
+        used: { ...amount(used), percent: percentOf(used, quota) },
+        personal_used: { ...amount(personal), percent: percentOf(personal, quota) },
+        free: amount(Math.max(0, quota - used)),
+      },
+    };
+  },
+);
 
 const UNITS = ['KB', 'MB', 'GB', 'TB'];
 

@@ -4,6 +4,7 @@ import { answerDownload } from './download';
 import { fileTables } from './tables';
 import './files.paths';
 import './paths';
+import './sync.paths';
 import './upload.paths';
 
 declare module '../kernel/state' {

@@ -24,6 +24,7 @@ import {
 import { tellFolder } from './events';
 import { deleteFile, spaceType } from './files.paths';
 import { insideFolder } from './folders';
+import { deleteSync } from './syncs';
 import { partsOf, type FileRecord, type Space } from './tables';
 import { fileView, folderView } from './views';
 
@@ -46,7 +47,7 @@ path(
     folder_id: integer,
     type: spaceType,
     type_id: integer,
-    folder_only: oneOf('yes', 'no'),
+    folder_only: oneOf('yes', 'no', 'true', 'false'),
     offset: optional(integer),
     limit: optional(integer),
     search: optional(text),
@@ -77,17 +78,16 @@ path(
     return {
       content: {
         folder: folders.map((folder) => folderView(call, folder)),
-        files:
-          form.folder_only === 'yes'
-            ? []
-            : page(sortFiles(files, sorting), form.offset, form.limit).map((file) => fileView(call, file)),
+        files: ['yes', 'true'].includes(form.folder_only)
+          ? []
+          : page(sortFiles(files, sorting), form.offset, form.limit).map((file) => fileView(call, file)),
         permission: form.type === 'personal' ? 'rwd' : mayChangeSpace(call, space) ? 'rw' : 'r',
       },
     };
   },
 );
 
-path('/folder/info', { folder_id: integer, type_id: integer }, (call, { folder_id }) => ({
+path('/folder/info', { folder_id: integer, type_id: optional(integer) }, (call, { folder_id }) => ({
   content: folderView(call, requireFolder(call, folder_id)),
 }));
 
@@ -119,7 +119,7 @@ path(
       creator: call.user.id,
       created: unixNow(),
     });
-    tellFolder(call, folder, 'created');
+    tellFolder(call, folder, 'create');
     return { folder: folderView(call, folder) };
   },
 );
@@ -138,7 +138,7 @@ path('/folder/rename', { folder_id: integer, name: shortText }, (call, { folder_
   requireChangeable(call, folder.space);
   if (folder.name !== name.trim()) {
     call.state.folders.update(folder, { name: requireFreeName(call, folder.space, folder.parent_id, name) });
-    tellFolder(call, folder, 'moved');
+    tellFolder(call, folder, 'rename');
   }
   return { success: true };
 });
@@ -151,8 +151,9 @@ path('/folder/move', { folder_id: integer, parent_id: integer }, (call, { folder
   }
   if (folder.parent_id !== parent_id) {
     requireFreeName(call, folder.space, parent_id, folder.name);
+    const formerParentId = folder.parent_id;
     call.state.folders.update(folder, { parent_id });
-    tellFolder(call, folder, 'moved');
+    tellFolder(call, folder, 'move', formerParentId);
   }
   return { success: true };
 });
@@ -168,7 +169,9 @@ path('/folder/delete', { folder_id: integer }, (call, { folder_id }) => {
     refuse('no_permission', 'Others have files in this folder');
   for (const file of files) deleteFile(call, file);
   for (const id of inside) state.folders.delete(id);
-  tellFolder(call, folder, 'deleted');
+  for (const sync of state.syncsBySpace.get(folder.space))
+    if (inside.has(sync.folder_id)) deleteSync(state, sync.id);
+  tellFolder(call, folder, 'delete');
   return { success: true };
 });
 

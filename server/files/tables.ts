@@ -53,15 +53,45 @@ export interface UploadContextRecord {
   last_used: number;
 }
 
+/** A cloud folder that one device of a user keeps in step with a local folder. It outlasts the device's session. */
+export interface SyncRecord {
+  id: number;
+  user_id: number;
+  device_id: string;
+  folder_id: number;
+  space: Space;
+  path: string;
+  path_exists: boolean;
+}
+
+/** What happened to a file or folder below a synced folder; the id of the other kind is 0. */
+export interface SyncChangeRecord {
+  id: number;
+  sync_id: number;
+  action: 'create' | 'rename' | 'move' | 'delete';
+  file_id: number;
+  folder_id: number;
+  parent_folder_id: number;
+  name: string;
+  action_time: number;
+}
+
 export function fileTables(store: Store) {
   const files = store.table<FileRecord>('files');
   const folders = store.table<FolderRecord>('folders');
+  const syncs = store.table<SyncRecord>('syncs');
+  const syncChanges = store.table<SyncChangeRecord>('syncChanges');
   return {
     files,
     filesBySpace: files.index((file) => file.space),
     filesByMxcUri: files.index((file) => file.mxc_uri),
     folders,
     foldersBySpace: folders.index((folder) => folder.space),
+    syncs,
+    syncsByUser: syncs.index((sync) => sync.user_id),
+    syncsBySpace: syncs.index((sync) => sync.space),
+    syncChanges,
+    syncChangesBySync: syncChanges.index((change) => change.sync_id),
     contents: new Contents(store),
     uploadContexts: store.table<UploadContextRecord>('uploadContexts'),
     partialUploadPath: (contextId: string) => join(store.folder('uploads'), contextId),

@@ -1,14 +1,15 @@
 import { createHash, randomUUID } from 'node:crypto';
 import { createReadStream } from 'node:fs';
 import { open, rm, writeFile } from 'node:fs/promises';
-import { boolean, integer, optional, shortText, text } from '../kernel/fields';
+import { boolean, integer, oneOf, optional, shortText, text } from '../kernel/fields';
 import { path, type Call } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
+import { hashOf } from '../kernel/session';
 import type { State } from '../kernel/state';
 import { unixNow } from '../kernel/clock';
 import { requireSpace, requireWritableFolder } from './access';
 import { tellFile } from './events';
-import { spaceType } from './files.paths';
+import { extensionOf, requireFileName, spaceType } from './files.paths';
 import { usageOf } from './folders';
 import { partsOf, type FileRecord, type UploadContextRecord } from './tables';
 import { fileView } from './views';
@@ -38,7 +39,6 @@ path(
     preview_image_base64: optional(text),
   },
   async (call, form) => {
-    const { state, user } = call;
     const { filename: name, encrypted = false, width = 0, height = 0 } = form;
     const { file_access_key: key, file_access_key_iv: keyIv } = form;
     const lastChunkBytes = form.filesize - (form.num_total_chunks - 1) * CHUNK_BYTES;
@@ -51,11 +51,11 @@ path(
 
     const file: UploadContextRecord['file'] = {
       name,
-      ext: /\.([^.]+)$/.exec(name)?.[1].toLowerCase() ?? '',
+      ext: extensionOf(name),
       mime: form.mime,
       space: requireSpace(call, form.folder_type, form.folder_type_id),
       folder_id: form.folder_id,
-      owner_id: user.id,
+      owner_id: call.user.id,
       size_byte: form.filesize,
       last_download: null,
       times_downloaded: 0,
@@ -65,19 +65,9 @@ path(
       preview: form.preview_image_base64,
       mxc_uri: encrypted && !key ? `mxc://tolvarin/${randomUUID()}` : undefined,
     };
-    requireRoom(call, file);
     const id = randomUUID();
-    await dropExpiredContexts(state);
-    await writeFile(state.partialUploadPath(id), '');
-    state.uploadContexts.put({
-      id,
-      file,
-      wrapped_key: key ? { key, iv: keyIv! } : null,
-      total_chunks: form.num_total_chunks,
-      received_chunks: 0,
-      file_id: null,
-      last_used: unixNow(),
-    });
+    const wrapped_key = key ? { key, iv: keyIv! } : null;
+    await beginUpload(call, { id, file, wrapped_key, total_chunks: form.num_total_chunks });
     return { identifier: id };
   },
 );
@@ -86,32 +76,101 @@ path(
   '/file/upload_chunk',
   { identifier: shortText, current_chunk_number: integer, current_chunk_size: integer },
   (call, { identifier, current_chunk_number: number, current_chunk_size: size }) =>
-    inTurn(identifier, async () => {
-      const { state, user } = call;
-      const context = state.uploadContexts.get(identifier);
-      if (!context || context.file.owner_id !== user.id || isExpired(context))
-        return refuse('upload_context_not_found', 'There is no such upload');
-      const isLast = number === context.total_chunks;
-      if (context.file_id !== null) {
-        const stored = isLast && state.files.get(context.file_id);
-        return stored ? { file: fileView(call, stored) } : refuse('invalid_value', 'This upload is over');
-      }
-
-      if (number < 1 || number > context.total_chunks || number > context.received_chunks + 1)
-        refuse('invalid_value', `Chunk ${context.received_chunks + 1} comes next`);
-      const position = (number - 1) * CHUNK_BYTES;
-      const expected = isLast ? context.file.size_byte - position : CHUNK_BYTES;
-      const part = call.fileParts.get('-') ?? refuse('missing_values', 'The chunk is missing');
-      if (part.size !== expected || size !== expected)
-        refuse('invalid_value', `This chunk must have ${expected} bytes`);
-      requireWritableFolder(call, context.file.space, context.file.folder_id);
-
-      await writeAt(state.partialUploadPath(identifier), position, part);
-      const received_chunks = Math.max(context.received_chunks, number);
-      state.uploadContexts.update(context, { received_chunks, last_used: unixNow() });
-      return isLast ? { file: fileView(call, await storeFile(call, context)) } : { success: true };
-    }),
+    inTurn(identifier, () => takeChunk(call, identifier, { number, size, partName: '-' })),
 );
+
+// The file sync's upload: the sender names it, and every chunk describes the whole file.
+path(
+  '/file/upload',
+  {
+    resumableChunkNumber: integer,
+    resumableChunkSize: integer,
+    resumableCurrentChunkSize: integer,
+    resumableTotalSize: integer,
+    resumableType: shortText,
+    resumableIdentifier: shortText,
+    resumableFilename: shortText,
+    resumableRelativePath: shortText,
+    resumableTotalChunks: integer,
+    folder: integer,
+    type: spaceType,
+    type_id: integer,
+    encrypted: oneOf('false'),
+  },
+  (call, form) => {
+    const { resumableFilename: name, resumableTotalSize: size_byte, resumableChunkNumber: number } = form;
+    const chunks = Math.ceil(size_byte / CHUNK_BYTES);
+    if (form.resumableChunkSize !== CHUNK_BYTES || size_byte < 0 || form.resumableTotalChunks !== chunks)
+      refuse('invalid_value', 'The size and the number of chunks do not fit together');
+    requireFileName(name);
+    const file: UploadContextRecord['file'] = {
+      name,
+      ext: extensionOf(name),
+      mime: form.resumableType,
+      space: requireSpace(call, form.type, form.type_id),
+      folder_id: form.folder,
+      owner_id: call.user.id,
+      size_byte,
+      last_download: null,
+      times_downloaded: 0,
+      dimensions: null,
+      encrypted: false,
+      e2e_iv: null,
+    };
+    // The id becomes a name on disk, and two devices may choose the same identifier.
+    const id = hashOf(JSON.stringify([call.user.id, call.device.device_id, form.resumableIdentifier]));
+    return inTurn(id, async () => {
+      const begun = call.state.uploadContexts.get(id);
+      if (begun && begun.file.size_byte !== size_byte)
+        refuse('invalid_value', 'The size of the file has changed');
+      // An empty file counts no chunks, but comes as one.
+      if (!begun && number === 1)
+        await beginUpload(call, { id, file, wrapped_key: null, total_chunks: chunks || 1 });
+      return takeChunk(call, id, { number, size: form.resumableCurrentChunkSize, partName: 'file' });
+    });
+  },
+);
+
+async function beginUpload(
+  call: Call,
+  upload: Pick<UploadContextRecord, 'id' | 'file' | 'wrapped_key' | 'total_chunks'>,
+): Promise<void> {
+  const { state } = call;
+  requireRoom(call, upload.file);
+  await dropExpiredContexts(state);
+  await writeFile(state.partialUploadPath(upload.id), '');
+  state.uploadContexts.put({ ...upload, received_chunks: 0, file_id: null, last_used: unixNow() });
+}
+
+async function takeChunk(
+  call: Call,
+  identifier: string,
+  { number, size, partName }: { number: number; size: number; partName: string },
+) {
+  const { state, user } = call;
+  const context = state.uploadContexts.get(identifier);
+  if (!context || context.file.owner_id !== user.id || isExpired(context))
+    return refuse('upload_context_not_found', 'There is no such upload');
+  const isLast = number === context.total_chunks;
+  if (context.file_id !== null) {
+    const stored = isLast && state.files.get(context.file_id);
+    return stored ? { file: fileView(call, stored) } : refuse('invalid_value', 'This upload is over');
+  }
+
+  if (number < 1 || number > context.total_chunks || number > context.received_chunks + 1)
+    refuse('invalid_value', `Chunk ${context.received_chunks + 1} comes next`);
+  const position = (number - 1) * CHUNK_BYTES;
+  const expected = isLast ? context.file.size_byte - position : CHUNK_BYTES;
+  const part = call.fileParts.get(partName) ?? refuse('missing_values', 'The chunk is missing');
+  if (part.size !== expected || size !== expected)
+    refuse('invalid_value', `This chunk must have ${expected} bytes`);
+  requireWritableFolder(call, context.file.space, context.file.folder_id);
+
+  await writeAt(state.partialUploadPath(identifier), position, part);
+  const received_chunks = Math.max(context.received_chunks, number);
+  state.uploadContexts.update(context, { received_chunks, last_used: unixNow() });
+  return isLast ? { file: fileView(call, await storeFile(call, context)) } : { success: true };
+}
 
 const isIv = (hex: string | undefined): boolean => /^[\da-f]{32}$/i.test(hex ?? '');
 
@@ -146,7 +205,7 @@ async function storeFile(call: Call, context: Readonly<UploadContextRecord>): Pr
     state.fileKeys.put({ id, file_id: file.id, target, target_id, ...context.wrapped_key });
   }
   state.uploadContexts.update(context, { file_id: file.id });
-  tellFile(call, file, 'created');
+  tellFile(call, file, 'create');
   return file;
 }
 

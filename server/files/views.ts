@@ -1,6 +1,6 @@
 import type { Viewer } from '../chats/views';
 import { memberId, placeOf } from '../chats/tables';
-import { partsOf, type FileRecord, type FolderRecord } from './tables';
+import { partsOf, type FileRecord, type FolderRecord, type SyncRecord } from './tables';
 import { userView } from '../people/views';
 
 const KILOBYTE = 1024;
@@ -45,6 +45,8 @@ export function fileView(viewer: Viewer, file: Readonly<FileRecord>) {
 
 export function folderView({ state, user }: Viewer, folder: Readonly<FolderRecord>) {
   const { type, id } = partsOf(folder.space);
+  // Where colleagues keep the folder on their computers is their own business.
+  const syncs = state.syncsByUser.get(user.id).filter((sync) => sync.folder_id === folder.id);
   return {
     id: folder.id,
     name: folder.name,
@@ -55,8 +57,37 @@ export function folderView({ state, user }: Viewer, folder: Readonly<FolderRecor
     created: folder.created,
     size: { kb: Math.ceil(sizeOfFolder(state, folder) / KILOBYTE) },
     permission: folder.creator === user.id ? 'rwd' : 'rw',
-    syncs: [],
+    is_sync_folder: syncs.length > 0,
+    syncs: syncs.map(syncView),
   };
+}
+
+export const syncView = ({ id, folder_id, device_id, path, path_exists }: Readonly<SyncRecord>) => ({
+  id,
+  folder_id,
+  device_id,
+  path,
+  path_exists,
+});
+
+interface Tree {
+  id: number;
+  name: string;
+  folders: Tree[];
+  files: Pick<FileRecord, 'id' | 'name' | 'md5' | 'size_byte' | 'encrypted'>[];
+}
+
+/** A folder with everything below it. It may hold thousands of files, so each has only what a comparison needs. */
+export function treeView({ state }: Viewer, root: Readonly<FolderRecord>) {
+  const folders = state.foldersBySpace.get(root.space);
+  const trees = new Map<number, Tree>(
+    folders.map(({ id, name }) => [id, { id, name, folders: [], files: [] }]),
+  );
+  for (const { id, parent_id } of folders) trees.get(parent_id)?.folders.push(trees.get(id)!);
+  for (const { id, name, md5, size_byte, encrypted, folder_id } of state.filesBySpace.get(root.space))
+    trees.get(folder_id)?.files.push({ id, name, md5, size_byte, encrypted });
+  const { type, id: type_id } = partsOf(root.space);
+  return { ...trees.get(root.id)!, type, type_id };
 }
 
 function sizeOfFolder(state: Viewer['state'], folder: Readonly<FolderRecord>): number {

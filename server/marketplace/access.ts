@@ -1,8 +1,18 @@
 import { refuse } from '../kernel/refusal';
 import type { State } from '../kernel/state';
+import { currentMemberships } from '../people/tables';
 
 export const hasTool = (state: State, companyId: number, tool: string): boolean =>
   !!state.companies.get(companyId)?.marketplace_modules.includes(tool);
+
+/** What any of the user's organisations has switched on. */
+export const toolsOfUser = (state: State, userId: number): string[] => [
+  ...new Set(
+    currentMemberships(state, userId).flatMap(
+      ({ company_id }) => state.companies.get(company_id)?.marketplace_modules ?? [],
+    ),
+  ),
+];
 
 export function requireTool(state: State, companyId: number, tool: string): void {
   if (!hasTool(state, companyId, tool)) refuse('no_permission', `The tool ${tool} is switched off`);

@@ -1,6 +1,7 @@
 import type { Push } from '../kernel/push';
 import { memberId, placeOf } from '../chats/tables';
 import { publicKeysOf } from '../keys/tables';
+import { toolsOfUser } from '../marketplace/access';
 import {
   currentMemberships,
   permissionsOf,
@@ -82,6 +83,7 @@ export function ownView(viewer: Viewer, user: Readonly<UserRecord>) {
     socket_id: user.socket_id,
     notifications: user.settings.notifications,
     permissions: membership ? [...permissionsOf(state, user.id, membership.company_id)] : [],
+    marketplace_modules: toolsOfUser(state, user.id),
     settings: company ? settingsView(company) : null,
   };
 }
