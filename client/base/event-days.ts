@@ -12,7 +12,10 @@ export interface EventTimes {
   allDay: boolean;
 }
 
-export const isLocalMidnight = (time: number): boolean => dayjs.unix(time).startOf('day').unix() === time;
+/** Without dayjs, whose `startOf` shows in the time it takes to draw a thousand events. */
+const midnightBefore = (time: number): number => new Date(time * 1000).setHours(0, 0, 0, 0);
+
+export const isLocalMidnight = (time: number): boolean => midnightBefore(time) === time * 1000;
 
 /** The date that somebody, in whichever time zone, meant by their midnight; as local midnight. */
 export function dateOfMidnight(time: number): Dayjs {
@@ -26,10 +29,8 @@ export function dateOfMidnight(time: number): Dayjs {
  * the same dates everywhere. An event that ends at midnight does not reach into the next day.
  */
 export function daysOfEvent({ start, end, allDay }: EventTimes): { first: Dayjs; last: Dayjs } {
-  if (!allDay) {
-    const last = dayjs.unix(Math.max(start, end - 1)).startOf('day');
-    return { first: dayjs.unix(start).startOf('day'), last };
-  }
+  if (!allDay)
+    return { first: dayjs(midnightBefore(start)), last: dayjs(midnightBefore(Math.max(start, end - 1))) };
   const first = dateOfMidnight(start);
   // Rounding absorbs the missing last minute and an hour by which clocks change.
   const length = Math.max(1, Math.round((end - start) / DAY));

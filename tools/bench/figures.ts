@@ -22,6 +22,7 @@ const TARGETS: Record<string, number> = {
   'open a chat, key unknown': 500,
   'longest task, 2 GiB': 200,
   'first hits': 300,
+  'a month of 1,000 events': 100,
   'longest task': 100,
   'memory growth, 2 GiB': 500,
   'encrypted speed at 10 MiB/s': 70,

@@ -2,6 +2,7 @@ import { writeFileSync } from 'node:fs';
 import { cpus } from 'node:os';
 import { parseArgs } from 'node:util';
 import { type Figure, summarise, table } from './figures';
+import { measureCalendar } from './measures/calendar';
 import { measureCatchingUp } from './measures/catching-up';
 import { measureDesktopStart } from './measures/desktop-start';
 import { measureDecryption } from './measures/decryption';
@@ -22,6 +23,7 @@ const MEASURES = {
   history: measureHistory,
   search: measureSearch,
   'catch-up': measureCatchingUp,
+  calendar: measureCalendar,
   transfers: measureTransfers,
   desktop: measureDesktopStart,
   decryption: measureDecryption,
