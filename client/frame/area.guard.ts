@@ -1,5 +1,5 @@
 import { effect, inject } from '@angular/core';
-import { type CanActivateChildFn, Router } from '@angular/router';
+import { type CanActivateChildFn, type CanActivateFn, Router } from '@angular/router';
 import { selectActiveCompany } from '@core/store/companies';
 import { selectPermissions } from '@core/store/permissions';
 import { Store } from '@ngrx/store';
@@ -16,6 +16,13 @@ export const areaGuard: CanActivateChildFn = (route) => {
   const path = route.routeConfig?.path;
   if (isOpen(path, currentViewer()())) return true;
   return router.navigated && path !== CONTACTS ? false : router.parseUrl('/chats');
+};
+
+/** The administration opens to who holds any administrator's right in the active organisation. */
+export const companySettingsGuard: CanActivateFn = () => {
+  const router = inject(Router);
+  if (currentViewer()().company?.hasAdminPermission) return true;
+  return router.navigated ? false : router.parseUrl('/chats');
 };
 
 /** Whoever loses the right to see their colleagues while they look at them is led to their chats. */

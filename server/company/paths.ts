@@ -12,11 +12,11 @@ path('/company/member', { no_cache: optional(boolean) }, (call) => ({
 }));
 
 path('/company/details', { company_id: integer }, (call, { company_id }) => ({
-  company: companyView(call, ownCompany(call, company_id), call.user.id),
+  company: companyView(call, readableCompany(call, company_id), call.user.id),
 }));
 
 path('/company/settings', { company_id: integer }, (call, { company_id }) => ({
-  settings: settingsView(ownCompany(call, company_id)),
+  settings: settingsView(readableCompany(call, company_id)),
 }));
 
 path('/company/quit', { company_id: integer }, (call, { company_id }) => {
@@ -30,8 +30,14 @@ path('/company/quit', { company_id: integer }, (call, { company_id }) => {
 });
 
 path('/permissions/get', { company_id: integer }, (call, { company_id }) => ({
-  roles: call.state.rolesByCompany.get(ownCompany(call, company_id).id),
+  roles: call.state.rolesByCompany.get(readableCompany(call, company_id).id),
 }));
+
+/** The server's administrators also read the organisations that they do not belong to. */
+function readableCompany(call: Call, companyId: number) {
+  const company = call.state.companies.get(companyId);
+  return call.user.server_admin && company?.deleted === null ? company : ownCompany(call, companyId);
+}
 
 function ownCompany({ state, user }: Call, companyId: number) {
   const company = membershipOf(state, user.id, companyId) && state.companies.get(companyId);

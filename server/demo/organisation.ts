@@ -1,4 +1,5 @@
 import type { ChannelRecord } from '../chats/tables';
+import { MANAGER_RIGHTS } from '../people/rights';
 
 /** Names of people, or a contact group whose members belong. */
 type Members = string[] | { group: string } | 'everybody';
@@ -43,35 +44,7 @@ export const MEMBER_PERMISSIONS = [
   'channel_export',
 ];
 
-export const MANAGER_PERMISSIONS = [
-  ...MEMBER_PERMISSIONS,
-  'create_public_channels',
-  'create_users_by_link',
-  'create_company_events',
-  'create_broadcast_messages',
-  'invite_channels_to_polls',
-  'invite_contact_group_to_channel',
-  'create_webhooks',
-  'admin_marketplace_access',
-  'admin_marketplace_manage_official_tools',
-  'admin_list_users',
-  'admin_view_sharelink_details',
-  'admin_add_users',
-  'admin_rename_users',
-  'admin_delete_users',
-  'admin_manage_invite_links',
-  'admin_list_user_devices',
-  'admin_list_channels',
-  'admin_edit_channels',
-  'admin_delete_channels',
-  'admin_create_company_channels',
-  'admin_view_company_settings',
-  'admin_edit_company_settings',
-  'admin_view_company_roles',
-  'admin_edit_company_roles',
-  'admin_view_company_groups',
-  'admin_edit_company_groups',
-];
+export const MANAGER_PERMISSIONS = MANAGER_RIGHTS;
 
 export const FEATURES = ['marketplace', 'managed-channels', 'files-e2e', 'export-users'];
 export const TOOLS = [

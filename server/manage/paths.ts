@@ -15,6 +15,7 @@ import {
   membersOfCompany,
   type Member,
 } from '../people/directory';
+import { MANAGER_RIGHTS, SERVER_RIGHTS } from '../people/rights';
 import { sortPeople } from '../people/sort-people';
 import { managedUserView } from '../people/views';
 import { membersOf, placeOfChat, type ChannelRecord } from '../chats/tables';
@@ -24,6 +25,9 @@ import { sortKeys } from '../chats/conversations.paths';
 // What administrators read. Each path asks for the permission that its screen is shown for.
 
 path('/manage/get_users_permissions', { company_id: integer }, ({ state, user }, { company_id }) => {
+  // The client offers only roles whose rights the user holds, and these people may hand out any.
+  if (user.server_admin && state.companies.get(company_id)?.deleted === null)
+    return { permissions: [...MANAGER_RIGHTS, ...SERVER_RIGHTS] };
   if (!membershipOf(state, user.id, company_id))
     refuse('no_permission', 'You are not a member of this organisation');
   return { permissions: [...permissionsOf(state, user.id, company_id)] };

@@ -22,6 +22,7 @@ export function requireMembership({ state, user }: Caller, path: string): void {
 
 /** Nobody hands out more than they hold. Restrictions take rights away, so they do not count. */
 export function mayGrant({ state, user }: Caller, companyId: number, roleId: number): boolean {
+  if (state.users.get(user.id)?.server_admin) return true;
   const held = permissionsOf(state, user.id, companyId);
   const granted = state.roles.get(roleId)?.permissions ?? [];
   return granted.every((name) => name.includes('restriction') || held.has(name));

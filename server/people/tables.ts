@@ -1,6 +1,7 @@
 import { unixNow } from '../kernel/clock';
 import type { Store } from '../kernel/store';
 import type { State } from '../kernel/state';
+import { COMPANY_RIGHTS, SERVER_RIGHTS } from './rights';
 
 // Records bear the names that the client reads, so that most of them travel as they are stored.
 // Times are unix seconds.
@@ -212,10 +213,13 @@ export function currentMemberships(state: State, userId: number): Readonly<Membe
     );
 }
 
-/** What the user may do in an organisation: what any of their roles there allows. */
+/** What the user may do in an organisation: what any of their roles there allows. The server's administrators administer every one. */
 export function permissionsOf(state: State, userId: number, companyId: number): Set<string> {
   const membership = membershipOf(state, userId, companyId);
-  return new Set((membership?.role_ids ?? []).flatMap((id) => state.roles.get(id)?.permissions ?? []));
+  const granted = (membership?.role_ids ?? []).flatMap((id) => state.roles.get(id)?.permissions ?? []);
+  const administers =
+    state.users.get(userId)?.server_admin && state.companies.get(companyId)?.deleted === null;
+  return new Set(administers ? [...granted, ...COMPANY_RIGHTS, ...SERVER_RIGHTS] : granted);
 }
 
 export const hasPermission = (state: State, userId: number, companyId: number, permission: string): boolean =>

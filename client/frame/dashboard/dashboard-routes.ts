@@ -2,7 +2,7 @@ import type { Routes } from '@angular/router';
 import { provideScreenRecorder } from '@calls/entries/provide-screen-recorder';
 import { ContactListPane } from '@kit/avatar/avatar-services';
 import { provideUserVerification } from '@kit/avatar/key-verification.service';
-import { areaGuard } from '../area.guard';
+import { areaGuard, companySettingsGuard } from '../area.guard';
 import { ResponsiveWebAppService } from '@kit/layout/responsive-web-app.service';
 import { DashboardComponent } from './dashboard.component';
 import { provideMarkdownCheck } from './provide-markdown-check';
@@ -44,6 +44,11 @@ export const dashboardRoutes: Routes = [
       {
         path: 'client-settings',
         loadChildren: () => import('@client-settings/index').then((m) => m.clientSettingsRoutes),
+      },
+      {
+        path: 'company-settings',
+        canActivate: [companySettingsGuard],
+        loadChildren: () => import('@company-settings/index').then((m) => m.companySettingsRoutes),
       },
     ],
   },

@@ -1,7 +1,7 @@
 import { ChangeDetectionStrategy, Component, input } from '@angular/core';
 import type { Company } from '@core/models/company/company';
 import { CheckboxComponent } from '@kit/controls/checkbox.component';
-import { CompanyLogoComponent } from './company-logo.component';
+import { CompanyLogoComponent } from '@kit/avatar/company-logo.component';
 
 /** One organisation to switch to. */
 @Component({

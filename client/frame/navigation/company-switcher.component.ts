@@ -16,7 +16,7 @@ import { TooltipDirective } from '@kit/tooltip/tooltip.directive';
 import { ChatService } from '@messaging/chats/chat.service';
 import { Store } from '@ngrx/store';
 import { CompanyItemComponent } from './company-item.component';
-import { CompanyLogoComponent } from './company-logo.component';
+import { CompanyLogoComponent } from '@kit/avatar/company-logo.component';
 
 const OVERLAP_PX = 9;
 

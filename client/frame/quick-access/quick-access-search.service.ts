@@ -1,6 +1,7 @@
 import { computed, inject, Injectable, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import type { Routes } from '@angular/router';
+import { mayOpen } from '@company-settings/entries/pages';
 import type { Chat } from '@core/models/chats/chat';
 import type { User } from '@core/models/people/user';
 import { TolvarinService } from '@core/session/tolvarin.service';
@@ -28,6 +29,7 @@ export class QuickAccessSearchService {
   private readonly store = inject(Store);
   private readonly cache = inject(CacheService);
   private readonly translate = inject(TranslateService);
+  private readonly edition = inject(TolvarinService).appType;
   private readonly language = toSignal(inject(TolvarinService).userLanguage$);
   private readonly company = this.store.selectSignal(selectActiveCompany);
   private readonly channels = this.store.selectSignal(selectActiveCompanyChannels);
@@ -50,9 +52,11 @@ export class QuickAccessSearchService {
   );
   private readonly views = computed(() => {
     this.language();
-    const isAdmin = this.company()?.hasAdminPermission;
+    const company = this.company();
+    const mayAdminister = ({ location }: View) =>
+      !!company?.hasAdminPermission && mayOpen(location.split('/')[2], company, this.edition);
     return this.routedViews()
-      .filter((view) => isAdmin || userViews.includes(view))
+      .filter((view) => userViews.includes(view) || mayAdminister(view))
       .map((view) => prepare(view, this.translate.instant(view.name) as string));
   });
 

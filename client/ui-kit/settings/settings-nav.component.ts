@@ -14,6 +14,8 @@ export interface SettingsNavEntry {
   /** A translation key, as is `warning`. */
   label: string;
   warning?: string;
+  /** Listed, but dimmed and leading nowhere. */
+  isDisabled?: boolean;
 }
 
 export interface SettingsNavGroup {
@@ -21,7 +23,7 @@ export interface SettingsNavGroup {
   entries: SettingsNavEntry[];
 }
 
-/** The list of pages beside a sheet of settings. A last group without a title stands at the foot. */
+/** The list of pages beside a sheet of settings. A last group without a title stands at the foot; content stands above. */
 @Component({
   selector: 'app-settings-nav',
   imports: [
@@ -33,6 +35,7 @@ export interface SettingsNavGroup {
     TranslatePipe,
   ],
   template: `
+    <ng-content />
     <nav appRovingList [attr.aria-label]="label() | translate">
       @for (group of groups(); track group.title) {
         @if (group.title) {
@@ -43,6 +46,11 @@ export interface SettingsNavGroup {
             <li>
               @if (entry.isExternal) {
                 <a target="_blank" rel="noopener noreferrer" [href]="entry.path" (click)="chosen.emit(entry)">
+                  <app-icon [icon]="entry.icon" />
+                  <span class="cut">{{ entry.label | translate }}</span>
+                </a>
+              } @else if (entry.isDisabled) {
+                <a role="link" aria-disabled="true">
                   <app-icon [icon]="entry.icon" />
                   <span class="cut">{{ entry.label | translate }}</span>
                 </a>
@@ -77,20 +85,22 @@ export interface SettingsNavGroup {
   styles: `
     :host {
       flex: none;
+      display: flex;
+      flex-direction: column;
       width: 240px;
       overflow: hidden auto;
       scrollbar-width: thin;
     }
 
     nav {
+      flex: 1 0 auto;
       display: flex;
       flex-direction: column;
-      min-height: 100%;
       padding: var(--space-2) var(--space-2) var(--space-4);
     }
 
     h2 {
-      padding: var(--space-4) var(--space-2) var(--space-2);
+      padding: var(--nav-title-padding, var(--space-4) var(--space-2) var(--space-2));
       color: var(--text-faint);
       font: var(--type-note);
       font-weight: 600;
@@ -111,7 +121,7 @@ export interface SettingsNavGroup {
       display: flex;
       align-items: center;
       gap: var(--space-3);
-      height: 36px;
+      height: var(--nav-entry-height, 36px);
       padding-inline: var(--space-2);
       border-radius: var(--radius-m);
       color: var(--text-soft);
@@ -120,7 +130,11 @@ export interface SettingsNavGroup {
       --icon-ink: currentColor;
     }
 
-    a:hover {
+    a[aria-disabled] {
+      opacity: 0.45;
+    }
+
+    a[href]:hover {
       background: var(--hover);
     }
 

@@ -147,7 +147,6 @@ export class UserRolePickerComponent implements OnInit {
   );
 
   ngOnInit(): void {
-    // Asking for the administration starts it, and it sends away whoever is no administrator.
     const administered = this.listenToCompanySettings() && this.injector.get(AdministeredCompany, null);
     if (!administered) return;
     combineLatest([administered.selectedCompany$, administered.permissions$])

@@ -1,0 +1,165 @@
+import { computed, inject, Injectable, signal } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { Router } from '@angular/router';
+import type { CompanySummary } from '@api/company/company-records';
+import { CompanyService } from '@api/company/company.service';
+import { ManageService } from '@api/manage/manage.service';
+import { GlobalDialogMessageService, GlobalErrorKey } from '@core/dialogs/global-dialog-message.service';
+import { Company } from '@core/models/company/company';
+import type { Permissions } from '@core/models/company/permissions';
+import { ApiError } from '@core/request/api-error';
+import { TolvarinService } from '@core/session/tolvarin.service';
+import {
+  CompanyAction,
+  CompanyActionType,
+  selectActiveCompany,
+  selectCompanies,
+} from '@core/store/companies';
+import { Store } from '@ngrx/store';
+import type { AdministeredCompany } from '@widgets/role-picker/administered-company';
+import { BehaviorSubject, firstValueFrom, map, type Observable } from 'rxjs';
+import { mayOpen } from './pages';
+
+const AREA = '/company-settings';
+
+const changed = (company: Company, changes: Partial<Company>): Company =>
+  Object.assign(new Company(), company, changes);
+
+const withRights = (company: Company, permissions: Permissions): Company =>
+  changed(company, { permissions, hasAdminPermission: permissions.hasAdminPermissions() });
+
+/**
+ * The organisation that the administrator works on, which need not be the active one, and their rights in it. The
+ * frame builds its page anew for each organisation: within one page the selected id never changes.
+ */
+@Injectable({ providedIn: 'root' })
+export class CompanySettingsService implements AdministeredCompany {
+  private readonly store = inject(Store);
+  private readonly router = inject(Router);
+  private readonly session = inject(TolvarinService);
+  private readonly companyApi = inject(CompanyService);
+  private readonly manage = inject(ManageService);
+  private readonly messages = inject(GlobalDialogMessageService);
+
+  private readonly selected = new BehaviorSubject(new Company());
+  private readonly listed = signal<readonly (Company | CompanySummary)[]>([]);
+  private readonly awaited = signal<number | null>(null);
+  private readonly activeCompany = this.store.selectSignal(selectActiveCompany);
+  private readonly memberships = this.store.selectSignal(selectCompanies);
+  private newestSelection = 0;
+  private newestList = 0;
+
+  readonly selectedCompany$ = this.selected.asObservable();
+  readonly permissions$ = this.selected.pipe(map(({ permissions }) => permissions));
+  readonly selectedCompany = toSignal(this.selected, { requireSync: true });
+  readonly companyId = computed(() => this.selectedCompany().id);
+  readonly permissions = computed(() => this.selectedCompany().permissions);
+  /** What the selector offers. */
+  readonly companies = this.listed.asReadonly();
+  /** The organisation that is being selected, until its rights have arrived. */
+  readonly awaitedId = this.awaited.asReadonly();
+
+  /** Every visit starts with the active organisation. */
+  startVisit(): void {
+    const active = this.activeCompany();
+    if (!active) return;
+    this.selected.next(active);
+    void this.setSelectedCompany(active);
+    void this.loadCompanies();
+  }
+
+  mayOpen(path: string | undefined): boolean {
+    return mayOpen(path, this.selectedCompany(), this.session.appType);
+  }
+
+  /** Whether the rights open the page that is shown. */
+  checkPermissions(): boolean {
+    return !this.isInside() || this.mayOpen(this.router.url.split(/[/?;(#]/)[2]);
+  }
+
+  /** Without an entry, the first of the list. The newest selection wins; after a failure the former one stays. */
+  async setSelectedCompany(entry: Company | CompanySummary | null | undefined): Promise<void> {
+    const id = (entry ?? this.companies().at(0))?.id;
+    if (!id) return;
+    const request = ++this.newestSelection;
+    this.awaited.set(id);
+    const [company, rights] = await Promise.all([
+      entry instanceof Company ? entry : firstValueFrom(this.companyApi.info(id)),
+      firstValueFrom(this.manage.getUsersPermissions(id)),
+    ]);
+    if (request !== this.newestSelection) return;
+    this.awaited.set(null);
+    if (company instanceof ApiError && company.shortMessage === 'no_permission') return this.leave('/chats');
+    if (company instanceof ApiError || rights instanceof ApiError) {
+      if (id !== this.companyId()) this.messages.showToastError(GlobalErrorKey.GeneralRequestError);
+      return;
+    }
+    // A page may have changed the record while its rights were asked for.
+    const isStale = company === entry && id === this.companyId();
+    this.selected.next(withRights(isStale ? this.selectedCompany() : company, rights));
+    if (!this.checkPermissions()) this.leave(AREA);
+  }
+
+  /** Asks for the rights again, such as after a role has changed. */
+  refreshPermissions(): void {
+    if (this.awaitedId() === null) void this.setSelectedCompany(this.selectedCompany());
+  }
+
+  /** Shows a changed record everywhere. It changes neither the selection nor the user's rights. */
+  updateCompany(company: Company): void {
+    const { id } = company;
+    this.listed.update((list) => list.map((entry) => (entry.id === id ? company : entry)));
+    if (id === this.companyId()) this.selected.next(withRights(company, this.permissions()));
+    const own = this.memberships().find((each) => each.id === id);
+    if (!own) return;
+    const { roles, unreadMessages, permissions } = own;
+    const record = withRights(changed(company, { roles, unreadMessages }), permissions);
+    this.store.dispatch(new CompanyAction(CompanyActionType.UPDATE_COMPANY, record));
+  }
+
+  /** The caller selects another organisation. */
+  removeLoadedCompany(id: number): void {
+    this.listed.update((list) => list.filter((entry) => entry.id !== id));
+  }
+
+  /** Writes the number of created users everywhere; the selection stays where it is. */
+  setCompanyUserCount({ id }: Pick<Company, 'id'>, created: number): void {
+    const known = [this.selectedCompany(), ...this.memberships()].find((each) => each.id === id);
+    if (known) return this.updateCompany(changed(known, { users: { ...known.users, created } }));
+    const entry = this.companies().find((each) => each.id === id);
+    if (entry) entry.users = { ...entry.users, created };
+  }
+
+  /** Creates an organisation and selects it. */
+  async createCompany(name: string): Promise<Company | ApiError> {
+    const company = await firstValueFrom(this.companyApi.addCompany(name, this.session.userInfo!.id));
+    if (company instanceof ApiError) return company;
+    this.listed.update((list) => [...list, company]);
+    void this.loadCompanies();
+    void this.setSelectedCompany(company);
+    return company;
+  }
+
+  /** All organisations of the server for who may list them, else those that the user administers. */
+  getCompanies(): Observable<(Company | CompanySummary)[] | ApiError> {
+    if (this.permissions().adminListOrganisations) return this.companyApi.getCompanies();
+    return this.companyApi
+      .companyMember()
+      .pipe(map((own) => (own instanceof ApiError ? own : own.filter((each) => each.hasAdminPermission))));
+  }
+
+  private async loadCompanies(): Promise<void> {
+    const request = ++this.newestList;
+    const companies = await firstValueFrom(this.getCompanies());
+    if (request === this.newestList && !(companies instanceof ApiError)) this.listed.set(companies);
+  }
+
+  private isInside(): boolean {
+    return this.router.url.startsWith(AREA);
+  }
+
+  /** An answer that comes after the user has left the administration leads them nowhere. */
+  private leave(address: string): void {
+    if (this.isInside()) void this.router.navigateByUrl(address);
+  }
+}

@@ -1,0 +1,131 @@
+import { ChangeDetectionStrategy, Component, computed, inject } from '@angular/core';
+import { Router } from '@angular/router';
+import { CompanyLogoComponent } from '@kit/avatar/company-logo.component';
+import { IconButtonComponent } from '@kit/button/icon-button.component';
+import { IconBaseEnum } from '@kit/icon/icon-table';
+import { injectDialogs } from '@kit/modal/dialogs';
+import { type Option, SelectBoxComponent } from '@kit/selection/select-box.component';
+import { TranslatePipe } from '@ngx-translate/core';
+import { CompanySettingsService } from '../company-settings.service';
+import { MemberCountComponent } from './member-count.component';
+
+/** Chooses the organisation to administer, and creates new ones. */
+@Component({
+  selector: 'app-company-selector',
+  imports: [
+    CompanyLogoComponent,
+    IconButtonComponent,
+    MemberCountComponent,
+    SelectBoxComponent,
+    TranslatePipe,
+  ],
+  template: `
+    @let title = 'dashboard.companySettings.navigation.organisation.Title' | translate;
+    <header>
+      <h2>{{ title }}</h2>
+      @if (admin.permissions().adminAddOrganisations) {
+        <app-icon-button
+          [icon]="icons.AddCircleOutline"
+          [hoverText]="'dashboard.companySettings.navigation.companySelect.add' | translate"
+          (clicked)="newCompany()"
+        />
+      }
+    </header>
+    <div class="box">
+      <app-select-box
+        placeholder="dashboard.companySettings.placeholder"
+        notFoundText="dashboard.companySettings.notFoundMsg"
+        [label]="title"
+        [options]="options()"
+        [value]="admin.awaitedId() ?? admin.companyId()"
+        [searchable]="true"
+        [searchFn]="searchFn"
+        [disabled]="!admin.companies().length"
+        (valueChange)="selected($event)"
+      >
+        <ng-template let-option>
+          <span class="cut" dir="auto" [title]="option.text">{{ option.text }}</span>
+        </ng-template>
+      </app-select-box>
+      <app-company-logo [model]="admin.selectedCompany()" [sizePx]="36" />
+      <app-member-count [company]="admin.selectedCompany()" />
+    </div>
+  `,
+  styles: `
+    :host {
+      display: block;
+      padding: var(--space-2) var(--space-2) 0;
+    }
+
+    header {
+      display: flex;
+      align-items: center;
+      justify-content: space-between;
+      height: 52px;
+      padding-block-start: var(--space-2);
+      padding-inline-start: var(--space-2);
+      --target: var(--target-min);
+    }
+
+    h2 {
+      color: var(--text-faint);
+      font: var(--type-note);
+      font-weight: 600;
+    }
+
+    .box {
+      position: relative;
+      font: var(--type-label);
+      --select-height: 52px;
+      --select-padding-block: 0 18px;
+      --select-padding-start: 54px;
+    }
+
+    app-company-logo,
+    app-member-count {
+      position: absolute;
+      pointer-events: none;
+    }
+
+    app-company-logo {
+      inset-block-start: var(--space-2);
+      inset-inline-start: var(--space-2);
+    }
+
+    app-member-count {
+      inset-block-end: var(--space-2);
+      inset-inline-start: var(--select-padding-start);
+      color: var(--text-faint);
+      font: var(--type-meta);
+    }
+  `,
+  changeDetection: ChangeDetectionStrategy.OnPush,
+  host: { '(document:pointerdown)': 'usesPointer = true', '(keydown)': 'usesPointer = false' },
+})
+export class CompanySelectorComponent {
+  protected readonly admin = inject(CompanySettingsService);
+  private readonly router = inject(Router);
+  private readonly dialogs = injectDialogs();
+
+  protected readonly icons = IconBaseEnum;
+  protected usesPointer = false;
+  /** The selected organisation is named even before the list has arrived. */
+  protected readonly options = computed(() => {
+    const [selected, listed] = [this.admin.selectedCompany(), this.admin.companies()];
+    const all = listed.some(({ id }) => id === selected.id) ? listed : [selected, ...listed];
+    return all.map(({ id, name }): Option<number> => ({ value: id, text: name }));
+  });
+
+  protected readonly searchFn = (term: string, { value, text }: Option<number>): boolean =>
+    text.toLocaleLowerCase().includes(term.toLocaleLowerCase()) || String(value).includes(term);
+
+  protected selected(id: number): void {
+    const entry = [...this.admin.companies(), this.admin.selectedCompany()].find((each) => each.id === id);
+    if (this.usesPointer) void this.router.navigateByUrl('/company-settings/info');
+    void this.admin.setSelectedCompany(entry);
+  }
+
+  protected newCompany(): void {
+    void this.dialogs.open(() => import('./new-company.component').then((m) => m.NewCompanyComponent));
+  }
+}

@@ -1,0 +1,33 @@
+import { inject } from '@angular/core';
+import { type CanActivateChildFn, type CanActivateFn, Router, type Routes } from '@angular/router';
+import { AdministeredCompany } from '@widgets/role-picker/administered-company';
+import { CompanySettingsService } from './company-settings.service';
+import { CompanySettingsSidebarType as Page, pages } from './pages';
+
+/** Runs before the guard of the first page, which so sees the rights in the active organisation. */
+const startVisit: CanActivateFn = () => {
+  inject(CompanySettingsService).startVisit();
+  return true;
+};
+
+const pageGuard: CanActivateChildFn = (route) =>
+  inject(CompanySettingsService).mayOpen(route.routeConfig?.path) ||
+  inject(Router).parseUrl(`/company-settings/${Page.Info}`);
+
+/** Everything below "/company-settings". */
+export const companySettingsRoutes: Routes = [
+  {
+    path: '',
+    loadComponent: () => import('./frame/company-settings.component').then((m) => m.CompanySettingsComponent),
+    providers: [{ provide: AdministeredCompany, useExisting: CompanySettingsService }],
+    canActivate: [startVisit],
+    canActivateChild: [pageGuard],
+    children: [
+      {
+        path: Page.Info,
+        loadComponent: () => import('./info/company-info.component').then((m) => m.CompanyInfoComponent),
+      },
+      ...pages.filter(({ load }) => load).map(({ path, load }) => ({ path, loadComponent: load })),
+    ],
+  },
+];
