@@ -231,6 +231,32 @@ const rows: Row[] = [
   ['colleague', '/poll/edit_answer', () => ({ answer_id: ids.answer, position: 0 })],
   ['colleague', '/poll/delete_answer', () => ({ answer_id: ids.answer })],
 
+  // Contact groups, roles, attributes and statuses
+  ...Object.entries<Form>({
+    '/manage/create_group': { name: 'Mine', create_channel: false, limit_communication: false },
+    '/manage/edit_group': { group_id: 1, name: 'Mine', create_channel: false, limit_communication: false },
+    '/manage/delete_group': { group_id: 1 },
+    '/manage/add_users_to_group': { group_id: 1, users: '[]' },
+    '/manage/remove_users_from_group': { group_id: 1, users: '[]' },
+    '/manage/assign_communicationlimits_groups': { group_id: 1, communication_groups: '[]' },
+    '/manage/list_communicationlimits_groups': { group_id: 1 },
+    '/manage/list_users_by_group': { group_id: 1, offset: 0 },
+    '/manage/list_groups_by_users': { user_ids: '[1]', ids_only: true, sorting: '"name_asc"', offset: 0 },
+    '/permissions/create': { name: 'Mine', permissions: '[]', isGlobal: false },
+    '/permissions/edit': { role_id: 1, name: 'Mine', permissions: '[]', isGlobal: false },
+    '/permissions/delete': { role_id: 1 },
+    '/manage/list_company_user_attributes': {},
+    '/manage/create_company_user_attribute': { name: 'Mine', is_visible: true },
+    '/manage/edit_company_user_attribute': { company_user_attribute_id: 1, name: 'Mine', is_visible: true },
+    '/manage/delete_company_user_attribute': { company_user_attribute_id: 1 },
+    '/manage/list_user_attributes': { user_id: 1 },
+    '/manage/set_user_attribute_value': { company_user_attribute_id: 1, user_id: 1, value: '' },
+    '/manage/set_users_attributes_values': { users_attributes_values: '{}' },
+    '/manage/create_status': { name: 'Mine', notifications: true },
+    '/manage/delete_status': { status_id: 1 },
+  }).map(([path, form]): Row => ['colleague', path, () => ({ company_id: ids.company, ...form })]),
+  ['former', '/permissions/get', () => ({ company_id: ids.company })],
+
   // Registration keys
   ['former', '/users/available_roles', () => ({ company_id: ids.company })],
   ['colleague', '/users/list_register_link', () => ({ company_id: ids.company })],

@@ -25,7 +25,10 @@ export async function hashNewPassword(
 
 /** What a password must meet to satisfy all these organisations. */
 export function strictestRules(companies: readonly Readonly<CompanyRecord>[]): Required<PasswordRules> {
-  const all = companies.map(({ settings }) => (settings['password_restrictions'] ?? {}) as PasswordRules);
+  // Rules that are switched off keep their values, but do not bind.
+  const all = companies
+    .map(({ settings }) => (settings['password_restrictions'] ?? {}) as PasswordRules)
+    .map((rules): PasswordRules => ((rules.pw_restrictions ?? true) ? rules : {}));
   const isAsked = (name: keyof PasswordRules) => all.some((rules) => rules[name]);
   const lengths = all.map(({ pw_min_length }) => pw_min_length || USUAL_LENGTH);
   return {

@@ -9,11 +9,11 @@ import type { State } from '../kernel/state';
 import { randomToken } from '../people/create';
 import { isActive } from '../people/directory';
 import { unixNow } from '../kernel/clock';
-import { areColleagues } from '../people/tables';
+import { mayReach } from '../people/reach';
 import type { BroadcastListRecord } from './tables';
 
 export const mayWriteTo = (state: State, senderId: number, id: number): boolean =>
-  id !== senderId && areColleagues(state, senderId, id);
+  id !== senderId && mayReach(state, senderId, id);
 
 export const canReceive = (state: State, id: number): boolean => isActive(state.users.get(id)!);
 

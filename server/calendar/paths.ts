@@ -19,7 +19,7 @@ import { refuse } from '../kernel/refusal';
 import { requireTool } from '../marketplace/access';
 import { addNotification, removeNotification } from '../notifications/tables';
 import { requirePermission } from '../people/access';
-import { areColleagues } from '../people/tables';
+import { mayReach } from '../people/reach';
 import {
   audienceOf,
   calendarCompanyIds,
@@ -187,8 +187,7 @@ function readContent(form: Values<typeof eventFields>) {
 /** Who is invited already may stay so, even if they are no colleague any more. */
 function requireInvitees({ state, user }: Call, ids: number[], event?: StoredEvent): number[] {
   const others = [...new Set(ids)].filter((id) => id !== user.id);
-  const mayBeInvited = (id: number) =>
-    areColleagues(state, user.id, id) || (event && inviteOf(state, event, id));
+  const mayBeInvited = (id: number) => mayReach(state, user.id, id) || (event && inviteOf(state, event, id));
   return others.every(mayBeInvited) ? others : refuse('invitaionsFailed', 'Only colleagues can be invited');
 }
 

@@ -22,9 +22,10 @@ import { memberId, memberIdsOf, memberOf, membersOf, touchChat, type ChannelReco
 import { checkChatKey } from '../keys/tables';
 import { addNotification } from '../notifications/tables';
 import { unixNow } from '../kernel/clock';
-import { areColleagues, membershipOf } from '../people/tables';
+import { membershipOf } from '../people/tables';
 import { page } from '../kernel/listing';
-import { isInAnyGroup, membersOfCompany } from '../people/directory';
+import { isInAnyGroup } from '../people/directory';
+import { mayReach, reachableMembers } from '../people/reach';
 import { userView } from '../people/views';
 import { sortKeys } from '../chats/conversations.paths';
 
@@ -59,7 +60,7 @@ path(
     const { state } = call;
     const { chat, place } = requireInviter(call, channel_id);
     const invited = new Set(state.invitesByChannel.get(chat.id).map(({ recipient_id }) => recipient_id));
-    const people = membersOfCompany(state, chat.company_id).filter(
+    const people = reachableMembers(call, chat.company_id).filter(
       ({ user, membership }) =>
         (status?.includes('inactive') || user.active) &&
         !invited.has(user.id) &&
@@ -95,7 +96,7 @@ path(
     const { chat, place } = requireInviter(call, channel_id);
     const needsKey = chat.encrypted && chat.type !== 'encrypted';
     const invited = readKeyEntries(users).map((entry) => {
-      if (!areColleagues(state, user.id, entry.id) || !membershipOf(state, entry.id, chat.company_id)) {
+      if (!mayReach(state, user.id, entry.id) || !membershipOf(state, entry.id, chat.company_id)) {
         refuse('access_to_user_not_allowed', 'Only people of the organisation can be invited');
       }
       if (needsKey && !entry.key) refuse('missing_values', 'An invited user would not have the key');

@@ -24,12 +24,13 @@ import { messagesOf } from '../chats/messages';
 import { channelView } from '../chats/views';
 import { matchesSearch, page, sortByKeys } from '../kernel/listing';
 import { deletePicture, storePicture } from '../pictures/pictures';
-import { memberIdsOf, memberOf, membersOf, placeOfChat, type ChannelRecord } from '../chats/tables';
+import { memberOf, membersOf, placeOfChat, type ChannelRecord } from '../chats/tables';
 import { checkChatKey } from '../keys/tables';
 import { addNotification } from '../notifications/tables';
 import { unixNow } from '../kernel/clock';
 import { membershipOf } from '../people/tables';
 import { sortKeys } from '../chats/conversations.paths';
+import { deleteChannel } from './delete-channel';
 
 const BY_HAND = ['public', 'closed', 'password', 'encrypted'] as const;
 const WEEK = 7 * 24 * 3600;
@@ -324,26 +325,10 @@ path('/channels/setImage', { channel_id: integer, imgBase64: picture }, (call, {
 });
 
 path('/channels/delete', { channel_id: integer }, (call, { channel_id }) => {
-  const { state } = call;
-  const { chat, place } = requireManager(call, channel_id);
+  const { chat } = requireManager(call, channel_id);
   if (chat.type === 'company' || chat.group_id)
     refuse('no_permission', 'The organisation keeps this channel');
-  const members = memberIdsOf(state, place);
-  for (const message of state.messagesByChat.get(place)) {
-    for (const { id } of state.receiptsByMessage.get(message.id)) state.receipts.delete(id);
-    for (const { id } of state.likesByMessage.get(message.id)) state.likes.delete(id);
-    state.messages.delete(message.id);
-  }
-  for (const member of state.chatMembersByChat.get(place)) {
-    for (const { id } of state.bookmarksByMember.get(member.id)) state.bookmarks.delete(id);
-    state.chatMembers.delete(member.id);
-  }
-  for (const { id } of state.invitesByChannel.get(chat.id)) state.invites.delete(id);
-  for (const { id } of state.webhooksByChannel.get(chat.id)) state.webhooks.delete(id);
-  for (const { id } of state.boardLinksByChannel.get(chat.id)) state.boardLinks.delete(id);
-  deletePicture(state, chat.image);
-  state.channels.delete(chat.id);
-  tellChannel(call, members, 'channel_deleted', chat);
+  deleteChannel(call, chat);
   return { success: true };
 });
 

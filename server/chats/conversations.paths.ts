@@ -22,7 +22,8 @@ import { matchesSearch, page, sortByKeys } from '../kernel/listing';
 import { memberIdsOf, memberOf, touchChat, type ChatMemberRecord, type ConversationRecord } from './tables';
 import { checkChatKey } from '../keys/tables';
 import { unixNow } from '../kernel/clock';
-import { areColleagues, currentMemberships, hasPermission } from '../people/tables';
+import { mayReach } from '../people/reach';
+import { currentMemberships, hasPermission } from '../people/tables';
 import { userView } from '../people/views';
 
 /** Sort keys travel as a JSON list or as a single JSON text. */
@@ -102,7 +103,7 @@ path(
       refuse('invalid_parameters', 'A conversation is between its creator and others');
     }
     if (!mayCreate(call)) refuse('no_permission', 'You may not start conversations');
-    if (!memberIds.every((id) => areColleagues(state, user.id, id) && state.users.get(id)?.active)) {
+    if (!memberIds.every((id) => mayReach(state, user.id, id) && state.users.get(id)?.active)) {
       refuse('access_to_user_not_allowed', 'You may not write to one of these people');
     }
     const former = memberIds.length === 2 ? findTalk(call, memberIds) : undefined;

@@ -59,29 +59,41 @@ export function putMember(
 }
 
 /** Lets a user into a channel and tells everybody there. */
-export function admit(
+export const admit = (
   teller: Teller,
   channel: Readonly<ChannelRecord>,
   userId: number,
   member: Partial<ChatMemberRecord> = {},
+): void => admitAll(teller, channel, [userId], member);
+
+/** Those already there get one event, however many come. */
+export function admitAll(
+  teller: Teller,
+  channel: Readonly<ChannelRecord>,
+  userIds: readonly number[],
+  member: Partial<ChatMemberRecord> = {},
 ): void {
-  const { state, push } = teller;
+  const { state } = teller;
   const place = placeOfChat(channel);
-  if (memberOf(state, place, userId)) return;
-  if (state.chatMembers.get(memberId(place, userId))) {
-    addNotification(state, userId, 'membership_granted', channel.id);
-    settleRequest(state, channel);
+  const users = [...new Set(userIds)].filter((id) => !memberOf(state, place, id));
+  if (!users.length) return;
+  const others = readersOf(state, channel);
+  const isPolling = hasRunningPoll(state, channel);
+  for (const userId of users) {
+    if (state.chatMembers.get(memberId(place, userId))) {
+      addNotification(state, userId, 'membership_granted', channel.id);
+      settleRequest(state, channel);
+    }
+    putMember(state, channel, userId, member);
+    for (const invite of state.invitesByRecipient.get(userId)) {
+      if (invite.channel_id === channel.id) state.invites.update(invite, { status: 'accepted' });
+    }
+    if (isPolling) addNotification(state, userId, 'poll_exists_while_joined', channel.id);
+    tellMembersChanged(teller, channel, userId);
+    if (channel.show_membership_activities) addChatEvent(teller, channel, userId, 'joined');
   }
-  putMember(state, channel, userId, member);
-  for (const invite of state.invitesByRecipient.get(userId)) {
-    if (invite.channel_id === channel.id) state.invites.update(invite, { status: 'accepted' });
-  }
-  if (hasRunningPoll(state, channel)) addNotification(state, userId, 'poll_exists_while_joined', channel.id);
-  tellMembersChanged(teller, channel, userId);
-  if (channel.show_membership_activities) addChatEvent(teller, channel, userId, 'joined');
-  tellChannel({ state, push }, [userId], 'channel_membership_gained', channel);
-  const others = readersOf(state, channel).filter((id) => id !== userId);
-  tellChannel(teller, others, 'channel_members_joined', channel, { users: [userId] });
+  tellChannel(teller, users, 'channel_membership_gained', channel);
+  tellChannel(teller, others, 'channel_members_joined', channel, { users });
 }
 
 /** The managers need no longer be reminded once nobody else is waiting. */
@@ -92,36 +104,56 @@ function settleRequest(state: State, channel: Readonly<ChannelRecord>): void {
 }
 
 /** Takes a user out of a channel, with everything that was theirs there, an invitation or a request as well. */
-export function dismiss(teller: Teller, channel: Readonly<ChannelRecord>, userId: number): void {
+export const dismiss = (teller: Teller, channel: Readonly<ChannelRecord>, userId: number): void =>
+  dismissAll(teller, channel, [userId]);
+
+/** Those who stay get one event, however many go. */
+export function dismissAll(
+  teller: Teller,
+  channel: Readonly<ChannelRecord>,
+  userIds: readonly number[],
+): void {
   const { state } = teller;
-  const place = placeOfChat(channel);
+  const gone = userIds.flatMap((id) => takeOut(teller, channel, id) ?? []);
+  if (!gone.length) return;
+  const users = gone.map(({ user_id }) => user_id);
+  tellChannel(teller, users, 'channel_membership_lost', channel);
+  tellChannel(teller, readersOf(state, channel), 'channel_members_left', channel, { users });
+
+  // A channel without manager could never let anybody in again.
+  const left = membersOf(state, placeOfChat(channel));
+  if (!gone.some(({ manager }) => manager) || !left.length || left.some(({ manager }) => manager)) return;
+  state.chatMembers.update(left[0], { manager: true });
+  tellChannel(teller, readersOf(state, channel), 'channel_members_promoted', channel, {
+    users: [left[0].user_id],
+  });
+}
+
+/** Returns the user's place in the channel, if they were a member. */
+function takeOut(
+  teller: Teller,
+  channel: Readonly<ChannelRecord>,
+  userId: number,
+): Readonly<ChatMemberRecord> | undefined {
+  const { state } = teller;
   for (const invite of state.invitesByRecipient.get(userId)) {
     if (invite.channel_id !== channel.id) continue;
     state.invites.delete(invite.id);
     tellMembersChanged(teller, channel, userId);
   }
-  const member = state.chatMembers.get(memberId(place, userId));
-  if (!member) return;
+  const member = state.chatMembers.get(memberId(placeOfChat(channel), userId));
+  if (!member) return undefined;
   if (member.confirmation === null) {
     settleRequest(state, channel);
     state.chatMembers.delete(member.id);
-    return;
+    return undefined;
   }
   for (const { id } of state.unreadByMember.get(member.id)) state.receipts.delete(id);
   for (const { id } of state.bookmarksByMember.get(member.id)) state.bookmarks.delete(id);
   state.chatMembers.delete(member.id);
   tellMembersChanged(teller, channel, userId);
   if (channel.show_membership_activities) addChatEvent(teller, channel, userId, 'left');
-  tellChannel(teller, [userId], 'channel_membership_lost', channel);
-  tellChannel(teller, readersOf(state, channel), 'channel_members_left', channel, { users: [userId] });
-
-  // A channel without manager could never let anybody in again.
-  const left = membersOf(state, place);
-  if (!member.manager || !left.length || left.some(({ manager }) => manager)) return;
-  state.chatMembers.update(left[0], { manager: true });
-  tellChannel(teller, readersOf(state, channel), 'channel_members_promoted', channel, {
-    users: [left[0].user_id],
-  });
+  return member;
 }
 
 /** Ends a user's time in an organisation, and so in all of its channels. */

@@ -29,10 +29,6 @@ path('/company/quit', { company_id: integer }, (call, { company_id }) => {
   return { success: true };
 });
 
-path('/permissions/get', { company_id: integer }, (call, { company_id }) => ({
-  roles: call.state.rolesByCompany.get(readableCompany(call, company_id).id),
-}));
-
 /** The server's administrators also read the organisations that they do not belong to. */
 function readableCompany(call: Call, companyId: number) {
   const company = call.state.companies.get(companyId);

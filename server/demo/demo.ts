@@ -13,6 +13,7 @@ import { KEY_PASSWORD, storeKeySet, type KeySource, type OpenKeys } from './key-
 import {
   companies,
   FEATURES,
+  FURTHER_ROLES,
   MANAGER_PERMISSIONS,
   MEMBER_PERMISSIONS,
   STATUSES,
@@ -166,6 +167,8 @@ function addCompany(state: State, company: DemoCompany, ids: Map<string, number>
   });
   const member = createRole(state, stored.id, 'Member', MEMBER_PERMISSIONS);
   const manager = createRole(state, stored.id, 'Manager', MANAGER_PERMISSIONS);
+  for (const { name, permissions, editable } of FURTHER_ROLES)
+    state.roles.update(createRole(state, stored.id, name, permissions), { editable, time: stored.created });
   const members = people.filter(({ name }) => namesOf(company).includes(name));
   const groupIds = new Map(
     [...new Set(members.flatMap(({ groups }) => groups))].map((name) => [

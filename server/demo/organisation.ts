@@ -46,6 +46,17 @@ export const MEMBER_PERMISSIONS = [
 
 export const MANAGER_PERMISSIONS = MANAGER_RIGHTS;
 
+/** Roles that nobody holds yet. A name in double braces is a built-in role, which clients translate. */
+export const FURTHER_ROLES = [
+  { name: '{{admins}}', permissions: MANAGER_PERMISSIONS, editable: false },
+  { name: '{{guests}}', permissions: ['list_users', 'restriction_userlist_requires_input'], editable: false },
+  {
+    name: 'Shift lead',
+    permissions: [...MEMBER_PERMISSIONS, 'create_broadcast_messages', 'create_company_events'],
+    editable: true,
+  },
+];
+
 export const FEATURES = ['marketplace', 'managed-channels', 'files-e2e', 'export-users'];
 export const TOOLS = [
   'calendar',

@@ -1,5 +1,9 @@
 import type { Domain } from '../kernel/domain';
+import './attributes.paths';
+import './groups.paths';
 import './paths';
+import './roles.paths';
+import './statuses.paths';
 import './settings.paths';
 
 export const domain: Domain = {};

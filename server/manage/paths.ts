@@ -10,7 +10,6 @@ import {
   isActive,
   isInAnyGroup,
   isOver,
-  listGroups,
   matchesUser,
   membersOfCompany,
   type Member,
@@ -95,25 +94,6 @@ path('/manage/get_user', { company_id: integer, user_id: integer }, (call, { com
     user: member ? managedUserView(call, member) : refuse('invalid_value', 'There is no such member'),
   };
 });
-
-path(
-  '/manage/list_groups',
-  {
-    company_id: integer,
-    search: optional(text),
-    sorting: jsonTexts,
-    limit: optional(integer),
-    offset: integer,
-    create_channels: optional(boolean),
-    limit_communication: optional(boolean),
-  },
-  (call, { company_id, search, sorting, limit, offset, create_channels, limit_communication }) => {
-    requirePermission(call, company_id, 'admin_view_company_groups');
-    // No group of this server has a channel of its own or limits whom its members reach.
-    const none = create_channels || limit_communication;
-    return { groups: none ? [] : page(listGroups(call.state, company_id, search, sorting), offset, limit) };
-  },
-);
 
 path(
   '/manage/list_channels',

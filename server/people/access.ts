@@ -14,6 +14,12 @@ export function requirePermission({ state, user }: Caller, companyId: number, pe
   }
 }
 
+/** For what several screens need, each shown for a permission of its own. */
+export function requireAnyPermission({ state, user }: Caller, companyId: number, ...names: string[]): void {
+  const held = permissionsOf(state, user.id, companyId);
+  if (!names.some((name) => held.has(name))) refuse('no_permission', `This needs the permission ${names[0]}`);
+}
+
 /** Whoever belongs to no organisation any more can only sign out. */
 export function requireMembership({ state, user }: Caller, path: string): void {
   if (path !== '/auth/logout' && !currentMemberships(state, user.id).length)

@@ -43,7 +43,6 @@ export function listGroups(
   search: string | undefined,
   sorting: readonly string[],
 ) {
-  const members = state.membershipsByCompany.get(companyId);
   const found = state.groups.filter(
     ({ company_id, name }) => company_id === companyId && matchesSearch(name, search),
   );
@@ -51,9 +50,21 @@ export function listGroups(
     id: (a, b) => a.id - b.id,
     name: (a, b) => a.name.localeCompare(b.name),
   });
-  return sorted.map((group) => ({
-    ...group,
+  return groupViews(state, companyId, sorted);
+}
+
+export function groupViews(state: State, companyId: number, groups: readonly Readonly<GroupRecord>[]) {
+  const counts = new Map<number, number>();
+  for (const { group_ids } of state.membershipsByCompany.get(companyId))
+    for (const id of group_ids) counts.set(id, (counts.get(id) ?? 0) + 1);
+  const withChannel = new Set(state.channelsByCompany.get(companyId).map(({ group_id }) => group_id));
+  return groups.map(({ id, name, description, limit_communication = false }) => ({
+    id,
+    name,
+    description,
+    limit_communication,
+    create_channel: withChannel.has(id),
     company: companyId,
-    count: members.filter(({ group_ids }) => group_ids.includes(group.id)).length,
+    count: counts.get(id) ?? 0,
   }));
 }

@@ -15,6 +15,7 @@ import { randomToken } from './create';
 import { unixNow } from '../kernel/clock';
 import {
   areColleagues,
+  availableRoles,
   currentMemberships,
   hasPermission,
   membershipOf,
@@ -22,7 +23,8 @@ import {
   type UserRecord,
 } from './tables';
 import { page } from '../kernel/listing';
-import { isActive, isInAnyGroup, listGroups, matchesUser, membersOfCompany } from './directory';
+import { isActive, isInAnyGroup, listGroups, matchesUser } from './directory';
+import { reachableMembers } from './reach';
 import { sortPeople } from './sort-people';
 import { isSeenOnline, ownView, userView } from './views';
 
@@ -78,7 +80,7 @@ path(
     if (!search && companies.some(may('restriction_userlist_requires_input'))) return { users: [] };
     const excluded = new Set(exclude_user_ids);
     const wanted = companies
-      .flatMap((id) => membersOfCompany(call.state, id))
+      .flatMap((id) => reachableMembers(call, id))
       .filter(
         ({ user, membership }) =>
           isInAnyGroup(membership, group_ids) &&
@@ -97,7 +99,7 @@ path(
 
 path('/users/grouped', { company: integer, type: text }, (call, { company }) => {
   requirePermission(call, company, 'list_users');
-  const members = membersOfCompany(call.state, company);
+  const members = reachableMembers(call, company);
   const groups = call.state.groups.filter(({ company_id }) => company_id === company);
   return {
     groups: groups.map(({ id, name }) => ({
@@ -140,7 +142,7 @@ path('/users/list_user_attributes', { user_id: integer }, ({ state, user }, { us
 
 path('/users/available_roles', { company_id: integer }, (call, { company_id }) => {
   requireMembership(call, company_id);
-  return { roles: call.state.rolesByCompany.get(company_id) };
+  return { roles: availableRoles(call.state, company_id) };
 });
 
 path(
@@ -154,7 +156,7 @@ path(
   },
   (call, { company_id, role_id, expiry, count = null, company_membership_expiry }) => {
     requireLinkPermission(call, company_id);
-    if (call.state.roles.get(role_id)?.company_id !== company_id)
+    if (!availableRoles(call.state, company_id).some(({ id }) => id === role_id))
       refuse('invalid_value', 'There is no such role');
     if (!mayGrant(call, company_id, role_id)) refuse('no_permission', 'This role grants more than you hold');
     if ((count !== null && count < 1) || expiry <= unixNow())
@@ -217,7 +219,7 @@ path(
   (call, { group_id, limit, offset, search, sorting }) => {
     const group = call.state.groups.get(group_id) ?? refuse('invalid_value', 'There is no such group');
     requirePermission(call, group.company_id, 'list_users');
-    const people = membersOfCompany(call.state, group.company_id).filter(
+    const people = reachableMembers(call, group.company_id).filter(
       ({ user, membership }) => membership.group_ids.includes(group_id) && matchesUser(user, search),
     );
     return {

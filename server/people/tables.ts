@@ -132,6 +132,10 @@ export interface GroupRecord {
   company_id: number;
   name: string;
   description: string;
+  /** Its members reach only their own groups and the connected ones. */
+  limit_communication?: boolean;
+  /** The connected groups. They are kept while the limit is off. */
+  communication_group_ids?: number[];
 }
 
 /** An address with which people register into an organisation. */
@@ -211,6 +215,14 @@ export function currentMemberships(state: State, userId: number): Readonly<Membe
       ({ company_id, membership_expiry }) =>
         !state.companies.get(company_id)?.deleted && (membership_expiry === null || membership_expiry > now),
     );
+}
+
+/** The roles that an organisation can give: its own, and the global ones of its manager's other organisations. */
+export function availableRoles(state: State, companyId: number): Readonly<RoleRecord>[] {
+  const managerId = state.companies.get(companyId)?.manager_id;
+  const isShared = ({ global, company_id }: Readonly<RoleRecord>) =>
+    global && company_id !== companyId && state.companies.get(company_id)?.manager_id === managerId;
+  return [...state.rolesByCompany.get(companyId), ...state.roles.filter(isShared)];
 }
 
 /** What the user may do in an organisation: what any of their roles there allows. The server's administrators administer every one. */
