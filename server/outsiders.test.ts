@@ -89,6 +89,10 @@ const event = (type: string) => ({
 });
 const top = { folder_id: 0, folder_only: 'no' };
 
+const directory = { port: 389, read_user_name: 'x', read_password: 'x', type: 'ldap', dc: 'x' };
+const period = { timespan: 'day', begin: 0, end: 1 };
+const backup = { minute: 1, hour: 1, day: 1, month: 1, weekday: 1, target: 'x', target_server: 'x', filename: 'x', max_keep_old_backups: 1 };
+
 // prettier-ignore
 const rows: Row[] = [
   // Chats
@@ -256,6 +260,12 @@ const rows: Row[] = [
     '/manage/delete_status': { status_id: 1 },
   }).map(([path, form]): Row => ['colleague', path, () => ({ company_id: ids.company, ...form })]),
   ['former', '/permissions/get', () => ({ company_id: ids.company })],
+
+  // Directory servers, mails, statistics, backups, audit log, partner servers, contracts
+  ...Object.entries<Form>({ '/connections/servers': {}, '/connections/add': { host: 'x', ...directory }, '/connections/edit': { server_id: 1, server: 'x', ...directory }, '/server/get_email_templates': {}, '/server/store_email_template': { name: 'auth_request', content: 'x' }, '/server/restore_email_template': { name: 'auth_request' }, '/server/analytics': period, '/manage/accounts': {}, '/manage/list_federation_servers': {}, '/manage/add_federation_server': { server_url: 'a.example' }, '/manage/remove_federation_server': { server_url: 'a.example' } }).map(([path, form]): Row => ['colleague', path, () => ({ company_id: ids.company, ...form })]),
+  ...['delete', 'activateserver', 'deactivateserver', 'simulate_login'].map((name): Row => ['colleague', `/connections/${name}`, () => ({ company_id: ids.company, server_id: 1 })]),
+  ...Object.entries<Form>({ status: {}, details: { contract_id: 1 }, sign: { contract_id: 1, first_name: 'x', last_name: 'x', address: '{}' } }).map(([name, form]): Row => ['colleague', `/contracts/${name}`, () => ({ company_id: ids.company, product: 'x', language: 'en', ...form })]),
+  ...Object.entries<Form>({ '/server/analytics': period, '/manage/accounts': {}, '/server/list_backup': {}, '/server/add_backup': backup, '/server/edit_backup': { backup_id: 1, ...backup }, '/server/delete_backup': { backup_id: 1 }, '/manage/list_auditlog': { time_from: 0, time_to: 1, category: '[]', sorting: '[]', offset: 0, limit: 1 } }).map(([path, form]): Row => ['colleague', path, () => form]),
 
   // Registration keys
   ['former', '/users/available_roles', () => ({ company_id: ids.company })],

@@ -60,6 +60,7 @@ export class Page {
     return {
       apiBaseUrl: origin,
       pushUrl: origin,
+      contractServiceBaseUrl: origin,
       ...gifSettings(origin),
       serverPublicKey: this.keys.publicKeyPem,
       ...standInSettings(request.socket.localPort),

@@ -1,4 +1,5 @@
 import type { Domain } from '../kernel/domain';
+import { addAuditEntries } from './demo';
 import { auditTables } from './tables';
 import './paths';
 
@@ -6,4 +7,4 @@ declare module '../kernel/state' {
   interface State extends ReturnType<typeof auditTables> {}
 }
 
-export const domain: Domain = { tables: auditTables };
+export const domain: Domain = { tables: auditTables, demo: addAuditEntries };

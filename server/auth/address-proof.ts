@@ -1,6 +1,7 @@
 import type { ServerResponse } from 'node:http';
 import { respond, type Api } from '../kernel/http';
 import type { OpenCall } from '../kernel/path';
+import { sendMail } from '../mails/send-mail';
 import { randomToken } from '../people/create';
 import { unixNow } from '../kernel/clock';
 import { hashOf } from '../kernel/session';
@@ -13,14 +14,16 @@ const VALID_SECONDS = 24 * 3600;
 const MAX_OPEN_PROOFS = 10;
 
 /** Mails a link that only the owner of the address can open. */
-export function askForProof({ state, push, mail }: OpenCall, { id, email }: Readonly<UserRecord>): void {
+export function askForProof(call: OpenCall, user: Readonly<UserRecord>): void {
+  const { state, push } = call;
+  const { id, email } = user;
   for (const old of state.addressProofs.all().filter(({ expiry }) => expiry < unixNow()))
     state.addressProofs.delete(old.id);
   const open = state.addressProofs.all().filter((proof) => proof.user_id === id && proof.email === email);
   if (open.length >= MAX_OPEN_PROOFS) return;
   const secret = randomToken();
   state.addressProofs.put({ id: hashOf(secret), user_id: id, email, expiry: unixNow() + VALID_SECONDS });
-  mail(email, `Confirm your address: ${push.address}${PROOF_PATH}${secret}`);
+  sendMail(call, user, 'email_validation', { LINK: `${push.address}${PROOF_PATH}${secret}` });
 }
 
 /** False when the link is old, used up, or meant an address that the account no longer has. */

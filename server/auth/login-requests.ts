@@ -5,6 +5,7 @@ import { openPushEvent, type Push, pushEvent } from '../kernel/push';
 import { refuse } from '../kernel/refusal';
 import { findSession } from '../kernel/session';
 import type { State } from '../kernel/state';
+import { sendMail } from '../mails/send-mail';
 import { randomToken } from '../people/create';
 import { admitDevice, checkNewDevice, checkPasswordless, mayGoWithoutPassword } from './sign-in';
 import { type LoginRequest, REQUEST_SECONDS } from './tables';
@@ -56,7 +57,8 @@ openPath(
     request.timer = setTimeout(() => expire(state, push, request), REQUEST_SECONDS * 1000).unref();
     if (type === 'email') {
       if (user)
-        mail(user.email, `Approve your login: ${push.address}/#/start/verify-authentication/${secret}`);
+        sendMail({ state, push, mail }, user, 'auth_request', {
+LINK: `${push.address}/#/start/verify-authentication/${secret}`, APP_NAME: app_name, IP_ADDRESS: ipAddress, DATETIME: new Date().toUTCString(), LOCATION_IMAGE_URL: '' });
       return { success: true, ratelimit_until: pauseEnd };
     }
     if (user) push.notify([user.id], 'auth_requested', { auth_type: type, auth_secret: secret });

@@ -20,6 +20,13 @@ export function requireAnyPermission({ state, user }: Caller, companyId: number,
   if (!names.some((name) => held.has(name))) refuse('no_permission', `This needs the permission ${names[0]}`);
 }
 
+/** For what concerns the whole server: the permission counts in whichever organisation the user holds it. */
+export function requireServerPermission({ state, user }: Caller, permission: string): void {
+  const memberships = currentMemberships(state, user.id);
+  if (!memberships.some(({ company_id }) => hasPermission(state, user.id, company_id, permission)))
+    refuse('no_permission', `This needs the permission ${permission}`);
+}
+
 /** Whoever belongs to no organisation any more can only sign out. */
 export function requireMembership({ state, user }: Caller, path: string): void {
   if (path !== '/auth/logout' && !currentMemberships(state, user.id).length)

@@ -3,6 +3,7 @@ import type { OpenCall } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
 import { hashOf } from '../kernel/session';
 import type { State } from '../kernel/state';
+import { sendMail } from '../mails/send-mail';
 import { randomToken } from '../people/create';
 import {
   membershipOf,
@@ -36,9 +37,10 @@ export const registrationAddress = (serverAddress: string, token: string): strin
 /** Mails a member whose account is not active yet the key that opens it, and returns the key. */
 export function inviteAccount(
   { state, push, mail }: Pick<OpenCall, 'state' | 'push' | 'mail'>,
-  { id, email }: Readonly<UserRecord>,
+  user: Readonly<UserRecord>,
   company_id: number,
 ): string {
+  const { id, email } = user;
   const key = randomToken(KEY_LENGTH);
   state.activationKeys.put({
     id,
@@ -47,7 +49,8 @@ export function inviteAccount(
     email,
     expiry: unixNow() + KEY_VALID_SECONDS,
   });
-  mail(email, `Activate your account: ${registrationAddress(push.address, key)}`);
+  const values = { KEY: key, LINK: registrationAddress(push.address, key) };
+  sendMail({ state, push, mail }, user, 'send_register_key', values, company_id);
   return key;
 }
 

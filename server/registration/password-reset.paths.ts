@@ -5,6 +5,7 @@ import { openPath } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
 import { hashOf } from '../kernel/session';
 import type { State } from '../kernel/state';
+import { sendMail } from '../mails/send-mail';
 import { randomToken } from '../people/create';
 import { currentMemberships, type CompanyRecord, type UserRecord } from '../people/tables';
 
@@ -30,7 +31,7 @@ openPath('/auth/reset_password', { email: shortText }, ({ state, push, mail }, {
   });
   // The server's own address, not the one that was asked: a stranger could name their host and be handed the token.
   const link = `${push.address}/#/start/password-reset/${encodeURIComponent(user.email)}/${token}`;
-  mail(user.email, `Set a new password: ${link}`);
+  sendMail({ state, push, mail }, user, 'send_restore_key', { LINK: link });
   return { success: true };
 });
 

@@ -67,7 +67,7 @@ it('gives the last use of a link to one of two, who never inherits the id of a f
   assert.deepEqual(codes.sort(), ['', 'invalid_token']);
   assert.equal(new Set(state.users.all().map(({ mx_user_id }) => mx_user_id)).size, 3);
   assert.equal(state.usersByEmail.first('cleo@example.org')!.email_validated, null);
-  assert.match(mails.join(), /cleo@example.org: Confirm your address/);
+  assert.match(mails.join(), /cleo@example.org: .*\nConfirm your address/);
 });
 
 it('adds or extends a membership only for whoever proves the account', async (test) => {

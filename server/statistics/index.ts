@@ -1,0 +1,4 @@
+import type { Domain } from '../kernel/domain';
+import './paths';
+
+export const domain: Domain = {};
