@@ -91,7 +91,17 @@ const top = { folder_id: 0, folder_only: 'no' };
 
 const directory = { port: 389, read_user_name: 'x', read_password: 'x', type: 'ldap', dc: 'x' };
 const period = { timespan: 'day', begin: 0, end: 1 };
-const backup = { minute: 1, hour: 1, day: 1, month: 1, weekday: 1, target: 'x', target_server: 'x', filename: 'x', max_keep_old_backups: 1 };
+const backup = {
+  minute: 1,
+  hour: 1,
+  day: 1,
+  month: 1,
+  weekday: 1,
+  target: 'x',
+  target_server: 'x',
+  filename: 'x',
+  max_keep_old_backups: 1,
+};
 
 // prettier-ignore
 const rows: Row[] = [

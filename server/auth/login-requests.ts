@@ -58,7 +58,12 @@ openPath(
     if (type === 'email') {
       if (user)
         sendMail({ state, push, mail }, user, 'auth_request', {
-LINK: `${push.address}/#/start/verify-authentication/${secret}`, APP_NAME: app_name, IP_ADDRESS: ipAddress, DATETIME: new Date().toUTCString(), LOCATION_IMAGE_URL: '' });
+          LINK: `${push.address}/#/start/verify-authentication/${secret}`,
+          APP_NAME: app_name,
+          IP_ADDRESS: ipAddress,
+          DATETIME: new Date().toUTCString(),
+          LOCATION_IMAGE_URL: '',
+        });
       return { success: true, ratelimit_until: pauseEnd };
     }
     if (user) push.notify([user.id], 'auth_requested', { auth_type: type, auth_secret: secret });

@@ -42,7 +42,10 @@ path('/server/add_backup', jobFields, (call, form) => {
 
 path('/server/edit_backup', { backup_id: integer, ...jobFields }, (call, { backup_id, ...form }) => {
   const old = requireJob(call, backup_id);
-  audit(call, 0, 'server', 'edit_backup', { old, new: call.state.backupJobs.put({ id: old.id, ...readJob(form) }) });
+  audit(call, 0, 'server', 'edit_backup', {
+    old,
+    new: call.state.backupJobs.put({ id: old.id, ...readJob(form) }),
+  });
   return allJobs(call);
 });
 
@@ -85,5 +88,7 @@ function readJob(form: Values<typeof jobFields>): Omit<BackupJobRecord, 'id'> {
 
 function readSchedule(name: string, value: string, least: number, most: number): string {
   const isValid = value === '*' || (/^\d+$/.test(value) && Number(value) >= least && Number(value) <= most);
-  return isValid ? value : refuse('invalid_value', `The ${name} must be * or a number from ${least} to ${most}`);
+  return isValid
+    ? value
+    : refuse('invalid_value', `The ${name} must be * or a number from ${least} to ${most}`);
 }

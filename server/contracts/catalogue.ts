@@ -21,17 +21,32 @@ export const contracts: SampleContract[] = [
     en: {
       title: 'Data processing agreement (Art. 28 GDPR)',
       sections: [
-        ['Subject', 'The provider runs the messenger for the customer and processes account data, messages and files on their behalf.'],
-        ['Instructions', 'The provider processes personal data only on the documented instructions of the customer.'],
+        [
+          'Subject',
+          'The provider runs the messenger for the customer and processes account data, messages and files on their behalf.',
+        ],
+        [
+          'Instructions',
+          'The provider processes personal data only on the documented instructions of the customer.',
+        ],
         ['End of the agreement', 'When the service ends, the provider returns or deletes all personal data.'],
       ],
     },
     de: {
       title: 'Auftragsverarbeitungsvertrag (Art. 28 DSGVO)',
       sections: [
-        ['Gegenstand', 'Der Anbieter betreibt den Messenger für den Auftraggeber und verarbeitet in dessen Auftrag Kontodaten, Nachrichten und Dateien.'],
-        ['Weisungen', 'Der Anbieter verarbeitet personenbezogene Daten nur auf dokumentierte Weisung des Auftraggebers.'],
-        ['Vertragsende', 'Mit dem Ende der Leistung gibt der Anbieter alle personenbezogenen Daten zurück oder löscht sie.'],
+        [
+          'Gegenstand',
+          'Der Anbieter betreibt den Messenger für den Auftraggeber und verarbeitet in dessen Auftrag Kontodaten, Nachrichten und Dateien.',
+        ],
+        [
+          'Weisungen',
+          'Der Anbieter verarbeitet personenbezogene Daten nur auf dokumentierte Weisung des Auftraggebers.',
+        ],
+        [
+          'Vertragsende',
+          'Mit dem Ende der Leistung gibt der Anbieter alle personenbezogenen Daten zurück oder löscht sie.',
+        ],
       ],
     },
   },
@@ -41,11 +56,21 @@ export const contracts: SampleContract[] = [
     required: true,
     en: {
       title: 'Confidentiality agreement',
-      sections: [['Confidentiality', 'Both sides keep to themselves what they learn of each other through the service.']],
+      sections: [
+        [
+          'Confidentiality',
+          'Both sides keep to themselves what they learn of each other through the service.',
+        ],
+      ],
     },
     de: {
       title: 'Vertraulichkeitsvereinbarung',
-      sections: [['Vertraulichkeit', 'Beide Seiten behalten für sich, was sie durch die Leistung voneinander erfahren.']],
+      sections: [
+        [
+          'Vertraulichkeit',
+          'Beide Seiten behalten für sich, was sie durch die Leistung voneinander erfahren.',
+        ],
+      ],
     },
   },
   {

@@ -30,17 +30,25 @@ path(
     const values = [first_name, last_name, ...ADDRESS_PARTS.map((part) => sent[part])];
     if (!values.every((value) => typeof value === 'string' && value.trim() && value.length <= 255))
       refuse('missing_values', 'The name and the whole address are needed');
-    const address = Object.fromEntries(ADDRESS_PARTS.map((part) => [part, sent[part]])) as SignatureRecord['address'];
+    const address = Object.fromEntries(
+      ADDRESS_PARTS.map((part) => [part, sent[part]]),
+    ) as SignatureRecord['address'];
     const signer = { first_name, last_name, address };
     call.state.contractSignatures.add({ contract_id, company_id, ...signer, signed: unixNow() });
-    audit(call, company_id, 'company', 'sign_contract', { params: { contract_id, type: contract.type }, new: signer });
+    audit(call, company_id, 'company', 'sign_contract', {
+      params: { contract_id, type: contract.type },
+      new: signer,
+    });
     return { success: true };
   },
 );
 
 function requireContract(call: Call, form: { contract_id: number; company_id: number }): SampleContract {
   requirePermission(call, form.company_id, RIGHT);
-  return contracts.find(({ id }) => id === form.contract_id) ?? refuse('invalid_value', 'There is no such contract');
+  return (
+    contracts.find(({ id }) => id === form.contract_id) ??
+    refuse('invalid_value', 'There is no such contract')
+  );
 }
 
 const languageOf = ({ language }: { language: string }) => (language === 'de' ? 'de' : 'en');

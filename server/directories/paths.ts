@@ -1,5 +1,14 @@
 import { audit } from '../audit/audit';
-import { boolean, integer, json, limitedText, oneOf, optional, shortText, type Values } from '../kernel/fields';
+import {
+  boolean,
+  integer,
+  json,
+  limitedText,
+  oneOf,
+  optional,
+  shortText,
+  type Values,
+} from '../kernel/fields';
 import { path, type Call } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
 import { withoutPassword } from '../kernel/unused-password';
@@ -51,7 +60,10 @@ path(
     const settings = readSettings(host, form);
     const record = { company_id, is_active: true, status: 'ok', last_connect: null, settings };
     const { id } = call.state.directories.add(record);
-    audit(call, company_id, 'companysecurity', 'add_ldap_server', { params: { server_id: id }, new: settings });
+    audit(call, company_id, 'companysecurity', 'add_ldap_server', {
+      params: { server_id: id },
+      new: settings,
+    });
     return { success: true };
   },
 );
@@ -63,7 +75,11 @@ path(
     const record = requireDirectory(call, company_id, server_id);
     const [old, settings] = [record.settings, readSettings(server, form)];
     call.state.directories.update(record, { settings, status: 'ok' });
-    audit(call, company_id, 'companysecurity', 'edit_ldap_server', { params: { server_id }, old, new: settings });
+    audit(call, company_id, 'companysecurity', 'edit_ldap_server', {
+      params: { server_id },
+      old,
+      new: settings,
+    });
     return { success: true };
   },
 );
@@ -106,11 +122,22 @@ path(
 function requireDirectory(call: Call, companyId: number, id: number): Readonly<DirectoryRecord> {
   requirePermission(call, companyId, EDIT);
   const record = call.state.directories.get(id);
-  return record?.company_id === companyId ? record : refuse('invalid_value', 'There is no such directory server');
+  return record?.company_id === companyId
+    ? record
+    : refuse('invalid_value', 'There is no such directory server');
 }
 
 function readSettings(server: string, form: Values<typeof settingFields>): DirectoryRecord['settings'] {
-  const { port, read_user_name, read_password, type, dc, group_roles = [], attribute_mapping, ...rest } = form;
+  const {
+    port,
+    read_user_name,
+    read_password,
+    type,
+    dc,
+    group_roles = [],
+    attribute_mapping,
+    ...rest
+  } = form;
   if (![server, read_user_name, read_password, dc].every((value) => value.trim()))
     refuse('missing_values', 'Server, read user, password and domain component are needed');
   if (!/^\d{1,5}$/.test(port) || Number(port) < 1 || Number(port) > 65_535)

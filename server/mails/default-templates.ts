@@ -6,8 +6,16 @@ const MAILS = {
   invite_notification: ['You are invited to [[CHANNEL_NAME]]. [[TEXT]]', 'Open the invitation', 'BASE_URL'],
   send_register_key: ['[[COMPANY_NAME]] has made an account for you.', 'Activate your account', 'LINK'],
   send_restore_key: ['Hello [[FIRST_NAME]], have you forgotten your password?', 'Set a new password', 'LINK'],
-  membership_expiry: ['Hello [[NAME]], your membership of [[COMPANY]] ends on [[DATE]] at [[TIME]].', 'Sign in', 'BASE_URL'],
-  login_notification: ['[[APP_NAME]] signed in from [[IP_ADDRESS]] on [[DATE]] at [[TIME]].', 'See your devices', 'LINK'],
+  membership_expiry: [
+    'Hello [[NAME]], your membership of [[COMPANY]] ends on [[DATE]] at [[TIME]].',
+    'Sign in',
+    'BASE_URL',
+  ],
+  login_notification: [
+    '[[APP_NAME]] signed in from [[IP_ADDRESS]] on [[DATE]] at [[TIME]].',
+    'See your devices',
+    'LINK',
+  ],
   auth_request: ['[[APP_NAME]] asks to sign in from [[IP_ADDRESS]].', 'Approve your login', 'LINK'],
 } as const;
 

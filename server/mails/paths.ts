@@ -14,14 +14,22 @@ path('/server/get_email_templates', { company_id: integer }, (call, { company_id
   return { templates: templatesOf(call, company_id) };
 });
 
-path('/server/store_email_template', { ...template, content: text }, (call, { company_id, name, content }) => {
-  requirePermission(call, company_id, EDIT);
-  if (!content.trim()) refuse('missing_values', 'A mail cannot be empty');
-  const old = templatesOf(call, company_id)[name].content;
-  call.state.mailTemplates.put({ id: templateId(company_id, name), content });
-  audit(call, company_id, 'companysetting', 'store_email_template', { params: { name }, old, new: content });
-  return { success: true };
-});
+path(
+  '/server/store_email_template',
+  { ...template, content: text },
+  (call, { company_id, name, content }) => {
+    requirePermission(call, company_id, EDIT);
+    if (!content.trim()) refuse('missing_values', 'A mail cannot be empty');
+    const old = templatesOf(call, company_id)[name].content;
+    call.state.mailTemplates.put({ id: templateId(company_id, name), content });
+    audit(call, company_id, 'companysetting', 'store_email_template', {
+      params: { name },
+      old,
+      new: content,
+    });
+    return { success: true };
+  },
+);
 
 path('/server/restore_email_template', template, (call, { company_id, name }) => {
   requirePermission(call, company_id, EDIT);

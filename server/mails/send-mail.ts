@@ -29,7 +29,9 @@ export function sendMail(
     }),
   );
   const fill = (template: string, escape: (value: string) => string) =>
-    template.replace(/\[\[(\w+)\]\]/g, (placeholder, name: string) => escape(values.get(name) ?? placeholder));
+    template.replace(/\[\[(\w+)\]\]/g, (placeholder, name: string) =>
+      escape(values.get(name) ?? placeholder),
+    );
   const stored = (name: string) => state.mailTemplates.get(templateId(companyId, name))?.content;
 
   const text = fill(stored(`${kind}_text`) ?? defaultTemplates.get(`${kind}_text`)!, asOneLine);

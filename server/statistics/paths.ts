@@ -36,7 +36,10 @@ path('/manage/accounts', { company_id: optional(integer) }, (call, { company_id 
   const accounts =
     company_id === undefined
       ? state.users.filter(({ deleted }) => !deleted).map((user) => ({ user, hasExpired: false }))
-      : allMembersOf(state, company_id).map(({ user, membership }) => ({ user, hasExpired: isOver(membership) }));
+      : allMembersOf(state, company_id).map(({ user, membership }) => ({
+          user,
+          hasExpired: isOver(membership),
+        }));
   const devices = accounts.flatMap(({ user }) => state.devicesByUser.get(user.id));
   return {
     accounts: {

@@ -17,7 +17,7 @@ import { Store } from '@ngrx/store';
 import { TranslatePipe, TranslateService } from '@ngx-translate/core';
 import { RoleNamePipe } from '@widgets/role-picker/role-name.pipe';
 import { firstValueFrom } from 'rxjs';
-import { AddButtonComponent } from '../add-button.component';
+import { AddButtonComponent } from '@kit/settings/add-button.component';
 import {
   CompaniesOverviewTableDataManager,
   type CompaniesPage,

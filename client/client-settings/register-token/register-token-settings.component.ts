@@ -21,7 +21,7 @@ import { Store } from '@ngrx/store';
 import { TranslatePipe } from '@ngx-translate/core';
 import { RoleNamePipe } from '@widgets/role-picker/role-name.pipe';
 import { firstValueFrom } from 'rxjs';
-import { AddButtonComponent } from '../add-button.component';
+import { AddButtonComponent } from '@kit/settings/add-button.component';
 import { keyRemaining } from '../days-remaining';
 import { leaveUnless } from '../leave-unless';
 import { CreateLinkModalComponent } from './create-link-modal.component';

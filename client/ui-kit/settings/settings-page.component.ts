@@ -16,7 +16,7 @@ import { IconComponent } from '../icon/icon.component';
       <ng-content select="[actions]" />
     </header>
     <div class="scroller">
-      <div class="column" [class.wide]="wide()"><ng-content /></div>
+      <div class="column" [class.wide]="wide()" [class.fills]="fills()"><ng-content /></div>
     </div>
   `,
   styles: `
@@ -74,6 +74,12 @@ import { IconComponent } from '../icon/icon.component';
     .wide {
       max-width: none;
     }
+
+    .fills {
+      display: flex;
+      flex-direction: column;
+      height: 100%;
+    }
   `,
   changeDetection: ChangeDetectionStrategy.OnPush,
   host: { '[attr.title]': 'null' },
@@ -84,4 +90,6 @@ export class SettingsPageComponent {
   readonly icon = input<IconBaseEnum>();
   /** For a table: the column takes the whole sheet. */
   readonly wide = input(false);
+  /** The column is as high as the sheet, for content that grows into the room that is left. */
+  readonly fills = input(false);
 }

@@ -1,9 +1,9 @@
 import { ChangeDetectionStrategy, Component, inject, input, output } from '@angular/core';
 import { BrowserSupportService } from '@core/services/browser-support.service';
-import { ButtonEnum } from '@kit/button/button-styles';
-import { ButtonComponent } from '@kit/button/button.component';
-import { IconButtonComponent } from '@kit/button/icon-button.component';
-import { IconBaseEnum } from '@kit/icon/icon-table';
+import { ButtonEnum } from '../button/button-styles';
+import { ButtonComponent } from '../button/button.component';
+import { IconButtonComponent } from '../button/icon-button.component';
+import { IconBaseEnum } from '../icon/icon-table';
 
 /** The button in a page's head that adds something: with its text, or round on a phone. */
 @Component({
@@ -11,12 +11,19 @@ import { IconBaseEnum } from '@kit/icon/icon-table';
   imports: [ButtonComponent, IconButtonComponent],
   template: `
     @if (mobileBrowser) {
-      <app-icon-button [hoverText]="text()" [icon]="icons.Add" [primary]="true" (clicked)="clicked.emit()" />
+      <app-icon-button
+        [hoverText]="text()"
+        [icon]="icons.Add"
+        [primary]="true"
+        [disabled]="disabled()"
+        (clicked)="clicked.emit()"
+      />
     } @else {
       <app-button
         type="button"
         [text]="text()"
         [buttonType]="looks.ContainedButton"
+        [disabled]="disabled()"
         (clicked)="clicked.emit()"
       />
     }
@@ -32,6 +39,7 @@ import { IconBaseEnum } from '@kit/icon/icon-table';
 export class AddButtonComponent {
   /** Translation key. */
   readonly text = input.required<string>();
+  readonly disabled = input(false);
   readonly clicked = output<void>();
 
   protected readonly mobileBrowser = inject(BrowserSupportService).isMobileBrowser;
