@@ -143,7 +143,7 @@ export interface ShellBridge {
   removeScreenshotTakenListeners(): void;
 
   openSysDialog(selectedPath: string): Promise<string>;
-  checkSyncFolderRelationAndSize(selectedFolder: string, cloudId: number): Promise<SyncFolderCheck>;
+  checkSyncFolderRelationAndSize(selectedFolder: string, cloudId: number | null): Promise<SyncFolderCheck>;
   setSyncFolder(folder: FolderToSync): Promise<SyncPath[]>;
   moveLocalSyncPath(
     oldPath: string,

@@ -57,6 +57,11 @@ export function tellFolder(
   tellChange(teller, people, EVENTS[action], 'folder', (viewer) => folderView(viewer, folder));
 }
 
+/** Only the user's own screens show that a folder is synced, or that its local folder is missing. */
+export function tellSync(call: Call, folder: Readonly<FolderRecord>): void {
+  tellChange(call, [call.user.id], EVENTS.rename, 'folder', (viewer) => folderView(viewer, folder));
+}
+
 /** The chats that a file was sent to, each with the time of the latest such message. */
 export const chatsHolding = (state: State, file: Readonly<FileRecord>): Map<ChatPlace, number> =>
   new Map(

@@ -3,6 +3,7 @@ import { path, type Call } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
 import { toolsOfUser } from '../marketplace/access';
 import { mayOpenSpace, requireFolder, requireSpace } from './access';
+import { tellSync } from './events';
 import { spaceType } from './files.paths';
 import { deleteSync } from './syncs';
 import type { SyncRecord } from './tables';
@@ -41,6 +42,7 @@ path(
       if (former) deleteSync(state, former.id);
       state.syncs.add({ user_id: user.id, device_id, folder_id, space: folder.space, path, path_exists });
     }
+    tellSync(call, folder);
     return { folder: folderView(call, folder) };
   },
 );
@@ -50,8 +52,10 @@ path('/folder/delete_sync', { folder_id: integer, sync_id: integer }, (call, { f
   if (sync.folder_id !== folder_id) refuse('invalid_value', 'This sync belongs to another folder');
   deleteSync(call.state, sync_id);
   // Somebody who has lost access may still end their sync, but learns nothing more of the folder.
-  const isOpen = mayOpenSpace(call, sync.space);
-  return { folder: isOpen ? folderView(call, requireFolder(call, folder_id)) : { id: folder_id } };
+  if (!mayOpenSpace(call, sync.space)) return { folder: { id: folder_id } };
+  const folder = requireFolder(call, folder_id);
+  tellSync(call, folder);
+  return { folder: folderView(call, folder) };
 });
 
 path(

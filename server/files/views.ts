@@ -1,3 +1,4 @@
+import type { Session } from '../kernel/session';
 import type { Viewer } from '../chats/views';
 import { memberId, placeOf } from '../chats/tables';
 import { partsOf, type FileRecord, type FolderRecord, type SyncRecord } from './tables';
@@ -43,7 +44,10 @@ export function fileView(viewer: Viewer, file: Readonly<FileRecord>) {
   };
 }
 
-export function folderView({ state, user }: Viewer, folder: Readonly<FolderRecord>) {
+export function folderView(
+  { state, user, device }: Viewer & Partial<Pick<Session, 'device'>>,
+  folder: Readonly<FolderRecord>,
+) {
   const { type, id } = partsOf(folder.space);
   // Where colleagues keep the folder on their computers is their own business.
   const syncs = state.syncsByUser.get(user.id).filter((sync) => sync.folder_id === folder.id);
@@ -58,6 +62,7 @@ export function folderView({ state, user }: Viewer, folder: Readonly<FolderRecor
     size: { kb: Math.ceil(sizeOfFolder(state, folder) / KILOBYTE) },
     permission: folder.creator === user.id ? 'rwd' : 'rw',
     is_sync_folder: syncs.length > 0,
+    sync_folder_exists: syncs.some((sync) => sync.device_id === device?.device_id && sync.path_exists),
     syncs: syncs.map(syncView),
   };
 }

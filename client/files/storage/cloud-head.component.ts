@@ -13,6 +13,7 @@ import { TabsHeadComponent, TabsHeadItemComponent } from '@kit/tabs/tabs-head.co
 import { Store } from '@ngrx/store';
 import { TranslatePipe } from '@ngx-translate/core';
 import { filter, merge } from 'rxjs';
+import { FolderSyncActions } from '../sync/folder-sync-actions';
 import { CloudItemActions } from './cloud-item-actions';
 import { CloudTrailComponent } from './cloud-trail.component';
 import { CloudTabsEnum, FileAndFolderService } from './file-and-folder.service';
@@ -45,6 +46,7 @@ export class CloudHeadComponent {
   readonly sidebarMode = input(true);
   protected readonly storage = inject(FileAndFolderService);
   protected readonly actions = inject(CloudItemActions);
+  protected readonly sync = inject(FolderSyncActions);
   private readonly uploads = inject(StorageUploads);
   private readonly permissions = inject(Store).selectSignal(selectPermissions);
 
@@ -63,6 +65,9 @@ export class CloudHeadComponent {
   );
   protected readonly mayMoveSelection = computed(
     () => this.displayPlusButton() && this.activeTab() !== CloudTabsEnum.Chat,
+  );
+  protected readonly showSyncFolderOption = computed(
+    () => !this.storage.getFolderId() && this.sync.mayActivate(this.chat()),
   );
 
   constructor() {

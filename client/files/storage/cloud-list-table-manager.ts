@@ -49,11 +49,15 @@ export enum CloudListButton {
   MoveFile = 'moveFile',
   GenerateLink = 'generateLink',
   Delete = 'delete',
+  ActivateSync = 'activateSync',
+  RemoveSync = 'removeSync',
 }
 
 export interface CloudListHandlers {
   open(item: StorageItem): void;
   act(button: CloudListButton, item: StorageItem): void;
+  mayActivateSync(): boolean;
+  mayRemoveSync(): boolean;
 }
 
 interface RowData {
@@ -73,6 +77,8 @@ const BUTTON_LABELS: [CloudListButton, string][] = [
   [CloudListButton.MoveFile, 'dashboard.cloud.cloudList.context.move.title'],
   [CloudListButton.GenerateLink, 'dashboard.cloud.cloudList.context.generatelink.title'],
   [CloudListButton.Delete, 'dashboard.cloud.cloudList.context.delete.title'],
+  [CloudListButton.ActivateSync, 'dashboard.cloud.cloudList.context.syncFolder.title'],
+  [CloudListButton.RemoveSync, 'dashboard.cloud.cloudList.context.syncFolder.title.deactivate'],
 ];
 
 const HEADERS = {
@@ -119,7 +125,7 @@ export class CloudListTableManager extends LazyTableLoader<StorageItem> {
 
   constructor(
     private readonly isCompact: boolean,
-    handlers: CloudListHandlers,
+    private readonly handlers: CloudListHandlers,
   ) {
     super();
     this.setSortingConfig(this.session.clientUISettings.customSortingConfig as SortingConfig);
@@ -211,6 +217,8 @@ export class CloudListTableManager extends LazyTableLoader<StorageItem> {
 
   getDisplayedButtons(item: StorageItem): CloudListButton[] {
     const mayChange = item.permission.write && this.storage.writeInFolderPermission$.value;
+    const isSynced = !isFile(item) && item.isSyncFolder;
+    const isTopFolder = !isFile(item) && !item.parentId;
     const offered: [CloudListButton, boolean][] = [
       [isFile(item) ? CloudListButton.FileInfo : CloudListButton.FolderInfo, true],
       [CloudListButton.DownloadFile, isFile(item)],
@@ -219,6 +227,9 @@ export class CloudListTableManager extends LazyTableLoader<StorageItem> {
       [CloudListButton.MoveFile, mayChange && !this.showsChatFiles],
       [CloudListButton.GenerateLink, generateLinkPermission(item, this.company())],
       [CloudListButton.Delete, item.permission.delete],
+      [CloudListButton.ActivateSync, isTopFolder && !isSynced && this.handlers.mayActivateSync()],
+      // Also below the top level, where it may have been moved: it cannot be deleted while it is synced.
+      [CloudListButton.RemoveSync, isSynced && this.handlers.mayRemoveSync()],
     ];
     return offered.filter(([, isOffered]) => isOffered).map(([button]) => button);
   }

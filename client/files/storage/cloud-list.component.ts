@@ -13,6 +13,7 @@ import {
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import type { Chat } from '@core/models/chats/chat';
 import type { CloudFile } from '@core/models/files/cloud-file';
+import type { CloudFolder } from '@core/models/files/cloud-folder';
 import { SocketConnectionService } from '@core/push/socket-connection.service';
 import { BrowserSupportService } from '@core/services/browser-support.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
@@ -27,10 +28,12 @@ import { FilePreviews } from '@kit/table/file-previews';
 import { TableCellDirective } from '@kit/table/table-cell.directive';
 import type { SortingConfig, TableRow } from '@kit/table/table-model';
 import { TableComponent } from '@kit/table/table.component';
+import { TooltipDirective } from '@kit/tooltip/tooltip.directive';
 import { Store } from '@ngrx/store';
 import { TranslatePipe } from '@ngx-translate/core';
 import { asapScheduler, auditTime, combineLatest, distinctUntilChanged, filter, merge } from 'rxjs';
 import { FilePreviewsService } from '../previews/file-previews.service';
+import { FolderSyncActions } from '../sync/folder-sync-actions';
 import { CloudItemActions } from './cloud-item-actions';
 import { CloudListButton, CloudListTableManager } from './cloud-list-table-manager';
 import { CloudTabsEnum, FileAndFolderService } from './file-and-folder.service';
@@ -55,6 +58,7 @@ function tablePreviews(): FilePreviews {
     LoaderComponent,
     TableCellDirective,
     TableComponent,
+    TooltipDirective,
     TranslatePipe,
   ],
   templateUrl: './cloud-list.component.html',
@@ -68,6 +72,7 @@ export class CloudListComponent implements OnInit {
   readonly isSimplified = input(false);
   protected readonly storage = inject(FileAndFolderService);
   private readonly actions = inject(CloudItemActions);
+  private readonly sync = inject(FolderSyncActions);
   private readonly uploads = inject(StorageUploads);
   private readonly session = inject(TolvarinService);
   private readonly store = inject(Store);
@@ -100,6 +105,8 @@ export class CloudListComponent implements OnInit {
         new CloudListTableManager(this.isSimplified() || this.isMobile, {
           open: (item) => this.open(item),
           act: (button, item) => this.act(button, item),
+          mayActivateSync: () => this.sync.mayActivate(this.chat()),
+          mayRemoveSync: () => this.sync.mayRemove(this.chat()),
         }),
     );
     this.tableManager = manager;
@@ -111,7 +118,11 @@ export class CloudListComponent implements OnInit {
     combineLatest([searchTermChanged.pipe(distinctUntilChanged()), folderId$, activeTab$])
       .pipe(auditTime(0, asapScheduler), takeUntilDestroyed(this.lifetime))
       .subscribe(([term]) => manager.search(term));
-    merge(itemChanged$.pipe(filter((change) => manager.applyChange(change))), this.socket.reconnect$)
+    merge(
+      itemChanged$.pipe(filter((change) => manager.applyChange(change))),
+      this.socket.reconnect$,
+      this.sync.uploadedHere$,
+    )
       .pipe(auditTime(REFRESH_DELAY_MS), takeUntilDestroyed(this.lifetime))
       .subscribe(() => manager.refresh());
     // They decide which actions the rows offer.
@@ -159,6 +170,10 @@ export class CloudListComponent implements OnInit {
         return this.actions.generateLink(item);
       case CloudListButton.Delete:
         return this.actions.delete(items);
+      case CloudListButton.ActivateSync:
+        return this.sync.activateSync(item as CloudFolder);
+      case CloudListButton.RemoveSync:
+        return this.sync.removeSync(item as CloudFolder);
     }
   }
 }

@@ -9,6 +9,7 @@ import {
 import { type Chat, ChatTypeEnum } from '@core/models/chats/chat';
 import { FolderType } from '@core/models/files/cloud-item';
 import { TolvarinService } from '@core/session/tolvarin.service';
+import { FolderSyncActions } from '../sync/folder-sync-actions';
 import { CloudFooterComponent } from './cloud-footer.component';
 import { CloudHeadComponent } from './cloud-head.component';
 import { CloudItemActions } from './cloud-item-actions';
@@ -35,7 +36,7 @@ import { StorageUploads } from './storage-uploads';
     }
   `,
   changeDetection: ChangeDetectionStrategy.OnPush,
-  providers: [CloudItemActions, StorageUploads],
+  providers: [CloudItemActions, FolderSyncActions, StorageUploads],
 })
 export class CloudComponent implements OnInit, OnDestroy {
   /** Whose files are shown; without a chat, the user's own. */

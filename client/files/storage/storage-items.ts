@@ -1,4 +1,5 @@
 import type { StorageSpace } from '@api/files/cloud-folder.service';
+import { ChannelTypeEnum, type Chat } from '@core/models/chats/chat';
 import type { Company } from '@core/models/company/company';
 import { CompanyFeaturesEnum } from '@core/models/company/company-features';
 import type { Permissions } from '@core/models/company/permissions';
@@ -36,6 +37,11 @@ export const hasReadablePreview = (file: CloudFile): boolean =>
 
 export const maySend = (item: StorageItem, permissions: Permissions | null): boolean =>
   isFile(item) && !!permissions?.createConversations && permissions.listUsers;
+
+/** Whether files that go into a chat's storage must be encrypted. Without a chat it is the user's own. */
+export const encryptsFiles = (chat: Chat | null, company: Company | null): boolean =>
+  chat?.channelType === ChannelTypeEnum.Encrypted ||
+  (!!chat?.encrypted && (company?.hasFeature(CompanyFeaturesEnum.FileEncryption) ?? true));
 
 /** A link must not lead to encrypted content, which any folder may hold where the organisation encrypts files. */
 export function generateLinkPermission(item: StorageItem, company: Company | null): boolean {

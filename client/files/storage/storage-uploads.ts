@@ -2,7 +2,6 @@ import { inject, Injectable } from '@angular/core';
 import { Router } from '@angular/router';
 import { DialogMessageKind, GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
 import { ChannelTypeEnum, type Chat, ChatTypeEnum } from '@core/models/chats/chat';
-import { CompanyFeaturesEnum } from '@core/models/company/company-features';
 import { FileEncryptionMethod } from '@core/models/files/cloud-file';
 import { FileChangeAction } from '@core/models/files/storage-quota';
 import { UploadFileStateEnum } from '@core/models/files/upload-chunk';
@@ -14,6 +13,7 @@ import { filter, merge, switchMap, take } from 'rxjs';
 import { PendingUploadsService } from '../upload-dialog/pending-uploads.service';
 import { ResumableFileUploadService } from '../upload/resumable-file-upload.service';
 import { FileAndFolderService } from './file-and-folder.service';
+import { encryptsFiles } from './storage-items';
 
 const MAX_FILES = 100;
 
@@ -46,8 +46,7 @@ export class StorageUploads {
     // Read before anything is awaited: the user may open another folder meanwhile.
     const { folderType, folderTypeId } = this.storage;
     const folderId = this.storage.getFolderId();
-    const isEncrypted =
-      !!chat?.encrypted && (this.company()?.hasFeature(CompanyFeaturesEnum.FileEncryption) ?? true);
+    const isEncrypted = !!chat && encryptsFiles(chat, this.company());
     const key = isEncrypted ? await this.accessKeyOf(chat) : null;
     if (isEncrypted && !key) return 'dashboard.cloud.maxFiles.noChatKey';
 

@@ -1,5 +1,6 @@
 import { ChangeDetectionStrategy, Component, computed, inject, input } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
+import type { IPCFileUpload } from '@base/folder-sync';
 import { maxParallelUploads, UploadFileStateEnum } from '@core/models/files/upload-chunk';
 import { ActiveSidebarTypeEnum } from '@core/store/active-sidebar';
 import { ButtonEnum } from '@kit/button/button-styles';
@@ -9,13 +10,17 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { combineLatest, map, merge, type Observable, of, switchMap } from 'rxjs';
 import { DownloadService } from '../download/download.service';
 import { type DownloadEntry, DownloadStatusEnum } from '../download/save-list';
-import type { ResumableFileUpload } from '../upload/resumable-file-upload';
+import { SyncUploads } from '../sync/sync-uploads';
+import { extensionOf, type ResumableFileUpload } from '../upload/resumable-file-upload';
 import { ResumableFileUploadService } from '../upload/resumable-file-upload.service';
 import { type Transfer, TransferRowComponent } from './transfer-row.component';
 
 const { Error: Failed, Finished, Paused, Uploading, Waiting } = UploadFileStateEnum;
 
-function uploadRow(upload: ResumableFileUpload): Transfer & { id: string } {
+/** The id of a sync upload is the file's path. */
+type UploadRow = Transfer & { id: string; isSyncFile: boolean };
+
+function uploadRow(upload: ResumableFileUpload): UploadRow {
   const {
     resumeIdentifier: id,
     name,
@@ -24,8 +29,24 @@ function uploadRow(upload: ResumableFileUpload): Transfer & { id: string } {
     uploadProgress,
     size,
     uploadSpeed: speed,
+    isSyncFile,
   } = upload;
-  return { id, name, ext, state, percent: Math.floor(uploadProgress * 100), upload: { size, speed } };
+  return {
+    id,
+    isSyncFile,
+    name,
+    ext,
+    state,
+    percent: Math.floor(uploadProgress * 100),
+    upload: { size, speed },
+  };
+}
+
+function syncRow(upload: IPCFileUpload): UploadRow {
+  const { filePath: id, isSyncFile, name, size, uploadSpeed: speed } = upload;
+  const state = upload.uploadingError ? Failed : upload.isUploading ? Uploading : Paused;
+  const percent = Math.floor(upload.uploadProgress ?? 0);
+  return { id, isSyncFile, name, ext: extensionOf(name), state, percent, upload: { size, speed } };
 }
 
 function downloadRow$(entry: DownloadEntry): Observable<Transfer & { entry: DownloadEntry }> {
@@ -78,20 +99,24 @@ function downloadRow$(entry: DownloadEntry): Observable<Transfer & { entry: Down
     }
   `,
   changeDetection: ChangeDetectionStrategy.OnPush,
+  providers: [SyncUploads],
 })
 export class CloudRightUploadComponent {
   readonly activeSidebarType = input.required<ActiveSidebarTypeEnum | null>();
-  protected readonly queue = inject(ResumableFileUploadService);
+  private readonly queue = inject(ResumableFileUploadService);
+  private readonly sync = inject(SyncUploads);
   private readonly saves = inject(DownloadService);
 
   protected readonly look = ButtonEnum.TextButton;
   protected readonly showsUploads = computed(
     () => this.activeSidebarType() === ActiveSidebarTypeEnum.CloudUpload,
   );
-  protected readonly files = toSignal(this.queue.$uploadList.pipe(map((list) => list.map(uploadRow))), {
+  private readonly queued = toSignal(this.queue.$uploadList.pipe(map((list) => list.map(uploadRow))), {
     requireSync: true,
   });
-  protected readonly isUploading = computed(() => this.files().some(({ state }) => state === Uploading));
+  protected readonly files = computed(() => [...this.queued(), ...this.sync.list().map(syncRow)]);
+  private readonly uploading = computed(() => this.files().filter(({ state }) => state === Uploading));
+  protected readonly isUploading = computed(() => this.uploading().length > 0);
   protected readonly hasUnfinished = computed(() => this.files().some(({ state }) => state !== Finished));
   protected readonly resumable = computed(() =>
     this.files().filter(({ state }) => state === Waiting || state === Paused),
@@ -105,12 +130,40 @@ export class CloudRightUploadComponent {
     { requireSync: true },
   );
 
+  protected pauseUpload({ id, isSyncFile }: UploadRow): void {
+    if (isSyncFile) this.sync.pause(id);
+    else this.queue.pauseUpload(id);
+  }
+
+  protected resumeUpload({ id, isSyncFile }: UploadRow): void {
+    if (!isSyncFile) this.queue.resumeUpload(id);
+    else if (this.uploading().length < maxParallelUploads) this.sync.resume(id);
+  }
+
+  protected cancelUpload({ id, isSyncFile }: UploadRow): void {
+    if (isSyncFile) this.sync.cancel(id);
+    else this.queue.cancelUpload(id);
+  }
+
+  protected pauseAll(): void {
+    this.queue.pauseAll();
+    for (const { id, isSyncFile } of this.uploading()) if (isSyncFile) this.sync.pause(id);
+  }
+
   /** Paused uploads must be among the first: waiting ones start by themselves. */
   protected resumeAll(): void {
     const pausedFirst = this.resumable().toSorted(
       (a, b) => Number(b.state === Paused) - Number(a.state === Paused),
     );
-    for (const { id } of pausedFirst.slice(0, maxParallelUploads)) this.queue.resumeUpload(id);
+    for (const { id, isSyncFile } of pausedFirst.slice(0, maxParallelUploads)) {
+      if (isSyncFile) this.sync.resume(id);
+      else this.queue.resumeUpload(id);
+    }
+  }
+
+  protected cancelAll(): void {
+    this.queue.cancelAll();
+    for (const { filePath } of this.sync.list()) this.sync.cancel(filePath);
   }
 
   protected cancelDownload({ status$ }: DownloadEntry): void {

@@ -1,0 +1,52 @@
+import { DestroyRef, inject, Injectable, signal } from '@angular/core';
+import type { IPCFileUpload } from '@base/folder-sync';
+import { ShellBridgeService } from '@core/session/shell-bridge.service';
+
+/** The uploads that the shell's file sync is running. Provided by the panel, and follows them while it is open. */
+@Injectable()
+export class SyncUploads {
+  private readonly bridge = inject(ShellBridgeService).shellBridge;
+
+  private readonly uploads = signal<readonly IPCFileUpload[]>([]);
+  readonly list = this.uploads.asReadonly();
+
+  constructor() {
+    if (!this.bridge) return;
+    const listeners = [
+      this.bridge.onSyncFileAdded((upload) => this.add(upload)),
+      this.bridge.onUpdateSyncProgress((path, upload) => this.update(path, upload)),
+    ];
+    inject(DestroyRef).onDestroy(() => listeners.forEach((stop) => stop()));
+    this.bridge.getCurrentSyncFiles().then(
+      (running) => running.forEach((upload) => this.add(upload)),
+      // Until the sync has taken over the session it answers nothing, and runs nothing.
+      () => undefined,
+    );
+  }
+
+  pause(path: string): void {
+    this.bridge?.pauseFileSync(path);
+  }
+
+  resume(path: string): void {
+    this.bridge?.resumeFileSync(path);
+  }
+
+  /** The shell reports a cancelled upload as failed, which would offer to resume what is over. */
+  cancel(path: string): void {
+    this.bridge?.cancelFileSync(path);
+    this.update(path, undefined);
+  }
+
+  /** A file that is tried again takes the place of its failed upload. */
+  private add(upload: IPCFileUpload): void {
+    if (!this.list().some(({ filePath }) => filePath === upload.filePath))
+      this.uploads.update((list) => [...list, upload]);
+    this.update(upload.filePath, upload);
+  }
+
+  private update(path: string, upload: IPCFileUpload | undefined): void {
+    const latest = upload && upload.uploadProgress !== 100 ? [upload] : [];
+    this.uploads.update((list) => list.flatMap((listed) => (listed.filePath === path ? latest : [listed])));
+  }
+}
