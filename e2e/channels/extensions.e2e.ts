@@ -79,7 +79,7 @@ test('a board opens in place of the chat, and any other site in a window of its 
   await dialog.getByLabel('Name').fill('Lookalike');
   await dialog.getByLabel('Link to the board').fill('other.example/collaboard');
   await press(dialog, 'Add');
-  await expect(dialog.getByRole('alert')).toHaveText('Please enter a correct link format');
+  await expect(dialog.getByText('Please enter a correct link format')).toBeVisible();
   await dialog.getByLabel('Link to the board').fill('https://other.example/collaboard');
   await press(dialog, 'Add');
   await expect(panel.getByRole('listitem')).toHaveText(['Lookalike', 'Seating plan']);

@@ -13,13 +13,7 @@ import { FormsModule } from '@angular/forms';
 import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
-import { FocusOnInitDirective } from '@kit/directives/focus-on-init.directive';
-import {
-  ModalContentComponent,
-  ModalFooterComponent,
-  ModalHeadComponent,
-} from '@kit/modal/modal-slots.component';
-import { ModalComponent } from '@kit/modal/modal.component';
+import { NameModalComponent } from '@kit/modal/name-modal.component';
 import { AlertComponent } from '@kit/panels/alert.component';
 import { TranslatePipe } from '@ngx-translate/core';
 
@@ -45,73 +39,51 @@ export interface NameRequest {
   imports: [
     AlertComponent,
     ButtonComponent,
-    FocusOnInitDirective,
     FormsModule,
     LabelInputComponent,
-    ModalComponent,
-    ModalContentComponent,
-    ModalFooterComponent,
-    ModalHeadComponent,
+    NameModalComponent,
     TranslatePipe,
   ],
   template: `
     @let asked = request();
-    <app-modal [width]="500" (close)="closed.emit()">
-      <app-modal-head>{{ asked.header | translate }}</app-modal-head>
-      <app-modal-content>
-        @if (asked.content) {
-          <p>{{ asked.content | translate }}</p>
-        }
+    <app-name-modal
+      [heading]="asked.header"
+      [description]="asked.content ?? ''"
+      [label]="asked.nameLabel"
+      [confirm]="asked.confirm"
+      [maxLength]="50"
+      [error]="hasFailed() ? asked.failure : ''"
+      [canSubmit]="inputValid()"
+      [isSaving]="isSaving()"
+      [(name)]="name"
+      (submitted)="save()"
+      (dismissed)="closed.emit()"
+    >
+      @if (asked.link; as field) {
         <app-label-input
-          appFocusOnInit
-          [label]="asked.nameLabel | translate"
-          [maxLength]="50"
-          [(ngModel)]="name"
+          type="url"
+          [label]="field.label | translate"
+          [valid]="!invalidLink()"
+          [ngModel]="link()"
+          (ngModelChange)="link.set($event); invalidLink.set(false)"
           (enter)="save()"
         />
-        @if (asked.link; as field) {
-          <app-label-input
-            type="url"
-            [label]="field.label | translate"
-            [valid]="!invalidLink()"
-            [ngModel]="link()"
-            (ngModelChange)="link.set($event); invalidLink.set(false)"
-            (enter)="save()"
-          />
-          @if (invalidLink()) {
-            <app-alert type="danger">{{ field.invalid | translate }}</app-alert>
-          }
+        @if (invalidLink()) {
+          <app-alert type="danger">{{ field.invalid | translate }}</app-alert>
         }
-        @if (hasFailed()) {
-          <app-alert type="danger">{{ asked.failure | translate }}</app-alert>
-        }
-      </app-modal-content>
-      <app-modal-footer>
-        @if (asked.help; as help) {
-          <app-button
-            class="help"
-            [text]="help.text"
-            [buttonType]="looks.LinkButton"
-            (clicked)="help.run()"
-          />
-        }
-        <app-button
-          [text]="asked.confirm"
-          [buttonType]="looks.ContainedButton"
-          [disabled]="!inputValid()"
-          [loading]="isSaving()"
-          (clicked)="save()"
-        />
-      </app-modal-footer>
-    </app-modal>
+      }
+      @if (asked.help; as help) {
+        <app-button footer [text]="help.text" [buttonType]="looks.LinkButton" (clicked)="help.run()" />
+      }
+    </app-name-modal>
   `,
   styles: `
-    app-modal-content {
-      display: grid;
-      gap: var(--space-3);
+    app-label-input,
+    app-alert {
+      margin-block-start: var(--space-3);
     }
 
-    .help {
+    [footer] {
       margin-inline-end: auto;
     }
   `,

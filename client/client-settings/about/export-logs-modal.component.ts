@@ -73,8 +73,7 @@ export class ExportLogsModalComponent {
     this.exportingLog.set(true);
     this.hasFailed.set(false);
     try {
-      const log = JSON.stringify(await this.logger.export(true));
-      const file = new File([log], `tolvarin-${new Date().toString()}.log`, { type: 'text/plain' });
+      const file = await this.logger.exportAsFile();
       if (target === 'local') saveAsFile(file, file.name);
       else await this.upload(file);
       this.closed.emit();

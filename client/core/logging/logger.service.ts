@@ -92,6 +92,12 @@ export class LoggerService {
     return this.injector.get(LogExportService).export(this.publishers, full);
   }
 
+  /** The full export, as support gets it. */
+  async exportAsFile(): Promise<File> {
+    const log = JSON.stringify(await this.export(true));
+    return new File([log], `tolvarin-${new Date().toString()}.log`, { type: 'text/plain' });
+  }
+
   private takeOverConsole(): void {
     const methods: ConsoleMethod[] = ['log', 'info', 'error', 'warn', 'debug'];
     for (const method of methods) {

@@ -4,7 +4,7 @@ import { CloudFolderService } from '@api/files/cloud-folder.service';
 import { firstValueFrom } from 'rxjs';
 import { isFile, isFolder, parentIdOf, spaceOf, type StorageItem } from '../storage/storage-items';
 import { isFolderNameTaken } from './folder-names';
-import { NameModalComponent } from './name-modal.component';
+import { NameModalComponent } from '@kit/modal/name-modal.component';
 import { extensionOf, RemoveExtensionPipe } from './remove-extension.pipe';
 
 /** Renames a folder, or a file while keeping its extension. */

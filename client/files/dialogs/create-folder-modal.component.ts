@@ -4,7 +4,7 @@ import type { CloudFolder } from '@core/models/files/cloud-folder';
 import { ApiError } from '@core/request/api-error';
 import { firstValueFrom } from 'rxjs';
 import { isFolderNameTaken } from './folder-names';
-import { NameModalComponent } from './name-modal.component';
+import { NameModalComponent } from '@kit/modal/name-modal.component';
 
 @Component({
   selector: 'app-create-folder-modal',

@@ -9,12 +9,14 @@ import {
   ModalHeadComponent,
 } from '@kit/modal/modal-slots.component';
 import { ModalComponent } from '@kit/modal/modal.component';
+import { AlertComponent } from '@kit/panels/alert.component';
 import { TranslatePipe } from '@ngx-translate/core';
 
 /** Saves what support needs to know about a problem that keeps somebody from logging in. */
 @Component({
   selector: 'app-log-export-modal',
   imports: [
+    AlertComponent,
     ButtonComponent,
     ModalComponent,
     ModalContentComponent,
@@ -25,9 +27,14 @@ import { TranslatePipe } from '@ngx-translate/core';
   template: `
     <app-modal [width]="500" [allowClose]="!exportingLog()" (close)="close.emit()">
       <app-modal-head>{{ 'dashboard.settings.legalNotice.exportLogs.title' | translate }}</app-modal-head>
-      <app-modal-content>{{
-        'dashboard.settings.legalNotice.exportLogs.desc.login' | translate
-      }}</app-modal-content>
+      <app-modal-content>
+        <p>{{ 'dashboard.settings.legalNotice.exportLogs.desc.login' | translate }}</p>
+        @if (hasFailed()) {
+          <app-alert type="danger">{{
+            'dashboard.settings.legalNotice.exportLogs.failed' | translate
+          }}</app-alert>
+        }
+      </app-modal-content>
       <app-modal-footer>
         <app-button
           type="button"
@@ -48,15 +55,19 @@ export class LogExportModalComponent {
 
   protected readonly looks = ButtonEnum;
   protected readonly exportingLog = signal(false);
+  protected readonly hasFailed = signal(false);
 
   protected async exportLogs(): Promise<void> {
     this.exportingLog.set(true);
+    this.hasFailed.set(false);
     try {
-      const log = JSON.stringify(await this.logger.export(true));
-      saveAsFile(new Blob([log], { type: 'text/plain' }), `tolvarin-${new Date().toString()}.log`);
+      const file = await this.logger.exportAsFile();
+      saveAsFile(file, file.name);
+      this.close.emit();
     } catch (error) {
       console.error('[ERROR] An error occured while saving logs as file', error);
+      this.hasFailed.set(true);
     }
-    this.close.emit();
+    this.exportingLog.set(false);
   }
 }

@@ -1,18 +1,17 @@
 import { ChangeDetectionStrategy, Component, input, model, output } from '@angular/core';
 import { FormsModule } from '@angular/forms';
-import { ButtonEnum } from '@kit/button/button-styles';
-import { ButtonComponent } from '@kit/button/button.component';
-import { LabelInputComponent } from '@kit/controls/label-input.component';
-import { FocusOnInitDirective } from '@kit/directives/focus-on-init.directive';
-import {
-  ModalContentComponent,
-  ModalFooterComponent,
-  ModalHeadComponent,
-} from '@kit/modal/modal-slots.component';
-import { ModalComponent } from '@kit/modal/modal.component';
+import { ButtonEnum } from '../button/button-styles';
+import { ButtonComponent } from '../button/button.component';
+import { LabelInputComponent } from '../controls/label-input.component';
+import { FocusOnInitDirective } from '../directives/focus-on-init.directive';
+import { ModalContentComponent, ModalFooterComponent, ModalHeadComponent } from './modal-slots.component';
+import { ModalComponent } from './modal.component';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** The form of the dialogs that ask for one name. All texts are translation keys. */
+/**
+ * The form of the dialogs that ask for a name. All texts are translation keys. Projected content follows the field;
+ * what has the attribute `footer` stands before the button.
+ */
 @Component({
   selector: 'app-name-modal',
   imports: [
@@ -37,14 +36,23 @@ import { TranslatePipe } from '@ngx-translate/core';
           appFocusOnInit
           autocomplete="off"
           [label]="label() | translate"
+          [maxLength]="maxLength()"
           [valid]="!error()"
           [(ngModel)]="name"
           (enter)="submit()"
         />
+        <ng-content />
         <p class="error" role="alert">{{ error() | translate }}</p>
       </app-modal-content>
       <app-modal-footer>
-        <app-button [text]="confirm()" [buttonType]="look" [loading]="isSaving()" (clicked)="submit()" />
+        <ng-content select="[footer]" />
+        <app-button
+          [text]="confirm()"
+          [buttonType]="look"
+          [disabled]="!canSubmit()"
+          [loading]="isSaving()"
+          (clicked)="submit()"
+        />
       </app-modal-footer>
     </app-modal>
   `,
@@ -69,6 +77,8 @@ export class NameModalComponent {
   readonly confirm = input.required<string>();
   readonly error = input('');
   readonly isSaving = input(false);
+  readonly canSubmit = input(true);
+  readonly maxLength = input<number>();
   readonly name = model('');
   readonly submitted = output<string>();
   readonly dismissed = output<void>();
@@ -76,6 +86,6 @@ export class NameModalComponent {
   protected readonly look = ButtonEnum.ContainedButton;
 
   protected submit(): void {
-    if (!this.isSaving()) this.submitted.emit(this.name());
+    if (this.canSubmit() && !this.isSaving()) this.submitted.emit(this.name());
   }
 }
