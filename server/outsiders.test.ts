@@ -284,7 +284,17 @@ const rows: Row[] = [
   ['colleague', '/users/create_register_link', () => ({ company_id: ids.company, role_id: 1, expiry: 2 ** 32 })],
 
   // Administration
-  ['colleague', '/manage/get_user', () => ({ company_id: ids.company, user_id: ids.lene })],
+  ...Object.entries<Form>({
+    get_user: {}, list_devices_by_users: {}, remove_all_devices_by_user: {}, remove_device: { deviceID: 'any' },
+    destroyTotp: { password: 'any' }, edit_user: { first_name: 'A', last_name: 'B', roles: 'null' },
+  }).map(([name, form]): Row => ['colleague', `/manage/${name}`, () => ({ company_id: ids.company, user_id: ids.lene + 1, ...form })]),
+  ...Object.entries<Form>({
+    delete_users: {}, deactivate_user_memberships: {}, activate_user_memberships: {}, set_user_company_membership_expiry: {}, assign_roles: { role_ids: '[]' },
+  }).map(([name, form]): Row => ['colleague', `/manage/${name}`, () => ({ company_id: ids.company, user_ids: `[${ids.lene + 1}]`, ...form })]),
+  ['colleague', '/manage/add_user', () => ({ company_id: ids.company, first_name: 'A', last_name: 'B', roles: '[]' })],
+  ['colleague', '/manage/set_user_company_membership_tags', () => ({ company_id: ids.company, user_ids_tags: '[]' })],
+  ['colleague', '/manage/send_email_invite', () => ({ user_id: ids.lene, email: 'out@example.org' })],
+  ['colleague', '/server/add_company', () => ({ name: 'Own', manager_id: ids.lene, quota: 1 })],
 ];
 
 async function addPerson(name: string, companyId: number): Promise<Client> {

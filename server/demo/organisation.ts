@@ -1,5 +1,5 @@
 import type { ChannelRecord } from '../chats/tables';
-import { MANAGER_RIGHTS } from '../people/rights';
+import { MANAGER_RIGHTS, MEMBER_RIGHTS } from '../people/rights';
 
 /** Names of people, or a contact group whose members belong. */
 type Members = string[] | { group: string } | 'everybody';
@@ -32,17 +32,7 @@ export interface DemoCompany {
   channels: DemoChannel[];
 }
 
-export const MEMBER_PERMISSIONS = [
-  'create_channels',
-  'create_conversations',
-  'create_polls',
-  'create_personal_events',
-  'create_channel_events',
-  'create_voip_calls',
-  'invite_contacts_to_polls',
-  'list_users',
-  'channel_export',
-];
+export const MEMBER_PERMISSIONS = MEMBER_RIGHTS;
 
 export const MANAGER_PERMISSIONS = MANAGER_RIGHTS;
 

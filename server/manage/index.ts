@@ -5,5 +5,6 @@ import './paths';
 import './roles.paths';
 import './statuses.paths';
 import './settings.paths';
+import './users.paths';
 
 export const domain: Domain = {};

@@ -5,18 +5,8 @@ import { requirePermission } from '../people/access';
 import { listChannelMembers, MEMBER_KINDS } from '../chats/member-list';
 import { channelView } from '../chats/views';
 import { matchesSearch, page, sortByKeys } from '../kernel/listing';
-import {
-  allMembersOf,
-  isActive,
-  isInAnyGroup,
-  isOver,
-  matchesUser,
-  membersOfCompany,
-  type Member,
-} from '../people/directory';
+import { isActive, membersOfCompany } from '../people/directory';
 import { MANAGER_RIGHTS, SERVER_RIGHTS } from '../people/rights';
-import { sortPeople } from '../people/sort-people';
-import { managedUserView } from '../people/views';
 import { membersOf, placeOfChat, type ChannelRecord } from '../chats/tables';
 import { membershipOf, permissionsOf } from '../people/tables';
 import { sortKeys } from '../chats/conversations.paths';
@@ -42,58 +32,6 @@ const countUsers = (state: Call['state'], companyId: number) => {
   const members = membersOfCompany(state, companyId);
   return { active: members.filter(({ user }) => isActive(user)).length, created: members.length };
 };
-
-const userStates = {
-  active: ({ user, membership }: Member) => isActive(user) && !isOver(membership),
-  deactivated: ({ user }: Member) => user.deactivated !== null,
-  not_active: ({ user }: Member) => user.active === null,
-  expired: ({ membership }: Member) => isOver(membership),
-};
-
-path(
-  '/manage/list_users',
-  {
-    company_id: integer,
-    limit: integer,
-    offset: optional(integer),
-    search: text,
-    sorting: optional(nullable(jsonTexts)),
-    status: optional(nullable(jsonTexts)),
-    roles: optional(nullable(jsonIntegers)),
-    expiry_set: optional(nullable(boolean)),
-    group_ids: optional(nullable(jsonIntegers)),
-    exclude_user_ids: optional(nullable(jsonIntegers)),
-    withkey: optional(boolean),
-    not_member_of_any_group: boolean,
-  },
-  (call, { company_id, search, status, roles, expiry_set, group_ids, exclude_user_ids, ...form }) => {
-    requirePermission(call, company_id, 'admin_list_users');
-    const members = allMembersOf(call.state, company_id).filter(
-      ({ user, membership }) =>
-        matchesUser(user, search) &&
-        !exclude_user_ids?.includes(user.id) &&
-        isInAnyGroup(membership, group_ids) &&
-        (!form.not_member_of_any_group || !membership.group_ids.length) &&
-        (!roles?.length || membership.role_ids.some((id) => roles.includes(id))) &&
-        (expiry_set == null || expiry_set === (membership.membership_expiry !== null)),
-    );
-    const states = Object.entries(userStates).filter(([name]) => status?.includes(name));
-    const found = members.filter((member) => !status?.length || states.some(([, isSuch]) => isSuch(member)));
-    return {
-      users: page(sortPeople(found, form.sorting), form.offset, form.limit).map((member) =>
-        managedUserView(call, member, { keys: form.withkey }),
-      ),
-    };
-  },
-);
-
-path('/manage/get_user', { company_id: integer, user_id: integer }, (call, { company_id, user_id }) => {
-  requirePermission(call, company_id, 'admin_list_users');
-  const member = allMembersOf(call.state, company_id).find(({ user }) => user.id === user_id);
-  return {
-    user: member ? managedUserView(call, member) : refuse('invalid_value', 'There is no such member'),
-  };
-});
 
 path(
   '/manage/list_channels',

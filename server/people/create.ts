@@ -54,8 +54,8 @@ export function createUser(
 
 /** An address can pass to another account; the id under which a user's devices are known must not. */
 function freeMxUserId(state: State, email: string): string {
-  const name = email.replace(/[^a-z0-9._=/+-]/g, '_');
-  const isTaken = state.users.find(({ mx_user_id }) => mx_user_id === `@${name}:localhost`);
+  const name = email.replace(/[^a-z0-9._=/+-]/g, '_') || randomToken(16).toLowerCase();
+  const isTaken = state.usersByMxId.first(`@${name}:localhost`);
   return `@${name}${isTaken ? `.${randomToken(8).toLowerCase()}` : ''}:localhost`;
 }
 

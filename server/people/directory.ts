@@ -10,15 +10,18 @@ export interface Member extends Person {
   membership: Readonly<MembershipRecord>;
 }
 
-/** Everybody of an organisation, also people whose time there is over. */
+/** None for a deleted account. */
+export function memberFrom(state: State, membership: Readonly<MembershipRecord>): Member | undefined {
+  const user = state.users.get(membership.user_id);
+  return user && !user.deleted ? { ...personOf(user, membership.time_joined), user, membership } : undefined;
+}
+
+/** Everybody of an organisation, also people who are deactivated or whose time there is over. */
 export const allMembersOf = (state: State, companyId: number): Member[] =>
-  state.membershipsByCompany.get(companyId).flatMap((membership) => {
-    const user = state.users.get(membership.user_id);
-    return user && !user.deleted ? [{ ...personOf(user, membership.time_joined), user, membership }] : [];
-  });
+  state.membershipsByCompany.get(companyId).flatMap((membership) => memberFrom(state, membership) ?? []);
 
 export const membersOfCompany = (state: State, companyId: number): Member[] =>
-  allMembersOf(state, companyId).filter(({ membership }) => !isOver(membership));
+  allMembersOf(state, companyId).filter(({ membership }) => !membership.deactivated && !isOver(membership));
 
 export const isOver = ({ membership_expiry }: Readonly<MembershipRecord>): boolean =>
   membership_expiry !== null && membership_expiry <= unixNow();

@@ -72,3 +72,16 @@ export const SERVER_RIGHTS = [
 
 /** Everything that an organisation's manager may do. */
 export const MANAGER_RIGHTS = [...GENERAL_RIGHTS, ...MARKETPLACE_RIGHTS, ...COMPANY_RIGHTS];
+
+/** What the plain members of a new organisation may do. */
+export const MEMBER_RIGHTS = [
+  'create_channels',
+  'create_conversations',
+  'create_polls',
+  'create_personal_events',
+  'create_channel_events',
+  'create_voip_calls',
+  'invite_contacts_to_polls',
+  'list_users',
+  'channel_export',
+];

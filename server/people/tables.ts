@@ -119,6 +119,10 @@ export interface MembershipRecord {
   role_ids: number[];
   time_joined: number;
   membership_expiry: number | null;
+  /** Since when an administrator has suspended it. */
+  deactivated?: number | null;
+  /** The organisation's own id for this person. */
+  tag?: string;
   read_only: boolean;
   manager: boolean;
   group_ids: number[];
@@ -181,7 +185,8 @@ export function peopleTables(store: Store) {
   const roles = store.table<RoleRecord>('roles');
   return {
     users,
-    usersByEmail: users.index((user) => (user.deleted ? null : user.email)),
+    usersByEmail: users.index((user) => (user.deleted ? null : user.email || null)),
+    usersByMxId: users.index((user) => user.mx_user_id),
     devices,
     devicesById: devices.index((device) => device.device_id),
     devicesByUser: devices.index((device) => device.user_id),
@@ -212,8 +217,10 @@ export function currentMemberships(state: State, userId: number): Readonly<Membe
   return state.membershipsByUser
     .get(userId)
     .filter(
-      ({ company_id, membership_expiry }) =>
-        !state.companies.get(company_id)?.deleted && (membership_expiry === null || membership_expiry > now),
+      ({ company_id, membership_expiry, deactivated }) =>
+        !deactivated &&
+        !state.companies.get(company_id)?.deleted &&
+        (membership_expiry === null || membership_expiry > now),
     );
 }
 

@@ -96,6 +96,8 @@ export const managedUserView = (
 ) => ({
   ...userView(viewer, user, options),
   ...accountView(viewer.state, user, membership),
+  deactivated: user.deactivated ?? membership.deactivated ?? null,
+  tag: membership.tag ?? '',
   groups: membership.group_ids
     .flatMap((id) => viewer.state.groups.get(id) ?? [])
     .map(({ id, name }) => ({ id, name })),

@@ -41,16 +41,23 @@ export function inviteAccount(
   company_id: number,
 ): string {
   const { id, email } = user;
-  const key = randomToken(KEY_LENGTH);
-  state.activationKeys.put({
-    id,
-    key_hash: hashOf(key),
-    company_id,
-    email,
-    expiry: unixNow() + KEY_VALID_SECONDS,
-  });
+  const key = newKey(state, { id, email }, company_id);
+  if (!email) return key;
   const values = { KEY: key, LINK: registrationAddress(push.address, key) };
   sendMail({ state, push, mail }, user, 'send_register_key', values, company_id);
+  return key;
+}
+
+/** The key that opens a prepared account now: one that has run out is replaced. */
+export function currentKey(state: State, user: Readonly<UserRecord>, companyId: number): string {
+  const record = state.activationKeys.get(user.id);
+  return record?.key && record.expiry >= unixNow() ? record.key : newKey(state, user, companyId);
+}
+
+function newKey(state: State, { id, email }: Pick<UserRecord, 'id' | 'email'>, company_id: number): string {
+  const key = randomToken(KEY_LENGTH);
+  const expiry = unixNow() + KEY_VALID_SECONDS;
+  state.activationKeys.put({ id, key, key_hash: hashOf(key), company_id, email, expiry });
   return key;
 }
 

@@ -120,6 +120,8 @@ function openAccount(call: OpenCall, invitation: Invitation, form: Form, passwor
 function addMembership(state: State, invitation: Invitation, user: User): void {
   const { company } = invitation;
   requireDomain(company, user.email);
+  if (placesIn(state, company, user).some(({ deactivated }) => deactivated))
+    refuse('no_permission', 'Only an administrator can reactivate your membership');
   const current = membershipOf(state, user.id, company.id);
   const membership_expiry =
     'link' in invitation

@@ -212,7 +212,8 @@ export class UsersService extends BaseApiService {
   editUser(
     firstName: string,
     lastName: string,
-    roleIds: readonly number[],
+    /** Null changes no role. */
+    roleIds: readonly number[] | null,
     userId: number,
     companyId: number,
   ): Observable<User | ApiError> {

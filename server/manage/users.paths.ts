@@ -1,0 +1,334 @@
+import { audit } from '../audit/audit';
+import { endSession } from '../auth/paths';
+import { checkPassword, checkSecondFactor } from '../auth/sign-in';
+import { tellCompanyChanged } from '../company/events';
+import { unixNow } from '../kernel/clock';
+import {
+  boolean,
+  integer,
+  json,
+  jsonIntegers,
+  jsonTexts,
+  nullable,
+  optional,
+  seconds,
+  shortText,
+  text,
+} from '../kernel/fields';
+import { page } from '../kernel/listing';
+import { path, type Call } from '../kernel/path';
+import { refuse } from '../kernel/refusal';
+import { requireAnyPermission, requirePermission } from '../people/access';
+import { createCompany, createRole, join } from '../people/create';
+import { allMembersOf, isActive, isOver, matchesUser, type Member } from '../people/directory';
+import { MANAGER_RIGHTS, MEMBER_RIGHTS } from '../people/rights';
+import { sortPeople } from '../people/sort-people';
+import { currentMemberships, hasPermission } from '../people/tables';
+import { companyView, deviceView } from '../people/views';
+import {
+  changeMemberships,
+  createMember,
+  holdsRightsOf,
+  memberView,
+  removeMember,
+  requireDispensable,
+  requireGrantable,
+  requireInvitable,
+  requireMember,
+  requireNames,
+  sendKey,
+} from './members';
+
+const oneUser = { company_id: integer, user_id: integer };
+const someUsers = { company_id: integer, user_ids: jsonIntegers };
+
+/** All of them or a refusal: a change never covers only some of the people that were named. */
+function membersFor(call: Call, right: string, companyId: number, userIds: readonly number[]): Member[] {
+  requirePermission(call, companyId, right);
+  return [...new Set(userIds)].map((id) => requireMember(call.state, companyId, id));
+}
+
+const userStates = {
+  active: ({ user, membership }: Member) => isActive(user) && !membership.deactivated && !isOver(membership),
+  deactivated: ({ user, membership }: Member) => !!(user.deactivated ?? membership.deactivated),
+  not_active: ({ user }: Member) => user.active === null,
+  expired: ({ membership }: Member) => isOver(membership),
+};
+
+path(
+  '/manage/list_users',
+  {
+    company_id: integer,
+    limit: integer,
+    offset: optional(integer),
+    search: text,
+    sorting: optional(nullable(jsonTexts)),
+    status: optional(nullable(jsonTexts)),
+    roles: optional(nullable(jsonIntegers)),
+    expiry_set: optional(nullable(boolean)),
+    group_ids: optional(nullable(jsonIntegers)),
+    exclude_user_ids: optional(nullable(jsonIntegers)),
+    withkey: optional(boolean),
+    not_member_of_any_group: boolean,
+  },
+  (call, { company_id, search, status, roles, expiry_set, group_ids, exclude_user_ids, ...form }) => {
+    requirePermission(call, company_id, 'admin_list_users');
+    // "Without a group" is one more choice beside the groups.
+    const isInGroups = (own: readonly number[]) =>
+      own.length
+        ? own.some((id) => group_ids?.includes(id)) || (!group_ids?.length && !form.not_member_of_any_group)
+        : form.not_member_of_any_group || !group_ids?.length;
+    const members = allMembersOf(call.state, company_id).filter(
+      ({ user, membership }) =>
+        matchesUser(user, search) &&
+        !exclude_user_ids?.includes(user.id) &&
+        isInGroups(membership.group_ids) &&
+        (!roles?.length || membership.role_ids.some((id) => roles.includes(id))) &&
+        (expiry_set == null || expiry_set === (membership.membership_expiry !== null)),
+    );
+    const states = Object.entries(userStates).filter(([name]) => status?.includes(name));
+    const found = members.filter((member) => !status?.length || states.some(([, isSuch]) => isSuch(member)));
+    return {
+      users: page(sortPeople(found, form.sorting), form.offset, form.limit).map((member) =>
+        memberView(call, member, { keys: form.withkey }),
+      ),
+    };
+  },
+);
+
+path('/manage/get_user', oneUser, (call, { company_id, user_id }) => ({
+  user: memberView(call, membersFor(call, 'admin_list_users', company_id, [user_id])[0]),
+}));
+
+path(
+  '/manage/add_user',
+  {
+    company_id: integer,
+    first_name: shortText,
+    last_name: shortText,
+    email: optional(shortText),
+    administrator: optional(boolean),
+    read_only: optional(boolean),
+    roles: jsonIntegers,
+  },
+  (call, { company_id, roles, administrator, email = '', ...person }) => {
+    requirePermission(call, company_id, 'admin_add_users');
+    if (administrator) refuse('invalid_value', 'Rights are granted through roles');
+    requireGrantable(call, company_id, roles);
+    const member = createMember(call, call.state.companies.get(company_id)!, {
+      ...person,
+      email,
+      role_ids: roles,
+    });
+    audit(call, company_id, 'useraccount', 'add_user', {
+      params: { user_id: member.id },
+      new: { ...person, email, roles },
+    });
+    const view = memberView(call, member);
+    return { user: { ...view, key: view.key?.key } };
+  },
+);
+
+function requireRoleChange(call: Call, { membership }: Member, roleIds: readonly number[]): boolean {
+  const { company_id, role_ids } = membership;
+  const gained = roleIds.filter((id) => !role_ids.includes(id));
+  const lost = role_ids.filter((id) => !roleIds.includes(id) && call.state.roles.get(id));
+  if (!gained.length && !lost.length) return false;
+  requireAnyPermission(call, company_id, 'admin_rename_users', 'admin_edit_company_roles');
+  // Nobody takes away what they could not give back.
+  requireGrantable(call, company_id, [...gained, ...lost]);
+  return true;
+}
+
+// The form always sends names and roles, so only what differs needs a right.
+path(
+  '/manage/edit_user',
+  { ...oneUser, first_name: shortText, last_name: shortText, roles: nullable(jsonIntegers) },
+  (call, { company_id, user_id, first_name, last_name, roles }) => {
+    const [member] = membersFor(call, 'admin_list_users', company_id, [user_id]);
+    const old = {
+      first_name: member.first_name,
+      last_name: member.last_name,
+      roles: member.membership.role_ids,
+    };
+    const isRenamed = first_name !== old.first_name || last_name !== old.last_name;
+    if (isRenamed) {
+      requirePermission(call, company_id, 'admin_rename_users');
+      requireNames(first_name, last_name);
+    }
+    const hasNewRoles = !!roles && requireRoleChange(call, member, roles);
+
+    if (isRenamed) call.state.users.update(member.user, { first_name, last_name });
+    if (hasNewRoles) changeMemberships(call, [member], { role_ids: [...new Set(roles)] });
+    if (isRenamed || hasNewRoles) {
+      const now = { first_name, last_name, roles: member.membership.role_ids };
+      audit(call, company_id, 'useraccount', 'edit_user', { params: { user_id }, old, new: now });
+    }
+    return { user: memberView(call, member) };
+  },
+);
+
+path(
+  '/manage/assign_roles',
+  { ...someUsers, role_ids: jsonIntegers },
+  (call, { company_id, user_ids, role_ids }) => {
+    const members = membersFor(call, 'admin_list_users', company_id, user_ids);
+    const changed = members.filter((member) => requireRoleChange(call, member, role_ids));
+    changeMemberships(call, changed, { role_ids: [...new Set(role_ids)] });
+    if (changed.length)
+      audit(call, company_id, 'useraccountsecurity', 'assign_roles', { params: { user_ids }, new: role_ids });
+    return { success: true };
+  },
+);
+
+path(
+  '/manage/set_user_company_membership_expiry',
+  { ...someUsers, expiry: optional(seconds) },
+  (call, { company_id, user_ids, expiry = null }) => {
+    const members = membersFor(call, 'admin_rename_users', company_id, user_ids);
+    if (expiry !== null) for (const member of members) requireDispensable(call, member);
+    changeMemberships(call, members, { membership_expiry: expiry });
+    audit(call, company_id, 'useraccount', 'set_user_company_membership_expiry', {
+      params: { user_ids },
+      new: expiry,
+    });
+    return { success: true };
+  },
+);
+
+const tags = json(
+  'a JSON list of user ids with their tags',
+  (value): value is { user_id: number; tag: string }[] =>
+    Array.isArray(value) &&
+    value.every(
+      (each) => Number.isInteger(each?.user_id) && typeof each.tag === 'string' && each.tag.length <= 255,
+    ),
+);
+
+path(
+  '/manage/set_user_company_membership_tags',
+  { company_id: integer, user_ids_tags: tags },
+  (call, { company_id, user_ids_tags }) => {
+    const tagOf = new Map(user_ids_tags.map(({ user_id, tag }) => [user_id, tag]));
+    for (const { id, membership } of membersFor(call, 'admin_rename_users', company_id, [...tagOf.keys()]))
+      call.state.memberships.update(membership, { tag: tagOf.get(id) });
+    audit(call, company_id, 'useraccount', 'set_user_company_membership_tags', { new: user_ids_tags });
+    return { success: true };
+  },
+);
+
+path('/manage/deactivate_user_memberships', someUsers, (call, { company_id, user_ids }) => {
+  const members = membersFor(call, 'admin_delete_users', company_id, user_ids);
+  for (const member of members) requireDispensable(call, member);
+  changeMemberships(
+    call,
+    members.filter(({ membership }) => !membership.deactivated),
+    { deactivated: unixNow() },
+  );
+  audit(call, company_id, 'useraccountsecurity', 'deactivate_user_memberships', { params: { user_ids } });
+  return { success: true };
+});
+
+path('/manage/activate_user_memberships', someUsers, (call, { company_id, user_ids }) => {
+  changeMemberships(call, membersFor(call, 'admin_delete_users', company_id, user_ids), {
+    deactivated: null,
+  });
+  audit(call, company_id, 'useraccountsecurity', 'activate_user_memberships', { params: { user_ids } });
+  return { success: true };
+});
+
+path('/manage/delete_users', someUsers, (call, { company_id, user_ids }) => {
+  const members = membersFor(call, 'admin_delete_users', company_id, user_ids);
+  for (const member of members) requireDispensable(call, member);
+  for (const member of members) removeMember(call, member);
+  const old = members.map(({ first_name, last_name }) => `${first_name} ${last_name}`);
+  audit(call, company_id, 'useraccount', 'delete_users', { params: { user_ids }, old });
+  return { success: true };
+});
+
+path('/manage/send_email_invite', { user_id: integer, email: shortText }, (call, { user_id, email }) => {
+  const { state } = call;
+  // A prepared account belongs to the one organisation that made it.
+  const company_id = state.membershipsByUser.first(user_id)?.company_id ?? 0;
+  const [member] = membersFor(call, 'admin_add_users', company_id, [user_id]);
+  if (member.user.active) refuse('invalid_value', 'This account is active already');
+  if (!holdsRightsOf(call, member)) refuse('no_permission', 'This account has rights that you lack');
+  sendKey(
+    call,
+    member.user,
+    company_id,
+    requireInvitable(state, state.companies.get(company_id)!, email, user_id),
+  );
+  audit(call, company_id, 'useraccount', 'send_email_invite', { params: { user_id, email } });
+  return { success: true };
+});
+
+const devicesOf = (call: Call, userId: number) => ({
+  devices: call.state.devicesByUser.get(userId).map((device) => deviceView(call, device)),
+});
+
+path('/manage/list_devices_by_users', oneUser, (call, { company_id, user_id }) => {
+  membersFor(call, 'admin_list_user_devices', company_id, [user_id]);
+  return devicesOf(call, user_id);
+});
+
+path(
+  '/manage/remove_device',
+  { ...oneUser, deviceID: shortText },
+  (call, { company_id, user_id, deviceID }) => {
+    const { state, push } = call;
+    membersFor(call, 'admin_delete_user_devices', company_id, [user_id]);
+    const device = state.devicesByUser.get(user_id).find(({ device_id }) => device_id === deviceID);
+    endSession(state, push, device ?? refuse('device_not_found', 'There is no such device'));
+    audit(call, company_id, 'useraccountsecurity', 'remove_device', {
+      params: { user_id },
+      old: device?.app_name,
+    });
+    return devicesOf(call, user_id);
+  },
+);
+
+path('/manage/remove_all_devices_by_user', oneUser, (call, { company_id, user_id }) => {
+  const { state, push } = call;
+  membersFor(call, 'admin_delete_user_devices', company_id, [user_id]);
+  for (const device of state.devicesByUser.get(user_id)) endSession(state, push, device);
+  audit(call, company_id, 'useraccountsecurity', 'remove_all_devices_by_user', { params: { user_id } });
+  return { success: true };
+});
+
+path(
+  '/manage/destroyTotp',
+  { ...oneUser, password: text, token: optional(shortText), recoveryCode: optional(shortText) },
+  async (call, { company_id, user_id, password, token, recoveryCode }) => {
+    const { state } = call;
+    const [member] = membersFor(call, 'admin_rename_users', company_id, [user_id]);
+    if (!holdsRightsOf(call, member)) refuse('no_permission', 'This account has rights that you lack');
+    if (!call.user.totp?.verified) refuse('no_permission', 'This needs a second factor of your own');
+    checkSecondFactor(state, await checkPassword(state, call.user.email, password), token, recoveryCode);
+    state.users.update(member.user, { totp: null, totp_changed: unixNow() });
+    audit(call, company_id, 'useraccountsecurity', 'destroyTotp', { params: { user_id } });
+    return { success: true };
+  },
+);
+
+path(
+  '/server/add_company',
+  { name: shortText, manager_id: integer, quota: integer, logo: optional(text) },
+  (call, { name, manager_id, quota }) => {
+    const { state, user } = call;
+    const mayAdd = currentMemberships(state, user.id).some(({ company_id }) =>
+      hasPermission(state, user.id, company_id, 'admin_add_organisations'),
+    );
+    if (!mayAdd) refuse('no_permission', 'This needs the permission admin_add_organisations');
+    if (!name.trim()) refuse('missing_values', 'The organisation needs a name');
+    if (manager_id !== user.id || quota < 0)
+      refuse('invalid_value', 'Whoever creates an organisation manages it');
+    const company = createCompany(state, { name, manager_id, quota });
+    createRole(state, company.id, 'Member', [...MEMBER_RIGHTS]);
+    const manager = createRole(state, company.id, 'Manager', [...MANAGER_RIGHTS]);
+    join(state, company.id, manager_id, [manager.id], { manager: true });
+    tellCompanyChanged(call, company.id);
+    audit(call, company.id, 'company', 'add_company', { new: name });
+    return { company: companyView(call, company, user.id) };
+  },
+);

@@ -1,0 +1,87 @@
+import assert from 'node:assert/strict';
+import { it, type TestContext } from 'node:test';
+import { createCompany, createRole, join } from '../people/create';
+import { membershipOf } from '../people/tables';
+import { startServer } from '../start';
+import { Client, post, seedTwo } from '../testing';
+
+const RIGHTS = ['admin_list_users', 'admin_add_users', 'admin_rename_users', 'admin_delete_users'];
+
+/** Ada administers users; Ben is a plain member, and belongs to a second organisation as well. */
+async function start(test: TestContext) {
+  const log: string[] = [];
+  const server = await startServer({ seed: seedTwo, log: (line) => log.push(line) });
+  test.after(() => server.close());
+  const { state } = server;
+  const [ada, ben] = await Promise.all(['ada', 'ben'].map((name) => Client.signIn(server, name)));
+  const own = membershipOf(state, ada.user.id, 1)!;
+  state.memberships.update(own, { role_ids: [...own.role_ids, createRole(state, 1, 'Staff', RIGHTS).id] });
+  const higher = createRole(state, 1, 'Higher', ['admin_edit_company_settings']).id;
+  const other = createCompany(state, { name: 'Other', manager_id: ben.user.id }).id;
+  join(state, other, ben.user.id, []);
+  const manage = (name: string, form: Parameters<Client['call']>[1]) =>
+    ada.call(`/manage/${name}`, { company_id: 1, ...form });
+  return { server, state, log, ada, ben, higher, other, manage };
+}
+
+const cleo = { first_name: 'Cleo', last_name: 'New', roles: '[]' };
+
+it('takes only this organisation from a deactivated member, and no invitation gives it back', async (test) => {
+  const { server, state, ben, other, manage } = await start(test);
+  const companies = async () =>
+    (await ben.call('/company/member')).payload.companies.map(({ id }: { id: number }) => id);
+  const user_ids = `[${ben.user.id}]`;
+
+  await manage('deactivate_user_memberships', { user_ids });
+  assert.deepEqual(await companies(), [other]);
+  const { key } = (await manage('add_user', cleo)).payload.user;
+  const session = { client_key: ben.clientKey, device_id: ben.deviceId, user_id: ben.user.id };
+  assert.equal(
+    (await post(server, '/register/activate', { key, ...session })).status.short_message,
+    'no_permission',
+  );
+  assert.equal(membershipOf(state, ben.user.id, 1), undefined);
+
+  await manage('activate_user_memberships', { user_ids });
+  assert.deepEqual(await companies(), [1, other]);
+});
+
+it('lets nobody gain rights through roles or keys, and changes nobody when it refuses one', async (test) => {
+  const { state, ada, ben, higher, other, manage } = await start(test);
+  const prepared = (await manage('add_user', cleo)).payload.user.id;
+  state.memberships.update(membershipOf(state, prepared, 1)!, { role_ids: [higher] });
+  const foreign = createRole(state, other, 'Foreign', []).id;
+  const before = JSON.stringify(state.memberships.all());
+
+  const attempts = [
+    ['add_user', { ...cleo, roles: `[${higher}]` }, 'no_permission'],
+    ['add_user', { ...cleo, email: 'BEN@example.org' }, 'email_address_in_use'],
+    ['edit_user', { ...cleo, user_id: ada.user.id, roles: `[${higher}]` }, 'no_permission'],
+    ['assign_roles', { user_ids: `[${ben.user.id},${prepared}]`, role_ids: '[]' }, 'no_permission'],
+    ['assign_roles', { user_ids: `[${ben.user.id}]`, role_ids: `[${foreign}]` }, 'invalid_value'],
+    ['delete_users', { user_ids: `[${ben.user.id},${ada.user.id}]` }, 'no_permission'],
+    ['deactivate_user_memberships', { user_ids: `[${ben.user.id},999]` }, 'invalid_value'],
+  ] as const;
+  for (const [name, form, code] of attempts)
+    assert.equal((await manage(name, form)).status.short_message, code, name);
+  const invite = await ada.call('/manage/send_email_invite', { user_id: prepared, email: 'own@example.org' });
+
+  assert.equal(invite.status.short_message, 'no_permission');
+  assert.equal((await manage('get_user', { user_id: prepared })).payload.user.key, null);
+  assert.equal(JSON.stringify(state.memberships.all()), before);
+});
+
+it('keeps the key of a prepared account readable until the account is removed', async (test) => {
+  const { server, log, manage } = await start(test);
+  const { id, key } = (await manage('add_user', { ...cleo, email: 'cleo@example.org' })).payload.user;
+  assert.ok(log.some((line) => line.includes(key)));
+  assert.equal((await manage('get_user', { user_id: id })).payload.user.key.key, key);
+  assert.equal((await post(server, '/register/check', { key })).status.value, 'OK');
+
+  await manage('delete_users', { user_ids: `[${id}]` });
+  assert.equal((await post(server, '/register/check', { key })).status.short_message, 'invalid_token');
+  assert.equal(
+    (await manage('add_user', { ...cleo, email: 'cleo@example.org' })).payload.user.email,
+    'cleo@example.org',
+  );
+});
