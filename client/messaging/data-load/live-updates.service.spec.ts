@@ -3,6 +3,7 @@ import { Store } from '@ngrx/store';
 import { ChatTypeEnum } from '@core/models/chats/chat';
 import { StorageQuota } from '@core/models/files/storage-quota';
 import { User } from '@core/models/people/user';
+import { ApiError } from '@core/request/api-error';
 import { SetQuotaAction, selectQuota } from '@core/store/quota';
 import { ChatService } from '../chats/chat.service';
 import { LiveUpdatesService } from './live-updates.service';
@@ -79,6 +80,15 @@ describe('what follows the push server', () => {
     expect(used()).toBe(12);
     await pass(100);
     expect([used(), harness.calls]).toEqual([50, ['quota']]);
+  });
+
+  it('asks for the first quota until it comes', async () => {
+    harness.server.quota = () => new ApiError();
+    harness.inject(LiveUpdatesService).loadQuota();
+    harness.server.quota = () => new StorageQuota();
+    await pass(60_000);
+    expect(TestBed.inject(Store).selectSignal(selectQuota)()).toBeInstanceOf(StorageQuota);
+    expect(harness.calls).toEqual(['quota', 'quota']);
   });
 
   it('announces appointments of others, unless all their channels are muted', async () => {

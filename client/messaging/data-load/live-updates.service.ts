@@ -1,4 +1,5 @@
-import { Injectable, inject } from '@angular/core';
+import { DestroyRef, Injectable, inject } from '@angular/core';
+import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
 import { AccountService } from '@api/account/account.service';
 import { ChannelsService } from '@api/channels/channels.service';
@@ -22,7 +23,19 @@ import { StorageKey } from '@core/storage/storage-keys';
 import { SetQuotaAction, selectQuota } from '@core/store/quota';
 import { UserInfoAction, UserInfoActionType } from '@core/store/user-info';
 import { Store } from '@ngrx/store';
-import { Subject, auditTime, buffer, debounceTime, delay, skip, switchMap, tap } from 'rxjs';
+import {
+  Subject,
+  auditTime,
+  buffer,
+  debounceTime,
+  defer,
+  delay,
+  first,
+  repeat,
+  skip,
+  switchMap,
+  tap,
+} from 'rxjs';
 import { ChannelMembershipChange } from '../events/channel-changes';
 import { ChannelSocketService } from '../events/channel-socket.service';
 import { chatOfRecord } from '../chats/chat-records';
@@ -38,12 +51,14 @@ const CHANNEL_BATCH_MS = 200;
 const FILE_BURST_ENDS_MS = 350;
 /** The server needs a while until its quota counts the last files. */
 const QUOTA_SETTLES_MS = 10_000;
+const QUOTA_RETRY_MS = 15_000;
 const LEAST_REFRESHED_CONVERSATIONS = 20;
 
 /** Keeps what the data load brought up to date from the push server's events. */
 @Injectable({ providedIn: 'root' })
 export class LiveUpdatesService {
   private readonly store = inject(Store);
+  private readonly lifetime = inject(DestroyRef);
   private readonly router = inject(Router);
   private readonly session = inject(TolvarinService);
   private readonly connection = inject(SocketConnectionService);
@@ -100,8 +115,15 @@ export class LiveUpdatesService {
     });
   }
 
+  /** Asks until it is there: the desktop's file sync starts with the first quota. */
   loadQuota(): void {
-    this.folders.quota().subscribe((quota) => this.keepQuota(quota));
+    defer(() => this.folders.quota())
+      .pipe(
+        repeat({ delay: QUOTA_RETRY_MS }),
+        first((quota) => !(quota instanceof ApiError)),
+        takeUntilDestroyed(this.lifetime),
+      )
+      .subscribe((quota) => this.keepQuota(quota));
   }
 
   private onRefresh(): void {
