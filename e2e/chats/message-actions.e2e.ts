@@ -1,5 +1,6 @@
 import { addMessage } from '../../server/chats/messages';
 import { demoAccounts } from '../../server/demo/demo';
+import { createUser } from '../../server/people/create';
 import { expectAccessible } from '../support/accessibility';
 import { expect, test } from '../support/fixtures';
 import { bubble, choose, openChat, write } from '../support/messages';
@@ -111,6 +112,46 @@ test('a message forwarded into the open chat shows there once', async ({ page })
   await expect(page.getByRole('dialog')).toHaveCount(0);
   await expect(page.locator('app-chat-message').filter({ hasText: 'Soup is ready' })).toHaveCount(2);
   await expect(bubble(page, 'Soup is ready')).not.toContainText('Forwarded');
+});
+
+test.describe('with private answers', () => {
+  test.use({ serverSettings: { developerFlags: ['answer_msg_in_private'] } });
+
+  test('a message is quoted only in the conversation with its sender, until the quote is dropped', async ({
+    page,
+    server,
+  }) => {
+    const { state } = server;
+    const canteen = state.channels.find(({ name }) => name === 'canteen')!;
+    const stranger = createUser(state, {
+      first_name: 'Nils',
+      last_name: 'New',
+      email: 'nils@example.org',
+      password: '',
+    });
+    addMessage(state, canteen, stranger.id, { text: 'Who took my mug?' });
+    addMessage(state, canteen, state.users.find(({ email }) => email === mara.email)!.id, { text: 'Not me' });
+    await signIn(page);
+    await openChat(page, 'canteen');
+    const quotes = page.locator('app-chat-input app-chat-answer-preview');
+
+    const failed = page.waitForEvent('console', (line) => line.text().includes('replyInPrivateOnMsg'));
+    server.faults.next('/message/conversations', { refuse: 'operation_failed' });
+    await choose(bubble(page, 'Who took my mug?'), 'Answer in private');
+    await failed;
+    await expect(quotes).toHaveCount(0);
+
+    await choose(bubble(page, 'Not me'), 'Answer in private');
+    await expect(page).toHaveURL(/conversation/);
+    await expect(quotes).toContainText('Not me');
+    await page.getByRole('button', { name: 'Attachment' }).click();
+    const dialog = page.getByRole('dialog', { name: 'Send files' });
+    await dialog
+      .locator('input[type=file]')
+      .setInputFiles({ name: 'a.txt', mimeType: '', buffer: Buffer.from('a') });
+    await dialog.locator('app-chat-answer-preview').getByRole('button', { name: 'Close' }).click();
+    await expect(quotes).toHaveCount(0);
+  });
 });
 
 test('a message that did not get out is sent again from its information panel', async ({ page, server }) => {

@@ -13,14 +13,11 @@ import {
   untracked,
   viewChild,
 } from '@angular/core';
-import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
-import { MessageService } from '@api/messages/message.service';
 import { Brands } from '@base/brands';
 import { ChannelTypeEnum, type Chat, ChatTypeEnum } from '@core/models/chats/chat';
 import type { CloudFile } from '@core/models/files/cloud-file';
 import type { Message } from '@core/models/chats/message';
 import { BrowserSupportService } from '@core/services/browser-support.service';
-import { DeveloperFlags, DeveloperToolsService } from '@core/services/developer-tools.service';
 import { PerformanceMonitorService, TrackedInteraction } from '@core/services/performance-monitor.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { persistedField } from '@core/storage/persisted-field';
@@ -151,10 +148,6 @@ export class ChatInputComponent {
     effect(() => {
       if (this.answerOnMessage()) untracked(() => this.focus());
     });
-    if (inject(DeveloperToolsService).isFlagEnabled(DeveloperFlags.AnswerMsgInPrivate))
-      inject(MessageService)
-        .replyInPrivateMessage$.pipe(takeUntilDestroyed())
-        .subscribe((message) => this.answerOnMessage.set(message));
   }
 
   get editorContent(): string {

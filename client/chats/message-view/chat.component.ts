@@ -197,7 +197,7 @@ export class ChatComponent {
     else void open.load();
   }
 
-  /** Goes to the conversation with the sender alone, and takes the message along. */
+  /** Goes to the conversation with the sender alone. The message is quoted only there: here, everybody would read the answer. */
   private async replyInPrivateOnMsg(message: Message): Promise<void> {
     const from = this.chat();
     const conversation = await this.privateReplies.conversationWith(message.sender);

@@ -29,7 +29,7 @@ import { byPosition, StickerService, type StickerStore } from './sticker.service
   template: `
     <app-icon-button hoverText="label.add" [icon]="plus" [appMenu]="menu" />
     <app-menu #menu>
-      <app-menu-item (action)="attach.emit()">{{
+      <app-menu-item [disabled]="!mayAttach()" (action)="attach.emit()">{{
         'dashboard.chats.chat.chatInput.context.upload' | translate
       }}</app-menu-item>
       @for (store of stores(); track store.id) {
@@ -45,6 +45,7 @@ import { byPosition, StickerService, type StickerStore } from './sticker.service
 })
 export class StickerMenuComponent {
   readonly chat = input.required<Chat>();
+  readonly mayAttach = input(true);
   readonly isStoreOpen = model(false);
   readonly attach = output<void>();
   readonly onSend = output<Message>();

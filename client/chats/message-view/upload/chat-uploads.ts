@@ -1,4 +1,13 @@
-import { computed, effect, inject, type Signal, signal, type Type, untracked } from '@angular/core';
+import {
+  computed,
+  effect,
+  inject,
+  type Signal,
+  signal,
+  type Type,
+  untracked,
+  type WritableSignal,
+} from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ActivatedRoute, Router } from '@angular/router';
 import { GlobalDialogMessageService, GlobalErrorKey } from '@core/dialogs/global-dialog-message.service';
@@ -13,7 +22,7 @@ interface UploadHost {
   chat: Signal<Chat>;
   /** Missing where the user may not write. */
   composer: Signal<ChatInputComponent | undefined>;
-  answerOnMessage: Signal<Message | null>;
+  answerOnMessage: WritableSignal<Message | null>;
   send(message: Message): void;
 }
 

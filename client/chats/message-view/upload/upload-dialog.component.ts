@@ -30,7 +30,7 @@ import type { ChatUploads } from './chat-uploads';
         #caption
         [isInChatUpload]="true"
         [captionFor]="dialog.selectedMsg()?.file?.name"
-        [answerOnMessage]="state.host.answerOnMessage()"
+        [(answerOnMessage)]="state.host.answerOnMessage"
         (addedFileFromClipboard)="dialog.dropFiles($event)"
       />
     </app-chat-upload>
