@@ -33,5 +33,6 @@ export { domain as shares } from './shares';
 export { domain as statistics } from './statistics';
 export { domain as surveys } from './surveys';
 export { domain as translation } from './translation';
+export { domain as userImport } from './user-import';
 export { domain as webhooks } from './webhooks';
 export { domain as whiteboard } from './whiteboard';

@@ -292,6 +292,8 @@ const rows: Row[] = [
     delete_users: {}, deactivate_user_memberships: {}, activate_user_memberships: {}, set_user_company_membership_expiry: {}, assign_roles: { role_ids: '[]' },
   }).map(([name, form]): Row => ['colleague', `/manage/${name}`, () => ({ company_id: ids.company, user_ids: `[${ids.lene + 1}]`, ...form })]),
   ['colleague', '/manage/add_user', () => ({ company_id: ids.company, first_name: 'A', last_name: 'B', roles: '[]' })],
+  ['colleague', '/manage/add_users', () => ({ company_id: ids.company, limit_group_communication: false, users: '[]' })],
+  ['colleague', '/manage/match_users', () => ({ company_id: ids.company, users: '[]', match_by: 'name' })],
   ['colleague', '/manage/set_user_company_membership_tags', () => ({ company_id: ids.company, user_ids_tags: '[]' })],
   ['colleague', '/manage/send_email_invite', () => ({ user_id: ids.lene, email: 'out@example.org' })],
   ['colleague', '/server/add_company', () => ({ name: 'Own', manager_id: ids.lene, quota: 1 })],

@@ -11,6 +11,7 @@ import type { State } from '../kernel/state';
 import { sealedKey } from './chat-writer';
 import { fillWith } from './demo';
 import { storeKeySet, type OpenKeys } from './key-sets';
+import { people } from './people';
 import { readyKeys } from './test-keys';
 
 const CHATS = 1000;
@@ -20,6 +21,8 @@ const BUSY_CHATS = 100;
 const PEOPLE = 300;
 /** The others have not made their keys yet, and meet people in open channels only. */
 const PEOPLE_WITH_KEYS = 48;
+/** With those who only fill the directory. */
+export const ALL_PEOPLE = 10_000;
 const HOUR = 3600;
 export const LONG_CHAT_NAME = 'ten-thousand';
 
@@ -37,7 +40,7 @@ const EXTRAS: Record<number, (words: string) => string> = {
   37: (words) => `${words}\n\`\`\`json\n{ "station": 9, "load": 0.82 }\n\`\`\``,
 };
 
-/** The demo organisation grown large, for measuring: 1,000 chats, one of them with 10,000 messages. */
+/** The demo organisation grown large, for measuring: 10,000 people and 1,000 chats, one of them with 10,000 messages. */
 export async function fillLargeDemo(state: State, server: ServerKeys): Promise<void> {
   const keys = await fillWith(state, server, readyKeys);
   const [owner] = state.users.all();
@@ -57,6 +60,7 @@ export async function fillLargeDemo(state: State, server: ServerKeys): Promise<v
     for (const receipt of waiting.slice(0, waiting.length - (index % 3)))
       state.receipts.update(receipt, { seen: unixNow() });
   }
+  addStaff(state);
 }
 
 function addGuests(state: State): number[] {
@@ -69,6 +73,28 @@ function addGuests(state: State): number[] {
     join(state, company.id, id, [role.id]);
     return id;
   });
+}
+
+/** People without keys or chats, as an import leaves them: each with an external ID and a group. */
+function addStaff(state: State): void {
+  const { password } = state.users.all()[0];
+  const [company] = state.companies.all();
+  const [role] = state.roles.all();
+  const groups = Array.from({ length: 20 }, (_, index) =>
+    state.groups.add({ company_id: company.id, name: `Region ${index + 1}`, description: '' }),
+  );
+  for (let number = state.membershipsByCompany.count(company.id); number < ALL_PEOPLE; number++) {
+    const first_name = people[number % people.length].first;
+    const last_name = `${people[Math.floor(number / people.length) % people.length].last} ${number}`;
+    const { id } = createUser(state, {
+      first_name,
+      last_name,
+      password,
+      email: `staff${number}@norrvik.example`,
+    });
+    const group_ids = [groups[number % groups.length].id];
+    join(state, company.id, id, [role.id], { tag: `ST-${number}`, group_ids });
+  }
 }
 
 /** Several people share a key pair: making one for each would take a minute, and nobody here has secrets. */

@@ -1,3 +1,4 @@
+import { CSVDelimiters, CsvEncoder, CsvExportConfig, LineEndings } from '../../client/base/csv';
 import { readDownloadForm } from '../files/download';
 import type { RawRequest } from '../kernel/domain';
 import { respond, type Api } from '../kernel/http';
@@ -5,8 +6,7 @@ import type { Caller } from '../people/access';
 import { isCreator, maySeePoll, maySeeVoters } from './access';
 import { answersOf, questionsOf, voterIdsOf, type Answer, type Poll } from './tables';
 
-/** Tells a spreadsheet that the file is UTF-8. */
-const BYTE_ORDER_MARK = '\uFEFF';
+const FORMAT = new CsvExportConfig(CSVDelimiters.Comma, LineEndings.CRLF, true);
 
 export async function answerExport(api: Api, { path, request, response }: RawRequest): Promise<void> {
   const sent = await readDownloadForm(api, path, request, response);
@@ -32,17 +32,10 @@ export function csvOf(call: Caller, poll: Poll): string {
       ];
     }),
   );
-  const lines = [['Question', 'Answer', 'Votes', 'Voters'], ...rows].map(
-    (row) => `${row.map(cell).join(',')}\r\n`,
-  );
-  return BYTE_ORDER_MARK + lines.join('');
+  return CsvEncoder.encode([['Question', 'Answer', 'Votes', 'Voters'], ...rows], FORMAT);
 }
 
 const spanOf = ({ start_time, end_time }: Answer) =>
   [start_time, end_time]
     .flatMap((time) => (time === null ? [] : new Date(time * 1000).toISOString()))
     .join('/');
-
-/** An apostrophe keeps a spreadsheet from running a text as a formula, also one that splits lines at semicolons or tabs. */
-const cell = (text: string) =>
-  `"${text.replace(/(^|[;\t\r\n])(?=[ "]*[=+\-@])/g, "$1'").replaceAll('"', '""')}"`;

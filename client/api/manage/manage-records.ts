@@ -69,8 +69,8 @@ export interface MatchedUser {
   first_name: string;
   last_name: string;
   tag: string;
-  groups: unknown[];
-  attributes: unknown[];
+  groups: { name: string }[];
+  attributes: NamedValue[];
 }
 
 /** How an import's rows meet the users there are; `create` and `conflict` hold hashes of rows. */

@@ -1,3 +1,5 @@
+import { quoted } from '@base/csv';
+
 export type CsvRecord = Readonly<Record<string, unknown>>;
 
 export interface CsvOptions {
@@ -10,7 +12,7 @@ export interface CsvOptions {
 export function csvFieldEscaper(value: unknown, quote = '"', delimiter = ';'): string {
   const text = String(value ?? '');
   const needsQuotes = ['\r', '\n', quote, delimiter].some((character) => text.includes(character));
-  return needsQuotes ? quote + text.replaceAll(quote, quote + quote) + quote : text;
+  return needsQuotes ? quoted(text, quote) : text;
 }
 
 function* rowsOf(records: readonly CsvRecord[], options: CsvOptions = {}): Generator<string> {
