@@ -19,6 +19,7 @@ import { Proxy } from './services/proxy';
 import { Registry } from './services/registry';
 import { Screenshot } from './services/screenshot';
 import { Updater } from './services/updater';
+import { serveSync } from './sync-module/sync-channels';
 import type { System } from './system';
 import { APP_PROTOCOL } from './window/deep-links';
 import { TolvarinWindow } from './window/tolvarin-window';
@@ -74,6 +75,7 @@ export class Main {
     new Screenshot(host, logger, window);
     new Oauth(host, logger, window);
     new MediaDevicePermission(host, logger);
+    serveSync(host, window, this.proxy);
     new DCPerformanceMonitor(host, window);
     messages.blocking(IPCCalls.RMGetMachineId, [], () => configuration.machineId);
 

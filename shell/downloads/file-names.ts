@@ -1,7 +1,7 @@
 import { open } from 'node:fs/promises';
 import { join, parse } from 'node:path';
 
-const MAX_NAME_BYTES = 255;
+export const MAX_NAME_BYTES = 255;
 // eslint-disable-next-line no-control-regex
 const FORBIDDEN = /[/?<>\\:*|"\x00-\x1f\x80-\x9f]/g;
 const DEVICE_NAME = /^(con|prn|aux|nul|com\d|lpt\d) *(\..*)?$/is;
@@ -34,6 +34,6 @@ export async function getUnusedFilename(path: string): Promise<string> {
   }
 }
 
-function cutToBytes(text: string, limit: number): string {
+export function cutToBytes(text: string, limit: number): string {
   return text.slice(0, new TextEncoder().encodeInto(text, new Uint8Array(limit)).read);
 }

@@ -20,7 +20,7 @@ it('runs no handler for a message with wrong arguments, of the wrong kind or fro
   bridge.saveFile('a', 'file:///etc/passwd', false, 'secret', 'device');
   post('notice', TAKE_SCREENSHOT, [1]);
   await assert.rejects(bridge.storeProxyConfig({ ...proxy, host: {} as never }), /refused/);
-  await assert.rejects(bridge.getCurrentSyncFiles(), /No handler/);
+  await assert.rejects(bridge.getCurrentSyncFiles(), /Nobody is signed in/);
   assert.deepEqual(
     [callsOf('setBadgeCount'), callsOf('post'), callsOf('captureScreens'), windows.length],
     [[], [], [], 1],
@@ -231,9 +231,12 @@ it('collects the logs and crash dumps that there are', async (test) => {
   const { logfile, crashpad } = await bridge.getLogs();
   assert.match(
     logfile,
-    /: \[DEBUG\]: hello\r\n\n {6}\*{71}\n {6}\* {26}Sync Module Logs {27}\*\n {6}\*{71}\n {6}\[ERROR\] .*sync log/,
+    /: \[DEBUG\]: hello\r\n\n {6}\*{71}\n {6}\* {26}Sync Module Logs {27}\*\n {6}\*{71}\n {6}\n.*<SyncEngine>.*starting/,
   );
   assert.deepEqual(Object.keys(unzipSync(Buffer.from(crashpad, 'base64'))), ['one.dmp']);
   rmSync(join(desktop.tempFolder, 'crashpad'), { recursive: true });
-  assert.equal((await bridge.getLogs()).crashpad, '');
+  rmSync(join(desktop.tempFolder, 'sync.log'));
+  const rest = await bridge.getLogs();
+  assert.equal(rest.crashpad, '');
+  assert.match(rest.logfile, /\[ERROR\] .*sync log/);
 });

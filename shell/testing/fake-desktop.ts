@@ -7,7 +7,10 @@ import { createShellBridge } from '../bridge/create-bridge';
 import type { Edition } from '../edition';
 import { Main } from '../main';
 import type * as desktop from '../runtime/desktop-runtime';
+import { SyncLogger } from '../sync-module/sync-logger';
 import type { System } from '../system';
+
+SyncLogger.logToConsole = false;
 
 const SCREEN = { x: 0, y: 0, width: 1920, height: 1080 };
 

@@ -6,7 +6,7 @@ import { endianness } from 'node:os';
 import type { Duplex } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import type { LocalFile, ProxyLogin } from '../desktop-runtime';
-import { Upstream } from './upstream';
+import { Upstream } from '../../upstream';
 
 const LOOKS_FOR_OWNER = 10;
 const ESTABLISHED = '01';

@@ -5,7 +5,7 @@ import { connect, isIP, type Socket } from 'node:net';
 import type { Duplex, Readable } from 'node:stream';
 import { buffer } from 'node:stream/consumers';
 import tls from 'node:tls';
-import type { ProxyLogin } from '../desktop-runtime';
+import type { ProxyLogin } from './runtime/desktop-runtime';
 
 const LOGIN_REQUIRED = 407;
 

@@ -1,0 +1,54 @@
+import { promises as fs } from 'node:fs';
+import type { ProxyConfig } from '../services/proxy';
+import { connectThrough, type Transport } from './services/transport';
+
+/** In milliseconds. */
+export const DEFAULT_TIMES = {
+  /** Between two checks of the cloud. */
+  tick: 10_000,
+  /** Without a local change before the changes are looked at, so that both halves of a move are seen. */
+  quiet: 5000,
+  /** A file that was written more recently than this may not be finished. */
+  settle: 2000,
+  /** For an operation that shows no progress. */
+  watchdog: 45_000,
+  /** For the answer to a request. A chunk of an upload must travel within it. */
+  request: 180_000,
+};
+
+/** All that the engine needs of the world around it. */
+export interface SyncEnvironment {
+  databaseFile: string;
+  times: typeof DEFAULT_TIMES;
+  /** Which rules hold for file names. */
+  platform: NodeJS.Platform;
+  /** Without change notifications, each tick scans the folder. */
+  usePolling: boolean;
+  fs: typeof fs;
+  /** The time of day, against which the times of files are read. */
+  now(): Date;
+  moveToTrash(path: string): Promise<void>;
+  /** Asked once for each session. */
+  proxy(): ProxyConfig;
+  connect(proxy: ProxyConfig): Transport;
+  /** Sends a notice to the page. */
+  notify(channel: string, ...args: unknown[]): void;
+}
+
+export interface SyncOptions extends Partial<Omit<SyncEnvironment, 'times'>> {
+  databaseFile: string;
+  times?: Partial<typeof DEFAULT_TIMES>;
+}
+
+export const createEnvironment = (options: SyncOptions): SyncEnvironment => ({
+  platform: process.platform,
+  usePolling: false,
+  now: () => new Date(),
+  fs,
+  moveToTrash: async (path) => (await import('trash')).default(path, { glob: false }),
+  proxy: () => ({ type: 'without' }),
+  connect: connectThrough,
+  notify: () => undefined,
+  ...options,
+  times: { ...DEFAULT_TIMES, ...options.times },
+});

@@ -1,0 +1,202 @@
+import { messageOf } from '../../host';
+import { settleUpload } from '../queue/operations/create/upload-note';
+import { SyncLogger } from '../sync-logger';
+import type { SyncRoot } from '../sync-root';
+import { Comparison } from './comparison';
+import { createCloudTree } from './sync-tree';
+
+const MAX_SKIPPED_TICKS = 30;
+/** A folder that never gets quiet is synced all the same, after this many quiet times. */
+const MAX_QUIET_TIMES = 12;
+/** With more local changes than this, a comparison is cheaper than looking at each. */
+const MAX_SINGLE_LOOKS = 200;
+
+/** Decides when the two sides are compared: after local changes, after changes in the cloud, and after any doubt. */
+export class CloudWatcher {
+  private lastChangeSyncId?: number;
+  /** Whatever the change list says. */
+  private isComparisonDue = true;
+  private hasFailed = false;
+  /** Comparisons in a row after which something went wrong. */
+  private failedRounds = 0;
+  private ticksToSkip = 0;
+  private wasComparisonBroken = false;
+  private wasPostponed = false;
+  /** One check at a time. */
+  private check?: Promise<void>;
+  private syncCloudInterval?: NodeJS.Timeout;
+
+  /** Local paths that were reported and not yet looked at. */
+  private preQueueItems = new Set<string>();
+  private firstChangeTime = 0;
+  private quietTimeout?: NodeJS.Timeout;
+
+  constructor(private readonly root: SyncRoot) {}
+
+  /** Both sides were last found equal, and no change is known since. */
+  get isAtRest(): boolean {
+    return (
+      !this.check &&
+      !this.isComparisonDue &&
+      !this.hasFailed &&
+      !this.quietTimeout &&
+      this.root.queue.isEmpty()
+    );
+  }
+
+  start(): void {
+    this.syncCloudInterval = setInterval(() => {
+      SyncLogger.out(this, '🔄 Sync Check');
+      void this.sync();
+    }, this.root.environment.times.tick).unref();
+    void this.sync();
+  }
+
+  stop(): void {
+    clearInterval(this.syncCloudInterval);
+    clearTimeout(this.quietTimeout);
+  }
+
+  /** A step has failed or its result is unclear: nothing is concluded, and a full comparison follows. */
+  noteFailure(): void {
+    this.hasFailed = true;
+  }
+
+  compareSoon(): void {
+    this.isComparisonDue = true;
+    this.ticksToSkip = 0;
+    void this.sync();
+  }
+
+  /** Compares at once, whatever the timers say, and resolves when the resulting operations have ended. */
+  async syncNow(): Promise<void> {
+    const { queue } = this.root;
+    while (this.check || !queue.isEmpty()) await (this.check ?? queue.whenEmpty());
+    this.compareSoon();
+    await this.check;
+    await queue.whenEmpty();
+  }
+
+  noteLocalChange(path: string): void {
+    // A file that keeps growing must not hold up the others.
+    if (this.preQueueItems.has(path)) return;
+    if (!this.preQueueItems.size) this.firstChangeTime = Date.now();
+    this.preQueueItems.add(path);
+    if (Date.now() - this.firstChangeTime <= this.root.environment.times.quiet * MAX_QUIET_TIMES)
+      this.awaitQuiet();
+  }
+
+  private awaitQuiet(): void {
+    clearTimeout(this.quietTimeout);
+    if (this.root.isStopped) return;
+    this.quietTimeout = setTimeout(() => {
+      this.quietTimeout = undefined;
+      if (this.check || !this.root.queue.isIdle) this.awaitQuiet();
+      else void this.exclusively(() => this.followLocalChanges());
+    }, this.root.environment.times.quiet).unref();
+  }
+
+  /** One tick. */
+  private sync(): Promise<void> | undefined {
+    const { root } = this;
+    if (root.isStopped || !this.switchQueue() || this.check || !root.queue.isEmpty()) return undefined;
+    if (this.quietTimeout && this.lastChangeSyncId !== undefined) return undefined;
+    return this.exclusively(async () => {
+      if (!(await root.requireFolder())) return;
+      const mustWait = this.ticksToSkip > 0;
+      if (mustWait) this.ticksToSkip--;
+      if (mustWait && this.wasComparisonBroken) return;
+      if (!(await root.syncService.getUsersMe(root.stopped)).includes('sync')) return root.withdraw();
+      if ((!mustWait && (this.isComparisonDue || this.hasFailed)) || (await this.hasChanges()))
+        await this.compare();
+    });
+  }
+
+  private async hasChanges(): Promise<boolean> {
+    const { fileWatcher, syncService, syncPath, stopped } = this.root;
+    if ((fileWatcher.isPolling || fileWatcher.needsScan) && (await fileWatcher.hasChanged())) return true;
+    if (this.lastChangeSyncId === undefined) return true;
+    const changes = await syncService.folder.listSyncChanges(syncPath.id, this.lastChangeSyncId, stopped);
+    if (changes.length) SyncLogger.out(this, 'Cloud changes detected 🔎');
+    return changes.length > 0;
+  }
+
+  private async followLocalChanges(): Promise<void> {
+    const paths = this.preQueueItems;
+    this.preQueueItems = new Set();
+    if (!(await this.root.requireFolder())) return;
+    let isOwnWork = paths.size <= MAX_SINGLE_LOOKS;
+    for (const path of paths) isOwnWork &&= await this.root.fileWatcher.equalsBase(path).catch(() => false);
+    if (isOwnWork) return;
+    this.isComparisonDue = true;
+    if (this.lastChangeSyncId !== undefined && this.switchQueue()) await this.compare();
+  }
+
+  private async compare(): Promise<void> {
+    const { root } = this;
+    const { base, queue, stopped } = root;
+    if (this.lastChangeSyncId === undefined) SyncLogger.out(this, 'Starting initial comparing...');
+    this.failedRounds = this.hasFailed ? this.failedRounds + 1 : 0;
+    this.ticksToSkip = Math.min(2 ** this.failedRounds - 1, MAX_SKIPPED_TICKS);
+    this.hasFailed = false;
+    this.isComparisonDue = this.wasComparisonBroken = true;
+
+    await root.prepareComparison();
+    const uploads = [...queue.currentFileUploads];
+    for (const note of [...base.uploadNotes.values()])
+      if (!uploads.some(({ path }) => path === note.path)) await settleUpload(root, note, stopped);
+
+    const local = await root.fileWatcher.scan();
+    // A move during the scan may have shown only one of its halves.
+    this.wasPostponed = !this.wasPostponed && !!this.quietTimeout;
+    if (this.wasPostponed) return this.endComparison();
+    const { content, lastChangeSyncId } = await root.syncService.folder.getRecursive(
+      root.syncPath.folderId,
+      root.owner,
+      stopped,
+    );
+    const outgoing = new Set(uploads.flatMap(({ replaces }) => replaces?.id ?? []));
+    const cloud = await createCloudTree(content, root.environment.platform, outgoing);
+    const uploading = uploads.map(({ file }) => file);
+    const plan = await new Comparison(local, cloud, base, uploading).equalizeTree();
+    if (!(await root.requireFolder())) return;
+    // An upload that ended meanwhile has left a record that is newer than the listing.
+    if (uploads.some((upload) => !queue.currentFileUploads.has(upload))) return this.endComparison();
+
+    base.change(plan.records);
+    for (const [path, md5] of [...base.cancelled])
+      if (!local.isIncomplete && !local.unknown.has(path) && local.files.get(path)?.md5 !== md5)
+        base.setCancelled(path, null);
+    this.lastChangeSyncId = lastChangeSyncId;
+    this.isComparisonDue = plan.isPartial || local.isUnsettled;
+    this.hasFailed ||= local.isIncomplete;
+    this.endComparison();
+    SyncLogger.out(this, 'Comparision done');
+    queue.enqueue(plan.operations);
+  }
+
+  private endComparison(): void {
+    this.wasComparisonBroken = false;
+  }
+
+  /** Yields whether the server is within reach. */
+  private switchQueue(): boolean {
+    const isOnline = this.root.syncService.internetAvailable();
+    if (!isOnline)
+      SyncLogger.error(this, 'Currently no internet connection or tolvarin API is not available');
+    this.root.queue.setServiceStatus(isOnline && !this.root.isStopped);
+    return isOnline;
+  }
+
+  private exclusively(work: () => Promise<void>): Promise<void> {
+    return (this.check = this.root
+      .track(work())
+      .catch((error: unknown) => {
+        if (this.root.isStopped) return;
+        SyncLogger.error(this, `catched error: ${messageOf(error)}: `);
+        // A failed poll may have used up what it found.
+        this.noteFailure();
+      })
+      .finally(() => (this.check = undefined)));
+  }
+}

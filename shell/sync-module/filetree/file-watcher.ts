@@ -1,0 +1,206 @@
+import { type BigIntStats, type FSWatcher, watch } from 'node:fs';
+import { sep } from 'node:path';
+import { messageOf } from '../../host';
+import type { SyncEnvironment } from '../environment';
+import type { SyncBase } from '../sync-base';
+import { SyncLogger } from '../sync-logger';
+import { hasCode, type LocalFolder, localIdOf } from './local-folder';
+import { isIgnored, isSystemFile, MAX_DEPTH } from './names';
+import { LocalTree, type SyncFile } from './sync-tree';
+
+const UNC_PATH_REGEX = /^[\\/]{2,}[^\\/]+[\\/]+[^\\/]+/;
+/** Some file systems keep times in steps of two seconds. */
+const CLOCK_STEP_MS = 2000;
+const FILES_AT_ONCE = 16;
+const MAX_WATCH_FAILURES = 3;
+/** Elsewhere each folder needs a watch of its own. */
+const WATCHES_WHOLE_TREES = process.platform === 'win32' || process.platform === 'darwin';
+
+const stampOf = (status: BigIntStats): string =>
+  `${localIdOf(status)} ${status.size} ${status.mtimeNs} ${status.ctimeNs}`;
+
+/**
+ * Reads the local tree and tells when it may have changed. Notifications get lost, merged and reordered, so they
+ * only say that it is time to look: what has changed is always read from the disk.
+ */
+export class FileWatcher {
+  /** A notification may have been missed since the last scan. */
+  needsScan = false;
+  /** By the folder's path and identity. */
+  private readonly watches = new Map<string, FSWatcher>();
+  private watchFailures = 0;
+  private tree = new LocalTree();
+  /** By stamp. */
+  private hashes = new Map<string, string>();
+
+  constructor(
+    private readonly folder: LocalFolder,
+    private readonly base: SyncBase,
+    private readonly environment: SyncEnvironment,
+    private readonly stopped: AbortSignal,
+    private readonly onChange: (path: string) => void,
+  ) {
+    for (const { stamp, md5 } of base.items.values()) if (stamp && md5) this.hashes.set(stamp, md5);
+    stopped.addEventListener('abort', () => {
+      SyncLogger.out(this, `Closing Watcher for path: ${folder.root}`);
+      this.closeWatches();
+    });
+  }
+
+  get isPolling(): boolean {
+    return (
+      this.environment.usePolling ||
+      UNC_PATH_REGEX.test(this.folder.root) ||
+      this.watchFailures >= MAX_WATCH_FAILURES
+    );
+  }
+
+  /** Reads only those files whose status has changed. Throws when the root itself cannot be listed. */
+  async scan(): Promise<LocalTree> {
+    const tree = new LocalTree();
+    const watched = new Set<string>();
+    this.needsScan = false;
+    await this.readDirectory('', 'root', tree, watched, 0);
+    this.closeWatches(watched);
+    this.watchFailures = this.needsScan || this.isPolling ? this.watchFailures + 1 : 0;
+    this.hashes = new Map();
+    for (const { stamp, md5 } of tree.files.values()) if (stamp) this.hashes.set(stamp, md5);
+    return (this.tree = tree);
+  }
+
+  /** For polling: whether a scan finds anything else than the one before. */
+  async hasChanged(): Promise<boolean> {
+    const [before, now] = [this.tree, await this.scan()];
+    const count = (tree: LocalTree) => [tree.files.size, tree.directories.size, tree.unknown.size].join();
+    return (
+      count(before) !== count(now) ||
+      [...now.files.values()].some(({ path, md5 }) => before.files.get(path)?.md5 !== md5) ||
+      [...now.directories.keys()].some((path) => !before.directories.has(path))
+    );
+  }
+
+  /** Whether the entry is as its record says, as after a change that the engine made itself. */
+  async equalsBase(path: string): Promise<boolean> {
+    const status = await this.folder.status(path);
+    const [file, directory] = [this.base.items.get(path), this.base.items.get(`${path}/`)];
+    if (!status) return !file && !directory;
+    // An emptied folder that was made anew often has its old identity, so a folder is always looked into.
+    return status.isFile() && !!file && file.md5 === (await this.readFile(path, status))?.md5;
+  }
+
+  private async readDirectory(
+    path: string,
+    id: string,
+    tree: LocalTree,
+    watched: Set<string>,
+    depth: number,
+  ) {
+    const { fs, platform } = this.environment;
+    // Before the listing, so that nothing falls between the two.
+    if (!this.isPolling && (!path || !WATCHES_WHOLE_TREES)) watched.add(this.watch(path, id));
+    const names = await fs.readdir(this.folder.absolute(path));
+    if (names.some((name) => isIgnored(name, platform) && !isSystemFile(name))) tree.holdingSkipped.add(path);
+
+    const waiting = names.filter((name) => !isIgnored(name, platform));
+    const directories: [string, string][] = [];
+    const readNext = async () => {
+      for (let name; (name = waiting.pop()) !== undefined;) {
+        const entry = path + name;
+        await this.noteFailure(entry, tree, async () => {
+          const status = await fs.lstat(this.folder.absolute(entry), { bigint: true });
+          if (status.isFile()) await this.addFile(entry, status, tree);
+          else if (status.isDirectory() && depth < MAX_DEPTH) directories.push([entry, localIdOf(status)]);
+          else tree.unknown.add(entry);
+        });
+      }
+    };
+    await Promise.all(Array.from({ length: Math.min(FILES_AT_ONCE, waiting.length) }, readNext));
+
+    for (const [entry, localId] of directories.sort()) {
+      tree.directories.set(`${entry}/`, { path: `${entry}/`, localId });
+      await this.noteFailure(entry, tree, () =>
+        this.readDirectory(`${entry}/`, localId, tree, watched, depth + 1),
+      );
+    }
+  }
+
+  private async noteFailure(path: string, tree: LocalTree, read: () => Promise<void>): Promise<void> {
+    this.stopped.throwIfAborted();
+    try {
+      await read();
+    } catch (error) {
+      this.stopped.throwIfAborted();
+      SyncLogger.error(this, `Cannot read ${path}: ${messageOf(error)}`);
+      tree.unknown.add(path);
+      tree.isIncomplete = true;
+    }
+  }
+
+  private async addFile(path: string, status: BigIntStats, tree: LocalTree): Promise<void> {
+    tree.unknownIds.add(localIdOf(status));
+    const file = await this.readFile(path, status);
+    if (file) {
+      tree.unknownIds.delete(file.localId);
+      tree.files.set(path, file);
+    } else {
+      tree.unknown.add(path);
+      tree.isUnsettled = true;
+    }
+  }
+
+  /** None for a file that is being written. */
+  private async readFile(path: string, status: BigIntStats): Promise<SyncFile | undefined> {
+    const [localId, stamp] = [localIdOf(status), stampOf(status)];
+    const known = this.hashes.get(stamp);
+    if (known) return { path, localId, md5: known, stamp };
+
+    const now = this.environment.now().getTime();
+    if (Math.abs(now - Number(status.mtimeMs)) < this.environment.times.settle) return undefined;
+    const md5 = await this.folder.hash(path, () => this.stopped.throwIfAborted());
+    const after = await this.folder.status(path);
+    if (!after || stampOf(after) !== stamp) return undefined;
+    if (now - Number(status.ctimeMs) < CLOCK_STEP_MS) return { path, localId, md5 };
+    this.hashes.set(stamp, md5);
+    return { path, localId, md5, stamp };
+  }
+
+  private watch(path: string, id: string): string {
+    const key = `${id} ${path}`;
+    if (this.watches.has(key) || this.stopped.aborted) return key;
+    const onError = (error: unknown) => {
+      SyncLogger.error(this, ` An error occured: ${messageOf(error)}`);
+      this.unwatch(key);
+      this.needsScan = true;
+    };
+    try {
+      const options = { recursive: WATCHES_WHOLE_TREES, persistent: false };
+      const watcher = watch(this.folder.absolute(path), options, (event, name) => {
+        const names = name?.split(sep) ?? [];
+        if (names.some((one) => isIgnored(one, this.environment.platform))) return;
+        const changed = path + names.join('/');
+        // A watch ends with its folder, and the next folder of that name may get the same identity.
+        if (event === 'rename') this.unwatchBelow(`${changed}/`);
+        this.onChange(changed);
+      });
+      this.watches.set(key, watcher.on('error', onError));
+    } catch (error) {
+      // A folder that is gone or closed fails its listing too.
+      if (!hasCode(error, 'ENOENT', 'EACCES')) onError(error);
+    }
+    return key;
+  }
+
+  private unwatchBelow(path: string): void {
+    if (!this.tree.directories.has(path)) return;
+    for (const key of this.watches.keys()) if (key.startsWith(path, key.indexOf(' ') + 1)) this.unwatch(key);
+  }
+
+  private closeWatches(kept?: Set<string>): void {
+    for (const key of this.watches.keys()) if (!kept?.has(key)) this.unwatch(key);
+  }
+
+  private unwatch(key: string): void {
+    this.watches.get(key)?.close();
+    this.watches.delete(key);
+  }
+}

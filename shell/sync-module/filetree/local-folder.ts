@@ -1,0 +1,315 @@
+import { createHash, randomUUID } from 'node:crypto';
+import { type BigIntStats, constants } from 'node:fs';
+import type { FileHandle } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
+import type { SyncEnvironment } from '../environment';
+import type { SyncBase } from '../sync-base';
+import { SyncLogger } from '../sync-logger';
+import { conflictName, isSystemFile, nameOf, parentOf, upFrom } from './names';
+
+export const HIDDEN_FOLDER = '.tolvarin-sync';
+const READ_BYTES = 1024 * 1024;
+
+/** Lies beside a file that was renamed into the hidden folder, so that a later start knows what to do with it. */
+interface AsideNote {
+  path: string;
+  /** The version that may go to the trash. Any other is put back. */
+  disposable?: string;
+}
+
+export const hasCode = (error: unknown, ...codes: string[]): boolean =>
+  codes.includes((error as NodeJS.ErrnoException).code ?? '');
+
+export const localIdOf = ({ dev, ino }: BigIntStats): string => String(dev + ino);
+
+/**
+ * Every access to the folder of one sync. No step replaces a file, follows a link or removes anything but a version
+ * that was named to it, whatever the user does in between and wherever the process is killed.
+ */
+export class LocalFolder {
+  private readonly fs: SyncEnvironment['fs'];
+  private readonly hidden: string;
+  /** Entries of the hidden folder that a step is working on. */
+  private readonly inUse = new Set<string>();
+
+  constructor(
+    readonly root: string,
+    private readonly base: SyncBase,
+    private readonly environment: SyncEnvironment,
+  ) {
+    this.fs = environment.fs;
+    this.hidden = join(root, HIDDEN_FOLDER);
+  }
+
+  absolute(path: string): string {
+    return join(this.root, ...path.split('/'));
+  }
+
+  /** Yields the new marker's name. */
+  async mark(): Promise<string> {
+    await this.fs.mkdir(this.hidden).catch((error: unknown) => {
+      if (!hasCode(error, 'EEXIST')) throw error;
+    });
+    if (!(await this.fs.lstat(this.hidden)).isDirectory()) throw new Error(`${this.hidden} is no folder.`);
+    const marker = `${randomUUID()}.root`;
+    await this.fs.writeFile(join(this.hidden, marker), '');
+    return marker;
+  }
+
+  /** False for a folder that was made anew, and for the empty place of an unmounted disk. */
+  async isMarked(): Promise<boolean> {
+    const marker = this.base.setup?.marker;
+    return !!marker && !!(await this.status(`${HIDDEN_FOLDER}/${marker}`));
+  }
+
+  /** None when nothing is there. Any other failure throws. */
+  status(path: string): Promise<BigIntStats | undefined> {
+    return this.statusAt(this.absolute(path));
+  }
+
+  /** Whether the entry was taken out of a root that is itself still there. */
+  async isDeleted(path: string, kind: 'file' | 'folder'): Promise<boolean> {
+    const found = await this.status(path);
+    const isOtherKind = kind === 'file' ? found?.isDirectory() : found?.isFile();
+    return (!found || !!isOtherKind) && this.isMarked();
+  }
+
+  async openFile(path: string): Promise<FileHandle> {
+    await this.requireWayTo(path);
+    return this.open(this.absolute(path));
+  }
+
+  hash(path: string, onProgress?: () => void): Promise<string> {
+    return this.hashAt(this.absolute(path), onProgress);
+  }
+
+  /** Yields the folder's identity. */
+  async createDirectory(path: string): Promise<string> {
+    await this.requireWayTo(path);
+    await this.fs.mkdir(this.absolute(path));
+    return localIdOf(await this.fs.lstat(this.absolute(path), { bigint: true }));
+  }
+
+  async renameDirectory({ path, localId }: { path: string; localId: string }, to: string): Promise<void> {
+    await this.requireWayTo(path);
+    const [source, target] = [await this.status(path), await this.status(to)];
+    if (!source?.isDirectory() || localIdOf(source) !== localId) throw new Error(`${path} has changed.`);
+    // Where letter case does not count, the folder itself is found under its new name.
+    if (target && localIdOf(target) !== localId) throw new Error(`${to} is taken.`);
+    await this.fs.rename(this.absolute(path), this.absolute(to));
+  }
+
+  /** Fails unless the folder is empty. */
+  async removeDirectory(path: string): Promise<void> {
+    await this.requireWayTo(`${path}-`);
+    const names = await this.fs.readdir(this.absolute(path));
+    if (names.every(isSystemFile)) for (const name of names) await this.fs.unlink(this.absolute(path + name));
+    await this.fs.rmdir(this.absolute(path));
+  }
+
+  renameFile(from: string, to: string): Promise<void> {
+    return this.withAside({ path: from }, async (aside) => {
+      await this.place(aside, to);
+      this.base.move(from, to);
+    });
+  }
+
+  moveToConflictCopy(path: string): Promise<void> {
+    return this.withAside({ path }, async (aside) => {
+      this.base.delete(path);
+      await this.placeAsConflict(aside, nameOf(path));
+    });
+  }
+
+  /** Moves the file to the trash if it is that version, and fails if not. `replace` runs once the name is free. */
+  removeFile(
+    path: string,
+    md5: string,
+    onProgress: () => void,
+    replace?: () => Promise<void>,
+  ): Promise<void> {
+    return this.withAside({ path, disposable: md5 }, async (aside) => {
+      if ((await this.hashAt(aside, onProgress)) !== md5) throw new Error(`${path} has changed.`);
+      this.forgetVersion(path, md5);
+      await replace?.();
+      await this.trash(aside);
+    });
+  }
+
+  /** Writes a download into the hidden folder and checks it. Only then does it get its name and its record. */
+  async receiveFile(
+    file: { path: string; cloudId: number; md5: string },
+    content: AsyncIterable<Buffer>,
+    onProgress: () => void,
+    /** The version that lies there now. */
+    replaces?: string,
+  ): Promise<void> {
+    const name = `${randomUUID()}.part`;
+    const part = join(this.hidden, name);
+    this.inUse.add(name);
+    try {
+      const { md5, localId } = await this.write(part, content, onProgress);
+      if (md5 !== file.md5) throw new Error(`${file.path} has arrived damaged.`);
+      const place = async () => {
+        await this.place(part, file.path);
+        this.base.insert({ ...file, localId });
+      };
+      await (replaces ? this.removeFile(file.path, replaces, onProgress, place) : place());
+    } finally {
+      this.inUse.delete(name);
+      await this.fs.rm(part, { force: true });
+    }
+  }
+
+  /** Ends what a kill or a failure has left in the hidden folder. Until then a missing file may not be a deleted one. */
+  async recover(): Promise<void> {
+    if (this.inUse.size) throw new Error('An earlier step has not ended.');
+    const names = await this.fs.readdir(this.hidden);
+    for (const name of names) if (name.endsWith('.aside')) await this.settleAside(join(this.hidden, name));
+    for (const name of names)
+      if (/\.(part|json)$/.test(name)) await this.fs.rm(join(this.hidden, name), { force: true });
+  }
+
+  /** A file in the hidden folder cannot change under its name any more, so what is checked is what is removed. */
+  private async withAside(note: AsideNote, work: (aside: string) => Promise<void>): Promise<void> {
+    await this.requireWayTo(note.path);
+    if (!(await this.status(note.path))?.isFile()) throw new Error(`${note.path} is no file any more.`);
+    const name = `${randomUUID()}.aside`;
+    const slot = join(this.hidden, name);
+    this.inUse.add(name);
+    try {
+      await this.fs.writeFile(`${slot}.json`, JSON.stringify(note));
+      await this.fs.mkdir(slot);
+      const aside = join(slot, nameOf(note.path));
+      await this.fs.rename(this.absolute(note.path), aside);
+      await work(aside);
+    } finally {
+      await this.settleAside(slot).finally(() => this.inUse.delete(name));
+    }
+  }
+
+  private async settleAside(slot: string): Promise<void> {
+    if (await this.statusAt(slot)) {
+      for (const name of await this.fs.readdir(slot)) {
+        const aside = join(slot, name);
+        // There is no note for a file that the user has restored from the trash.
+        const note = await this.readNote(slot);
+        const md5 = note?.disposable && (await this.hashAt(aside).catch(() => undefined));
+        if (note && md5 && md5 === note.disposable) {
+          this.forgetVersion(note.path, md5);
+          await this.trash(aside);
+        } else {
+          await this.place(aside, note?.path ?? name).catch(() => this.placeAsConflict(aside, name));
+        }
+      }
+      await this.fs.rmdir(slot);
+    }
+    await this.fs.rm(`${slot}.json`, { force: true });
+  }
+
+  private async readNote(slot: string): Promise<AsideNote | undefined> {
+    try {
+      return JSON.parse(await this.fs.readFile(`${slot}.json`, 'utf8')) as AsideNote;
+    } catch (error) {
+      if (error instanceof SyntaxError || hasCode(error, 'ENOENT')) return undefined;
+      throw error;
+    }
+  }
+
+  /** Without its record the file's absence is not taken for a deletion by the user. */
+  private forgetVersion(path: string, md5: string): void {
+    if (this.base.items.get(path)?.md5 === md5) this.base.delete(path);
+  }
+
+  /** Moves an entry of the hidden folder to a name that is free. */
+  private async place(source: string, path: string): Promise<void> {
+    await this.requireWayTo(path);
+    const target = this.absolute(path);
+    try {
+      // Unlike a rename, this never replaces.
+      await this.fs.link(source, target);
+    } catch (error) {
+      // Some file systems have no hard links.
+      if (hasCode(error, 'EEXIST', 'ENOENT', 'ENOTDIR')) throw error;
+      if (await this.statusAt(target))
+        throw Object.assign(new Error(`${path} is taken.`), { code: 'EEXIST' });
+      return this.fs.rename(source, target);
+    }
+    await this.fs.unlink(source);
+  }
+
+  private async placeAsConflict(source: string, name: string): Promise<void> {
+    for (let attempt = 1; ; attempt++) {
+      try {
+        return await this.place(source, conflictName(name, this.environment.now(), attempt));
+      } catch (error) {
+        if (!hasCode(error, 'EEXIST')) throw error;
+      }
+    }
+  }
+
+  private async trash(aside: string): Promise<void> {
+    await this.environment.moveToTrash(aside).catch(() => undefined);
+    if (!(await this.statusAt(aside))) return;
+    SyncLogger.error(this, 'Failed to move file to trash, falling back to hard delete.');
+    await this.fs.unlink(aside);
+  }
+
+  /** Fails unless the entry lies inside this very root, below plain folders. */
+  private async requireWayTo(path: string): Promise<void> {
+    for (const step of upFrom(path)) {
+      const place = this.absolute(step);
+      if (basename(place) !== nameOf(step) || dirname(place) !== this.absolute(parentOf(step)))
+        throw new Error('[SYNC] Attempt of directory traversal.');
+      if (step !== path && !(await this.status(step))?.isDirectory())
+        throw new Error(`${step} is no folder.`);
+    }
+    if (!(await this.isMarked())) throw new Error(`${this.root} is not available.`);
+  }
+
+  private async write(file: string, content: AsyncIterable<Buffer>, onProgress: () => void) {
+    const handle = await this.fs.open(file, 'wx');
+    try {
+      const md5 = createHash('md5');
+      for await (const bytes of content) {
+        onProgress();
+        md5.update(bytes);
+        await handle.writeFile(bytes);
+      }
+      // After a power cut an unwritten file would look like an edit.
+      await handle.datasync();
+      return { md5: md5.digest('hex'), localId: localIdOf(await handle.stat({ bigint: true })) };
+    } finally {
+      await handle.close();
+    }
+  }
+
+  private async hashAt(file: string, onProgress?: () => void): Promise<string> {
+    const handle = await this.open(file);
+    try {
+      const md5 = createHash('md5');
+      // Most files are small, and a scan reads thousands.
+      let buffer = Buffer.allocUnsafe(16 * 1024);
+      for (;;) {
+        const { bytesRead } = await handle.read(buffer, 0, buffer.length);
+        if (!bytesRead) return md5.digest('hex');
+        md5.update(buffer.subarray(0, bytesRead));
+        onProgress?.();
+        if (bytesRead === buffer.length && bytesRead < READ_BYTES) buffer = Buffer.allocUnsafe(READ_BYTES);
+      }
+    } finally {
+      await handle.close();
+    }
+  }
+
+  private open(file: string): Promise<FileHandle> {
+    return this.fs.open(file, constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK);
+  }
+
+  private statusAt(file: string): Promise<BigIntStats | undefined> {
+    return this.fs.lstat(file, { bigint: true }).catch((error: unknown) => {
+      if (hasCode(error, 'ENOENT', 'ENOTDIR')) return undefined;
+      throw error;
+    });
+  }
+}

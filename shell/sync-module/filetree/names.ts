@@ -1,0 +1,60 @@
+/** Paths below a sync root have "/" between their names on every system. A folder's ends with "/"; the root's is "". */
+import { posix } from 'node:path';
+import { cutToBytes, MAX_NAME_BYTES, sanitizeFilename } from '../../downloads/file-names';
+
+export const MAX_DEPTH = 100;
+
+/** Tested against each name below the root, on both sides. */
+export const IGNORE_PATH_REGEX = /^\.|^~\$|thumbs\.db|^icon\r$|\.tmp$/i;
+const NOT_ON_WINDOWS = /[<>:"|?*\\]/;
+const SYSTEM_FILE = /^(\.DS_Store|thumbs\.db|icon\r)$/i;
+
+export const isIgnored = (name: string, platform: NodeJS.Platform): boolean =>
+  IGNORE_PATH_REGEX.test(name) || (platform !== 'win32' && NOT_ON_WINDOWS.test(name));
+
+/** What a file manager leaves in a folder. It does not keep the folder from being removed. */
+export const isSystemFile = (name: string): boolean => SYSTEM_FILE.test(name);
+
+export const isDirPath = (path: string): boolean => path === '' || path.endsWith('/');
+export const nameOf = (path: string): string => posix.basename(path);
+export const parentOf = (path: string): string => path.slice(0, path.lastIndexOf('/', path.length - 2) + 1);
+
+/** The same name as a file instead of a folder, and the other way round. */
+export const otherKind = (path: string): string => (isDirPath(path) ? path.slice(0, -1) : `${path}/`);
+
+/** From the path itself up to, but without, the root. */
+export function* upFrom(path: string): Generator<string> {
+  for (let at = path; at; at = parentOf(at)) yield at;
+}
+
+/** One plain name that this system can hold, or none if the entry is not synced. */
+export function localNameOf(cloudName: string, platform: NodeJS.Platform): string | undefined {
+  const isWindows = platform === 'win32';
+  const last = cloudName
+    .replaceAll('\0', '')
+    .split(isWindows ? /[\\/]/ : '/')
+    .at(-1)!;
+  if (isIgnored(last, platform)) return undefined;
+  // A lone surrogate would come back from the disk as another character.
+  const name = withMark(Buffer.from(isWindows ? sanitizeFilename(last) : last).toString(), '');
+  return name && !isIgnored(name, platform) ? name : undefined;
+}
+
+/** Names with the same key cannot lie in one folder. */
+export const collisionKey = (name: string, platform: NodeJS.Platform): string =>
+  platform === 'win32' || platform === 'darwin' ? name.normalize().toLowerCase() : name;
+
+/** Puts the mark before the extension, and shortens a name that would be too long. */
+export function withMark(name: string, mark: string): string {
+  if (!mark && Buffer.byteLength(name) <= MAX_NAME_BYTES) return name;
+  const ext = Buffer.byteLength(posix.extname(name)) < 100 ? posix.extname(name) : '';
+  const stem = name.slice(0, name.length - ext.length);
+  return cutToBytes(stem, MAX_NAME_BYTES - Buffer.byteLength(mark + ext)) + mark + ext;
+}
+
+/** `attempt` tells copies of one second apart. */
+export function conflictName(name: string, now: Date, attempt = 1): string {
+  const day = `${now.getDate()}-${now.getMonth() + 1}-${now.getFullYear()}`;
+  const time = now.toTimeString().slice(0, 8).replaceAll(':', '-');
+  return withMark(name, ` (Konfliktdatei vom ${day} ${time})${attempt > 1 ? ` (${attempt})` : ''}`);
+}

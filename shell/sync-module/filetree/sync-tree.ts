@@ -1,0 +1,118 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import type { CloudPlace, FolderTree } from '../models/records';
+import { collisionKey, localNameOf, MAX_DEPTH, withMark } from './names';
+
+/** A file of the local folder. */
+export interface SyncFile {
+  path: string;
+  localId: string;
+  md5: string;
+  /** Absent while the file is so new that another write could leave its status as it is. */
+  stamp?: string;
+}
+
+/** A folder of the local folder. */
+export interface SyncDirectory {
+  path: string;
+  localId: string;
+}
+
+/** `name` is the server's. `path` is where the entry belongs locally, which may end in another name. */
+export interface CloudFile extends CloudPlace {
+  path: string;
+}
+
+export interface CloudDirectory {
+  path: string;
+  id: number;
+  name: string;
+  folderId: number;
+}
+
+/** One side of a sync at one time, by path. */
+export class SyncTree<FileNode extends { path: string }, DirNode extends { path: string }> {
+  readonly files = new Map<string, FileNode>();
+  readonly directories = new Map<string, DirNode>();
+  /** Names that are taken by something of which nothing may be concluded: a link, an unreadable entry. */
+  readonly unknown = new Set<string>();
+  /** Folders that hold entries which are not synced, and which therefore cannot be removed. */
+  readonly holdingSkipped = new Set<string>();
+
+  get(path: string): FileNode | DirNode | undefined {
+    return this.files.get(path) ?? this.directories.get(path);
+  }
+}
+
+export class LocalTree extends SyncTree<SyncFile, SyncDirectory> {
+  /** Something could not be read. */
+  isIncomplete = false;
+  /** Something is still being written. */
+  isUnsettled = false;
+  /** The identities of the files among `unknown`. */
+  readonly unknownIds = new Set<string>();
+}
+
+export type CloudTree = SyncTree<CloudFile, CloudDirectory>;
+
+/** To be awaited in a long loop: every few milliseconds it lets the shell do other work. */
+export function pacer(): () => Promise<void> | undefined {
+  let since = performance.now();
+  return () =>
+    performance.now() - since < 10 ? undefined : nextTurn().then(() => void (since = performance.now()));
+}
+
+/**
+ * Gives each cloud entry a local name of its own. Of entries whose names collide, the oldest folder or else the newest
+ * file keeps the name, and the others get their id added. Every device thus arrives at the same names.
+ */
+export async function createCloudTree(
+  root: FolderTree,
+  platform: NodeJS.Platform,
+  /** Files that an upload is about to replace. */
+  outgoingIds: ReadonlySet<number> = new Set(),
+): Promise<CloudTree> {
+  const tree: CloudTree = new SyncTree();
+  const pace = pacer();
+
+  async function add(folder: FolderTree, path: string, depth: number): Promise<void> {
+    const entries = [
+      ...folder.folders.toSorted((a, b) => a.id - b.id),
+      ...folder.files.filter(({ id }) => !outgoingIds.has(id)).sort((a, b) => b.id - a.id),
+    ];
+    const taken = new Set<string>();
+    const claim = (name: string) => {
+      const key = collisionKey(name, platform);
+      return !taken.has(key) && !!taken.add(key);
+    };
+    const names = new Map<(typeof entries)[number], string>();
+    const others: [(typeof entries)[number], string][] = [];
+    for (const entry of entries) {
+      const name = localNameOf(entry.name, platform);
+      if (name === undefined) tree.holdingSkipped.add(path);
+      else if (name === entry.name && claim(name)) names.set(entry, name);
+      else others.push([entry, name]);
+      await pace();
+    }
+    for (const [entry, wanted] of others) {
+      let name = wanted;
+      for (let count = 1; !claim(name); count++)
+        name = withMark(wanted, ` (${entry.id}${count > 1 ? `-${count}` : ''})`);
+      names.set(entry, name);
+    }
+
+    for (const [entry, name] of names) {
+      const node = { id: entry.id, name: entry.name, folderId: folder.id, path: path + name };
+      if (!('files' in entry)) {
+        if (entry.md5 && !entry.encrypted) tree.files.set(node.path, { ...node, md5: entry.md5 });
+        else tree.unknown.add(node.path);
+      } else if (depth < MAX_DEPTH) {
+        tree.directories.set(`${node.path}/`, { ...node, path: `${node.path}/` });
+        await add(entry, `${node.path}/`, depth + 1);
+      } else tree.unknown.add(node.path);
+      await pace();
+    }
+  }
+
+  await add(root, '', 0);
+  return tree;
+}

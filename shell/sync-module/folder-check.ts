@@ -1,0 +1,35 @@
+import { lstatSync } from 'node:fs';
+import { lstat, readdir } from 'node:fs/promises';
+import { isAbsolute, join, relative, sep } from 'node:path';
+import type { SyncFolderCheck } from '@base/folder-sync';
+import { isIgnored } from './filetree/names';
+
+/** Whether a folder is there. A link to one does not count. */
+export function issetPath(path: string): boolean {
+  try {
+    return isAbsolute(path) && lstatSync(path).isDirectory();
+  } catch {
+    return false;
+  }
+}
+
+/** The bytes that a sync would upload. An entry below the folder that cannot be read counts as none. */
+export async function getFolderSize(dir: string, platform: NodeJS.Platform): Promise<number> {
+  let total = 0;
+  for (const entry of await readdir(dir, { withFileTypes: true })) {
+    if (isIgnored(entry.name, platform)) continue;
+    const path = join(dir, entry.name);
+    if (entry.isDirectory()) total += await getFolderSize(path, platform).catch(() => 0);
+    else if (entry.isFile()) total += (await lstat(path).catch(() => undefined))?.size ?? 0;
+  }
+  return total;
+}
+
+export function relationOf(path: string, syncedPath: string): SyncFolderCheck['relation'] {
+  const way = relative(syncedPath, path);
+  const steps = way.split(sep);
+  if (!way) return 'alreadySynced';
+  if (steps.every((step) => step === '..')) return 'isTopPath';
+  // There is no relative way to another drive.
+  return steps[0] === '..' || isAbsolute(way) ? null : 'isSubPath';
+}

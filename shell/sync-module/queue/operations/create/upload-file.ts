@@ -1,0 +1,242 @@
+import { createHash, randomUUID } from 'node:crypto';
+import type { FileHandle } from 'node:fs/promises';
+import { IPCCalls } from '@base/ipc-calls';
+import { messageOf } from '../../../../host';
+import { nameOf, parentOf } from '../../../filetree/names';
+import type { CloudFile, SyncFile } from '../../../filetree/sync-tree';
+import { FileUpload, type UploadControls } from '../../../models/file-upload';
+import { readFile } from '../../../models/records';
+import { type Fields, Refusal } from '../../../services/api-client';
+import { untilAborted } from '../../../services/transport';
+import type { UploadNote } from '../../../sync-base';
+import { SyncLogger } from '../../../sync-logger';
+import type { SyncRoot } from '../../../sync-root';
+import { QueueOperation, type Run } from '../queue-operation';
+import { findUploaded, finishUpload } from './upload-note';
+
+export const CHUNK_SIZE = 5 * 1024 * 1024;
+/** Attempts for each chunk. */
+const MAX_RETRIES = 4;
+const BYTES_PER_KILOBYTE = 1000;
+
+/** Sends one version of a file in chunks. It runs beside the queue, which it tells when it pauses or resumes. */
+export class UploadFile extends QueueOperation implements UploadControls {
+  /** Absent until the upload has started. */
+  uploadFile?: FileUpload;
+  private root!: SyncRoot;
+  private signal!: AbortSignal;
+  private readonly name = nameOf(this.path);
+  private readonly cancellation = new AbortController();
+  private isOver = false;
+  private onResume?: () => void;
+
+  constructor(
+    readonly file: SyncFile,
+    /** The cloud's version of which this one is an edit. */
+    readonly replaces?: CloudFile,
+    /** The cloud files of that name that the comparison has seen. */
+    private readonly knownIds: number[] = [],
+  ) {
+    super(file.path);
+  }
+
+  get isPaused(): boolean {
+    return !!this.onResume;
+  }
+
+  async task({ root, signal }: Run): Promise<void> {
+    this.root = root;
+    this.signal = this.cancellation.signal;
+    const abort = () => this.cancellation.abort(signal.reason);
+    signal.addEventListener('abort', abort);
+    let handle: FileHandle | undefined;
+    try {
+      const folderId = root.cloudIdOf(parentOf(this.path));
+      handle = await root.folder.openFile(this.path);
+      await this.upload(handle, folderId);
+    } catch (error) {
+      this.fail();
+      throw error;
+    } finally {
+      this.isOver = true;
+      signal.removeEventListener('abort', abort);
+      await handle?.close();
+    }
+  }
+
+  /** Takes effect after the chunk in flight. */
+  pause(): void {
+    if (this.isOver) return;
+    this.update({ isUploading: false, uploadSpeed: 0 });
+    SyncLogger.out(this, `Paused FileModel Sync for file "${this.uploadFile!.filePath}"`);
+  }
+
+  resume(): void {
+    if (this.isOver) return this.root.cloudWatcher.compareSoon();
+    this.update({ isUploading: true });
+    this.onResume?.();
+    this.onResume = undefined;
+    SyncLogger.out(this, `Resumed FileModel Sync for file "${this.uploadFile!.filePath}"`);
+  }
+
+  /** This version stays on this device only. */
+  cancel(): void {
+    this.root.base.setCancelled(this.path, this.file.md5);
+    this.cancellation.abort(new Error('The upload was cancelled.'));
+    if (this.isOver) this.fail();
+    SyncLogger.out(this, `Stopped FileModel Sync for file "${this.uploadFile!.filePath}"`);
+  }
+
+  private async upload(handle: FileHandle, folderId: number): Promise<void> {
+    const { root, name, signal, replaces, knownIds } = this;
+    const { size } = await handle.stat();
+    await this.requireSpace(size);
+    await this.requireCloudUnchanged(folderId);
+
+    const { path, md5, localId } = this.file;
+    const note: UploadNote = { path, md5, localId, folderId, knownIds, replaces };
+    root.base.setUploadNote(path, note);
+    const record = (this.uploadFile = new FileUpload(name, root.folder.absolute(path), size, folderId, this));
+    root.syncService.currentFileUploads.delete(record.filePath);
+    root.syncService.currentFileUploads.set(record.filePath, record);
+    root.environment.notify(IPCCalls.MRSyncFileAdded, record.getIPCFileUpload());
+    SyncLogger.out(this, `the file ${name} is enqueued`);
+
+    const answer = await this.sendChunks(handle, size, note);
+    const uploaded = readFile(answer);
+    if (uploaded.md5 !== md5) {
+      // Each further attempt might add another damaged copy.
+      root.base.setCancelled(path, md5);
+      throw new Error(`The server holds other bytes for "${name}" than were sent.`);
+    }
+    const quota = root.syncService.file.quotaCache;
+    if (quota) quota.freeSize -= size / BYTES_PER_KILOBYTE;
+    this.isOver = true;
+    root.syncService.currentFileUploads.delete(record.filePath);
+    try {
+      await finishUpload(root, note, uploaded, signal);
+    } finally {
+      this.update({ uploadProgress: 100, done: true, file: answer });
+    }
+    SyncLogger.out(this, `upload for file ${name} finished`);
+  }
+
+  /** Yields the server's record of the file. */
+  private async sendChunks(handle: FileHandle, size: number, note: UploadNote): Promise<unknown> {
+    const { root, name } = this;
+    const totalChunks = Math.ceil(size / CHUNK_SIZE);
+    const identifier = createHash('md5').update(`${Date()}${name}${size}${randomUUID()}`).digest('hex');
+    const sent = createHash('md5');
+    let mimeType: string | undefined;
+
+    for (let chunkNumber = 1, position = 0; ; chunkNumber++) {
+      const started = Date.now();
+      const buffer = Buffer.allocUnsafe(Math.min(CHUNK_SIZE, size - position));
+      const { bytesRead } = await handle.read(buffer, 0, buffer.length, position);
+      const isLast = chunkNumber >= totalChunks;
+      sent.update(buffer);
+      // The server makes no file without the last chunk, so a mix of two versions never arrives.
+      if (bytesRead < buffer.length || (isLast && sent.digest('hex') !== note.md5))
+        throw new Error(`"${name}" has changed during its upload.`);
+      mimeType ??= await detectType(buffer);
+
+      const fields = {
+        resumableChunkNumber: chunkNumber,
+        resumableChunkSize: CHUNK_SIZE,
+        resumableCurrentChunkSize: bytesRead,
+        resumableTotalSize: size,
+        resumableType: mimeType,
+        resumableIdentifier: identifier,
+        resumableFilename: name,
+        resumableRelativePath: name,
+        resumableTotalChunks: totalChunks,
+        folder: note.folderId,
+        type: root.owner.type,
+        type_id: root.owner.typeId,
+        ...root.syncService.tolvarinAPI.session,
+        encrypted: false,
+      };
+      // A long upload or a pause gives others time to take the name.
+      if (isLast && chunkNumber > 1) await this.requireCloudUnchanged(note.folderId, 'afresh');
+      const answer = await this.sendChunk(fields, buffer, isLast ? note : undefined);
+      if (isLast) return answer.file;
+
+      const uploadProgress = (position / size) * 100;
+      this.update({ uploadProgress });
+      SyncLogger.out(this, `[${'='.repeat(Math.ceil(uploadProgress)).padEnd(100)}] => ${uploadProgress}/100`);
+      position += bytesRead;
+      const seconds = (Date.now() - started) / 1000;
+      if (this.uploadFile!.isUploading) this.uploadFile!.uploadSpeed = seconds && bytesRead / seconds;
+      else await this.waitForResume();
+      await this.requireSpace(Math.min(CHUNK_SIZE, size - position), root.syncService.file.quotaCache);
+    }
+  }
+
+  private async sendChunk(fields: Fields, bytes: Buffer, ending?: UploadNote): Promise<{ file?: unknown }> {
+    const { root, name, signal } = this;
+    for (let retries = 0; ;) {
+      try {
+        // If only the answer was lost, some servers would make a second file of a repeated last chunk.
+        const file = ending && retries > 0 && (await findUploaded(root, ending, signal));
+        if (file) return { file };
+        return await root.syncService.tolvarinAPI.postFile('/file/upload', fields, name, bytes, signal);
+      } catch (error) {
+        signal.throwIfAborted();
+        const message = messageOf(error);
+        if (error instanceof Refusal)
+          throw new Error(
+            `Error While uploading chnunk ${fields['resumableChunkNumber']} of file "${name}" : ${message}`,
+          );
+        SyncLogger.error(this, `Post Error : \n${message}`);
+        if (++retries >= MAX_RETRIES) throw new Error(`Giving up on file "${name}"`);
+        SyncLogger.out(this, `Retry ${retries} for file "${name}"`);
+      }
+    }
+  }
+
+  private async waitForResume(): Promise<void> {
+    const resumed = new Promise<void>((resolve) => (this.onResume = resolve));
+    this.root.queue.processQueue();
+    await untilAborted(resumed, this.signal).finally(() => (this.onResume = undefined));
+  }
+
+  private async requireSpace(bytes: number, known?: { freeSize: number }): Promise<void> {
+    const service = this.root.syncService.file;
+    const { freeSize } = known ?? (await service.quota(false, this.signal));
+    if (bytes / BYTES_PER_KILOBYTE > freeSize)
+      throw new Error(`No more space available to upload file ${this.name}`);
+  }
+
+  /** A server may replace a file of the same name, so none may be there that the comparison has not judged. */
+  private async requireCloudUnchanged(folderId: number, look?: 'afresh'): Promise<void> {
+    const { replaces } = this;
+    const files = await this.root.filesIn(folderId, this.signal, look ?? (replaces ? 'afresh' : 'recently'));
+    const hasRival = files.some(({ id, name }) => name === this.name && !this.knownIds.includes(id));
+    const hasBase = !replaces || files.some(({ id, md5 }) => id === replaces.id && md5 === replaces.md5);
+    if (hasRival || !hasBase) throw new Error(`"${this.name}" has changed in the cloud.`);
+  }
+
+  private fail(): void {
+    const record = this.uploadFile;
+    if (!record || record.done) return;
+    record.setFatalError();
+    if (this.signal.aborted) this.root.syncService.currentFileUploads.delete(record.filePath);
+    this.sendSyncProgress();
+  }
+
+  private update(changes: Partial<FileUpload>): void {
+    Object.assign(this.uploadFile!, changes);
+    this.sendSyncProgress();
+  }
+
+  private sendSyncProgress(): void {
+    const record = this.uploadFile!;
+    this.root.environment.notify(IPCCalls.MRUpdateSyncProgress, record.filePath, record.getIPCFileUpload());
+  }
+}
+
+async function detectType(start: Buffer): Promise<string> {
+  const { fileTypeFromBuffer } = await import('file-type');
+  const found = await fileTypeFromBuffer(start.subarray(0, 64 * 1024)).catch(() => undefined);
+  return found?.mime ?? 'application/octet-stream';
+}

@@ -1,0 +1,92 @@
+import type { SyncPath } from '@base/folder-sync';
+import {
+  type File,
+  type Folder,
+  type FolderTree,
+  integerOf,
+  listOf,
+  type Owner,
+  readFile,
+  readFolder,
+  readSyncPath,
+  readTree,
+} from '../models/records';
+import type { ApiClient } from './api-client';
+
+export class FolderService {
+  constructor(private readonly api: ApiClient) {}
+
+  async create(
+    name: string,
+    parentId: number,
+    { type, typeId }: Owner,
+    signal?: AbortSignal,
+  ): Promise<Folder> {
+    const fields = { folder_name: name, parent_id: parentId, type_id: typeId, type };
+    return readFolder((await this.api.call('/folder/create', fields, signal)).folder);
+  }
+
+  /** The server deletes whatever the folder holds. */
+  delete(folderId: number, signal?: AbortSignal): Promise<void> {
+    return this.api.command('/folder/delete', { folder_id: folderId }, signal);
+  }
+
+  async get(
+    folderId: number,
+    { type, typeId }: Owner,
+    signal?: AbortSignal,
+  ): Promise<{ files: File[]; folder: Folder[] }> {
+    const fields = { folder_id: folderId, type, folder_only: 'no', type_id: typeId };
+    const { content } = await this.api.call('/folder/get', fields, signal);
+    return {
+      files: listOf(content.files ?? []).map(readFile),
+      folder: listOf(content.folder).map(readFolder),
+    };
+  }
+
+  async info(folderId: number, signal?: AbortSignal): Promise<Folder> {
+    return readFolder((await this.api.call('/folder/info', { folder_id: folderId }, signal)).content);
+  }
+
+  move(folderId: number, parentId: number, signal?: AbortSignal): Promise<void> {
+    return this.api.command('/folder/move', { folder_id: folderId, parent_id: parentId }, signal);
+  }
+
+  rename(folderId: number, name: string, signal?: AbortSignal): Promise<void> {
+    return this.api.command('/folder/rename', { folder_id: folderId, name }, signal);
+  }
+
+  async getRecursive(
+    folderId: number,
+    { type, typeId }: Owner,
+    signal?: AbortSignal,
+  ): Promise<{ content: FolderTree; lastChangeSyncId: number }> {
+    const fields = { folder_id: folderId, type, type_id: typeId };
+    const payload = await this.api.call('/folder/get_recursive', fields, signal);
+    const content = readTree(payload.content);
+    if (content.id !== folderId) throw new Error('The server has listed another folder.');
+    return { content, lastChangeSyncId: integerOf(payload.last_sync_change_id) };
+  }
+
+  /** Only whether there are any matters: the tree's ids tell what was renamed. */
+  async listSyncChanges(syncId: number, lastSyncChangeId: number, signal?: AbortSignal): Promise<unknown[]> {
+    const fields = { sync_id: syncId, last_sync_change_id: lastSyncChangeId };
+    return listOf((await this.api.call('/folder/list_sync_changes', fields, signal)).sync_changes);
+  }
+
+  /** This device's registrations. */
+  async listSyncs(): Promise<SyncPath[]> {
+    return listOf((await this.api.call('/folder/list_syncs')).syncs)
+      .map((entry) => readSyncPath(entry))
+      .filter(({ deviceId }) => deviceId === this.api.session.device_id);
+  }
+
+  async setSyncStatus(folderId: number, path: string, pathExists = true): Promise<Folder> {
+    const fields = { folder_id: folderId, path, path_exists: pathExists };
+    return readFolder((await this.api.call('/folder/set_sync_status', fields)).folder);
+  }
+
+  async deleteSync(folderId: number, syncId: number): Promise<void> {
+    await this.api.call('/folder/delete_sync', { folder_id: folderId, sync_id: syncId });
+  }
+}

@@ -1,0 +1,46 @@
+import { isIPv6 } from 'node:net';
+import type { ProxyConfig } from '../../services/proxy';
+import { Upstream } from '../../upstream';
+
+export interface Post {
+  url: URL;
+  contentType: string;
+  body: Buffer;
+  signal: AbortSignal;
+}
+
+/** Yields the answer's body as soon as it begins. Fails for any HTTP status but a success. */
+export type Transport = (post: Post) => Promise<AsyncIterable<Buffer>>;
+
+/** The type "auto" names no proxy of its own, so it connects directly. */
+export function connectThrough({ type, host, port, user, pass }: ProxyConfig): Transport {
+  const scheme = type === 'socks4' || type === 'socks5' ? `${type}://` : '';
+  const name = host?.trim() ?? '';
+  const isDirect = type === 'without' || type === 'auto';
+  const rule = isDirect ? '' : `${scheme}${isIPv6(name) ? `[${name}]` : name}:${String(port).trim()}`;
+  // Offered once: a wrong password must not lock the account.
+  const logins = user ? [{ user, pass: pass ?? '' }] : [];
+  let upstream: Upstream | undefined;
+
+  return async ({ url, contentType, body, signal }) => {
+    upstream ??= new Upstream(rule, () => logins.pop());
+    const headers = { 'Content-Type': contentType, 'Content-Length': body.length };
+    const answer = await untilAborted(
+      upstream.request(url, { method: 'POST', headers, body, signal }),
+      signal,
+    );
+    if (answer.statusCode! >= 200 && answer.statusCode! < 300) return answer;
+    answer.destroy();
+    throw new Error(`Request failed with status code ${answer.statusCode}`);
+  };
+}
+
+/** Stops waiting for work that may not heed the signal. */
+export function untilAborted<T>(work: Promise<T>, signal: AbortSignal): Promise<T> {
+  return new Promise((resolve, reject) => {
+    const abort = () => reject(signal.reason);
+    if (signal.aborted) abort();
+    signal.addEventListener('abort', abort);
+    void work.then(resolve, reject).finally(() => signal.removeEventListener('abort', abort));
+  });
+}

@@ -1,0 +1,143 @@
+import { isDirPath } from './filetree/names';
+import type { CloudPlace, Owner } from './models/records';
+import type { Change, SyncDatabase } from './sync-database';
+
+/** A file or folder as it was when it was last seen equal on both sides. */
+export interface SyncedItem {
+  /** Below the root, with "/" between the names. A folder's path ends with "/". */
+  path: string;
+  cloudId: number;
+  /** Null for a folder. */
+  md5: string | null;
+  /** Finds the entry again after a local move. Null once the server has refused to follow one. */
+  localId: string | null;
+  /** While the file's status gives this text, it need not be read again. */
+  stamp?: string;
+  /** The engine has asked for its deletion in the cloud, so its absence there is nobody else's wish. */
+  isDeleting?: true;
+}
+
+/** Written before an upload is sent. Without it, an upload whose answer is lost would look like a conflict. */
+export interface UploadNote {
+  path: string;
+  md5: string;
+  localId: string;
+  folderId: number;
+  /** The cloud files of that name that were there before. */
+  knownIds: number[];
+  /** The version that is deleted once the upload has arrived. */
+  replaces?: CloudPlace;
+  /** How often the server has refused to say or do what ends the upload. */
+  refusals?: number;
+}
+
+export interface SyncSetup {
+  folderId: number;
+  path: string;
+  /** Names the marker that tells the root folder from another one at the same path. */
+  marker?: string;
+  owner?: Owner;
+}
+
+/** The records of one sync in "sync.db". Only a verified transfer or comparison writes them. */
+export class SyncBase {
+  private readonly pathsByCloudId = new Map<string, string>();
+  private isClosed = false;
+
+  constructor(
+    private readonly syncDB: SyncDatabase,
+    private readonly syncId: number,
+  ) {
+    for (const item of this.items.values()) this.pathsByCloudId.set(idKey(item), item.path);
+  }
+
+  get items() {
+    return this.syncDB.table<SyncedItem>(this.tableName('items'));
+  }
+
+  get uploadNotes() {
+    return this.syncDB.table<UploadNote>(this.tableName('uploads'));
+  }
+
+  /** By path, the MD5 of a version that is not to be uploaded. */
+  get cancelled() {
+    return this.syncDB.table<string>(this.tableName('cancelled'));
+  }
+
+  get setup(): SyncSetup | undefined {
+    return this.syncDB.table<SyncSetup>(this.tableName('setup')).get('');
+  }
+
+  set setup(setup: SyncSetup) {
+    this.write('setup', [['', setup]]);
+  }
+
+  /** After a move in the cloud two records hold one id for a while. The newer one counts. */
+  isLatest(item: SyncedItem): boolean {
+    return this.pathsByCloudId.get(idKey(item)) === item.path;
+  }
+
+  insert(item: SyncedItem): void {
+    this.change([[item.path, item]]);
+  }
+
+  delete(path: string): void {
+    if (this.items.has(path)) this.change([[path, null]]);
+  }
+
+  /** Gives a record another path, and those of a folder's content with it. */
+  move(from: string, to: string): void {
+    if (from === to) return;
+    const at = (path: string) =>
+      isDirPath(path)
+        ? [...this.items.values()].filter((item) => item.path.startsWith(path))
+        : [this.items.get(path) ?? []].flat();
+    const moved = at(from);
+    this.change([
+      ...[...at(to), ...moved].map(({ path }): Change<SyncedItem> => [path, null]),
+      ...moved.map((item): Change<SyncedItem> => {
+        const path = to + item.path.slice(from.length);
+        return [path, { ...item, path }];
+      }),
+    ]);
+  }
+
+  change(changes: Change<SyncedItem>[]): void {
+    const former = changes.flatMap(([path]) => this.items.get(path) ?? []);
+    this.write('items', changes);
+    for (const item of former) if (this.isLatest(item)) this.pathsByCloudId.delete(idKey(item));
+    for (const [path, item] of changes) if (item) this.pathsByCloudId.set(idKey(item), path);
+  }
+
+  setUploadNote(path: string, note: UploadNote | null): void {
+    this.write('uploads', [[path, note]]);
+  }
+
+  setCancelled(path: string, md5: string | null): void {
+    this.write('cancelled', [[path, md5]]);
+  }
+
+  /** Without a base nothing counts as deleted on either side. */
+  forget(): void {
+    this.syncDB.deleteSync(this.syncId);
+    this.pathsByCloudId.clear();
+  }
+
+  /** A step that outlives its sync must not write into the records of the next one. */
+  close(): void {
+    this.isClosed = true;
+  }
+
+  private write<T>(table: string, changes: Change<T>[]): void {
+    if (this.isClosed) throw new Error('The sync has stopped.');
+    this.syncDB.write(this.tableName(table), changes);
+  }
+
+  private tableName(table: string): string {
+    return `sync/${this.syncId}/${table}`;
+  }
+}
+
+/** The server numbers files and folders separately. */
+export const idKey = ({ path, cloudId }: Pick<SyncedItem, 'path' | 'cloudId'>): string =>
+  `${isDirPath(path) ? 'folder' : 'file'} ${cloudId}`;

@@ -1,0 +1,70 @@
+import { IPCCalls } from '@base/ipc-calls';
+import { count, either, flag, optional, record, text, webAddress } from '../bridge/checks';
+import type { Host } from '../host';
+import type { Proxy } from '../services/proxy';
+import type { TolvarinWindow } from '../window/tolvarin-window';
+import type { SyncOptions } from './environment';
+import { idOf } from './models/records';
+import { SyncEngine } from './sync-engine';
+import { SyncLogger } from './sync-logger';
+
+const id = either(count, text);
+const isFolderToSync = record({ folderId: count, path: text, type: optional(text), typeId: optional(id) });
+
+/** Makes the shell's one engine and connects it with the page. */
+export function serveSync(
+  { messages, runtime, system, paths, settings }: Host,
+  window: TolvarinWindow,
+  proxy: Proxy,
+): SyncEngine {
+  SyncLogger.file = paths.syncLog;
+  const engine = new SyncEngine({
+    databaseFile: paths.syncDatabase,
+    platform: system.platform,
+    times: settings['syncTimes'] as SyncOptions['times'],
+    proxy: () => proxy.config,
+    notify: (channel, ...args) => window.window?.send(channel, ...args),
+  });
+  const target = (folderId: number, path: string, type?: string | null, typeId?: number | string | null) => ({
+    folderId: idOf(folderId),
+    path,
+    type: type ?? undefined,
+    typeId: Number(typeId) || null,
+  });
+
+  messages.notice(
+    IPCCalls.RMUploaderReady,
+    [record({ id }), webAddress, text, text],
+    (user, baseUrl, clientSecret, deviceId) =>
+      engine.onUploadReady({ userId: idOf(user.id), baseUrl, clientSecret, deviceId }),
+  );
+  messages.notice(IPCCalls.RMTolvarinLogout, [], () => engine.onLogout());
+  messages.notice(IPCCalls.RMSetInternetStatus, [flag], (connected) => engine.setInternetStatus(connected));
+  messages.notice(IPCCalls.RMUpdateCachedQuota, [], () => engine.updateQuota());
+
+  messages.request(IPCCalls.RMOpenSysDialog, [optional(text)], async (shown) => {
+    const chosen = window.window && (await runtime.chooseFolder(window.window, shown ?? ''));
+    return chosen || shown;
+  });
+  messages.request(IPCCalls.RMCheckSyncFolderRelationAndSize, [text, optional(count)], (path, cloudId) =>
+    engine.checkFolder(path, cloudId),
+  );
+  messages.request(IPCCalls.RMSetFolderSync, [isFolderToSync], ({ folderId, path, type, typeId }) =>
+    engine.setSyncStatus(target(folderId, path, type, typeId)),
+  );
+  messages.request(
+    IPCCalls.RMMoveLocalSyncPath,
+    [text, text, count, optional(text), optional(id)],
+    (oldPath, newPath, cloudId, type, typeId) =>
+      engine.moveSync(oldPath, target(cloudId, newPath, type, typeId)),
+  );
+  messages.notice(IPCCalls.MRRemoveSyncStatus, [record({ id: count })], (folder) =>
+    engine.removeSync(folder.id),
+  );
+
+  messages.request(IPCCalls.RMGetCurrentSyncFiles, [], () => engine.getCurrentSyncFiles());
+  messages.notice(IPCCalls.RMPauseFileSync, [text], (path) => engine.controlUpload(path, 'pause'));
+  messages.notice(IPCCalls.RMResumeFileSync, [text], (path) => engine.controlUpload(path, 'resume'));
+  messages.notice(IPCCalls.RMCancelFileSync, [text], (path) => engine.controlUpload(path, 'cancel'));
+  return engine;
+}

@@ -1,0 +1,256 @@
+import { basename, resolve } from 'node:path';
+import type { FolderToSync, IPCFileUpload, SyncFolderCheck, SyncPath } from '@base/folder-sync';
+import { messageOf } from '../host';
+import { createEnvironment, type SyncEnvironment, type SyncOptions } from './environment';
+import { getFolderSize, issetPath, relationOf } from './folder-check';
+import type { UploadControls } from './models/file-upload';
+import { type Owner, toType } from './models/records';
+import { type SessionValues, SyncService } from './services/sync.service';
+import { SyncDatabase } from './sync-database';
+import { SyncLogger } from './sync-logger';
+import { SyncRoot } from './sync-root';
+
+/** Keeps this device's registered folders in step with the cloud while somebody is signed in. It needs no window. */
+export class SyncEngine {
+  activeSyncs: SyncRoot[] = [];
+  private readonly environment: SyncEnvironment;
+  private syncService?: SyncService;
+  private database?: SyncDatabase;
+  private resumeTimeout?: NodeJS.Timeout;
+  /** Starting, moving and removing syncs take turns, so that no folder ever has two. */
+  private turn: Promise<unknown> = Promise.resolve();
+
+  constructor(options: SyncOptions) {
+    this.environment = createEnvironment(options);
+    SyncLogger.out(this, 'starting');
+  }
+
+  get isAtRest(): boolean {
+    return this.activeSyncs.every((root) => root.isStopped || root.cloudWatcher.isAtRest);
+  }
+
+  private get syncDB(): SyncDatabase {
+    return (this.database ??= new SyncDatabase(this.environment.databaseFile));
+  }
+
+  /** The page repeats this during a session. Resolves once the registered syncs are started, or could not be. */
+  onUploadReady(session: SessionValues): Promise<void> {
+    if (session.clientSecret === this.syncService?.session.clientSecret) return Promise.resolve();
+    void this.stop();
+    const service = (this.syncService = new SyncService(session, this.environment));
+    SyncLogger.out(this, "I'm ready to sync 👋");
+    return this.getSyncPaths(service);
+  }
+
+  /** Ends every sync for good. The local files stay. */
+  onLogout(): void {
+    const service = this.syncService;
+    if (!service) return;
+    const registrations = this.activeSyncs.map(({ syncPath }) => syncPath);
+    void this.stop();
+    // The server's list may not have come yet, or a folder may be missing.
+    for (const { id, folderId } of [...registrations, ...this.syncDB.registrations()])
+      this.syncDB.write(endedTable(service), [[String(id), folderId]]);
+    this.syncDB.deleteAll();
+    void this.deleteEndedSyncs(service);
+    SyncLogger.out(this, 'Goodbye');
+  }
+
+  /** Ends the session and keeps its records, as the end of the process does. */
+  async stop(): Promise<void> {
+    clearTimeout(this.resumeTimeout);
+    this.syncService = undefined;
+    const stopping = Promise.all(this.activeSyncs.splice(0).map((root) => root.stopSync()));
+    await this.inTurn(() => stopping);
+  }
+
+  /** One full comparison of every sync, with the operations that follow from it. */
+  async syncNow(): Promise<void> {
+    await Promise.all(this.activeSyncs.map((root) => root.cloudWatcher.syncNow()));
+  }
+
+  async checkFolder(path: string, cloudId?: number | null): Promise<SyncFolderCheck> {
+    const dirName = basename(path);
+    try {
+      const size = Math.round((await getFolderSize(path, this.environment.platform)) / 1000);
+      return { relation: this.getPathRelation(path, cloudId), path, dirName, size };
+    } catch (error) {
+      return { relation: null, path, dirName, errorMsg: 'calculateSizeError', error: messageOf(error) };
+    }
+  }
+
+  getPathRelation(path: string, cloudId?: number | null): SyncFolderCheck['relation'] {
+    if (!issetPath(path)) return 'notValidPath';
+    const relations = this.activeSyncs
+      .filter(({ syncPath }) => syncPath.pathExists && syncPath.folderId !== cloudId)
+      .map(({ syncPath }) => relationOf(path, syncPath.path));
+    return relations.find((relation) => relation !== null) ?? null;
+  }
+
+  /** Yields the cloud folder's registrations of all devices. */
+  async setSyncStatus({ folderId, path, type, typeId }: FolderToSync): Promise<SyncPath[]> {
+    const service = this.requireSession();
+    const owner = { type: toType(type), typeId: typeId ?? service.session.userId };
+    return this.inTurn(() => this.register(service, folderId, path, owner));
+  }
+
+  /** If the new folder cannot be registered, the old sync goes on and the request fails. */
+  async moveSync(oldPath: string, target: FolderToSync): Promise<SyncPath[] | undefined> {
+    const service = this.requireSession();
+    const moved = () => SyncLogger.out(this, `Moved the SyncDir from ${oldPath} to ${target.path}`);
+    if (!issetPath(oldPath)) return this.setSyncStatus(target).finally(moved);
+
+    return this.inTurn(async () => {
+      const root = this.activeSyncs.find(({ syncPath }) => syncPath.folderId === target.folderId);
+      const owner = root?.owner ?? {
+        type: toType(target.type),
+        typeId: target.typeId ?? service.session.userId,
+      };
+      if (!root) return undefined;
+      const { id, folderId, path } = root.syncPath;
+      this.requireFreePath(target.path, folderId);
+      await this.dropSyncs(folderId);
+      try {
+        await service.folder.deleteSync(folderId, id);
+        await this.register(service, folderId, target.path, owner);
+      } catch (error) {
+        await this.register(service, folderId, path, owner).catch(() =>
+          this.startSync(service, root.syncPath, owner),
+        );
+        throw error;
+      }
+      this.forgetUnused(id);
+      moved();
+      return undefined;
+    });
+  }
+
+  /** The page has already deleted the registration on the server. */
+  removeSync(cloudId: number): Promise<void> {
+    return this.inTurn(async () => (await this.dropSyncs(cloudId)).forEach((id) => this.forgetUnused(id)));
+  }
+
+  getCurrentSyncFiles(): IPCFileUpload[] {
+    return [...this.requireSession().currentFileUploads.values()].map((upload) => upload.getIPCFileUpload());
+  }
+
+  controlUpload(filePath: string, action: keyof UploadControls): void {
+    this.syncService?.currentFileUploads.get(filePath)?.controls[action]();
+  }
+
+  setInternetStatus(connected: boolean): void {
+    if (this.syncService) this.syncService.status = connected;
+  }
+
+  async updateQuota(): Promise<void> {
+    if (!this.syncService) return;
+    SyncLogger.out(this.syncService, 'Updating quota');
+    await this.syncService.file.quota(true);
+  }
+
+  /** Tries again at every tick until the server has answered. */
+  private async getSyncPaths(service: SyncService): Promise<void> {
+    try {
+      await this.inTurn(async () => {
+        const registrations = await service.folder.listSyncs();
+        const ended = new Set(this.syncDB.table(endedTable(service)).keys());
+        if (service === this.syncService) await this.deleteEndedSyncs(service, registrations);
+        for (const syncPath of registrations)
+          if (!ended.has(String(syncPath.id))) await this.resume(service, syncPath);
+      });
+    } catch (error) {
+      SyncLogger.error(this, `The syncs cannot be resumed yet: ${messageOf(error)}`);
+      if (service === this.syncService)
+        this.resumeTimeout = setTimeout(
+          () => this.getSyncPaths(service),
+          this.environment.times.tick,
+        ).unref();
+    }
+  }
+
+  private async resume(service: SyncService, syncPath: SyncPath): Promise<void> {
+    const { folderId, path } = syncPath;
+    if (service !== this.syncService || this.activeSyncs.some((root) => root.syncPath.folderId === folderId))
+      return;
+    const exists = issetPath(path);
+    if (exists) this.startSync(service, syncPath);
+    else SyncLogger.error(this, `could not resolve path for directoy ${path}`);
+    if (exists && syncPath.pathExists) return;
+    await service.folder.setSyncStatus(folderId, path, exists).then(
+      () => exists || SyncLogger.out(this, `stopping sync for path: ${path}`),
+      (error: unknown) => SyncLogger.error(this, messageOf(error)),
+    );
+  }
+
+  private async register(service: SyncService, folderId: number, chosen: string, owner: Owner) {
+    this.requireFreePath(chosen, folderId);
+    const path = resolve(chosen);
+    const { syncPaths } = await service.folder.setSyncStatus(folderId, path);
+    const own = syncPaths.filter(({ deviceId }) => deviceId === service.session.deviceId);
+    const entry = own.find((one) => resolve(one.path) === path) ?? own[0];
+    if (!entry) return syncPaths;
+    const former = await this.dropSyncs(folderId);
+    if (service === this.syncService) this.syncDB.write(endedTable(service), [[String(entry.id), null]]);
+    this.startSync(service, { ...entry, path }, owner);
+    former.forEach((id) => this.forgetUnused(id));
+    return syncPaths;
+  }
+
+  private startSync(service: SyncService, registration: SyncPath, owner?: Owner): void {
+    if (service !== this.syncService) return;
+    const syncPath = { ...registration, path: resolve(registration.path), pathExists: true };
+    SyncLogger.out(this, `local path added to sync list: ${syncPath.path}`);
+    const withdraw = () => {
+      this.syncDB.write(endedTable(service), [[String(syncPath.id), syncPath.folderId]]);
+      void root.stopSync();
+      this.removeSync(syncPath.folderId)
+        .then(() => this.deleteEndedSyncs(service))
+        .catch((error: unknown) => SyncLogger.error(this, messageOf(error)));
+    };
+    const root = new SyncRoot(syncPath, owner, service, this.syncDB, this.environment, withdraw);
+    this.activeSyncs.push(root);
+    root.startSync();
+  }
+
+  /** Yields the ids of the syncs that it has stopped. */
+  private async dropSyncs(folderId: number): Promise<number[]> {
+    const roots = this.activeSyncs.filter(({ syncPath }) => syncPath.folderId === folderId);
+    this.activeSyncs = this.activeSyncs.filter((root) => !roots.includes(root));
+    await Promise.all(roots.map((root) => root.stopSync()));
+    return roots.map(({ syncPath }) => syncPath.id);
+  }
+
+  private forgetUnused(syncId: number): void {
+    if (!this.activeSyncs.some(({ syncPath }) => syncPath.id === syncId)) this.syncDB.deleteSync(syncId);
+  }
+
+  /** A logout ends the client key before this can be sent, so most deletions wait for the user's next session. */
+  private async deleteEndedSyncs(service: SyncService, listed?: SyncPath[]): Promise<void> {
+    const table = endedTable(service);
+    const deletions = [...this.syncDB.table<number>(table)].map(async ([id, folderId]) => {
+      if (listed?.some((one) => String(one.id) === id) ?? true)
+        await service.folder.deleteSync(folderId, Number(id));
+      this.syncDB.write(table, [[id, null]]);
+    });
+    await Promise.allSettled(deletions);
+  }
+
+  private requireFreePath(path: string, folderId: number): void {
+    const relation = this.getPathRelation(path, folderId);
+    if (relation) throw new Error(`This folder cannot be synced: ${relation}`);
+  }
+
+  private requireSession(): SyncService {
+    if (!this.syncService) throw new Error('Nobody is signed in.');
+    return this.syncService;
+  }
+
+  private inTurn<T>(work: () => Promise<T>): Promise<T> {
+    const result = this.turn.then(work);
+    this.turn = result.catch(() => undefined);
+    return result;
+  }
+}
+
+/** Cloud folder ids by the id of a registration whose deletion the server has not confirmed. */
+const endedTable = ({ session }: SyncService): string => `ended/${session.userId}/${session.baseUrl}`;

@@ -1,0 +1,140 @@
+import { setMaxListeners } from 'node:events';
+import type { SyncPath } from '@base/folder-sync';
+import { messageOf } from '../host';
+import type { SyncEnvironment } from './environment';
+import { CloudWatcher } from './filetree/cloud-watcher';
+import { FileWatcher } from './filetree/file-watcher';
+import { LocalFolder } from './filetree/local-folder';
+import type { File, Owner } from './models/records';
+import { Queue } from './queue/queue';
+import type { SyncService } from './services/sync.service';
+import { SyncBase } from './sync-base';
+import type { SyncDatabase } from './sync-database';
+import { SyncLogger } from './sync-logger';
+
+/** One local folder that is kept in step with one cloud folder. Once stopped, it is never started again. */
+export class SyncRoot {
+  readonly base: SyncBase;
+  readonly folder: LocalFolder;
+  readonly fileWatcher: FileWatcher;
+  readonly cloudWatcher = new CloudWatcher(this);
+  readonly queue = new Queue(this);
+  private readonly stopping = new AbortController();
+  readonly stopped = this.stopping.signal;
+  private readonly steps = new Set<Promise<unknown>>();
+  private readonly looks = new Map<number, { time: number; files: Promise<File[]> }>();
+  private hasFoundFolder = false;
+
+  constructor(
+    readonly syncPath: SyncPath,
+    private knownOwner: Owner | undefined,
+    readonly syncService: SyncService,
+    syncDB: SyncDatabase,
+    readonly environment: SyncEnvironment,
+    /** The user may not sync any more. */
+    readonly withdraw: () => void,
+  ) {
+    setMaxListeners(0, this.stopped);
+    this.base = new SyncBase(syncDB, syncPath.id);
+    const { setup } = this.base;
+    if (setup && (setup.folderId !== syncPath.folderId || setup.path !== syncPath.path)) this.base.forget();
+    this.knownOwner ??= this.base.setup?.owner;
+    this.folder = new LocalFolder(syncPath.path, this.base, environment);
+    this.fileWatcher = new FileWatcher(this.folder, this.base, environment, this.stopped, (path) =>
+      this.cloudWatcher.noteLocalChange(path),
+    );
+  }
+
+  get isStopped(): boolean {
+    return this.stopped.aborted;
+  }
+
+  /** Known from the first comparison on. */
+  get owner(): Owner {
+    return this.knownOwner!;
+  }
+
+  startSync(): void {
+    SyncLogger.out(this, `starting watcher for ${this.syncPath.path}`);
+    this.cloudWatcher.start();
+  }
+
+  /** Takes effect at once, and resolves when the steps that were under way have ended. */
+  async stopSync(): Promise<void> {
+    if (!this.isStopped) {
+      SyncLogger.out(this, `stopped watcher for ${this.syncPath.path}`);
+      this.stopping.abort(new Error('The sync has stopped.'));
+      this.base.close();
+      this.queue.setServiceStatus(false);
+      this.cloudWatcher.stop();
+      this.dropFailedUploads();
+    }
+    await Promise.allSettled(this.steps);
+  }
+
+  track<T>(step: Promise<T>): Promise<T> {
+    const forget = () => this.steps.delete(step);
+    this.steps.add(step);
+    step.then(forget, forget);
+    return step;
+  }
+
+  /**
+   * Whether the folder is the one that the base describes. Another one at the start begins without a base; another
+   * one later stops the sync. Either way its missing files are not taken for deleted.
+   */
+  async requireFolder(): Promise<boolean> {
+    const { folderId, path } = this.syncPath;
+    if (await this.folder.isMarked()) return (this.hasFoundFolder = true);
+    this.stopped.throwIfAborted();
+    if (!this.hasFoundFolder && (await this.folder.status(''))?.isDirectory()) {
+      const marker = await this.folder.mark();
+      this.stopped.throwIfAborted();
+      this.base.forget();
+      this.base.setup = { folderId, path, marker, owner: this.knownOwner };
+      return (this.hasFoundFolder = true);
+    }
+    void this.stopSync();
+    this.syncPath.pathExists = false;
+    SyncLogger.error(this, `path not available, stopping sync for path: ${path}`);
+    await this.syncService.folder
+      .setSyncStatus(folderId, path, false)
+      .catch((error: unknown) => SyncLogger.error(this, messageOf(error)));
+    return false;
+  }
+
+  async prepareComparison(): Promise<void> {
+    this.looks.clear();
+    this.dropFailedUploads();
+    await this.folder.recover();
+    if (this.knownOwner) return;
+    const { type, typeId } = await this.syncService.folder.info(this.syncPath.folderId, this.stopped);
+    this.knownOwner = { type, typeId: typeId || this.syncService.session.userId };
+    this.base.setup = { ...this.base.setup!, owner: this.knownOwner };
+  }
+
+  /** Throws for a folder that is not yet on both sides: its content waits for it. */
+  cloudIdOf(directory: string): number {
+    const id = directory ? this.base.items.get(directory)?.cloudId : this.syncPath.folderId;
+    if (!id) throw new Error(`${directory} is not synced yet.`);
+    return id;
+  }
+
+  /** Thousands of new files in one folder share a recent look; each listing it anew would take hours. */
+  filesIn(folderId: number, signal: AbortSignal, when: 'afresh' | 'recently'): Promise<File[]> {
+    const known = this.looks.get(folderId);
+    if (when === 'recently' && known && Date.now() - known.time < this.environment.times.quiet)
+      return known.files;
+    const files = this.syncService.folder.get(folderId, this.owner, signal).then((content) => content.files);
+    this.looks.set(folderId, { time: Date.now(), files });
+    files.catch(() => this.looks.delete(folderId));
+    return files;
+  }
+
+  private dropFailedUploads(): void {
+    const uploads = this.syncService.currentFileUploads;
+    for (const [filePath, { uploadingError }] of uploads)
+      if (uploadingError && filePath.startsWith(this.folder.absolute('-').slice(0, -1)))
+        uploads.delete(filePath);
+  }
+}

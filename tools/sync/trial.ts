@@ -1,0 +1,369 @@
+/**
+ * One random trial. Two devices sync one cloud folder while people change all three sides, answers are refused,
+ * stall or get lost, disk steps fail and processes are killed. Every request and disk step of the engines waits for
+ * its turn here, so that anything can happen between any two of them, and the disks can be read at a standstill.
+ */
+import assert from 'node:assert/strict';
+import { promises as fs, mkdirSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { Readable } from 'node:stream';
+import { buffer } from 'node:stream/consumers';
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import type { RunningServer } from '../../server/start';
+import type { SyncOptions } from '../../shell/sync-module/environment';
+import { HIDDEN_FOLDER } from '../../shell/sync-module/filetree/local-folder';
+import { type Fields, Refusal } from '../../shell/sync-module/services/api-client';
+import { connectThrough, type Post } from '../../shell/sync-module/services/transport';
+import { type Device, listFolder, md5Of, Stage } from './stage';
+
+const ROUNDS = 12;
+/** Few, so that they collide. "a" is a name for both kinds. */
+const FILE_NAMES = ['x.txt', 'y.txt', 'z', 'a'];
+const FOLDER_NAMES = ['a', 'b', 'c'];
+/** After these a version may be gone. */
+const DESTRUCTIVE = /^(rename|unlink|rm|rmdir|writeFile|trash)$|delete|upload/;
+
+/** One life of a device's process. */
+interface Life {
+  isKilled: boolean;
+  /** Folders that it has found empty when it last looked. */
+  emptyFolders: Set<number>;
+}
+
+export async function runTrial(server: RunningServer, seed: number, parentFolder?: string): Promise<void> {
+  const stage = await Stage.open(server, parentFolder);
+  const trial = new Trial(stage, seed);
+  try {
+    await trial.run();
+  } catch (error) {
+    throw new Error(`Seed ${seed}: ${(error as Error).message}\n${trial.history.join('\n')}`, {
+      cause: error,
+    });
+  } finally {
+    await stage.close();
+    const { files, folders } = stage.cloud();
+    if (files.length + folders.length) await stage.call('/folder/delete', { folder_id: stage.folderId });
+  }
+}
+
+class Trial {
+  readonly history: string[] = [];
+  /** By MD5, the texts that nobody has replaced or deleted. */
+  private readonly versions = new Map<string, string>();
+  private versionCount = 0;
+  private readonly lives = new Map<Device, Life>();
+  private readonly transport = connectThrough({ type: 'without' });
+  private turn: Promise<unknown> = Promise.resolve();
+  /** Scales every chance of a disturbance. */
+  private trouble = 0;
+  private failure?: unknown;
+
+  constructor(
+    private readonly stage: Stage,
+    private state: number,
+  ) {}
+
+  async run(): Promise<void> {
+    const { stage } = this;
+    const devices = [await stage.addDevice(), await stage.addDevice()];
+    for (let count = 0; count < 12; count++) await this.act();
+    for (const device of devices) {
+      device.options = this.optionsOfNewLife(device);
+      await device.bind();
+      await device.engine.syncNow();
+    }
+
+    for (let round = 0; round < ROUNDS; round++) {
+      for (let count = this.below(6); count > 0; count--) await this.inTurn(() => this.act());
+      this.trouble = this.pick([0, 0.3, 1, 1, 2]);
+      await Promise.all(devices.filter(() => this.chance(0.8)).map((device) => device.engine.syncNow()));
+      this.trouble = 0;
+      for (const device of devices) if (this.lives.get(device)!.isKilled) await this.restart(device);
+      if (this.failure) throw this.failure;
+    }
+
+    this.history.push('at rest');
+    for (let pass = 0, before = ''; ; pass++) {
+      assert.ok(pass < 10, 'The devices keep changing each other.');
+      for (const device of devices) await device.settle();
+      const now = JSON.stringify([
+        stage.cloud().files.map(({ id, path }) => [id, path]),
+        devices.map((one) => one.list()),
+      ]);
+      if (now === before) break;
+      before = now;
+    }
+    if (this.failure) throw this.failure;
+    this.assertEqualSides();
+  }
+
+  private assertEqualSides(): void {
+    const { files, folders } = this.stage.cloud();
+    // Of cloud entries with one name, a folder or else the newest file has it locally; the others get their id added.
+    const expected = Object.fromEntries([
+      ...folders.map(({ path }) => [path, md5Of('')]),
+      ...files.map(({ id, path, md5 }) => {
+        const isOutranked =
+          folders.some((one) => one.path === `${path}/`) ||
+          files.some((one) => one.path === path && one.id > id);
+        return [isOutranked ? path.replace(/(\.txt)?$/, ` (${id})$1`) : path, md5];
+      }),
+    ]);
+    for (const device of this.stage.devices) {
+      const found = Object.entries(device.list()).map(([path, text]) => [path, md5Of(text)]);
+      assert.deepEqual(Object.fromEntries(found), expected);
+      assert.equal(
+        readdirSync(device.path(HIDDEN_FOLDER)).length,
+        1,
+        'Something is left in the hidden folder.',
+      );
+    }
+    for (const [md5, text] of this.versions)
+      assert.ok(Object.values(expected).includes(md5), `"${text}" is lost.`);
+  }
+
+  private assertNothingLost(step: string): void {
+    const found = new Set(this.stage.cloud().files.map(({ md5 }) => md5));
+    if ([...this.versions.keys()].every((md5) => found.has(md5))) return;
+    for (const { root } of this.stage.devices)
+      for (const text of Object.values(listFolder(root, { withHidden: true }))) found.add(md5Of(text));
+    for (const [md5, text] of this.versions)
+      if (!found.has(md5)) this.failure ??= new Error(`"${text}" is lost by ${step}.`);
+  }
+
+  // What the engines meet
+
+  private async restart(device: Device): Promise<void> {
+    await device.stop();
+    device.options = this.optionsOfNewLife(device);
+    await device.start();
+  }
+
+  private optionsOfNewLife(device: Device): Partial<SyncOptions> {
+    const life: Life = { isKilled: false, emptyFolders: new Set() };
+    this.lives.set(device, life);
+    const diskStep = <T>(name: string, work: () => Promise<T>, about?: unknown) =>
+      this.step(device, life, name, String(about).replace(device.root, ''), () => {
+        if (this.chance(0.004 * this.trouble))
+          throw Object.assign(new Error('The disk is busy.'), { code: 'EBUSY' });
+        return work();
+      });
+    const gated = <T extends object>(target: T): T =>
+      new Proxy(target, {
+        get:
+          (_, name: string) =>
+          (...args: unknown[]) => {
+            const work = () => (target as any)[name](...args);
+            // A killed process closes its files too.
+            if (name === 'close') return this.inTurn(work);
+            const result = diskStep(name, work, args[0]);
+            return name === 'open' ? result.then((handle) => gatedHandle(handle as fs.FileHandle)) : result;
+          },
+      });
+    const gatedHandle = (handle: fs.FileHandle) => {
+      const { read, stat, writeFile, close } = gated(handle);
+      return { read, stat, writeFile, close, datasync: async () => undefined };
+    };
+    return {
+      fs: gated(fs),
+      // The clock must not steer a trial. Standing still, it also lets the names of conflict copies collide.
+      now: () => new Date(2024, 2, 5),
+      moveToTrash: (file) => diskStep('trash', () => fs.rm(file), file),
+      connect: () => (post) =>
+        this.step(device, life, post.url.pathname, fieldsOf(post), () => this.answer(life, post)),
+    };
+  }
+
+  /** A killed process does nothing more, and does not learn how its last step ended. */
+  private step<T>(
+    device: Device,
+    life: Life,
+    name: string,
+    about: string,
+    work: () => Promise<T>,
+  ): Promise<T> {
+    const who = `device ${this.stage.devices.indexOf(device)}`;
+    const weight = this.trouble * (/^(lstat|open|read|stat|readdir)$/.test(name) ? 0.15 : 1);
+    const mayBeKilled = () => {
+      if (!life.isKilled && this.chance(0.006 * weight)) {
+        life.isKilled = true;
+        this.history.push(`${who} is killed`);
+        void device.stop();
+      }
+      if (life.isKilled) throw new Error('The process was killed.');
+    };
+    return this.inTurn(async () => {
+      mayBeKilled();
+      while (this.chance(0.05 * weight)) await this.act();
+      if (/^(rename|link|trash|mkdir|rmdir)$|delete|upload|move|rename|create|download|recursive/.test(name))
+        this.history.push(`  ${who}: ${name} ${about}`);
+      let result: T;
+      try {
+        result = await work();
+      } finally {
+        if (DESTRUCTIVE.test(name)) this.assertNothingLost(`${name} of ${who}`);
+      }
+      if (name !== 'open') mayBeKilled();
+      return result;
+    });
+  }
+
+  private async answer(life: Life, post: Post): Promise<AsyncIterable<Buffer>> {
+    const path = post.url.pathname;
+    const folderId = Number(new URLSearchParams(fieldsOf(post)).get('folder_id'));
+    const isEmpty = () => Object.values(this.stage.cloud(folderId)).every((entries) => !entries.length);
+    const fault =
+      this.chance(0.08 * this.trouble) && this.pick(['refused', 'forbidden', 'gone', 'lost', 'stalled']);
+    if (fault) this.history.push(`    ${path} is ${fault}`);
+    // The one gap that the server's paths leave: something has arrived since the last look at an empty folder.
+    if (fault === 'gone' || (path === '/folder/delete' && life.emptyFolders.has(folderId) && !isEmpty()))
+      throw new Error('The server is gone.');
+    if (fault === 'refused' || fault === 'forbidden') {
+      const status = {
+        value: 'FAILED',
+        short_message: fault === 'refused' ? 'operation_failed' : 'no_permission',
+      };
+      const payload = { content: { id: folderId, files: [], folder: [], folders: [] } };
+      return Readable.from([Buffer.from(JSON.stringify({ status, payload }))]);
+    }
+
+    const body = await buffer(await this.transport({ ...post, signal: new AbortController().signal }));
+    if (path === '/folder/get') life.emptyFolders[isEmpty() ? 'add' : 'delete'](folderId);
+    if (fault === 'lost') throw new Error('The connection broke.');
+    return (async function* () {
+      yield fault ? body.subarray(0, body.length / 2) : body;
+      if (fault) throw new Error('The rest did not come in time.');
+    })();
+  }
+
+  private inTurn<T>(work: () => Promise<T>): Promise<T> {
+    const result = this.turn.then(work);
+    this.turn = result.then(
+      () => nextTurn(),
+      () => nextTurn(),
+    );
+    return result;
+  }
+
+  // What people do
+
+  private async act(): Promise<void> {
+    const side = this.below(3);
+    const action = this.pick([
+      'create',
+      'create',
+      'edit',
+      'edit',
+      'folder',
+      'delete',
+      'move',
+      'move',
+      'rename',
+    ] as const);
+    if (side < 2) return this.actOnDisk(side, action);
+    await this.actInCloud(action).catch((error: unknown) => {
+      if (!(error instanceof Refusal)) this.failure ??= error;
+    });
+  }
+
+  private actOnDisk(side: number, action: string): void {
+    const device = this.stage.devices[side];
+    const listing = device.list();
+    const paths = Object.keys(listing).sort();
+    const folder = this.pick(['', ...paths.filter((path) => path.endsWith('/'))]);
+    const isFolder = (path: string) => `${path}/` in listing;
+    const end = (path: string) => this.versions.delete(md5Of(listing[path] ?? ''));
+    const tell = (text: string) => this.history.push(`user ${side}: ${action} ${text}`);
+
+    if (action === 'create' || action === 'edit') {
+      const files = paths.filter((path) => !path.endsWith('/'));
+      const path = action === 'edit' && files.length ? this.pick(files) : folder + this.pick(FILE_NAMES);
+      if (isFolder(path)) return;
+      end(path);
+      const text = this.newVersion();
+      tell(`${path} = ${text}`);
+      // Some programs write in place, others replace the file.
+      const written = this.chance(0.5) ? device.path(path) : `${device.home}/saving`;
+      writeFileSync(written, text);
+      renameSync(written, device.path(path));
+    } else if (action === 'folder') {
+      const path = folder + this.pick(FOLDER_NAMES);
+      if (isFolder(path) || path in listing) return;
+      tell(path);
+      mkdirSync(device.path(path));
+    } else if (paths.length) {
+      const path = this.pick(paths);
+      if (action === 'delete') {
+        paths.filter((one) => one === path || (path.endsWith('/') && one.startsWith(path))).forEach(end);
+        tell(path);
+        return rmSync(device.path(path), { recursive: true });
+      }
+      const [, parent, name, slash] = /^(.*\/|)([^/]+)(\/?)$/.exec(path)!;
+      const newName =
+        action === 'move' && this.chance(0.7) ? name : this.pick(slash ? FOLDER_NAMES : FILE_NAMES);
+      const to = (action === 'move' ? folder : parent) + newName;
+      if (isFolder(to) || to === path || (slash && (to in listing || to.startsWith(path)))) return;
+      end(to);
+      tell(`${path} to ${to}`);
+      renameSync(device.path(path), device.path(to));
+    }
+  }
+
+  private async actInCloud(action: string): Promise<void> {
+    const { stage } = this;
+    const { files, folders } = stage.cloud();
+    const folder = this.pick([{ id: stage.folderId, path: '' }, ...folders]);
+    const tell = (text: string) => this.history.push(`cloud: ${action} ${text}`);
+
+    if (action === 'create' || action === 'edit') {
+      const old = action === 'edit' && files.length ? this.pick(files) : undefined;
+      const [name, text] = [old?.name ?? this.pick(FILE_NAMES), this.newVersion()];
+      tell(`${old?.path ?? folder.path + name} = ${text}`);
+      await stage.upload(name, text, old?.folder_id ?? folder.id);
+      if (!old) return;
+      this.versions.delete(old.md5);
+      await stage.call('/file/delete', { file_id: old.id });
+    } else if (action === 'folder') {
+      const name = this.pick(FOLDER_NAMES);
+      tell(folder.path + name);
+      await stage.createFolder(name, folder.id);
+    } else if (files.length + folders.length) {
+      const entry = this.pick([...files, ...folders]);
+      const kind = 'md5' in entry ? 'file' : 'folder';
+      const name = this.pick(kind === 'file' ? FILE_NAMES : FOLDER_NAMES);
+      const fields: Fields =
+        action === 'move' ? { parent_id: folder.id } : action === 'rename' ? { name } : {};
+      if (action === 'delete')
+        for (const { md5 } of 'md5' in entry ? [entry] : stage.cloud(entry.id).files)
+          this.versions.delete(md5);
+      tell(
+        `${entry.path} (${entry.id}) ${action === 'move' ? `to /${folder.path}` : JSON.stringify(fields)}`,
+      );
+      await stage.call(`/${kind}/${action}`, { [`${kind}_id`]: entry.id, ...fields });
+    }
+  }
+
+  private newVersion(): string {
+    const text = `version ${++this.versionCount}`;
+    this.versions.set(md5Of(text), text);
+    return text;
+  }
+
+  // Chance, from the seed alone
+
+  private random(): number {
+    this.state = (this.state + 0x9e3779b9) | 0;
+    let bits = Math.imul(this.state ^ (this.state >>> 16), 0x21f0aaad);
+    bits = Math.imul(bits ^ (bits >>> 15), 0x735a2d97);
+    return ((bits ^ (bits >>> 15)) >>> 0) / 2 ** 32;
+  }
+
+  private chance = (probability: number): boolean => probability > 0 && this.random() < probability;
+  private below = (limit: number): number => Math.floor(this.random() * limit);
+  private pick = <T>(choices: readonly T[]): T => choices[this.below(choices.length)];
+}
+
+/** A form without its session, or the name of an uploaded file. */
+function fieldsOf({ body }: Post): string {
+  const text = body.toString();
+  return /filename="(.*)"/.exec(text)?.[1] ?? text.replace(/&?client_key=.*/, '');
+}
