@@ -7,6 +7,7 @@ import { ManageService } from '@api/manage/manage.service';
 import { GlobalDialogMessageService, GlobalErrorKey } from '@core/dialogs/global-dialog-message.service';
 import { Company } from '@core/models/company/company';
 import type { Permissions } from '@core/models/company/permissions';
+import type { User } from '@core/models/people/user';
 import { ApiError } from '@core/request/api-error';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import {
@@ -17,7 +18,7 @@ import {
 } from '@core/store/companies';
 import { Store } from '@ngrx/store';
 import type { AdministeredCompany } from '@widgets/role-picker/administered-company';
-import { BehaviorSubject, firstValueFrom, map, type Observable } from 'rxjs';
+import { BehaviorSubject, firstValueFrom, map, type Observable, Subject } from 'rxjs';
 import { mayOpen } from './pages';
 
 const AREA = '/company-settings';
@@ -58,6 +59,16 @@ export class CompanySettingsService implements AdministeredCompany {
   readonly companies = this.listed.asReadonly();
   /** The organisation that is being selected, until its rights have arrived. */
   readonly awaitedId = this.awaited.asReadonly();
+
+  // The right sidebar's user panel asks the users page for its dialogs.
+  readonly openUserRegistration = new Subject<User>();
+  readonly openUserDevices = new Subject<User>();
+  readonly openEditUserModal = new Subject<User>();
+  readonly openDeactivateUserModal = new Subject<User>();
+  readonly openReacitvateUserModal = new Subject<User>();
+  readonly openRemoveUserModal = new Subject<User>();
+  /** Members have changed on the server, or may have: the users page loads them again. */
+  readonly usersChanged$ = new Subject<void>();
 
   /** Every visit starts with the active organisation. */
   startVisit(): void {

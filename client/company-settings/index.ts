@@ -3,6 +3,7 @@ import { type CanActivateChildFn, type CanActivateFn, Router, type Routes } from
 import { AdministeredCompany } from '@widgets/role-picker/administered-company';
 import { CompanySettingsService } from './company-settings.service';
 import { CompanySettingsSidebarType as Page, pages } from './pages';
+import { provideActiveSidebarUser } from './users/active-sidebar-user';
 
 /** Runs before the guard of the first page, which so sees the rights in the active organisation. */
 const startVisit: CanActivateFn = () => {
@@ -19,7 +20,10 @@ export const companySettingsRoutes: Routes = [
   {
     path: '',
     loadComponent: () => import('./frame/company-settings.component').then((m) => m.CompanySettingsComponent),
-    providers: [{ provide: AdministeredCompany, useExisting: CompanySettingsService }],
+    providers: [
+      provideActiveSidebarUser(),
+      { provide: AdministeredCompany, useExisting: CompanySettingsService },
+    ],
     canActivate: [startVisit],
     canActivateChild: [pageGuard],
     children: [

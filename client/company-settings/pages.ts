@@ -54,6 +54,7 @@ export const sections: readonly { title: string; pages: readonly AdminPage[] }[]
         label: `${TEXTS}.company.user`,
         icon: Icon.Person,
         right: 'adminListUsers',
+        load: () => import('./users/user-settings.component').then((m) => m.UserSettingsComponent),
       },
       {
         path: Page.ContactGroups,

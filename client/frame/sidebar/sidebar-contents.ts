@@ -33,6 +33,8 @@ export const sidebarPanels: Partial<Record<ActiveSidebarTypeEnum, Load>> = {
   [ActiveSidebarTypeEnum.CloudInfo]: () =>
     import('@files/entries/file-details').then((m) => m.CloudRightInfoComponent),
   // Administration
+  [ActiveSidebarTypeEnum.UserInfo]: () =>
+    import('@company-settings/entries/user-info').then((m) => m.UserInfoComponent),
 };
 
 /** The buttons that features add to the icon column, from the top. */

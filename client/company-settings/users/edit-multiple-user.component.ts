@@ -1,0 +1,221 @@
+import {
+  ChangeDetectionStrategy,
+  Component,
+  computed,
+  DestroyRef,
+  inject,
+  input,
+  linkedSignal,
+  output,
+  signal,
+} from '@angular/core';
+import { ManageService } from '@api/manage/manage.service';
+import type { Role } from '@core/models/company/role';
+import type { User } from '@core/models/people/user';
+import type { UserGroup } from '@core/models/people/user-group';
+import { UserPickerEndpoints } from '@core/models/people/user-search';
+import { AvatarWrapperComponent } from '@kit/avatar/avatar-wrapper.component';
+import { ButtonEnum } from '@kit/button/button-styles';
+import { ButtonComponent } from '@kit/button/button.component';
+import { CheckboxComponent } from '@kit/controls/checkbox.component';
+import {
+  ModalContentComponent,
+  ModalFooterComponent,
+  ModalHeadComponent,
+} from '@kit/modal/modal-slots.component';
+import { ModalComponent } from '@kit/modal/modal.component';
+import { AlertComponent } from '@kit/panels/alert.component';
+import { TranslatePipe } from '@ngx-translate/core';
+import { UserRolePickerComponent } from '@widgets/role-picker/user-role-picker.component';
+import { UserPickerComponent } from '@widgets/user-picker/user-picker.component';
+import { CompanySettingsService } from '../company-settings.service';
+import { isSameEnd, UserChanges } from './user-changes';
+import { ValidityFieldComponent } from './validity-field.component';
+
+export type WhatToEdit = 'userGroups' | 'userRoles' | 'userValidity';
+
+/** Changes the contact groups, the roles or the validity of one or several members. */
+@Component({
+  selector: 'app-edit-multiple-user',
+  imports: [
+    AlertComponent,
+    AvatarWrapperComponent,
+    ButtonComponent,
+    CheckboxComponent,
+    ModalComponent,
+    ModalContentComponent,
+    ModalFooterComponent,
+    ModalHeadComponent,
+    TranslatePipe,
+    UserPickerComponent,
+    UserRolePickerComponent,
+    ValidityFieldComponent,
+  ],
+  template: `
+    @let isGroups = whatToEdit() === 'userGroups';
+    <app-modal
+      [width]="whatToEdit() === 'userValidity' ? 600 : 800"
+      [minHeight]="300"
+      [allowClose]="!isLoading()"
+      (close)="closed.emit()"
+    >
+      <app-modal-head>{{ title() | translate }}</app-modal-head>
+      <app-modal-content>
+        <app-avatar-wrapper [items]="selectedUsers()" />
+        @if (whatToEdit() === 'userValidity') {
+          <app-validity-field
+            [expiry]="expiry()"
+            (expiryChange)="expiry.set($event); hasChosenEnd.set(true)"
+          />
+          @if (endsDiffer()) {
+            <app-alert>{{ 'dashboard.companySettings.user.editValidity.differs' | translate }}</app-alert>
+          }
+        } @else {
+          @if (isGroups) {
+            <app-user-picker
+              class="picker"
+              [companyId]="companyId"
+              [userPickerEndpoints]="groupsEndpoint"
+              [showChips]="false"
+              [showUserGroups]="true"
+              [showUsers]="false"
+              [(selectedGroups)]="selectedGroups"
+            />
+          } @else {
+            <app-user-role-picker class="picker" [companyId]="companyId" [(selectedRoles)]="selectedRoles" />
+          }
+          <div>
+            <app-checkbox
+              [text]="
+                (isGroups
+                  ? 'dashboard.companySettings.user.editContactGroups.toggle'
+                  : 'dashboard.companySettings.user.editUserRoles.toggle'
+                ) | translate
+              "
+              [isSelected]="shouldReplace()"
+              (isSelectedChange)="shouldReplace.set(!!$event)"
+            />
+            <p>
+              {{
+                (isGroups
+                  ? 'dashboard.companySettings.user.editContactGroups.popover'
+                  : 'dashboard.companySettings.user.editUserRoles.popover'
+                ) | translate
+              }}
+            </p>
+          </div>
+        }
+        @if (hasFailed()) {
+          <app-alert type="danger">{{
+            'dashboard.companySettings.user.editMultiple.failed' | translate
+          }}</app-alert>
+        }
+      </app-modal-content>
+      <app-modal-footer>
+        <app-button
+          text="dashboard.companySettings.user.saveButton"
+          [buttonType]="looks.ContainedButton"
+          [disabled]="!maySave()"
+          [loading]="isLoading()"
+          (clicked)="save()"
+        />
+      </app-modal-footer>
+    </app-modal>
+  `,
+  styles: `
+    app-modal-content {
+      display: grid;
+      grid-template-columns: minmax(0, 1fr);
+      gap: var(--space-3);
+    }
+
+    app-avatar-wrapper {
+      padding-block-end: var(--space-3);
+      border-block-end: 1px solid var(--line);
+    }
+
+    .picker {
+      height: clamp(160px, 100vh - 440px, 320px);
+    }
+
+    p {
+      margin-block-start: var(--space-1);
+      color: var(--text-faint);
+      font: var(--type-note);
+    }
+  `,
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class EditMultipleUserComponent {
+  readonly selectedUsers = input.required<User[]>();
+  readonly whatToEdit = input.required<WhatToEdit>();
+  /** Called after each save, as even a failed one may have changed something. */
+  readonly onChange = input.required<() => void>();
+  readonly closed = output<void>();
+  protected readonly companyId = inject(CompanySettingsService).companyId();
+  private readonly changes = new UserChanges(inject(ManageService), this.companyId);
+  private readonly lifetime = inject(DestroyRef);
+
+  protected readonly looks = ButtonEnum;
+  protected readonly groupsEndpoint = UserPickerEndpoints.UserGroupWizard;
+  protected readonly selectedGroups = signal<UserGroup[]>([]);
+  protected readonly selectedRoles = signal<Role[]>([]);
+  protected readonly shouldReplace = signal(false);
+  protected readonly expiry = linkedSignal(
+    () => this.selectedUsers().find((user) => user.membershipExpiry)?.membershipExpiry ?? null,
+  );
+  protected readonly hasChosenEnd = signal(false);
+  protected readonly isLoading = signal(false);
+  protected readonly hasFailed = signal(false);
+  protected readonly endsDiffer = computed(() =>
+    this.selectedUsers().some(
+      (user, _, [first]) => !isSameEnd(user.membershipExpiry, first.membershipExpiry),
+    ),
+  );
+  protected readonly maySave = computed(() =>
+    this.whatToEdit() === 'userValidity'
+      ? this.hasChosenEnd() || !this.endsDiffer()
+      : this.shouldReplace() || this.selectedGroups().length + this.selectedRoles().length > 0,
+  );
+  protected readonly title = computed(
+    () =>
+      ({
+        userGroups: 'dashboard.companySettings.user.editContactGroups.title',
+        userRoles: 'dashboard.companySettings.user.editUserRoles.title',
+        userValidity:
+          this.selectedUsers().length > 1
+            ? 'dashboard.companySettings.user.newUserModal.validity.title.multiple'
+            : 'dashboard.companySettings.user.newUserModal.validity.title.single',
+      })[this.whatToEdit()],
+  );
+
+  protected async save(): Promise<void> {
+    if (this.isLoading()) return;
+    this.isLoading.set(true);
+    this.hasFailed.set(!(await this.send()));
+    this.isLoading.set(false);
+    if (this.lifetime.destroyed) return;
+    this.onChange()();
+    if (!this.hasFailed()) this.closed.emit();
+  }
+
+  private send(): Promise<boolean> {
+    const users = this.selectedUsers();
+    switch (this.whatToEdit()) {
+      case 'userGroups':
+        return this.changes.setGroups(
+          users,
+          this.selectedGroups().map(({ id }) => id),
+          this.shouldReplace(),
+        );
+      case 'userRoles':
+        return this.changes.setRoles(
+          users,
+          this.selectedRoles().map(({ id }) => id),
+          this.shouldReplace(),
+        );
+      case 'userValidity':
+        return this.changes.setValidity(users, this.expiry());
+    }
+  }
+}

@@ -1,0 +1,182 @@
+import { inject, Injectable } from '@angular/core';
+import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import { Router } from '@angular/router';
+import { ManageService } from '@api/manage/manage.service';
+import { DialogMessageKind, ErrorMessageReaction } from '@core/dialogs/dialog-message';
+import { GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
+import { User } from '@core/models/people/user';
+import { TolvarinService } from '@core/session/tolvarin.service';
+import { injectDialogs } from '@kit/modal/dialogs';
+import { PrintService } from '@kit/print/print.service';
+import { Subject } from 'rxjs';
+import { CompanySettingsService } from '../company-settings.service';
+import type { WhatToEdit } from './edit-multiple-user.component';
+import { UserSettingsTableButtons as Button } from './user-settings-table-data-manager';
+
+const idsOf = (users: readonly User[]) => users.map(({ id }) => id);
+
+/** What the users page does to one or several members. The page provides it, and its dialogs close with the page. */
+@Injectable()
+export class UserActions {
+  private readonly admin = inject(CompanySettingsService);
+  private readonly manage = inject(ManageService);
+  private readonly session = inject(TolvarinService);
+  private readonly messages = inject(GlobalDialogMessageService);
+  private readonly print = inject(PrintService);
+  private readonly router = inject(Router);
+  private readonly dialogs = injectDialogs();
+  private readonly companyId = this.admin.companyId();
+
+  readonly changed$ = this.admin.usersChanged$;
+  readonly removed$ = new Subject<number[]>();
+
+  constructor() {
+    const { admin } = this;
+    const requests = [
+      [admin.openEditUserModal, Button.EditUser],
+      [admin.openUserRegistration, Button.GenerateRegistrationDocument],
+      [admin.openUserDevices, Button.ShowDevice],
+      [admin.openDeactivateUserModal, Button.DeactivateUser],
+      [admin.openReacitvateUserModal, Button.ReactivateUser],
+      [admin.openRemoveUserModal, Button.Delete],
+    ] as const;
+    for (const [request$, button] of requests)
+      request$.pipe(takeUntilDestroyed()).subscribe((user) => this.run(button, [user]));
+  }
+
+  /** The form, the devices and the second factor are for one user at a time. */
+  run(button: Button, users: User[]): void {
+    const actions: Record<Button, () => Promise<unknown>> = {
+      [Button.EditUser]: () => this.openForm(users[0]),
+      [Button.Calendar]: () => this.edit('userValidity', users),
+      [Button.EditRoles]: () => this.edit('userRoles', users),
+      [Button.ContactGroups]: () => this.edit('userGroups', users),
+      [Button.GenerateRegistrationDocument]: () => this.print.printUsersRegistration(users),
+      [Button.ShowDevice]: () => this.showDevices(users[0]),
+      [Button.ReactivateUser]: () => this.reactivate(users),
+      [Button.DeactivateUser]: () => this.deactivate(users),
+      [Button.Delete]: () => this.remove(users),
+      [Button.ResetTotp]: () => this.resetTotp(users[0]),
+    };
+    if (users.length) void actions[button]();
+  }
+
+  create(): void {
+    const { maxUsers, users } = this.admin.selectedCompany();
+    if (maxUsers !== null && users.created >= maxUsers) this.showUserLimit();
+    else void this.openForm(new User());
+  }
+
+  showUserLimit(): void {
+    void this.dialogs.open(() => import('./user-limit.component').then((m) => m.UserLimitComponent));
+  }
+
+  editAttributes(users: User[]): void {
+    void this.dialogs.open(
+      () =>
+        import('../user-infos/edit-multiple-user-attributes.component').then(
+          (m) => m.EditMultipleUserAttributesComponent,
+        ),
+      { users },
+    );
+  }
+
+  private async openForm(user: User): Promise<void> {
+    await this.dialogs.open(() => import('./user-form.component').then((m) => m.UserFormComponent), {
+      user,
+      onChange: () => this.changed$.next(),
+      remove: () => this.remove([user]),
+    });
+  }
+
+  private async edit(whatToEdit: WhatToEdit, selectedUsers: User[]): Promise<void> {
+    await this.dialogs.open(
+      () => import('./edit-multiple-user.component').then((m) => m.EditMultipleUserComponent),
+      {
+        whatToEdit,
+        selectedUsers,
+        onChange: () => this.changed$.next(),
+      },
+    );
+  }
+
+  private async showDevices(user: User): Promise<void> {
+    await this.dialogs.open(() => import('./user-devices.component').then((m) => m.UserDevicesComponent), {
+      user,
+    });
+  }
+
+  private async deactivate(users: User[]): Promise<void> {
+    const isDone = await this.dialogs.confirm({
+      title: 'dashboard.companySettings.user.states.deactivate',
+      message:
+        users.length > 1
+          ? 'dashboard.companySettings.user.context.deactivate.warning.plural'
+          : 'dashboard.companySettings.user.context.deactivate.warning.description',
+      parameters: { userName: users[0].name, usersLength: users.length },
+      confirm: 'dashboard.companySettings.user.context.deactivate.warning.continue',
+      danger: true,
+      action: () => this.manage.deactivateUser(this.companyId, idsOf(users)),
+      failure: 'dashboard.companySettings.user.context.deactivate.failed',
+    });
+    if (isDone) this.changed$.next();
+  }
+
+  private async reactivate(users: User[]): Promise<void> {
+    const isDone = await this.dialogs.confirm({
+      title: 'dashboard.companySettings.user.states.reactivate',
+      message:
+        users.length > 1
+          ? 'dashboard.companySettings.user.context.activate.warning.plural'
+          : 'dashboard.companySettings.user.context.activate.warning.description',
+      parameters: { userName: users[0].name, usersLength: users.length },
+      confirm: 'dashboard.companySettings.user.context.activate.warning.continue',
+      action: () => this.manage.activateUser(this.companyId, idsOf(users)),
+    });
+    if (isDone) this.changed$.next();
+  }
+
+  private async remove(users: User[]): Promise<boolean> {
+    if (users.some(({ id }) => id === this.session.userInfo?.id)) {
+      this.refuseOwnRemoval();
+      return false;
+    }
+    const load = () => import('./remove-users.component').then((m) => m.RemoveUsersComponent);
+    if (!(await this.dialogs.open(load, { users }))) return false;
+    this.removed$.next(idsOf(users));
+    this.changed$.next();
+    return true;
+  }
+
+  private refuseOwnRemoval(): void {
+    const texts = 'globalError.userSettingsComponent.cantRemoveYourself';
+    const actions = new Map([[ErrorMessageReaction.Continue, 'ok']]);
+    this.messages
+      .showMessageWithHtml(
+        DialogMessageKind.warning,
+        `${texts}.title`,
+        `${texts}.message`,
+        undefined,
+        actions,
+      )
+      .subscribe(() =>
+        console.log(
+          '[INFO]UserSettingsComponent.removeUser() The user tried to remove himself from the company and got informed that this is not possible.',
+        ),
+      );
+  }
+
+  private async resetTotp(user: User): Promise<void> {
+    if (this.session.userInfo?.totpActive) {
+      const load = () => import('./reset-totp.component').then((m) => m.ResetTotpComponent);
+      if (await this.dialogs.open(load, { user })) this.changed$.next();
+      return;
+    }
+    const wantsSetup = await this.dialogs.confirm({
+      title: 'dashboard.companySettings.user.context.resetTotp.title',
+      message: 'dashboard.companySettings.user.context.resetTotp.redirect.description',
+      confirm: 'dashboard.companySettings.user.context.resetTotp.redirect.button',
+    });
+    if (wantsSetup) await this.router.navigateByUrl('/client-settings/security');
+  }
+}

@@ -1,0 +1,188 @@
+import { ChangeDetectionStrategy, Component, inject, input, output, signal } from '@angular/core';
+import { UsersService } from '@api/users/users.service';
+import type { Device } from '@core/models/people/device';
+import type { User } from '@core/models/people/user';
+import { ApiError } from '@core/request/api-error';
+import { ButtonEnum } from '@kit/button/button-styles';
+import { ButtonComponent } from '@kit/button/button.component';
+import { IconButtonComponent } from '@kit/button/icon-button.component';
+import { IconBaseEnum } from '@kit/icon/icon-table';
+import { loadedList } from '@kit/lists/loaded-list';
+import {
+  ModalContentComponent,
+  ModalFooterComponent,
+  ModalHeadComponent,
+} from '@kit/modal/modal-slots.component';
+import { ModalComponent } from '@kit/modal/modal.component';
+import { AlertComponent } from '@kit/panels/alert.component';
+import { LoadFailedComponent } from '@kit/panels/load-failed.component';
+import { SpinnerComponent } from '@kit/spinner/spinner.component';
+import { TranslatePipe } from '@ngx-translate/core';
+import dayjs from 'dayjs';
+import { firstValueFrom, type Observable } from 'rxjs';
+import { CompanySettingsService } from '../company-settings.service';
+
+/** The devices on which a member is signed in. */
+@Component({
+  selector: 'app-user-devices',
+  imports: [
+    AlertComponent,
+    ButtonComponent,
+    IconButtonComponent,
+    LoadFailedComponent,
+    ModalComponent,
+    ModalContentComponent,
+    ModalFooterComponent,
+    ModalHeadComponent,
+    SpinnerComponent,
+    TranslatePipe,
+  ],
+  template: `
+    @let mayRemove = admin.permissions().adminDeleteUserDevices;
+    <app-modal [width]="900" (close)="closed.emit()">
+      <app-modal-head>{{ 'dashboard.companySettings.user.devicesModal.title' | translate }}</app-modal-head>
+      <app-modal-content>
+        <p>
+          {{
+            'dashboard.companySettings.user.devicesModal.description' | translate: { userName: user().name }
+          }}
+        </p>
+        @if (devices.isLoading()) {
+          <app-spinner />
+        } @else if (devices.hasFailed()) {
+          <app-load-failed (retry)="devices.reload()" />
+        } @else if (devices.items().length) {
+          <table>
+            <tr>
+              <th>{{ 'dashboard.companySettings.user.devicesModal.tableHead.name' | translate }}</th>
+              <th>{{ 'dashboard.companySettings.user.devicesModal.tableHead.connected' | translate }}</th>
+              <th>{{ 'dashboard.companySettings.user.devicesModal.tableHead.ipAddress' | translate }}</th>
+              <th>{{ 'dashboard.companySettings.user.devicesModal.tableHead.lastRequest' | translate }}</th>
+              @if (mayRemove) {
+                <td class="action"></td>
+              }
+            </tr>
+            @for (device of devices.items(); track device.id) {
+              <tr>
+                <td class="cut" [title]="device.appName">
+                  <bdi>{{ device.appName }}</bdi>
+                </td>
+                <td>
+                  {{
+                    (device.connected
+                      ? 'dashboard.companySettings.user.devicesModal.online'
+                      : 'dashboard.companySettings.user.devicesModal.offline'
+                    ) | translate
+                  }}
+                </td>
+                <td class="cut">
+                  <bdi>{{ device.ipAddress }}</bdi>
+                </td>
+                <td>
+                  <bdi>{{ lastRequest(device) }}</bdi>
+                </td>
+                @if (mayRemove) {
+                  <td class="action">
+                    <app-icon-button
+                      [icon]="icons.Close"
+                      [hoverText]="'label.remove' | translate"
+                      (clicked)="removeDevice(device)"
+                    />
+                  </td>
+                }
+              </tr>
+            }
+          </table>
+        } @else {
+          <p role="status">{{ 'dashboard.companySettings.user.devicesModal.noDevices' | translate }}</p>
+        }
+        @if (hasFailed()) {
+          <app-alert type="danger">{{
+            'dashboard.companySettings.user.devicesModal.failed' | translate
+          }}</app-alert>
+        }
+      </app-modal-content>
+      <app-modal-footer>
+        <app-button
+          class="danger"
+          text="dashboard.companySettings.user.devicesModal.removeAll"
+          [buttonType]="looks.ContainedButton"
+          [disabled]="!mayRemove || !devices.items().length"
+          [loading]="isRunning()"
+          (clicked)="removeAllDevices()"
+        />
+      </app-modal-footer>
+    </app-modal>
+  `,
+  styles: `
+    app-modal-content {
+      display: grid;
+      gap: var(--space-3);
+    }
+
+    table {
+      width: 100%;
+      border-collapse: collapse;
+      table-layout: fixed;
+    }
+
+    th,
+    td {
+      height: var(--target);
+      padding: 0 var(--space-2);
+      text-align: start;
+    }
+
+    th {
+      color: var(--text-faint);
+      font: var(--type-meta);
+      font-weight: 600;
+    }
+
+    tr:nth-child(even) {
+      background: var(--sunken);
+    }
+
+    .action {
+      width: var(--target);
+      padding: 0;
+    }
+  `,
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class UserDevicesComponent {
+  readonly user = input.required<User>();
+  readonly closed = output<void>();
+  protected readonly admin = inject(CompanySettingsService);
+  private readonly users = inject(UsersService);
+  private readonly companyId = this.admin.companyId();
+
+  protected readonly icons = IconBaseEnum;
+  protected readonly looks = ButtonEnum;
+  protected readonly devices = loadedList(() => this.users.getUserDevices(this.companyId, this.user().id));
+  protected readonly isRunning = signal(false);
+  protected readonly hasFailed = signal(false);
+
+  protected lastRequest(device: Device): string {
+    return dayjs.unix(device.lastRequest).format('DD.MM.YYYY HH:mm');
+  }
+
+  protected async removeDevice(device: Device): Promise<void> {
+    const request = () => this.users.removeUserDevice(this.companyId, this.user().id, device.deviceId);
+    if (await this.succeeds(request))
+      this.devices.items.update((all) => all.filter(({ id }) => id !== device.id));
+  }
+
+  protected async removeAllDevices(): Promise<void> {
+    if (await this.succeeds(() => this.users.removeAllDevices(this.companyId, this.user().id)))
+      this.devices.items.set([]);
+  }
+
+  private async succeeds(request: () => Observable<unknown>): Promise<boolean> {
+    if (this.isRunning()) return false;
+    this.isRunning.set(true);
+    this.hasFailed.set((await firstValueFrom(request())) instanceof ApiError);
+    this.isRunning.set(false);
+    return !this.hasFailed();
+  }
+}

@@ -1,0 +1,222 @@
+import {
+  ChangeDetectionStrategy,
+  Component,
+  computed,
+  DestroyRef,
+  inject,
+  input,
+  linkedSignal,
+  output,
+  signal,
+} from '@angular/core';
+import { FormsModule } from '@angular/forms';
+import { ManageService } from '@api/manage/manage.service';
+import type { CreatedUser } from '@api/users/user-records';
+import { DialogMessageKind, ErrorMessageReaction } from '@core/dialogs/dialog-message';
+import { GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
+import type { User } from '@core/models/people/user';
+import { UserGroup } from '@core/models/people/user-group';
+import { UserPickerEndpoints } from '@core/models/people/user-search';
+import { ApiError } from '@core/request/api-error';
+import { ButtonEnum } from '@kit/button/button-styles';
+import { ButtonComponent } from '@kit/button/button.component';
+import { LabelInputComponent } from '@kit/controls/label-input.component';
+import { ElementInitDirective } from '@kit/directives/element-init.directive';
+import { FocusOnInitDirective } from '@kit/directives/focus-on-init.directive';
+import { loadedList } from '@kit/lists/loaded-list';
+import { FormRedirectionGuardComponent } from '@kit/modal/form-redirection-guard.component';
+import { FullscreenModalComponent } from '@kit/modal/fullscreen-modal.component';
+import { AlertComponent } from '@kit/panels/alert.component';
+import { LoadFailedComponent } from '@kit/panels/load-failed.component';
+import { SpinnerComponent } from '@kit/spinner/spinner.component';
+import { ConvertSizePipe } from '@kit/text/convert-size.pipe';
+import { TranslatePipe, TranslateService } from '@ngx-translate/core';
+import { UserRolePickerComponent } from '@widgets/role-picker/user-role-picker.component';
+import { UserPickerComponent } from '@widgets/user-picker/user-picker.component';
+import { firstValueFrom } from 'rxjs';
+import { CompanySettingsService } from '../company-settings.service';
+import { UserChanges, type UserDraft, type UserPart } from './user-changes';
+import { ValidityFieldComponent } from './validity-field.component';
+
+const TEXTS = 'dashboard.companySettings.user.newUserModal';
+const EXPLAINED_REFUSALS = [
+  'no_permission',
+  'missing_values',
+  'no_manual_account_creation',
+  'userlimit_reached',
+  'email_not_valid',
+  'emailaddress_domain_error',
+  'email_address_in_use',
+];
+
+const idsOf = (items: readonly { id: number }[]) => items.map(({ id }) => id);
+
+/** Creates a member, or edits one. */
+@Component({
+  selector: 'app-user-form',
+  imports: [
+    AlertComponent,
+    ButtonComponent,
+    ConvertSizePipe,
+    ElementInitDirective,
+    FocusOnInitDirective,
+    FormRedirectionGuardComponent,
+    FormsModule,
+    FullscreenModalComponent,
+    LabelInputComponent,
+    LoadFailedComponent,
+    SpinnerComponent,
+    TranslatePipe,
+    UserPickerComponent,
+    UserRolePickerComponent,
+    ValidityFieldComponent,
+  ],
+  templateUrl: './user-form.component.html',
+  styleUrl: './user-form.component.css',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class UserFormComponent {
+  /** Without an id, a new one. */
+  readonly user = input.required<User>();
+  /** Called whenever something may have been stored. */
+  readonly onChange = input.required<() => void>();
+  /** Asks whether to remove the user; true once they are removed. */
+  readonly remove = input.required<() => Promise<boolean>>();
+  readonly closed = output<void>();
+  private readonly admin = inject(CompanySettingsService);
+  private readonly manage = inject(ManageService);
+  private readonly messages = inject(GlobalDialogMessageService);
+  private readonly translations = inject(TranslateService);
+  private readonly lifetime = inject(DestroyRef);
+  protected readonly companyId = this.admin.companyId();
+  protected readonly permissions = this.admin.permissions();
+
+  protected readonly looks = ButtonEnum;
+  protected readonly groupsEndpoint = UserPickerEndpoints.UserGroupWizard;
+  protected readonly maxChars = 80;
+  protected readonly editMode = computed(() => !!this.user().id);
+  protected readonly groups = loadedList(() =>
+    this.editMode() && this.permissions.adminViewCompanyGroups
+      ? this.manage.listGroupsByUser(this.companyId, [this.user().id], { idsOnly: false })
+      : null,
+  );
+  protected readonly values = loadedList(() =>
+    this.editMode() ? this.manage.listUserAttributes(this.companyId, this.user().id) : null,
+  );
+  private readonly definitions = loadedList(() => this.manage.listCompanyUserAttributes(this.companyId));
+
+  protected readonly firstName = linkedSignal(() => this.user().firstName);
+  protected readonly lastName = linkedSignal(() => this.user().lastName);
+  protected readonly email = linkedSignal(() => this.user().email);
+  protected readonly tag = linkedSignal(() => this.user().tag);
+  protected readonly expiry = linkedSignal(() => this.user().membershipExpiry);
+  protected readonly selectedRoles = linkedSignal(() => this.user().roles);
+  protected readonly selectedGroups = linkedSignal(() =>
+    this.groups.items().map((group) => Object.assign(new UserGroup(), group)),
+  );
+  /** Only what was typed is ever sent, so no late or failed answer can empty a value. */
+  private readonly typedValues = signal<Record<number, string>>({});
+  protected readonly userAttributes = computed(() => {
+    const values = new Map(this.values.items().map(({ id, value }) => [id, value]));
+    const names = new Map(
+      [...this.definitions.items(), ...this.values.items()].map(({ id, name }) => [id, name]),
+    );
+    return [...names].map(([id, name]) => ({
+      id,
+      name,
+      value: this.typedValues()[id] ?? values.get(id) ?? '',
+    }));
+  });
+
+  protected readonly isLoading = signal(false);
+  protected readonly failedParts = signal<string[]>([]);
+  /** Set as soon as the account exists: a second attempt only sends what is still missing. */
+  protected readonly result = signal<CreatedUser | null>(null);
+  protected readonly displayResult = signal(false);
+  protected readonly isValid = computed(() => !!this.firstName().trim() && !!this.lastName().trim());
+  /** What earlier attempts have stored. */
+  private stored: Partial<UserDraft> = {};
+
+  protected type(attributeId: number, value: string): void {
+    this.typedValues.update((values) => ({ ...values, [attributeId]: value }));
+  }
+
+  protected async onSubmit(): Promise<void> {
+    if (!this.isValid() || this.isLoading()) return;
+    this.isLoading.set(true);
+    this.failedParts.set([]);
+    const wanted = this.draft();
+    const id = this.user().id || (this.result() ?? (await this.createUser(wanted)))?.user.id;
+    const failed = id ? await this.save(id, wanted) : null;
+    this.isLoading.set(false);
+    if (!failed || this.lifetime.destroyed) return;
+    this.onChange()();
+    if (failed.length) this.failedParts.set(failed.map((part) => `${TEXTS}.notSaved.${part}`));
+    else if (this.editMode()) this.closed.emit();
+    else this.displayResult.set(true);
+  }
+
+  protected async delete(): Promise<void> {
+    if ((await this.remove()()) && !this.lifetime.destroyed) this.closed.emit();
+  }
+
+  private draft(): UserDraft {
+    return {
+      firstName: this.firstName(),
+      lastName: this.lastName(),
+      roleIds: idsOf(this.selectedRoles()),
+      tag: this.tag(),
+      expiry: this.expiry(),
+      groupIds: idsOf(this.selectedGroups()),
+      attributes: this.typedValues(),
+    };
+  }
+
+  private async save(id: number, wanted: UserDraft): Promise<UserPart[]> {
+    const { firstName, lastName, roles, tag, membershipExpiry: expiry } = this.user();
+    const { groupIds = idsOf(this.groups.items()), attributes, ...stored } = this.stored;
+    const loadedValues = Object.fromEntries(this.values.items().map(({ id, value }) => [id, value]));
+    const before = {
+      firstName,
+      lastName,
+      roleIds: idsOf(roles),
+      tag,
+      expiry,
+      ...stored,
+      groupIds,
+      attributes: { ...loadedValues, ...attributes },
+    };
+    const { saved, failed } = await new UserChanges(this.manage, this.companyId).save(id, before, wanted);
+    // Groups that are not loaded yet were not edited, and must not count as none.
+    const knowsGroups = !this.groups.isLoading() && !this.groups.hasFailed();
+    this.stored = { ...saved, groupIds: knowsGroups ? saved.groupIds : undefined };
+    return failed;
+  }
+
+  private async createUser({ firstName, lastName, roleIds }: UserDraft): Promise<CreatedUser | null> {
+    const person = { firstName, lastName, roleIds, email: this.email(), companyId: this.companyId };
+    const answer = await firstValueFrom(
+      this.manage.createUser({ ...person, administrator: false, readOnly: false }),
+    );
+    if (answer instanceof ApiError) this.handleCreateUserError(answer);
+    else {
+      this.stored = { firstName, lastName, roleIds };
+      this.result.set(answer);
+    }
+    return this.result();
+  }
+
+  private handleCreateUserError({ shortMessage = '' }: ApiError): void {
+    const text = (key: string) => this.translations.instant(key) as string;
+    const code = EXPLAINED_REFUSALS.includes(shortMessage) ? shortMessage : 'error_while_creating_user';
+    const actions = new Map([[ErrorMessageReaction.Ok, text('globalError.action.Ok')]]);
+    this.messages
+      .showMessage(
+        DialogMessageKind.error,
+        text(`${TEXTS}.error.title`),
+        text(`${TEXTS}.error.${code}`),
+        actions,
+      )
+      .subscribe();
+  }
+}

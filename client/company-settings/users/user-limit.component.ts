@@ -1,0 +1,50 @@
+import { ChangeDetectionStrategy, Component, output } from '@angular/core';
+import { environment } from '@core/environment/environment';
+import { ButtonEnum } from '@kit/button/button-styles';
+import { ButtonComponent } from '@kit/button/button.component';
+import {
+  ModalContentComponent,
+  ModalFooterComponent,
+  ModalHeadComponent,
+} from '@kit/modal/modal-slots.component';
+import { ModalComponent } from '@kit/modal/modal.component';
+import { TranslatePipe } from '@ngx-translate/core';
+
+/** Says that the organisation is full, and who can change that. */
+@Component({
+  selector: 'app-user-limit',
+  imports: [
+    ButtonComponent,
+    ModalComponent,
+    ModalContentComponent,
+    ModalFooterComponent,
+    ModalHeadComponent,
+    TranslatePipe,
+  ],
+  template: `
+    <app-modal [width]="400" (close)="closed.emit()">
+      <app-modal-head>{{ 'dashboard.companySettings.user.maxUsers.title' | translate }}</app-modal-head>
+      <app-modal-content>
+        {{ 'dashboard.companySettings.user.maxUsers.description.1' | translate
+        }}<a class="link" dir="ltr" target="_blank" rel="noopener noreferrer" [href]="contact">{{
+          contact
+        }}</a
+        >{{ 'dashboard.companySettings.user.maxUsers.description.2' | translate }}
+      </app-modal-content>
+      <app-modal-footer>
+        <app-button
+          text="dashboard.companySettings.user.maxUsers.ok"
+          [buttonType]="looks.ContainedButton"
+          (clicked)="closed.emit()"
+        />
+      </app-modal-footer>
+    </app-modal>
+  `,
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class UserLimitComponent {
+  readonly closed = output<void>();
+
+  protected readonly looks = ButtonEnum;
+  protected readonly contact = environment.supportLink;
+}
