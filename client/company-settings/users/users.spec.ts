@@ -1,0 +1,90 @@
+import type { ManagedUserListing } from '@api/manage/manage-records';
+import type { ManageService } from '@api/manage/manage.service';
+import { Permissions } from '@core/models/company/permissions';
+import { Role } from '@core/models/company/role';
+import { User } from '@core/models/people/user';
+import { ApiError } from '@core/request/api-error';
+import { of } from 'rxjs';
+import { UserChanges, type UserDraft } from './user-changes';
+import { UserSettingsTableDataManager } from './user-settings-table-data-manager';
+import { statusOf, validityOf } from './user-state';
+
+const user = (fields: Partial<User>) => Object.assign(new User(), fields);
+
+/** Records each call without its organisation, and refuses those that `refused` lists. */
+function recorder(refused: string[] = []) {
+  const sent: string[] = [];
+  const answer = (name: string, ...values: unknown[]) => {
+    sent.push(`${name} ${JSON.stringify(values.filter((value) => value !== 99))}`);
+    if (refused.includes(sent.at(-1)!)) return of(new ApiError());
+    return of(name === 'listGroupsByUser' ? [1, 2, 3] : true);
+  };
+  const manage = new Proxy({}, { get: (_, name: string) => answer.bind(null, name) }) as ManageService;
+  return { sent, refused, changes: new UserChanges(manage, 99) };
+}
+
+it.each([
+  [null, 'unlimited', 'active'],
+  ['2030-05-20T01:00', 'today', 'active'],
+  ['2030-05-21T23:59', '21.05.2030', 'active'],
+  ['2030-05-18T00:00', '12 plural', 'expired'],
+  ['2030-05-07T00:00', 'singular', 'expired'],
+  ['2030-05-01T00:00', '01.05.2030', 'expired'],
+])('shows a membership that ends at %s as "%s" and %s', (end, validity, status) => {
+  const [membershipExpiry, now] = [end ? new Date(end) : null, new Date('2030-05-20T12:00')];
+  const { text, key } = validityOf(membershipExpiry, 14, now);
+  expect([text, key?.split('.').at(-1)].filter(Boolean).join(' ')).toBe(validity);
+  expect(statusOf(user({ active: now, membershipExpiry }), now).keys.map((each) => each.split('.').at(-1))).toEqual([status]);
+});
+
+it('lists everybody once although the client drops rows, even whole pages', () => {
+  const all = Array.from({ length: 400 }, (_, id) => user({ id }));
+  const isKept = ({ id }: User) => id >= 80 && id % 3 > 0;
+  const listUsers = (_: number, { offset = 0, limit = 0 }: ManagedUserListing = {}) => {
+    const page = all.slice(offset, offset + limit);
+    return of({ items: page.filter(isKept), received: page.length });
+  };
+  const page = { companyId: 1, isMobile: false, permissions: () => new Permissions(), createdLabel: () => '', view: vi.fn(), run: vi.fn() };
+  const table = new UserSettingsTableDataManager(page, { listUsers });
+
+  for (const round of ['first', 'after a reload']) {
+    table.initialize();
+    while (table.expectsMore) table.loadNextBatch();
+    expect(table.items, round).toEqual(all.filter(isKept));
+  }
+});
+
+it('sends only what differs, and after a failure only what is still missing', async () => {
+  const { sent, refused, changes } = recorder(['addUsersToGroup [3,[7]]']);
+  const stored: UserDraft = {
+    ...{ firstName: 'Ada', lastName: 'Berg', roleIds: [1], tag: 'A', groupIds: [1] },
+    ...{ expiry: new Date('2030-01-01T23:59:59'), attributes: { 1: 'kept', 2: 'old' } },
+  };
+  const wanted = { ...stored, expiry: new Date('2030-01-01T23:59:59.999'), groupIds: [2, 3], attributes: { 2: '', 3: '' } };
+
+  const first = await changes.save(7, stored, wanted);
+  expect(first.failed).toEqual(['groups']);
+  expect(sent.splice(0)).toEqual(['addUsersToGroup [2,[7]]', 'addUsersToGroup [3,[7]]', 'removeUsersFromGroup [1,[7]]', 'setUserAttributeValue [7,2,""]']);
+
+  refused.length = 0;
+  expect((await changes.save(7, first.saved, wanted)).failed).toEqual([]);
+  expect(sent).toEqual(['addUsersToGroup [3,[7]]']);
+});
+
+it('replaces groups by adding first, and removes nothing if that fails', async () => {
+  const { sent, refused, changes } = recorder();
+  expect(await changes.setGroups([user({ id: 7 })], [2], true)).toBe(true);
+  expect(sent.splice(0)).toEqual(['addUsersToGroup [2,[7]]', 'listGroupsByUser [[7]]', 'removeUsersFromGroup [1,[7]]', 'removeUsersFromGroup [3,[7]]']);
+
+  refused.push('addUsersToGroup [2,[7]]');
+  expect(await changes.setGroups([user({ id: 7 })], [2], true)).toBe(false);
+  expect(sent).toEqual(refused);
+});
+
+it("adds roles to each person's own, without those of other organisations", async () => {
+  const { sent, changes } = recorder();
+  const role = (id: number, companyId: number, global = false) => Object.assign(new Role(), { id, companyId, global });
+  const users = [user({ id: 7, roles: [role(1, 99), role(2, 5, true), role(3, 5)] }), user({ id: 8 }), user({ id: 9 })];
+  await changes.setRoles(users, [1, 4], false);
+  expect(sent).toEqual(['assignRoles [[7],[2,1,4]]', 'assignRoles [[8,9],[1,4]]']);
+});
