@@ -28,7 +28,10 @@ function start(url = '/company-settings/user') {
       { provide: TolvarinService, useValue: {} },
       { provide: CompanyService, useValue: {} },
       { provide: GlobalDialogMessageService, useValue: { showToastError } },
-      { provide: ManageService, useValue: { getUsersPermissions: () => asked[asked.push(new Subject()) - 1] } },
+      {
+        provide: ManageService,
+        useValue: { getUsersPermissions: () => asked[asked.push(new Subject()) - 1] },
+      },
     ],
   });
   const admin = TestBed.inject(CompanySettingsService);

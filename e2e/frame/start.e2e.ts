@@ -5,8 +5,13 @@ import { expectAccessible } from '../support/accessibility';
 import { expect, test } from '../support/fixtures';
 import { signInWithForm } from '../support/sign-in';
 
-async function logOut(page: Page): Promise<void> {
+async function openSettings(page: Page): Promise<void> {
   await page.getByRole('link', { name: 'Settings' }).click();
+  await page.getByRole('menuitem', { name: 'Settings', exact: true }).click();
+}
+
+async function logOut(page: Page): Promise<void> {
+  await openSettings(page);
   await page.getByRole('link', { name: 'Log out' }).click();
   await page.getByRole('button', { name: 'Log out' }).click();
   await page.getByRole('dialog').getByRole('button', { name: 'Log out' }).click();
@@ -126,7 +131,7 @@ test.describe(() => {
 test('says when a screen cannot be fetched, and opens it after a reload', async ({ page }) => {
   await signInWithForm(page);
   await page.route('**/*.js', (route) => route.abort());
-  await page.getByRole('link', { name: 'Settings' }).click();
+  await openSettings(page);
   const retry = page.getByRole('dialog').getByRole('button', { name: 'Retry' });
   await expect(retry).toBeVisible();
   await page.unrouteAll();

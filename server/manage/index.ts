@@ -1,4 +1,5 @@
 import type { Domain } from '../kernel/domain';
+import { addMemberStates } from './members.demo';
 import './attributes.paths';
 import './groups.paths';
 import './paths';
@@ -7,4 +8,4 @@ import './statuses.paths';
 import './settings.paths';
 import './users.paths';
 
-export const domain: Domain = {};
+export const domain: Domain = { demo: addMemberStates };

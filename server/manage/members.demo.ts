@@ -18,7 +18,14 @@ export function addMemberStates({ state }: Demo): void {
     const email = `${first_name}.${last_name}@norrvik.example`.toLowerCase();
     const time_joined = now - (isNew ? 2 : 200) * DAY;
     const active = isNew ? null : time_joined;
-    const user = createUser(state, { first_name, last_name, email, password: '', active, email_validated: active });
+    const user = createUser(state, {
+      first_name,
+      last_name,
+      email,
+      password: '',
+      active,
+      email_validated: active,
+    });
     join(state, company.id, user.id, [role.id], { ...place, time_joined });
   }
   for (const membership of state.membershipsByCompany.get(company.id))

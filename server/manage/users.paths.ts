@@ -18,12 +18,11 @@ import {
 import { page } from '../kernel/listing';
 import { path, type Call } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
-import { requireAnyPermission, requirePermission } from '../people/access';
+import { requireAnyPermission, requirePermission, requireServerPermission } from '../people/access';
 import { createCompany, createRole, join } from '../people/create';
 import { allMembersOf, isActive, isOver, matchesUser, type Member } from '../people/directory';
 import { MANAGER_RIGHTS, MEMBER_RIGHTS } from '../people/rights';
 import { sortPeople } from '../people/sort-people';
-import { currentMemberships, hasPermission } from '../people/tables';
 import { companyView, deviceView } from '../people/views';
 import {
   changeMemberships,
@@ -316,10 +315,7 @@ path(
   { name: shortText, manager_id: integer, quota: integer, logo: optional(text) },
   (call, { name, manager_id, quota }) => {
     const { state, user } = call;
-    const mayAdd = currentMemberships(state, user.id).some(({ company_id }) =>
-      hasPermission(state, user.id, company_id, 'admin_add_organisations'),
-    );
-    if (!mayAdd) refuse('no_permission', 'This needs the permission admin_add_organisations');
+    requireServerPermission(call, 'admin_add_organisations');
     if (!name.trim()) refuse('missing_values', 'The organisation needs a name');
     if (manager_id !== user.id || quota < 0)
       refuse('invalid_value', 'Whoever creates an organisation manages it');

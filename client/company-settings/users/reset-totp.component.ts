@@ -32,6 +32,8 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
 import { CompanySettingsService } from '../company-settings.service';
 
+type AdminStep = Step.VerifyAdminPassword | Step.VerifyAdminAuthToken | Step.VerifyAdminRecoveryCode;
+
 const ERRORS = 'dashboard.security.totp.setup.error.reset';
 const errorTexts: Record<string, string | undefined> = {
   invalid_request: `${ERRORS}.invalid_request`,
@@ -149,7 +151,7 @@ export class ResetTotpComponent {
 
   protected readonly looks = ButtonEnum;
   protected readonly steps = Step;
-  protected readonly totpStep = signal(Step.VerifyAdminPassword);
+  protected readonly totpStep = signal<AdminStep>(Step.VerifyAdminPassword);
   protected readonly adminPassword = signal('');
   protected readonly adminAuthToken = signal('');
   protected readonly recoveryCode = signal('');
@@ -164,7 +166,7 @@ export class ResetTotpComponent {
       : this.adminAuthToken().length === 6 || !!this.recoveryCode(),
   );
 
-  protected goTo(step: Step): void {
+  protected goTo(step: AdminStep): void {
     this.totpStep.set(step);
     for (const field of [this.adminAuthToken, this.recoveryCode, this.totpError]) field.set('');
   }

@@ -71,16 +71,6 @@ export class UserActions {
     void this.dialogs.open(() => import('./user-limit.component').then((m) => m.UserLimitComponent));
   }
 
-  editAttributes(users: User[]): void {
-    void this.dialogs.open(
-      () =>
-        import('../user-infos/edit-multiple-user-attributes.component').then(
-          (m) => m.EditMultipleUserAttributesComponent,
-        ),
-      { users },
-    );
-  }
-
   private async openForm(user: User): Promise<void> {
     await this.dialogs.open(() => import('./user-form.component').then((m) => m.UserFormComponent), {
       user,

@@ -11,7 +11,7 @@ import {
 } from '@angular/core';
 import { FormsModule } from '@angular/forms';
 import { ManageService } from '@api/manage/manage.service';
-import type { CreatedUser } from '@api/users/user-records';
+import type { CreatedUser } from '@api/users/users.service';
 import { DialogMessageKind, ErrorMessageReaction } from '@core/dialogs/dialog-message';
 import { GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
 import type { User } from '@core/models/people/user';

@@ -136,11 +136,6 @@ export class UserSettingsComponent {
         'dashboard.companySettings.user.context.registration.title',
         Button.GenerateRegistrationDocument,
       ),
-      {
-        icon: Icon.Info,
-        label: 'dashboard.companySettings.user.context.userAttributes.title',
-        run: () => this.actions.editAttributes(users),
-      },
       ...(users.every(mayDeactivate)
         ? [
             action(

@@ -34,7 +34,9 @@ it.each([
   const [membershipExpiry, now] = [end ? new Date(end) : null, new Date('2030-05-20T12:00')];
   const { text, key } = validityOf(membershipExpiry, 14, now);
   expect([text, key?.split('.').at(-1)].filter(Boolean).join(' ')).toBe(validity);
-  expect(statusOf(user({ active: now, membershipExpiry }), now).keys.map((each) => each.split('.').at(-1))).toEqual([status]);
+  expect(
+    statusOf(user({ active: now, membershipExpiry }), now).keys.map((each) => each.split('.').at(-1)),
+  ).toEqual([status]);
 });
 
 it('lists everybody once although the client drops rows, even whole pages', () => {
@@ -44,7 +46,14 @@ it('lists everybody once although the client drops rows, even whole pages', () =
     const page = all.slice(offset, offset + limit);
     return of({ items: page.filter(isKept), received: page.length });
   };
-  const page = { companyId: 1, isMobile: false, permissions: () => new Permissions(), createdLabel: () => '', view: vi.fn(), run: vi.fn() };
+  const page = {
+    companyId: 1,
+    isMobile: false,
+    permissions: () => new Permissions(),
+    createdLabel: () => '',
+    view: vi.fn(),
+    run: vi.fn(),
+  };
   const table = new UserSettingsTableDataManager(page, { listUsers });
 
   for (const round of ['first', 'after a reload']) {
@@ -60,11 +69,21 @@ it('sends only what differs, and after a failure only what is still missing', as
     ...{ firstName: 'Ada', lastName: 'Berg', roleIds: [1], tag: 'A', groupIds: [1] },
     ...{ expiry: new Date('2030-01-01T23:59:59'), attributes: { 1: 'kept', 2: 'old' } },
   };
-  const wanted = { ...stored, expiry: new Date('2030-01-01T23:59:59.999'), groupIds: [2, 3], attributes: { 2: '', 3: '' } };
+  const wanted = {
+    ...stored,
+    expiry: new Date('2030-01-01T23:59:59.999'),
+    groupIds: [2, 3],
+    attributes: { 2: '', 3: '' },
+  };
 
   const first = await changes.save(7, stored, wanted);
   expect(first.failed).toEqual(['groups']);
-  expect(sent.splice(0)).toEqual(['addUsersToGroup [2,[7]]', 'addUsersToGroup [3,[7]]', 'removeUsersFromGroup [1,[7]]', 'setUserAttributeValue [7,2,""]']);
+  expect(sent.splice(0)).toEqual([
+    'addUsersToGroup [2,[7]]',
+    'addUsersToGroup [3,[7]]',
+    'removeUsersFromGroup [1,[7]]',
+    'setUserAttributeValue [7,2,""]',
+  ]);
 
   refused.length = 0;
   expect((await changes.save(7, first.saved, wanted)).failed).toEqual([]);
@@ -74,7 +93,12 @@ it('sends only what differs, and after a failure only what is still missing', as
 it('replaces groups by adding first, and removes nothing if that fails', async () => {
   const { sent, refused, changes } = recorder();
   expect(await changes.setGroups([user({ id: 7 })], [2], true)).toBe(true);
-  expect(sent.splice(0)).toEqual(['addUsersToGroup [2,[7]]', 'listGroupsByUser [[7]]', 'removeUsersFromGroup [1,[7]]', 'removeUsersFromGroup [3,[7]]']);
+  expect(sent.splice(0)).toEqual([
+    'addUsersToGroup [2,[7]]',
+    'listGroupsByUser [[7]]',
+    'removeUsersFromGroup [1,[7]]',
+    'removeUsersFromGroup [3,[7]]',
+  ]);
 
   refused.push('addUsersToGroup [2,[7]]');
   expect(await changes.setGroups([user({ id: 7 })], [2], true)).toBe(false);
@@ -83,8 +107,13 @@ it('replaces groups by adding first, and removes nothing if that fails', async (
 
 it("adds roles to each person's own, without those of other organisations", async () => {
   const { sent, changes } = recorder();
-  const role = (id: number, companyId: number, global = false) => Object.assign(new Role(), { id, companyId, global });
-  const users = [user({ id: 7, roles: [role(1, 99), role(2, 5, true), role(3, 5)] }), user({ id: 8 }), user({ id: 9 })];
+  const role = (id: number, companyId: number, global = false) =>
+    Object.assign(new Role(), { id, companyId, global });
+  const users = [
+    user({ id: 7, roles: [role(1, 99), role(2, 5, true), role(3, 5)] }),
+    user({ id: 8 }),
+    user({ id: 9 }),
+  ];
   await changes.setRoles(users, [1, 4], false);
   expect(sent).toEqual(['assignRoles [[7],[2,1,4]]', 'assignRoles [[8,9],[1,4]]']);
 });

@@ -1,0 +1,197 @@
+import type { Page } from '@playwright/test';
+import { demoAccounts } from '../../server/demo/demo';
+import { totpCode } from '../../server/auth/totp';
+import { unixNow } from '../../server/kernel/clock';
+import { createRole } from '../../server/people/create';
+import { membershipOf } from '../../server/people/tables';
+import type { RunningServer } from '../../server/start';
+import { expectAccessible } from '../support/accessibility';
+import { expect, test } from '../support/fixtures';
+import { signIn } from '../support/sign-in';
+
+const [lene, mara] = demoAccounts;
+
+const row = (page: Page, name: string) => page.getByRole('row').filter({ hasText: name });
+const dialog = (page: Page) => page.getByRole('dialog').last();
+const confirm = (page: Page, name: string) => dialog(page).getByRole('button', { name, exact: true }).click();
+
+function memberNamed({ state }: RunningServer, name: string) {
+  const user = state.users.find(({ first_name }) => first_name === name)!;
+  return { user, membership: state.membershipsByUser.first(user.id)! };
+}
+
+async function openUsers(page: Page): Promise<void> {
+  await signIn(page, lene);
+  await page.getByRole('link', { name: 'Settings' }).click();
+  await page.getByRole('menuitem', { name: 'Organisation Settings' }).click();
+  await page.getByRole('link', { name: 'Users', exact: true }).click();
+  await expect(row(page, 'Amira')).toBeVisible();
+}
+
+async function search(page: Page, name: string): Promise<void> {
+  await page.getByPlaceholder('Search users').fill(name);
+  await expect(page.getByRole('row')).toHaveCount(2);
+  await expect(row(page, name)).toBeVisible();
+}
+
+async function choose(page: Page, name: string, entry: string): Promise<void> {
+  await row(page, name).click({ button: 'right' });
+  await page.getByRole('menuitem', { name: entry }).click();
+}
+
+test('creates a user despite a refused step, who then registers with the key', async ({
+  page,
+  otherPage,
+  server,
+}) => {
+  await openUsers(page);
+  await expectAccessible(page);
+  await page.getByRole('button', { name: 'New user' }).click();
+  await page.getByLabel('First name').fill('Aada');
+  await page.getByLabel('Last name').fill('Nyberg');
+  await page.getByLabel('External ID').fill('X-1');
+  await page.getByLabel('Extension').fill('555');
+  await page.getByRole('group', { name: 'Roles' }).locator('input').click();
+  await page.getByRole('option', { name: 'Member' }).click();
+  server.faults.next('/manage/set_user_company_membership_tags', { refuse: 'operation_failed' });
+  await confirm(page, 'Add user');
+  await expect(dialog(page)).toContainText('could not be saved: external ID');
+  await expectAccessible(page);
+  await confirm(page, 'Save');
+  const key = await dialog(page).locator('code').innerText();
+  await confirm(page, 'Close');
+
+  await expect(row(page, 'Aada Nyberg')).toContainText(/Not yet activated.*Unlimited.*Member/);
+  expect(memberNamed(server, 'Aada').membership).toMatchObject({ tag: 'X-1', attributes: { 2: '555' } });
+  await row(page, 'Aada').click();
+  await page.getByRole('link', { name: 'Registration key' }).click();
+  await expect(page.locator('app-user-info')).toContainText(key);
+  await expectAccessible(page);
+
+  await otherPage.getByRole('link', { name: 'Register' }).click();
+  await otherPage.getByLabel('Registration key').fill(key);
+  await otherPage.keyboard.press('Enter');
+  await otherPage.getByLabel('E-mail address', { exact: true }).fill('aada@norrvik.example');
+  await otherPage.getByLabel('Repeat e-mail address').fill('aada@norrvik.example');
+  await otherPage.getByRole('checkbox').check({ force: true });
+  await otherPage.getByRole('button', { name: 'Next' }).click();
+  await otherPage.getByLabel('New account password').fill('a ferry at dawn');
+  await otherPage.getByLabel('Confirm account password').fill('a ferry at dawn');
+  await otherPage.keyboard.press('Enter');
+  await expect.poll(() => memberNamed(server, 'Aada').user.active).not.toBeNull();
+});
+
+test('groups, limits and removes people in bulk', async ({ page, server }) => {
+  await openUsers(page);
+  const names = ['Amira', 'Anneke'];
+  const bulk = async (action: string) => {
+    for (const name of names) await row(page, name).press('Space');
+    await page.getByRole('group', { name: '2 selected' }).getByRole('button', { name: action }).click();
+  };
+  const places = () => names.map((name) => memberNamed(server, name).membership);
+
+  await bulk('Edit contact groups');
+  await dialog(page).getByRole('option', { name: 'On call' }).click();
+  await dialog(page).getByRole('checkbox', { name: 'Replace old contact groups' }).press('Space');
+  await expectAccessible(page);
+  await confirm(page, 'Save');
+  await expect(page.getByRole('dialog')).toHaveCount(0);
+  const onCall = server.state.groups.find(({ name }) => name === 'On call')!.id;
+  expect(places().map(({ group_ids }) => group_ids)).toEqual([[onCall], [onCall]]);
+
+  await bulk('Edit validity');
+  await dialog(page).getByRole('checkbox').press('Space');
+  await confirm(page, 'Save');
+  await expect(row(page, 'Anneke').getByText(/^\s*\d\d\.\d\d\.\d{4}\s*$/)).toBeVisible();
+
+  const count = server.state.membershipsByCompany.count(1);
+  await bulk('Remove user');
+  server.faults.next('/manage/delete_users', { refuse: 'no_permission' });
+  await confirm(page, 'Remove');
+  await expect(dialog(page).getByRole('alert')).toContainText('The removal failed');
+  await confirm(page, 'Remove');
+  await expect(page.getByRole('heading', { name: `All users (${count - 2})` })).toBeVisible();
+  await expect(row(page, 'Amira')).toHaveCount(0);
+});
+
+test('a deactivated person loses the organisation at once, and is signed out on request', async ({
+  page,
+  otherPage,
+  server,
+}) => {
+  await Promise.all([openUsers(page), signIn(otherPage, mara)]);
+  await expect.poll(() => server.push.isOnline(memberNamed(server, 'Mara').user.id)).toBe(true);
+  await search(page, 'Mara');
+  await choose(page, 'Mara', 'Deactivate user');
+  await confirm(page, 'Deactivate');
+  await expect(row(page, 'Mara')).toContainText('Deactivated');
+  await expect(otherPage.getByRole('dialog')).toContainText('Coast Watch');
+
+  await choose(page, 'Mara', 'Active devices');
+  server.faults.next('/manage/remove_all_devices_by_user', { refuse: 'operation_failed' });
+  await confirm(page, 'Delete all devices');
+  await expect(dialog(page)).toContainText(/Online.*Signing out failed/);
+  await expectAccessible(page);
+  await confirm(page, 'Delete all devices');
+  await expect(dialog(page)).toContainText('No active devices available.');
+});
+
+test("resets a member's second factor with the administrator's own", async ({ page, server }) => {
+  const secret = 'ABCDEFGHIJKLMNOP';
+  await signIn(page, lene);
+  for (const name of ['Lene', 'Amira'])
+    server.state.users.update(memberNamed(server, name).user, {
+      totp: { secret, verified: true, recovery: [] },
+    });
+  await page.goto(`${server.url}/#/company-settings/user`);
+  await page.reload();
+  await choose(page, 'Amira', 'Reset multi-factor authentication');
+  await page.getByLabel('Account password').fill('not this one');
+  await confirm(page, 'Continue');
+  await expect(dialog(page)).toContainText('Invalid account password');
+  await page.getByLabel('Account password').fill(lene.password);
+  await confirm(page, 'Continue');
+  await dialog(page).locator('app-otp-input input').first().pressSequentially(totpCode(secret, unixNow()));
+  await confirm(page, 'Confirm');
+  await expect.poll(() => memberNamed(server, 'Amira').user.totp).toBeNull();
+});
+
+test('switches and creates organisations; nothing chosen in one reaches the next', async ({ page }) => {
+  await openUsers(page);
+  await search(page, 'Amira');
+  const selector = page.getByRole('combobox', { name: 'Organisation' });
+  await selector.fill('coast');
+  await selector.press('Enter');
+  await expect(page.getByRole('heading', { name: 'All users (5)' })).toBeVisible();
+  await expect(page.getByRole('row')).toHaveCount(6);
+
+  await page.getByRole('button', { name: 'Add organisation' }).click();
+  await page.getByLabel('Name of the organisation').fill('Harbour Pilots');
+  await confirm(page, 'Create organisation');
+  await expect(selector).toHaveValue('Harbour Pilots');
+  await expect(page.getByRole('row')).toHaveCount(2);
+
+  await selector.click();
+  await page.getByRole('option', { name: 'Norrvik Grid' }).click();
+  await expect(page.locator('app-company-info')).toContainText(/Norrvik Grid.*Members.*ID: 1/);
+  await expectAccessible(page);
+});
+
+test('an address opens neither the administration nor a page without the right', async ({ page, server }) => {
+  const { state } = server;
+  const open = async () => {
+    await page.goto(`${server.url}/#/company-settings/user`);
+    await page.reload();
+  };
+  await signIn(page, mara);
+  await open();
+  await expect(page).toHaveURL(/#\/chats/);
+
+  const membership = membershipOf(state, memberNamed(server, 'Mara').user.id, 1)!;
+  state.memberships.update(membership, {
+    role_ids: [createRole(state, 1, 'Channels', ['admin_list_channels']).id],
+  });
+  await open();
+  await expect(page).toHaveURL(/company-settings\/info/);
+  await expect(page.getByRole('link', { name: 'Users', exact: true })).toBeDisabled();
+});
