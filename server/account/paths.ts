@@ -9,14 +9,14 @@ import { deletePicture, storePicture } from '../pictures/pictures';
 import { requireDomain } from '../people/access';
 import { announcePresence } from '../people/presence';
 import { unixNow } from '../kernel/clock';
-import { currentMemberships, type UserRecord, type UserSettingsRecord } from '../people/tables';
+import { companiesOf, isAllowedBySome, type UserRecord, type UserSettingsRecord } from '../people/tables';
 import { deviceView, ownView } from '../people/views';
-import { endSession } from '../auth/paths';
+import { endSession } from '../auth/sign-in';
 
 path('/account/settings', {}, ({ user }) => ({ settings: user.settings }));
 
 path('/account/change_status', { status: shortText }, (call, { status: name }) => {
-  const suggested = companiesOf(call).flatMap(({ statuses }) => statuses);
+  const suggested = companiesOf(call.state, call.user.id).flatMap(({ statuses }) => statuses);
   const status = suggested.find((candidate) => candidate.name === name) ?? {
     id: 0,
     name,
@@ -28,11 +28,11 @@ path('/account/change_status', { status: shortText }, (call, { status: name }) =
 
 path('/account/change_email', { email: text }, (call, { email }) => {
   const address = email.trim().toLowerCase();
-  if (companiesOf(call).some(({ settings }) => !settings['may_change_email'])) {
+  if (companiesOf(call.state, call.user.id).some(({ settings }) => !settings['may_change_email'])) {
     refuse('no_permission', 'Your organisation does not let you change your address');
   }
   if (!/^[^\s@]+@[^\s@]+$/.test(address)) refuse('invalid_email', 'This is not an e-mail address');
-  for (const company of companiesOf(call)) requireDomain(company, address);
+  for (const company of companiesOf(call.state, call.user.id)) requireDomain(company, address);
   const owner = call.state.usersByEmail.first(address);
   if (owner && owner.id !== call.user.id)
     refuse('email_address_in_use', 'This address belongs to another account');
@@ -43,7 +43,7 @@ path('/account/change_email', { email: text }, (call, { email }) => {
 });
 
 path('/account/change_password', { new_password: text, old_password: text }, async (call, form) => {
-  const companies = companiesOf(call);
+  const companies = companiesOf(call.state, call.user.id);
   if (companies.some(({ settings }) => !settings['may_change_password'])) {
     refuse('no_permission', 'Your organisation does not let you change your password');
   }
@@ -67,7 +67,7 @@ for (const [name, setting] of Object.entries(SWITCHES)) {
 }
 
 path('/account/toggle_device_notifications', { status: boolean }, (call, { status }) => {
-  if (!status && companiesOf(call).some(({ settings }) => settings['force_device_notifications']))
+  if (!status && companiesOf(call.state, call.user.id).some(({ settings }) => settings['force_device_notifications']))
     refuse('no_permission', 'Your organisation requires these notifications');
   return changeSettings(call, { device_notifications: status });
 });
@@ -124,6 +124,8 @@ path(
   '/account/deactivate_device',
   { device_to_remove: text },
   ({ state, push, user }, { device_to_remove }) => {
+    if (!isAllowedBySome(state, user.id, 'device_login_management'))
+      refuse('no_permission', 'Your organisation does not let you manage your devices');
     const device = state.devicesByUser.get(user.id).find(({ device_id }) => device_id === device_to_remove);
     endSession(state, push, device ?? refuse('device_not_found', 'There is no such device'));
     return { success: true };
@@ -132,7 +134,7 @@ path(
 
 path('/account/delete', {}, (call) => {
   const { state, push, user } = call;
-  const companies = companiesOf(call);
+  const companies = companiesOf(call.state, call.user.id);
   if (companies.some(({ settings }) => !settings['self_deletion'])) {
     refuse('no_permission', 'Your organisation does not let you delete your account');
   }
@@ -148,9 +150,6 @@ path('/account/delete', {}, (call) => {
   state.users.update(user, { deleted: unixNow(), image: '', status: null, totp: null });
   return { success: true };
 });
-
-const companiesOf = ({ state, user }: Call) =>
-  currentMemberships(state, user.id).map(({ company_id }) => state.companies.get(company_id)!);
 
 function changeSettings(call: Call, changes: Partial<UserSettingsRecord>): { success: true } {
   const settings = { ...call.user.settings, ...changes };

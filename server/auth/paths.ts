@@ -1,12 +1,10 @@
 import { boolean, optional, shortText, text } from '../kernel/fields';
 import { openPath, path } from '../kernel/path';
-import type { Push } from '../kernel/push';
 import { Refusal, refuse } from '../kernel/refusal';
-import { removeMxDevices } from '../device-keys/devices';
-import { admitDevice, checkAccess, checkPassword, checkSecondFactor } from './sign-in';
+import { admitDevice, checkAccess, checkPassword, checkSecondFactor, endSession } from './sign-in';
 import { beginSignOn } from './single-sign-on';
 import { unixNow } from '../kernel/clock';
-import { type DeviceRecord, type UserRecord } from '../people/tables';
+import { type UserRecord } from '../people/tables';
 import type { State } from '../kernel/state';
 
 const METHODS = ['regular', 'email', 'device', 'qrcode', 'oauth'];
@@ -88,15 +86,6 @@ path('/auth/logout', {}, ({ state, push, user, device }) => {
   for (const one of ended) endSession(state, push, one);
   return { success: true };
 });
-
-/** Ends a device's session; a client that still runs there learns it with its next call. */
-export function endSession(state: State, push: Push, device: Readonly<DeviceRecord>): void {
-  push.forget(device.device_id);
-  removeMxDevices({ state, push }, device.user_id, device.device_id);
-  if (state.keyLocks.get(device.user_id)?.device_id === device.device_id)
-    state.keyLocks.delete(device.user_id);
-  state.devices.delete(device.id);
-}
 
 interface SignInForm {
   email: string;

@@ -5,9 +5,11 @@ import { deviceView, ownView, type Viewer } from '../people/views';
 import { randomToken } from '../people/create';
 import { unixNow } from '../kernel/clock';
 import { hashOf } from '../kernel/session';
-import { currentMemberships, permissionsOf, type DeviceRecord, type UserRecord } from '../people/tables';
+import { companiesOf, currentMemberships, permissionsOf, type DeviceRecord, type UserRecord } from '../people/tables';
 import type { State } from '../kernel/state';
 import { isTotpCode } from './totp';
+import type { Push } from '../kernel/push';
+import { removeMxDevices } from '../device-keys/devices';
 
 const MAX_FAILURES = 10;
 const LOCKED_SECONDS = 300;
@@ -111,9 +113,29 @@ export function admitDevice(call: Viewer, user: Readonly<UserRecord>, newDevice:
   const { state, push } = call;
   push.forget(newDevice.device_id);
   const { clientKey, device } = openSession(state, user, newDevice);
+  endSurplusSessions(call, device);
   addNotification(state, user.id, 'new_device', device.id);
   push.notifyOtherDevices({ user, device }, 'new_login', deviceView(call, device));
   return { client_key: clientKey, userinfo: ownView(call, user) };
+}
+
+/** An organisation may limit how many devices are active at once; those unused for longest make room. */
+function endSurplusSessions({ state, push }: Viewer, newest: Readonly<DeviceRecord>): void {
+  const limits = companiesOf(state, newest.user_id).map(({ settings }) => Number(settings['client_count']) || Infinity);
+  const others = state.devicesByUser
+    .get(newest.user_id)
+    .filter(({ id }) => id !== newest.id)
+    .sort((a, b) => b.last_request - a.last_request || b.id - a.id);
+  for (const device of others.slice(Math.min(...limits) - 1)) endSession(state, push, device);
+}
+
+/** Ends a device's session; a client that still runs there learns it with its next call. */
+export function endSession(state: State, push: Push, device: Readonly<DeviceRecord>): void {
+  push.forget(device.device_id);
+  removeMxDevices({ state, push }, device.user_id, device.device_id);
+  if (state.keyLocks.get(device.user_id)?.device_id === device.device_id)
+    state.keyLocks.delete(device.user_id);
+  state.devices.delete(device.id);
 }
 
 /** Opens a session for a device. The client key leaves the server once and is kept only as a hash. */

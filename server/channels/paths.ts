@@ -1,4 +1,4 @@
-import { compareSync, hashSync } from 'bcryptjs';
+import { compareSync } from 'bcryptjs';
 import {
   boolean,
   integer,
@@ -18,12 +18,11 @@ import { path, type Call } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
 import { requirePermission } from '../people/access';
 import { maySeeChannel, requireChannel, requireChannelMember, requireManager } from '../chats/access';
-import { tellChannel, tellChannelModified } from '../chats/events';
+import { tellChannel } from '../chats/events';
 import { admit, dismiss, putMember } from '../chats/membership';
 import { messagesOf } from '../chats/messages';
 import { channelView } from '../chats/views';
 import { matchesSearch, page, sortByKeys } from '../kernel/listing';
-import { deletePicture, storePicture } from '../pictures/pictures';
 import { memberOf, membersOf, placeOfChat, type ChannelRecord } from '../chats/tables';
 import { checkChatKey } from '../keys/tables';
 import { addNotification } from '../notifications/tables';
@@ -31,6 +30,8 @@ import { unixNow } from '../kernel/clock';
 import { membershipOf } from '../people/tables';
 import { sortKeys } from '../chats/conversations.paths';
 import { deleteChannel } from './delete-channel';
+import { editChannel, readPassword, readTtl, requireFreeName, setChannelImage } from './changes';
+import { hasStorageTime } from '../chats/storage-times';
 
 const BY_HAND = ['public', 'closed', 'password', 'encrypted'] as const;
 const WEEK = 7 * 24 * 3600;
@@ -62,7 +63,7 @@ path(
     });
     const shown = page(sorted, offset, limit).map(({ channel }) => channel);
     // Expired messages go first: a badge must not count them.
-    for (const channel of shown) if (channel.message_ttl) messagesOf(call.state, channel);
+    for (const channel of shown) if (hasStorageTime(call.state, channel)) messagesOf(call.state, channel);
     return { channels: shown.map((channel) => channelView(call, channel)) };
   },
 );
@@ -211,35 +212,6 @@ const readCryptoProperties = (sent: Record<string, unknown> | null | undefined) 
   return { ...properties, encryptionMethod: encryptionType };
 };
 
-function requireFreeName(
-  call: Call,
-  companyId: number,
-  wanted: string,
-  own?: Readonly<ChannelRecord>,
-): string {
-  const name = wanted.trim();
-  if (!name) refuse('invalid_parameters', 'The channel needs a name');
-  const isTaken = channelsOf(call, companyId).some(
-    (channel) => channel !== own && channel.name.toLocaleLowerCase() === name.toLocaleLowerCase(),
-  );
-  return isTaken ? refuse('channel_exists', 'There is a channel of this name already') : name;
-}
-
-function readPassword(form: { password?: string; password_repeat?: string }): string {
-  if (!form.password || form.password !== form.password_repeat) {
-    refuse('invalid_value', 'The two passwords must be the same');
-  }
-  return hashSync(form.password!, 8);
-}
-
-function readTtl({ state }: Call, companyId: number, ttl: number | undefined): number {
-  if (!ttl) return 0;
-  const { settings } = state.companies.get(companyId)!;
-  const longest = Number(settings['ttl_server_content']) || Infinity;
-  const isAllowed = settings['channel_message_ttl_enabled'] && ttl > 0 && ttl <= longest;
-  return isAllowed ? ttl : refuse('invalid_value', 'Messages cannot be deleted after this time here');
-}
-
 path(
   '/channels/edit',
   {
@@ -261,7 +233,7 @@ path(
   (call, form) => {
     const { chat } = requireManager(call, form.channel_id);
     const { channel_name, password, message_ttl, mx_room_identifier } = form;
-    return edit(call, chat, {
+    return editChannel(call, chat, {
       name:
         channel_name === undefined ? undefined : requireFreeName(call, chat.company_id, channel_name, chat),
       description: form.description,
@@ -278,51 +250,35 @@ path(
   },
 );
 
-/** Changes what is given and differs; members learn each property by itself, a password never. */
-function edit(call: Call, channel: Readonly<ChannelRecord>, changes: Partial<ChannelRecord>) {
-  const changed = Object.entries(changes).filter(
-    ([name, value]) => value !== undefined && value !== channel[name as keyof ChannelRecord],
-  );
-  if (channel.group_id && changed.some(([name]) => name === 'name' || name === 'description'))
-    refuse('channel_is_group_based', 'Name and description are those of the contact group');
-  call.state.channels.update(channel, Object.fromEntries(changed));
-  for (const [name] of changed) if (name !== 'password') tellChannelModified(call, channel, name);
-  return { channel: channelView(call, channel) };
-}
-
 path(
   '/channels/rename',
   { channel_id: integer, channel_name: shortText },
   (call, { channel_id, channel_name }) => {
     const { chat } = requireManager(call, channel_id);
-    return edit(call, chat, { name: requireFreeName(call, chat.company_id, channel_name, chat) });
+    return editChannel(call, chat, { name: requireFreeName(call, chat.company_id, channel_name, chat) });
   },
 );
 
 path('/channels/editDescription', { channel_id: integer, description: text }, (call, form) =>
-  edit(call, requireManager(call, form.channel_id).chat, { description: form.description }),
+  editChannel(call, requireManager(call, form.channel_id).chat, { description: form.description }),
 );
 
 path('/channels/editPassword', { password: text, channel_id: integer }, (call, { password, channel_id }) => {
   const { chat } = requireManager(call, channel_id);
   if (chat.type !== 'password') refuse('invalid_value', 'This channel has no password');
-  edit(call, chat, { password: readPassword({ password, password_repeat: password }) });
+  editChannel(call, chat, { password: readPassword({ password, password_repeat: password }) });
   return { success: true };
 });
 
 path(
   '/channels/changePermissions',
   { channel_id: integer, writable: oneOf('all', 'selected') },
-  (call, form) => edit(call, requireManager(call, form.channel_id).chat, { writable: form.writable }),
+  (call, form) => editChannel(call, requireManager(call, form.channel_id).chat, { writable: form.writable }),
 );
 
-path('/channels/setImage', { channel_id: integer, imgBase64: picture }, (call, { channel_id, imgBase64 }) => {
-  const { chat } = requireManager(call, channel_id);
-  const former = chat.image;
-  const answer = edit(call, chat, { image: imgBase64 && storePicture(call.state, imgBase64) });
-  deletePicture(call.state, former);
-  return answer;
-});
+path('/channels/setImage', { channel_id: integer, imgBase64: picture }, (call, { channel_id, imgBase64 }) =>
+  setChannelImage(call, requireManager(call, channel_id).chat, imgBase64),
+);
 
 path('/channels/delete', { channel_id: integer }, (call, { channel_id }) => {
   const { chat } = requireManager(call, channel_id);

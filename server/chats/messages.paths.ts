@@ -47,7 +47,7 @@ import {
   type MessageRecord,
 } from './tables';
 import { unixNow } from '../kernel/clock';
-import { currentMemberships } from '../people/tables';
+import { companiesOf, currentMemberships } from '../people/tables';
 import { userView } from '../people/views';
 
 const MAX_INFOS = 100;
@@ -156,6 +156,7 @@ path(
     const file_ids = [...new Set(form.files)];
     if (file_ids.length > MAX_ATTACHED) refuse('limit_reached', `At most ${MAX_ATTACHED} files in a message`);
     if (!file_ids.every((id) => mayReadFile(call, id))) refuse('no_permission', 'You have no such file');
+    if (own.chat.encrypted) requireEncryptedFiles(call, file_ids);
     const answered = state.messages.get(form.reply_to);
     if (form.reply_to && !(answered && mayRead(state, answered.chat, user.id))) {
       refuse('invalid_value', 'The answered message does not exist');
@@ -187,6 +188,16 @@ function requireWriting({ chat, member }: OwnChat): void {
   if (chat.kind === 'channel' && !mayWrite(chat, member)) {
     refuse('no_permission', 'Only chosen members write in this channel');
   }
+}
+
+/** One organisation's ban on unencrypted files of the personal storage binds its members in all encrypted chats. */
+function requireEncryptedFiles({ state, user }: Call, fileIds: number[]): void {
+  const files = fileIds.flatMap((id) => state.files.get(id) ?? []);
+  if (
+    files.some(({ encrypted, space }) => !encrypted && space.startsWith('personal/')) &&
+    companiesOf(state, user.id).some(({ settings }) => !settings['share_unencrypted_files_into_encrypted_chats'])
+  )
+    refuse('no_permission', 'Unencrypted files may not be shared into an encrypted chat');
 }
 
 function requireContent({ text, messagePayload, metainfo, file_ids, location }: NewMessage): void {

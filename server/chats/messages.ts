@@ -17,6 +17,7 @@ import type { State } from '../kernel/state';
 import { readersOf, type OwnChat } from './access';
 import { tellChange, tellMessageChange, tellMessagesChanged, tellUnread } from './events';
 import { messageView, viewerOf } from './views';
+import { expiredAmong } from './storage-times';
 
 type Teller = Pick<Call, 'state' | 'push'>;
 export type NewMessage = Partial<Omit<MessageRecord, 'id' | 'chat' | 'hash'>>;
@@ -203,16 +204,13 @@ function dropTraces(state: State, { id, chat }: Readonly<MessageRecord>): void {
   }
 }
 
-/** The chat's messages, oldest first. Those past the channel's time are deleted for good before anybody sees them. */
+/** The chat's messages, oldest first. Those past their time are deleted for good before anybody sees them. */
 export function messagesOf(state: State, chat: Readonly<ChatRecord>): Readonly<MessageRecord>[] {
   const messages = state.messagesByChat.get(placeOfChat(chat));
-  if (chat.kind === 'conversation' || !chat.message_ttl) return messages;
-  const border = unixNow() - chat.message_ttl;
-  const kept = messages.findIndex(({ time }) => time >= border);
-  const expired = kept === -1 ? messages : messages.slice(0, kept);
+  const expired = expiredAmong(state, chat, messages);
   for (const message of expired) {
     dropTraces(state, message);
     state.messages.delete(message.id);
   }
-  return messages.slice(expired.length);
+  return expired.length ? state.messagesByChat.get(placeOfChat(chat)) : messages;
 }

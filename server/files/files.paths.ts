@@ -17,6 +17,7 @@ import { chatsHolding, tellFile } from './events';
 import { usageOf } from './folders';
 import type { FileRecord } from './tables';
 import { fileView } from './views';
+import { quotaOf } from '../people/tables';
 
 export const spaceType = oneOf('personal', 'channel', 'conversation');
 
@@ -79,7 +80,7 @@ path(
     const space = requireSpace(call, type, type_id);
     requireWritableFolder(call, space, folder_id);
     if (original.encrypted) refuse('invalid_value', 'Nobody could open a copy of an encrypted file');
-    if (usageOf(state, user.id).used + original.size_byte / 1024 > user.quota)
+    if (usageOf(state, user.id).used + original.size_byte / 1024 > quotaOf(state, user.id))
       refuse('quota_exceeded', 'There is not enough free space');
     const copy = state.files.add({
       ...original,
@@ -120,7 +121,7 @@ path(
   { type: optional(spaceType), type_id: optional(integer) },
   (call, { type = 'personal', type_id = call.user.id }) => {
     requireSpace(call, type, type_id);
-    const { quota } = call.user;
+    const quota = quotaOf(call.state, call.user.id);
     const { personal, used } = usageOf(call.state, call.user.id);
     return {
       quota: {

@@ -13,6 +13,7 @@ import { extensionOf, requireFileName, spaceType } from './files.paths';
 import { usageOf } from './folders';
 import { partsOf, type FileRecord, type UploadContextRecord } from './tables';
 import { fileView } from './views';
+import { quotaOf } from '../people/tables';
 
 export const CHUNK_BYTES = 5 * 1024 * 1024;
 /** The last chunk of a CBC encryption grows by up to one block. */
@@ -176,7 +177,7 @@ const isIv = (hex: string | undefined): boolean => /^[\da-f]{32}$/i.test(hex ?? 
 
 function requireRoom(call: Call, { space, folder_id, size_byte }: UploadContextRecord['file']): void {
   requireWritableFolder(call, space, folder_id);
-  if (usageOf(call.state, call.user.id).used + size_byte / 1024 > call.user.quota)
+  if (usageOf(call.state, call.user.id).used + size_byte / 1024 > quotaOf(call.state, call.user.id))
     refuse('quota_exceeded', 'There is not enough free space');
 }
 

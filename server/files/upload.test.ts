@@ -57,7 +57,7 @@ it('forgets an upload that was left for a day, with its chunks', async () => {
 
 it('keeps to the quota, also for uploads that began side by side', async () => {
   for (const { id } of state.files.all()) state.files.delete(id);
-  state.users.update(state.users.get(ada.user.id)!, { quota: 3 });
+  state.companies.update(state.companies.get(1)!, { quota: 3 });
   assert.equal((await begin(4096)).status.short_message, 'quota_exceeded');
   assert.equal((await begin(1, { num_total_chunks: 9 })).status.short_message, 'invalid_value');
   const [one, two] = [(await begin(2048)).payload, (await begin(2048)).payload];

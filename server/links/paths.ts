@@ -3,10 +3,13 @@ import { path } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
 import { readPage } from './page-details';
 import { unixNow } from '../kernel/clock';
+import { isAllowedBySome } from '../people/tables';
 
 const DAY = 24 * 3600;
 
-path('/link/details', { link: text }, async ({ state }, { link }) => {
+path('/link/details', { link: text }, async ({ state, user }, { link }) => {
+  if (!isAllowedBySome(state, user.id, 'link_preview'))
+    refuse('no_permission', 'Your organisation shows no previews of links');
   const known = state.linksByUrl.first(link);
   if (known && known.time > unixNow() - DAY) return { details: known };
   const details = await readPage(link);

@@ -1,3 +1,4 @@
+import { audit } from '../audit/audit';
 import { tellCompanyChanged } from '../company/events';
 import { integer, oneOf, shortText, type Field } from '../kernel/fields';
 import { path } from '../kernel/path';
@@ -81,9 +82,11 @@ path(
     if (key === 'ttl_server_content') requireLongest(company.settings, Number(value));
 
     // The password rules are set one by one, and read as one record.
-    const change = key.startsWith('pw_')
+    const change: CompanyRecord['settings'] = key.startsWith('pw_')
       ? { password_restrictions: { ...(company.settings['password_restrictions'] as object), [key]: value } }
       : { [key]: value };
+    const [changed] = Object.keys(change);
+    audit(call, company_id, 'companysetting', 'set_settings_key', { params: { key }, old: company.settings[changed], new: change[changed] });
     call.state.companies.update(company, { settings: { ...company.settings, ...change } });
     tellCompanyChanged(call, company_id);
     return { success: true };

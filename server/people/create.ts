@@ -42,7 +42,6 @@ export function createUser(
     deactivated: null,
     deleted: null,
     last_login: null,
-    quota: 1024000,
     server_admin: false,
     allows_voip_calls: true,
     settings: structuredClone(defaultUserSettings),

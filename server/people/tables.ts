@@ -27,8 +27,6 @@ export interface UserRecord {
   deactivated: number | null;
   deleted: number | null;
   last_login: number | null;
-  /** Kilobytes. */
-  quota: number;
   server_admin: boolean;
   allows_voip_calls: boolean;
   settings: UserSettingsRecord;
@@ -77,7 +75,7 @@ export interface CompanyRecord {
   domains: string[];
   created: number;
   deleted: number | null;
-  /** Kilobytes. */
+  /** Storage of each member, in kilobytes. */
   quota: number;
   max_users: number | null;
   online_payment: boolean;
@@ -85,6 +83,7 @@ export interface CompanyRecord {
   provider: string;
   manager_id: number;
   features: string[];
+  market?: { market: string; market_other: string };
   marketplace_modules: string[];
   maps: Record<string, unknown>[];
   /** Everything that "/company/settings" answers besides the statuses. */
@@ -223,6 +222,17 @@ export function currentMemberships(state: State, userId: number): Readonly<Membe
         (membership_expiry === null || membership_expiry > now),
     );
 }
+
+export const companiesOf = (state: State, userId: number): Readonly<CompanyRecord>[] =>
+  currentMemberships(state, userId).map(({ company_id }) => state.companies.get(company_id)!);
+
+/** Whether one of the user's organisations has this setting switched on. */
+export const isAllowedBySome = (state: State, userId: number, setting: string): boolean =>
+  companiesOf(state, userId).some(({ settings }) => settings[setting]);
+
+/** Kilobytes: the most that one of the user's organisations grants. */
+export const quotaOf = (state: State, userId: number): number =>
+  Math.max(0, ...companiesOf(state, userId).map(({ quota }) => quota));
 
 /** The roles that an organisation can give: its own, and the global ones of its manager's other organisations. */
 export function availableRoles(state: State, companyId: number): Readonly<RoleRecord>[] {

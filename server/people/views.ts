@@ -5,6 +5,7 @@ import { toolsOfUser } from '../marketplace/access';
 import {
   currentMemberships,
   permissionsOf,
+  quotaOf,
   type CompanyRecord,
   type DeviceRecord,
   type MembershipRecord,
@@ -59,7 +60,7 @@ function accountView(
   return {
     registered_at: user.registered_at,
     email_validated: user.email_validated,
-    quota: user.quota,
+    quota: quotaOf(state, user.id),
     admin: user.server_admin,
     read_only: membership?.read_only ?? false,
     manager: membership?.manager ?? false,
@@ -110,7 +111,8 @@ export const isSeenOnline = ({ push }: Viewer, user: Readonly<UserRecord>): bool
 /** An organisation as its member sees it, with what they may do there. */
 export function companyView(viewer: Viewer, company: Readonly<CompanyRecord>, userId: number) {
   const { state } = viewer;
-  const { settings: _settings, statuses: _statuses, user_attributes: _attributes, ...record } = company;
+  const { settings: _settings, statuses: _statuses, user_attributes: _attributes, ...rest } = company;
+  const { market: _market, ...record } = rest;
   const members = state.membershipsByCompany.get(company.id);
   const membership = members.find(({ user_id }) => user_id === userId);
   return {

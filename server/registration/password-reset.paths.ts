@@ -7,7 +7,7 @@ import { hashOf } from '../kernel/session';
 import type { State } from '../kernel/state';
 import { sendMail } from '../mails/send-mail';
 import { randomToken } from '../people/create';
-import { currentMemberships, type CompanyRecord, type UserRecord } from '../people/tables';
+import { companiesOf, type UserRecord } from '../people/tables';
 
 type User = Readonly<UserRecord>;
 
@@ -69,7 +69,7 @@ function requireOwner(state: State, token: string): User {
 }
 
 function requireMayChange(state: State, user: User): void {
-  if (companiesOf(state, user).some(({ settings }) => !settings['may_change_password']))
+  if (companiesOf(state, user.id).some(({ settings }) => !settings['may_change_password']))
     refuse('no_permission', 'Your organisation does not let you change your password');
 }
 
@@ -77,5 +77,3 @@ const isOpen = (user: User | undefined): user is User => !!user?.active && !user
 
 const loginHashOf = ({ email, password }: User): string => hashOf(`${email} ${password}`);
 
-const companiesOf = (state: State, user: User): Readonly<CompanyRecord>[] =>
-  currentMemberships(state, user.id).map(({ company_id }) => state.companies.get(company_id)!);

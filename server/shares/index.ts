@@ -1,4 +1,5 @@
 import type { Domain } from '../kernel/domain';
+import { addDemoLink } from './demo';
 import { answerPublicLink, PUBLIC_PATH } from './public-link';
 import { shareTables } from './tables';
 import './paths';
@@ -9,6 +10,7 @@ declare module '../kernel/state' {
 
 export const domain: Domain = {
   tables: shareTables,
+  demo: addDemoLink,
   routes: [
     { method: 'GET', path: PUBLIC_PATH, answer: answerPublicLink },
     { method: 'POST', path: PUBLIC_PATH, answer: answerPublicLink },

@@ -69,7 +69,7 @@ const findLink = ({ state }: Call, item: SharedItem) => state.shareLinksByItem.f
 const requireLink = (call: Call, form: ItemForm): Readonly<ShareLinkRecord> =>
   findLink(call, requireOwnItem(call, form)) ?? refuse('invalid_value', 'This item has no link');
 
-function linkView(call: Call, { password_hash, created_by, ...link }: Readonly<ShareLinkRecord>) {
+export function linkView(call: Call, { password_hash, created_by, ...link }: Readonly<ShareLinkRecord>) {
   const creator = call.state.users.get(created_by);
   return {
     ...link,

@@ -31,6 +31,7 @@ import {
   defer,
   delay,
   first,
+  merge,
   repeat,
   skip,
   switchMap,
@@ -85,7 +86,8 @@ export class LiveUpdatesService {
     const { objectChanges, channelChanges } = this;
     this.connection.reconnect$.subscribe(() => this.onRefresh());
     objectChanges.settingsChanged$.subscribe(() => this.loadSettings());
-    objectChanges.userInfo$.subscribe(() => this.userInfoChanged());
+    // The user's record also carries settings of their organisation, such as whether links get previews.
+    merge(objectChanges.userInfo$, objectChanges.companyMembershipChanged$, this.connection.reconnect$).subscribe(() => this.userInfoChanged());
     objectChanges.chat$.subscribe((notice) => this.chatChanged(notice));
     objectChanges.chatCreated$.subscribe(({ chat }) => this.fetchChat(chat));
     objectChanges.conversationArchived$.subscribe(({ chat }) => this.conversationArchived(chat));
