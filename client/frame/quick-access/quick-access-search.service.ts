@@ -11,7 +11,7 @@ import { toUser, type UserRecord } from '@messaging/cache/cache-records';
 import { CacheService } from '@messaging/cache/cache.service';
 import { Store } from '@ngrx/store';
 import { TranslateService } from '@ngx-translate/core';
-import { fuzzySearch, prepare, type Target } from './fuzzy-search';
+import { fuzzySearch, prepare, type Target } from '@base/text/fuzzy-search';
 import { adminViews, hasRoute, userViews, type View } from './views';
 
 const MAX_CHAT_RESULTS = 4;

@@ -37,3 +37,17 @@ function costOf(text: string, needle: string, letters: readonly string[]): numbe
   else if (text.includes(needle)) rank = text.includes(` ${needle}`) || text.includes(`-${needle}`) ? 1 : 2;
   return rank + text.length / 10_000;
 }
+
+/**
+ * For whole sentences, which hold the letters of nearly any term in order. From 0 to 1: how well the text's words match
+ * the worst placed word of the term. A word that is there scores 1, one with letters left out scores less.
+ */
+export function wordScore(term: string, { text }: Target<unknown>): number {
+  const words = text.split(/[^\p{L}\p{N}]+/u);
+  const scoreOf = (needle: string) => {
+    if (text.includes(needle)) return 1;
+    const similar = words.filter((word) => costOf(word, needle, [...needle]) < Infinity);
+    return Math.max(0, ...similar.map((word) => (needle.length / word.length) ** 2));
+  };
+  return Math.min(...normalise(term).split(/\s+/).map(scoreOf));
+}

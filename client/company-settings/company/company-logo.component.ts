@@ -1,0 +1,79 @@
+import { ChangeDetectionStrategy, Component, input, output, signal } from '@angular/core';
+import { ButtonEnum } from '@kit/button/button-styles';
+import { ButtonComponent } from '@kit/button/button.component';
+import { ImagePickerComponent } from '@kit/file-input/image-picker.component';
+import { IconBaseEnum } from '@kit/icon/icon-table';
+import { IconComponent } from '@kit/icon/icon.component';
+import { TranslatePipe } from '@ngx-translate/core';
+
+/** Shows a logo and lets a new one be chosen and cropped. */
+@Component({
+  selector: 'app-company-logo',
+  imports: [ButtonComponent, IconComponent, ImagePickerComponent, TranslatePipe],
+  template: `
+    @let label = 'dashboard.companySettings.company.logo.change' | translate;
+    <button type="button" [title]="label" [attr.aria-label]="label" [disabled]="disabled()" (click)="chooser.click()">
+      @if (logoUrl()) {
+        <img alt="" [src]="logoUrl()" />
+      } @else {
+        <app-icon [icon]="icon" />
+      }
+    </button>
+    <app-button
+      text="dashboard.companySettings.company.logo.reset"
+      [buttonType]="look"
+      [disabled]="disabled()"
+      (clicked)="chosen.emit(false)"
+    />
+    <input #chooser hidden type="file" accept="image/png,image/x-png,image/jpeg" (change)="choice.set(chooser.value ? $event : null)" />
+    @if (choice(); as event) {
+      @defer (on immediate) {
+        <app-image-picker
+          [imageChangedEvent]="event"
+          (onImageCropped)="chosen.emit($event)"
+          (close)="choice.set(null); chooser.value = ''"
+        />
+      }
+    }
+  `,
+  styles: `
+    :host {
+      display: flex;
+      align-items: center;
+      gap: var(--space-4);
+    }
+
+    button {
+      display: grid;
+      place-items: center;
+      width: 80px;
+      height: 80px;
+      padding: 0;
+      border: 0;
+      border-radius: var(--radius-l);
+      background: var(--chosen);
+      overflow: hidden;
+    }
+
+    button:enabled {
+      cursor: pointer;
+    }
+
+    img {
+      width: 80px;
+      height: 80px;
+      object-fit: cover;
+    }
+  `,
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class CompanyLogoComponent {
+  readonly logoUrl = input.required<string>();
+  readonly disabled = input(false);
+  /** A picture as a data address, or false for the usual logo. */
+  readonly chosen = output<string | false>();
+
+  protected readonly icon = IconBaseEnum.Company;
+  protected readonly look = ButtonEnum.TextButton;
+  protected readonly choice = signal<Event | null>(null);
+}

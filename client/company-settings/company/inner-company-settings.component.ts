@@ -1,0 +1,162 @@
+import { ChangeDetectionStrategy, Component, computed, inject, signal } from '@angular/core';
+import { FormsModule } from '@angular/forms';
+import { CompanyMarket } from '@api/company/company-records';
+import { CompanyService } from '@api/company/company.service';
+import { ManageService } from '@api/manage/manage.service';
+import { GlobalDialogMessageService, GlobalErrorKey } from '@core/dialogs/global-dialog-message.service';
+import { Company } from '@core/models/company/company';
+import { CompanyFeaturesEnum } from '@core/models/company/company-features';
+import { ApiError } from '@core/request/api-error';
+import { TolvarinService } from '@core/session/tolvarin.service';
+import { ButtonEnum } from '@kit/button/button-styles';
+import { ButtonComponent } from '@kit/button/button.component';
+import { CheckboxComponent } from '@kit/controls/checkbox.component';
+import { LabelInputComponent } from '@kit/controls/label-input.component';
+import { RadioButtonComponent } from '@kit/controls/radio-button.component';
+import { IconBaseEnum } from '@kit/icon/icon-table';
+import { loadedList } from '@kit/lists/loaded-list';
+import { injectDialogs } from '@kit/modal/dialogs';
+import { CardComponent } from '@kit/panels/card.component';
+import { LoadFailedComponent } from '@kit/panels/load-failed.component';
+import { SelectBoxComponent } from '@kit/selection/select-box.component';
+import { SettingNoticeComponent } from '@kit/settings/setting-notice.component';
+import { SettingsPageComponent } from '@kit/settings/settings-page.component';
+import { SpinnerComponent } from '@kit/spinner/spinner.component';
+import { TranslatePipe } from '@ngx-translate/core';
+import { firstValueFrom, type Observable } from 'rxjs';
+import { CompanySettingsService } from '../company-settings.service';
+import { type CompanyField, CompanyForm } from './company-form';
+import { CompanyLogoComponent } from './company-logo.component';
+
+const { ExportUsers, ManagedChannels, Marketplace } = CompanyFeaturesEnum;
+
+const SAVE_ERRORS: Record<string, GlobalErrorKey | undefined> = {
+  invalid_request: GlobalErrorKey.DomainBelongsToAnotherOrg,
+  invalid_domains: GlobalErrorKey.InvalidDomainEntries,
+  invalid_value: GlobalErrorKey.InvalidValue,
+  no_permission: GlobalErrorKey.NoPermission,
+};
+
+/** The organisation's master data: logo, name, market, storage, features, user limit and domains. */
+@Component({
+  selector: 'app-inner-company-settings',
+  imports: [ButtonComponent, CardComponent, CheckboxComponent, CompanyLogoComponent, FormsModule, LabelInputComponent, LoadFailedComponent, RadioButtonComponent, SelectBoxComponent, SettingNoticeComponent, SettingsPageComponent, SpinnerComponent, TranslatePipe],
+  templateUrl: './inner-company-settings.component.html',
+  styleUrl: '../cards.css',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+  host: { style: 'display: contents' },
+})
+export class InnerCompanySettingsComponent {
+  private readonly administration = inject(CompanySettingsService);
+  private readonly companyApi = inject(CompanyService);
+  private readonly manage = inject(ManageService);
+  private readonly session = inject(TolvarinService);
+  private readonly messages = inject(GlobalDialogMessageService);
+  private readonly dialogs = injectDialogs();
+  private readonly companyId = this.administration.companyId();
+  protected readonly rights = this.administration.permissions;
+
+  protected readonly icon = IconBaseEnum.Company;
+  protected readonly looks = ButtonEnum;
+  protected readonly companyFeatures = [ExportUsers, ManagedChannels, Marketplace];
+  protected readonly markets = Object.entries(CompanyMarket).map(([value, text]) => ({ value, text }));
+  protected readonly form = new CompanyForm();
+  protected readonly hasFailed = signal(false);
+  protected readonly hasMarketFailed = signal(false);
+  protected readonly isBusy = signal(false);
+  /** The values that were last saved: the notice stands until they change. */
+  protected readonly savedValues = signal<object | null>(null);
+
+  private readonly mayListModules = computed(
+    () => this.rights().adminMarketplaceAccess && this.rights().adminAddOrganisations && this.form.values().features.includes(Marketplace),
+  );
+  protected readonly modules = loadedList(() =>
+    this.mayListModules() ? this.manage.listMarketplaceModules(this.companyId, this.session.userLanguage) : null,
+  );
+
+  constructor() {
+    void this.load();
+  }
+
+  /** True if the organisation came. */
+  protected async load(): Promise<boolean> {
+    this.hasFailed.set(false);
+    const [company] = await Promise.all([firstValueFrom(this.companyApi.info(this.companyId)), this.loadMarket()]);
+    if (company instanceof ApiError) this.hasFailed.set(true);
+    else this.form.company.set(company);
+    return !this.hasFailed();
+  }
+
+  protected async loadMarket(): Promise<void> {
+    if (!this.rights().adminEditCompanyMarket) return;
+    const market = await firstValueFrom(this.companyApi.getCompanyMarket(this.companyId));
+    this.hasMarketFailed.set(market instanceof ApiError);
+    if (!(market instanceof ApiError)) this.form.storedMarket.set(market);
+  }
+
+  protected async saveSettings(): Promise<void> {
+    if (this.isBusy()) return;
+    const { form, companyApi, companyId } = this;
+    const [sent, features, market] = [form.values(), form.changedFeatures(), form.changedMarket()];
+    const accepted: CompanyField[] = [];
+    const send = async (call$: Observable<unknown>, ...fields: CompanyField[]) => {
+      const answer = await firstValueFrom(call$);
+      if (answer instanceof ApiError) this.showRefusal(answer);
+      else accepted.push(...fields);
+      return !(answer instanceof ApiError);
+    };
+    this.isBusy.set(true);
+    this.savedValues.set(null);
+    const changes = { ...form.masterData(), managerId: this.session.userInfo.id };
+    const results = await Promise.all([
+      send(companyApi.edit(companyId, changes), 'name', 'quota', 'hasLimit', 'limit', 'domain'),
+      !features || send(companyApi.assignCompanyFeatures(companyId, features), 'features'),
+      !market || send(companyApi.setCompanyMarket(companyId, market.market, market.marketOther), 'market', 'marketOther'),
+    ]);
+    if (accepted.length && (await this.load())) {
+      form.settle(sent, accepted);
+      this.administration.updateCompany(form.company());
+      if (features) this.modules.reload();
+    }
+    if (results.every(Boolean)) this.savedValues.set(form.values());
+    this.isBusy.set(false);
+  }
+
+  /** A picture as a data address, or false for the usual logo. */
+  protected async changeLogo(logo: string | false): Promise<void> {
+    this.isBusy.set(true);
+    const logoUrl = await firstValueFrom(this.companyApi.changeLogo(this.companyId, logo));
+    this.isBusy.set(false);
+    if (logoUrl instanceof ApiError) return this.showRefusal(logoUrl);
+    this.form.company.update((company) => Object.assign(new Company(), company, { logoUrl }));
+    this.administration.updateCompany(this.form.company());
+  }
+
+  protected async deleteCompany(): Promise<void> {
+    await this.dialogs.confirm({
+      title: 'dashboard.companySettings.company.delete.modal.title',
+      message: 'dashboard.companySettings.company.delete.modal.description',
+      parameters: { name: this.form.company().name },
+      confirm: 'dashboard.companySettings.company.delete.modal.delete',
+      danger: true,
+      action: async () => {
+        this.afterDeletion(await firstValueFrom(this.companyApi.deleteCompany(this.companyId)));
+        return true;
+      },
+    });
+  }
+
+  private afterDeletion(answer: true | ApiError): void {
+    if (answer instanceof ApiError) {
+      const isProtected = answer.shortMessage === 'invalid_request';
+      return this.messages.showError(isProtected ? GlobalErrorKey.NotDeletableCompany : GlobalErrorKey.CompanyDeletionFailed);
+    }
+    this.administration.removeLoadedCompany(this.companyId);
+    if (this.administration.companyId() === this.companyId) void this.administration.setSelectedCompany(null);
+  }
+
+  private showRefusal({ shortMessage: error }: ApiError): void {
+    const key = error ? (SAVE_ERRORS[error] ?? GlobalErrorKey.GeneralRequestError) : GlobalErrorKey.TimeoutError;
+    this.messages.showError(key, { error: error ?? '' });
+  }
+}

@@ -1,0 +1,114 @@
+import { ChangeDetectionStrategy, Component, computed, inject, signal } from '@angular/core';
+import { CompanyService } from '@api/company/company.service';
+import { prepare, wordScore } from '@base/text/fuzzy-search';
+import { ApiError } from '@core/request/api-error';
+import { ButtonEnum } from '@kit/button/button-styles';
+import { ButtonComponent } from '@kit/button/button.component';
+import { SearchInputComponent } from '@kit/controls/search-input.component';
+import { IconBaseEnum } from '@kit/icon/icon-table';
+import { LoadFailedComponent } from '@kit/panels/load-failed.component';
+import { SettingNoticeComponent } from '@kit/settings/setting-notice.component';
+import { SettingsPageComponent } from '@kit/settings/settings-page.component';
+import { SpinnerComponent } from '@kit/spinner/spinner.component';
+import { TranslatePipe, TranslateService } from '@ngx-translate/core';
+import { firstValueFrom } from 'rxjs';
+import { CompanySettingsService } from '../company-settings.service';
+import { SettingCardComponent } from './setting-card.component';
+import { settingCards } from './setting-cards';
+import { SettingsForm } from './settings-form';
+
+const LEAST_SCORE = 0.3;
+
+/** The switches and choices that hold for the whole organisation. */
+@Component({
+  selector: 'app-settings-settings',
+  imports: [ButtonComponent, LoadFailedComponent, SearchInputComponent, SettingCardComponent, SettingNoticeComponent, SettingsPageComponent, SpinnerComponent, TranslatePipe],
+  template: `
+    <app-settings-page title="dashboard.companySettings.settings.title" [icon]="icon">
+      <app-search-input
+        [placeholder]="'dashboard.companySettings.settings.search' | translate"
+        [focus]="true"
+        (searchTermChange)="term.set($event)"
+      />
+      @if (form(); as form) {
+        @for (card of shownCards(); track card.id) {
+          <app-setting-card [card]="card" [form]="form" [mayEdit]="mayEdit()" />
+        }
+      } @else if (hasFailed()) {
+        <app-load-failed (retry)="load()" />
+      } @else {
+        <app-spinner />
+      }
+      <ng-container footer>
+        @if (form()?.lacksChannelDays()) {
+          <app-setting-notice errorText="dashboard.companySettings.settings.lacksChannelDays" [success]="false" />
+        } @else {
+          <app-setting-notice
+            successText="dashboard.companySettings.settings.saved"
+            errorText="dashboard.companySettings.settings.refused"
+            [success]="outcome()"
+          />
+        }
+        <app-button
+          text="dashboard.companySettings.settings.save"
+          [buttonType]="look"
+          [disabled]="!maySave()"
+          [loading]="isSaving()"
+          (clicked)="saveSettings()"
+        />
+      </ng-container>
+    </app-settings-page>
+  `,
+  styles: ':host { display: contents; }',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class SettingsSettingsComponent {
+  private readonly companyApi = inject(CompanyService);
+  private readonly translate = inject(TranslateService);
+  private readonly company = inject(CompanySettingsService).selectedCompany;
+  private readonly companyId = this.company().id;
+
+  protected readonly icon = IconBaseEnum.Settings;
+  protected readonly look = ButtonEnum.ContainedButton;
+  protected readonly form = signal<SettingsForm | null>(null);
+  protected readonly term = signal('');
+  protected readonly hasFailed = signal(false);
+  protected readonly isSaving = signal(false);
+  private readonly wasSaved = signal(false);
+  private readonly searchable = settingCards.map((card) =>
+    prepare(card, `${this.translate.instant(card.title)} ${this.translate.instant(card.description)}`),
+  );
+
+  protected readonly shownCards = computed(() =>
+    this.searchable
+      .filter((target) => wordScore(this.term(), target) > LEAST_SCORE)
+      .map(({ item }) => item)
+      .filter((card) => card.isOffered?.(this.company()) ?? true),
+  );
+  protected readonly mayEdit = computed(() => this.company().permissions.adminEditCompanySettings);
+  private readonly hasChanges = computed(() => !!this.form()?.changedKeys().length);
+  protected readonly maySave = computed(() => this.mayEdit() && this.hasChanges() && !this.form()?.lacksChannelDays());
+  protected readonly outcome = computed(() => {
+    if (Object.keys(this.form()?.refusals() ?? {}).length) return false;
+    return this.wasSaved() && !this.hasChanges() ? true : null;
+  });
+
+  constructor() {
+    void this.load();
+  }
+
+  protected async load(): Promise<void> {
+    this.hasFailed.set(false);
+    const settings = await firstValueFrom(this.companyApi.getSettings(this.companyId));
+    if (settings instanceof ApiError) this.hasFailed.set(true);
+    else this.form.set(new SettingsForm(settings));
+  }
+
+  protected async saveSettings(): Promise<void> {
+    const form = this.form();
+    if (!form || this.isSaving()) return;
+    this.isSaving.set(true);
+    this.wasSaved.set(await form.save((key, value) => firstValueFrom(this.companyApi.saveSetting(this.companyId, key, value))));
+    this.isSaving.set(false);
+  }
+}
