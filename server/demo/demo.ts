@@ -23,6 +23,7 @@ import {
 } from './organisation';
 import { people } from './people';
 import { signUserKey } from '../../client/base/crypto/user-keys';
+import { storeDrawing } from '../pictures/pictures';
 
 export interface DemoAccount {
   email: string;
@@ -118,7 +119,7 @@ function addPeople(state: State): Map<string, number> {
         email: emailOf(person),
         password,
         language,
-        image: face ? addPicture(state, person.name, drawFace(face)) : '',
+        image: face ? storeDrawing(state, drawFace(face), person.name) : '',
         registered_at: joined + index * DAY,
         server_admin: index === 0,
         status: status ? { id: STATUSES.indexOf(status) + 1, name: status, notifications: '1' } : null,
@@ -130,10 +131,6 @@ function addPeople(state: State): Map<string, number> {
 
 const drawLogo = ({ ground, line }: DemoCompany['logo']): string =>
   `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 40 40"><rect width="40" height="40" fill="${ground}"/><path d="${line}" fill="none" stroke="#fff" stroke-width="3.4" stroke-linecap="round" stroke-linejoin="round"/></svg>`;
-
-/** Our own drawings may be vector graphics; what people upload may not. */
-const addPicture = (state: State, id: string, svg: string): string =>
-  `/pictures/${state.pictures.put({ id, type: 'image/svg+xml', base64: Buffer.from(svg).toString('base64') }).id}`;
 
 async function makeKeys(
   state: State,
@@ -153,7 +150,7 @@ async function makeKeys(
 function addCompany(state: State, company: DemoCompany, ids: Map<string, number>) {
   const stored = createCompany(state, {
     name: company.name,
-    logo_url: addPicture(state, company.name.toLowerCase().replaceAll(' ', '-'), drawLogo(company.logo)),
+    logo_url: storeDrawing(state, drawLogo(company.logo), company.name.toLowerCase().replaceAll(' ', '-')),
     manager_id: ids.get(company.manager)!,
     created: unixNow() - 400 * DAY,
     features: FEATURES,

@@ -29,7 +29,7 @@ const channelFields = { company_id: integer, channel_id: integer };
 
 /** The channel, for somebody who holds one of these permissions in its organisation. */
 function administered(call: Call, { company_id, channel_id }: ChannelForm, ...permissions: string[]): Channel {
-  requireAnyPermission(call, company_id, permissions);
+  requireAnyPermission(call, company_id, ...permissions);
   const channel = call.state.channels.get(channel_id);
   return channel?.company_id === company_id ? channel : refuse('channel_does_not_exist', 'There is no such channel');
 }

@@ -10,11 +10,13 @@ import { requirePermission } from '../people/access';
 import { allMembersOf } from '../people/directory';
 import type { CompanyRecord } from '../people/tables';
 import { companyView } from '../people/views';
-import { deletePicture, storePicture } from '../pictures/pictures';
+import { deletePicture, storeDrawing, storePicture } from '../pictures/pictures';
 
 type Company = Readonly<CompanyRecord>;
 
 const FEATURES = ['export-users', 'managed-channels', 'files-e2e', 'tolvarin-connect', 'marketplace'];
+const USUAL_LOGO =
+  '<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 40 40"><rect width="40" height="40" fill="#2e3650"/><path d="M11 29h18M14 29V12h12v17M18 17h4M18 22h4" fill="none" stroke="#fff" stroke-width="2" stroke-linecap="round" stroke-linejoin="round"/></svg>';
 const market = oneOf('PA', 'HLS', 'EH', 'DEF', 'IND', 'EDU', 'other');
 
 function administered(call: Call, companyId: number, permission: string): Company {
@@ -74,7 +76,7 @@ function readDomains({ state }: Call, company: Company, list: string): string[] 
 /** The word "false" in place of a picture brings back the usual logo. */
 path('/server/change_company_image', { company_id: integer, logo: picture }, (call, { company_id, logo }) => {
   const company = administered(call, company_id, 'admin_edit_organisation_settings');
-  const logo_url = logo === 'false' ? '' : storePicture(call.state, logo);
+  const logo_url = logo === 'false' ? storeDrawing(call.state, USUAL_LOGO) : storePicture(call.state, logo);
   deletePicture(call.state, company.logo_url);
   change(call, company, 'change_company_image', { logo_url });
   return { company: companyView(call, company, call.user.id) };

@@ -99,7 +99,7 @@ export const defaultCompanySettings: Record<string, unknown> = {
   },
   email_validation: 'optional',
   channel_message_ttl_enabled: true,
-  channel_message_ttl_default: 0,
+  channel_message_ttl_default: 30 * 24 * 3600,
   auth_enforce_totp: false,
 };
 

@@ -23,6 +23,10 @@ export function storePicture(state: State, base64: string): string {
   return `/pictures/${id}`;
 }
 
+/** Our own drawings may be vector graphics; what people upload may not. */
+export const storeDrawing = (state: State, svg: string, id = randomToken()): string =>
+  `/pictures/${state.pictures.put({ id, type: 'image/svg+xml', base64: Buffer.from(svg).toString('base64') }).id}`;
+
 export const deletePicture = (state: State, address: string): boolean =>
   state.pictures.delete(address.replace('/pictures/', ''));
 

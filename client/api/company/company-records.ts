@@ -22,8 +22,8 @@ export interface CompanyChanges {
   quota: number;
   /** null: no limit */
   maxUsers: number | null;
-  onlinePayment: boolean;
-  freemium: boolean;
+  onlinePayment?: boolean;
+  freemium?: boolean;
   domain: string | null;
 }
 

@@ -151,7 +151,7 @@ export enum ManageChannelMembersFilter {
 
 export interface ManagedChannelMembers extends Omit<MemberListing, 'filter' | 'fields' | 'sorting'> {
   filter?: ManageChannelMembersFilter | '' | null;
-  sorting?: readonly SortingEnum[] | null;
+  sorting?: SortingEnum | readonly SortingEnum[] | null;
 }
 
 export enum AuditLogCategory {

@@ -1,2 +1,2 @@
 export { ChannelFormComponent } from '../form/channel-form.component';
-export { type ChannelFormData, editedChannelData, newChannelData } from '../form/channel-form-data';
+export { type ChannelFormData, editedChannelData, newChannelData, ttlInSeconds } from '../form/channel-form-data';

@@ -26,7 +26,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { firstValueFrom, type Observable } from 'rxjs';
 import { CompanySettingsService } from '../company-settings.service';
 import { type CompanyField, CompanyForm } from './company-form';
-import { CompanyLogoComponent } from './company-logo.component';
+import { LogoChooserComponent } from './logo-chooser.component';
 
 const { ExportUsers, ManagedChannels, Marketplace } = CompanyFeaturesEnum;
 
@@ -40,7 +40,7 @@ const SAVE_ERRORS: Record<string, GlobalErrorKey | undefined> = {
 /** The organisation's master data: logo, name, market, storage, features, user limit and domains. */
 @Component({
   selector: 'app-inner-company-settings',
-  imports: [ButtonComponent, CardComponent, CheckboxComponent, CompanyLogoComponent, FormsModule, LabelInputComponent, LoadFailedComponent, RadioButtonComponent, SelectBoxComponent, SettingNoticeComponent, SettingsPageComponent, SpinnerComponent, TranslatePipe],
+  imports: [ButtonComponent, CardComponent, CheckboxComponent, FormsModule, LabelInputComponent, LoadFailedComponent, LogoChooserComponent, RadioButtonComponent, SelectBoxComponent, SettingNoticeComponent, SettingsPageComponent, SpinnerComponent, TranslatePipe],
   templateUrl: './inner-company-settings.component.html',
   styleUrl: '../cards.css',
   changeDetection: ChangeDetectionStrategy.OnPush,

@@ -3,7 +3,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { IconBaseEnum } from '../icon/icon-table';
 import { IconComponent } from '../icon/icon.component';
 
-/** A page of settings: a head, then one scrolling column of cards. Content marked `actions` goes into the head. */
+/** A page of settings: a head, then one scrolling column of cards. Content marked `actions` goes into the head, `footer` stays in view below. */
 @Component({
   selector: 'app-settings-page',
   imports: [IconComponent, TranslatePipe],
@@ -18,6 +18,7 @@ import { IconComponent } from '../icon/icon.component';
     <div class="scroller">
       <div class="column" [class.wide]="wide()" [class.fills]="fills()"><ng-content /></div>
     </div>
+    <footer><ng-content select="[footer]" /></footer>
   `,
   styles: `
     :host {
@@ -69,6 +70,20 @@ import { IconComponent } from '../icon/icon.component';
       gap: var(--space-3);
       max-width: 532px;
       margin-inline: auto;
+    }
+
+    footer {
+      flex: none;
+      display: flex;
+      align-items: center;
+      justify-content: space-between;
+      gap: var(--space-3);
+      padding: var(--space-3) max(var(--space-4), (100% - 532px) / 2);
+      border-block-start: 1px solid var(--line);
+    }
+
+    footer:empty {
+      display: none;
     }
 
     .wide {

@@ -1,23 +1,19 @@
 import { ChangeDetectionStrategy, Component, input, output, signal } from '@angular/core';
+import type { Company } from '@core/models/company/company';
+import { CompanyLogoComponent } from '@kit/avatar/company-logo.component';
 import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import { ImagePickerComponent } from '@kit/file-input/image-picker.component';
-import { IconBaseEnum } from '@kit/icon/icon-table';
-import { IconComponent } from '@kit/icon/icon.component';
 import { TranslatePipe } from '@ngx-translate/core';
 
 /** Shows a logo and lets a new one be chosen and cropped. */
 @Component({
-  selector: 'app-company-logo',
-  imports: [ButtonComponent, IconComponent, ImagePickerComponent, TranslatePipe],
+  selector: 'app-logo-chooser',
+  imports: [ButtonComponent, CompanyLogoComponent, ImagePickerComponent, TranslatePipe],
   template: `
     @let label = 'dashboard.companySettings.company.logo.change' | translate;
     <button type="button" [title]="label" [attr.aria-label]="label" [disabled]="disabled()" (click)="chooser.click()">
-      @if (logoUrl()) {
-        <img alt="" [src]="logoUrl()" />
-      } @else {
-        <app-icon [icon]="icon" />
-      }
+      <app-company-logo [model]="company()" [size]="80" />
     </button>
     <app-button
       text="dashboard.companySettings.company.logo.reset"
@@ -44,36 +40,24 @@ import { TranslatePipe } from '@ngx-translate/core';
     }
 
     button {
-      display: grid;
-      place-items: center;
-      width: 80px;
-      height: 80px;
       padding: 0;
       border: 0;
       border-radius: var(--radius-l);
-      background: var(--chosen);
-      overflow: hidden;
+      background: none;
     }
 
     button:enabled {
       cursor: pointer;
     }
-
-    img {
-      width: 80px;
-      height: 80px;
-      object-fit: cover;
-    }
   `,
   changeDetection: ChangeDetectionStrategy.OnPush,
 })
-export class CompanyLogoComponent {
-  readonly logoUrl = input.required<string>();
+export class LogoChooserComponent {
+  readonly company = input.required<Company>();
   readonly disabled = input(false);
   /** A picture as a data address, or false for the usual logo. */
   readonly chosen = output<string | false>();
 
-  protected readonly icon = IconBaseEnum.Company;
   protected readonly look = ButtonEnum.TextButton;
   protected readonly choice = signal<Event | null>(null);
 }

@@ -1,0 +1,1 @@
+export { injectConversationOpener } from '../contacts/conversation-opener';
