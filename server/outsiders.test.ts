@@ -156,6 +156,25 @@ const rows: Row[] = [
 
   // Organisation settings
   ['colleague', '/manage/setSettingsKey', () => ({ company_id: ids.company, settings_key: 'share_links', settings_value: 0 })],
+  ['colleague', '/server/edit_company', () => ({ company_id: ids.company, manager_id: ids.lene, name: 'Mine', quota: 1024000 })],
+  ['colleague', '/server/change_company_image', () => ({ company_id: ids.company, logo: false })],
+  ['colleague', '/server/list_company_features', () => ({ company_id: ids.company })],
+  ['colleague', '/server/assign_company_features', () => ({ company_id: ids.company, company_features: '[]' })],
+  ['colleague', '/server/delete_company', () => ({ company_id: ids.company })],
+  ['colleague', '/manage/get_company_market', () => ({ company_id: ids.company })],
+  ['colleague', '/manage/set_company_market', () => ({ company_id: ids.company, market: 'EH', market_other: '' })],
+  ['colleague', '/manage/get_sharelink_details', () => ({ share_link: 'http://localhost/s/control-room-plans' })],
+  ['colleague', '/manage/create_channel', () => ({ company_id: ids.company, channel_name: 'Mine', type: 'company' })],
+  ['colleague', '/manage/set_channels_visibility', () => ({ company_id: ids.company, channel_ids: `[${ids.closedChannel}]`, visible: true })],
+  ...Object.entries<Form>({
+    edit_channel: { description: 'Mine' },
+    set_channel_image: { imgBase64: '' },
+    delete_channel: {},
+    get_channel_statistics: {},
+    list_channel_members: { limit: 10, offset: 0, sorting: 'null' },
+    set_channel_moderator_status: { user_ids: '[]' },
+    remove_channel_moderator_status: { user_ids: '[]' },
+  }).map(([name, form]): Row => ['colleague', `/manage/${name}`, () => ({ company_id: ids.company, channel_id: ids.closedChannel, ...form })]),
 
   // Marketplace
   ['colleague', '/manage/list_marketplace_modules', () => ({ company_id: ids.company, language: 'en' })],

@@ -109,7 +109,8 @@ export const sections: readonly { title: string; pages: readonly AdminPage[] }[]
         label: `${TEXTS}.company.company`,
         icon: Icon.Company,
         right: 'adminViewOrganisationSettings',
-        load: () => import('./company/inner-company-settings.component').then((m) => m.InnerCompanySettingsComponent),
+        load: () =>
+          import('./company/inner-company-settings.component').then((m) => m.InnerCompanySettingsComponent),
       },
       {
         path: Page.Emails,
@@ -177,7 +178,8 @@ export const sections: readonly { title: string; pages: readonly AdminPage[] }[]
         label: `${TEXTS}.sharedLinksInfo.title`,
         icon: Icon.LinkCircle,
         right: 'adminViewSharelinkDetails',
-        load: () => import('./shared-links/shared-links-info.component').then((m) => m.SharedLinksInfoComponent),
+        load: () =>
+          import('./shared-links/shared-links-info.component').then((m) => m.SharedLinksInfoComponent),
       },
     ],
   },

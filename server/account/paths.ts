@@ -67,7 +67,10 @@ for (const [name, setting] of Object.entries(SWITCHES)) {
 }
 
 path('/account/toggle_device_notifications', { status: boolean }, (call, { status }) => {
-  if (!status && companiesOf(call.state, call.user.id).some(({ settings }) => settings['force_device_notifications']))
+  if (
+    !status &&
+    companiesOf(call.state, call.user.id).some(({ settings }) => settings['force_device_notifications'])
+  )
     refuse('no_permission', 'Your organisation requires these notifications');
   return changeSettings(call, { device_notifications: status });
 });

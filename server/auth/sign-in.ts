@@ -5,7 +5,13 @@ import { deviceView, ownView, type Viewer } from '../people/views';
 import { randomToken } from '../people/create';
 import { unixNow } from '../kernel/clock';
 import { hashOf } from '../kernel/session';
-import { companiesOf, currentMemberships, permissionsOf, type DeviceRecord, type UserRecord } from '../people/tables';
+import {
+  companiesOf,
+  currentMemberships,
+  permissionsOf,
+  type DeviceRecord,
+  type UserRecord,
+} from '../people/tables';
 import type { State } from '../kernel/state';
 import { isTotpCode } from './totp';
 import type { Push } from '../kernel/push';
@@ -121,7 +127,9 @@ export function admitDevice(call: Viewer, user: Readonly<UserRecord>, newDevice:
 
 /** An organisation may limit how many devices are active at once; those unused for longest make room. */
 function endSurplusSessions({ state, push }: Viewer, newest: Readonly<DeviceRecord>): void {
-  const limits = companiesOf(state, newest.user_id).map(({ settings }) => Number(settings['client_count']) || Infinity);
+  const limits = companiesOf(state, newest.user_id).map(
+    ({ settings }) => Number(settings['client_count']) || Infinity,
+  );
   const others = state.devicesByUser
     .get(newest.user_id)
     .filter(({ id }) => id !== newest.id)

@@ -16,9 +16,9 @@ export function requireFreeName(
 ): string {
   const name = wanted.trim();
   if (!name) refuse('invalid_parameters', 'The channel needs a name');
-  const isTaken = call.state.channelsByCompany.get(companyId).some(
-    (channel) => channel !== own && channel.name.toLocaleLowerCase() === name.toLocaleLowerCase(),
-  );
+  const isTaken = call.state.channelsByCompany
+    .get(companyId)
+    .some((channel) => channel !== own && channel.name.toLocaleLowerCase() === name.toLocaleLowerCase());
   return isTaken ? refuse('channel_exists', 'There is a channel of this name already') : name;
 }
 

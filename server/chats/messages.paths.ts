@@ -195,7 +195,9 @@ function requireEncryptedFiles({ state, user }: Call, fileIds: number[]): void {
   const files = fileIds.flatMap((id) => state.files.get(id) ?? []);
   if (
     files.some(({ encrypted, space }) => !encrypted && space.startsWith('personal/')) &&
-    companiesOf(state, user.id).some(({ settings }) => !settings['share_unencrypted_files_into_encrypted_chats'])
+    companiesOf(state, user.id).some(
+      ({ settings }) => !settings['share_unencrypted_files_into_encrypted_chats'],
+    )
   )
     refuse('no_permission', 'Unencrypted files may not be shared into an encrypted chat');
 }

@@ -6,7 +6,8 @@ import { membersOf, placeOfChat, type ChatRecord, type MessageRecord } from './t
 type Chat = Readonly<ChatRecord>;
 type Message = Readonly<MessageRecord>;
 
-export const hasStorageTime = (state: State, chat: Chat): boolean => storageTimes(state, chat).normal < Infinity;
+export const hasStorageTime = (state: State, chat: Chat): boolean =>
+  storageTimes(state, chat).normal < Infinity;
 
 /** Those of a chat's messages, given oldest first, whose time is over. */
 export function expiredAmong(state: State, chat: Chat, messages: readonly Message[]): Message[] {
@@ -23,7 +24,8 @@ export function expiredAmong(state: State, chat: Chat, messages: readonly Messag
 /** Seconds. A channel's own time goes before those of its organisation; nothing outlasts the server's. */
 function storageTimes(state: State, chat: Chat): { normal: number; marked: number } {
   const companies = companiesOfChat(state, chat);
-  const shortest = (key: string) => Math.min(...companies.map(({ settings }) => Number(settings[key]) || Infinity));
+  const shortest = (key: string) =>
+    Math.min(...companies.map(({ settings }) => Number(settings[key]) || Infinity));
   const own = chat.kind === 'channel' ? chat.message_ttl : 0;
   const longest = shortest('ttl_server_content');
   return {

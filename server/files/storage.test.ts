@@ -40,7 +40,8 @@ it('lets the receiver of a file copy it, within their quota, and the copy outliv
   const copy = () =>
     mara.call('/file/copy', { file_id: file.id, folder_id: 0, type: 'personal', type_id: mara.user.id });
   const { id } = (await copy()).payload.file;
-  const setQuota = (quota: number) => state.companies.all().forEach((one) => state.companies.update(one, { quota }));
+  const setQuota = (quota: number) =>
+    state.companies.all().forEach((one) => state.companies.update(one, { quota }));
   setQuota(1);
   assert.equal(await refusal(copy()), 'quota_exceeded');
   setQuota(1024000);

@@ -10,7 +10,19 @@ import { messagesOf } from '../chats/messages';
 import { membersOf, placeOfChat, type ChannelRecord } from '../chats/tables';
 import { channelView } from '../chats/views';
 import { unixNow } from '../kernel/clock';
-import { boolean, integer, jsonIntegers, jsonTexts, nullable, oneOf, optional, picture, seconds, shortText, text } from '../kernel/fields';
+import {
+  boolean,
+  integer,
+  jsonIntegers,
+  jsonTexts,
+  nullable,
+  oneOf,
+  optional,
+  picture,
+  seconds,
+  shortText,
+  text,
+} from '../kernel/fields';
 import { matchesSearch, page, sortByKeys } from '../kernel/listing';
 import { path, type Call } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
@@ -28,10 +40,16 @@ const MOST_USERS_OF_A_COMPANY_CHANNEL = 5000;
 const channelFields = { company_id: integer, channel_id: integer };
 
 /** The channel, for somebody who holds one of these permissions in its organisation. */
-function administered(call: Call, { company_id, channel_id }: ChannelForm, ...permissions: string[]): Channel {
+function administered(
+  call: Call,
+  { company_id, channel_id }: ChannelForm,
+  ...permissions: string[]
+): Channel {
   requireAnyPermission(call, company_id, ...permissions);
   const channel = call.state.channels.get(channel_id);
-  return channel?.company_id === company_id ? channel : refuse('channel_does_not_exist', 'There is no such channel');
+  return channel?.company_id === company_id
+    ? channel
+    : refuse('channel_does_not_exist', 'There is no such channel');
 }
 
 const named = ({ id, name }: Channel) => ({ channel_id: id, name });
@@ -114,7 +132,13 @@ const settingFields = {
 
 path(
   '/manage/create_channel',
-  { company_id: integer, channel_name: shortText, type: oneOf('company'), can_leave: optional(boolean), ...settingFields },
+  {
+    company_id: integer,
+    channel_name: shortText,
+    type: oneOf('company'),
+    can_leave: optional(boolean),
+    ...settingFields,
+  },
   (call, { company_id, ...form }) => {
     const { state } = call;
     requirePermission(call, company_id, 'admin_create_company_channels');
@@ -153,8 +177,11 @@ path(
       last_activity: now,
     });
     // An administrator of the whole server need not belong to the organisation.
-    const managerId = memberIds.includes(call.user.id) ? call.user.id : state.companies.get(company_id)!.manager_id;
-    for (const id of memberIds) putMember(state, channel, id, { manager: id === managerId, write: id === managerId });
+    const managerId = memberIds.includes(call.user.id)
+      ? call.user.id
+      : state.companies.get(company_id)!.manager_id;
+    for (const id of memberIds)
+      putMember(state, channel, id, { manager: id === managerId, write: id === managerId });
     tellChannel(call, memberIds, 'channel_created', channel);
     audit(call, company_id, 'channel', 'create_channel', { params: named(channel) });
     return { channel: channelView(call, channel) };
@@ -186,7 +213,10 @@ path(
       inviteable: form.inviteable,
       show_activities: form.show_activities,
       show_membership_activities: form.show_membership_activities,
-      message_ttl: message_ttl === undefined || message_ttl === channel.message_ttl ? undefined : readTtl(call, company_id, message_ttl),
+      message_ttl:
+        message_ttl === undefined || message_ttl === channel.message_ttl
+          ? undefined
+          : readTtl(call, company_id, message_ttl),
     };
     const password = needsPassword ? readPassword(form) : type === 'password' ? undefined : null;
     const params = named(channel);
@@ -201,7 +231,12 @@ const isOpen = (type: Channel['type']): boolean => type === 'public' || type ===
 path('/manage/set_channel_image', { ...channelFields, imgBase64: picture }, (call, form) => {
   // The picture of a new channel follows in a call of its own.
   const isForAll = call.state.channels.get(form.channel_id)?.type === 'company';
-  const channel = administered(call, form, 'admin_edit_channels', ...(isForAll ? ['admin_create_company_channels'] : []));
+  const channel = administered(
+    call,
+    form,
+    'admin_edit_channels',
+    ...(isForAll ? ['admin_create_company_channels'] : []),
+  );
   setChannelImage(call, channel, form.imgBase64);
   audit(call, form.company_id, 'channel', 'set_channel_image', { params: named(channel) });
   return { success: true };
@@ -211,10 +246,15 @@ path(
   '/manage/set_channels_visibility',
   { company_id: integer, channel_ids: jsonIntegers, visible: boolean },
   (call, { company_id, channel_ids, visible }) => {
-    const channels = channel_ids.map((channel_id) => administered(call, { company_id, channel_id }, 'admin_edit_channels'));
+    const channels = channel_ids.map((channel_id) =>
+      administered(call, { company_id, channel_id }, 'admin_edit_channels'),
+    );
     for (const channel of channels) {
       editChannel(call, channel, { visible });
-      audit(call, company_id, 'channelsecurity', 'set_channels_visibility', { params: named(channel), new: visible });
+      audit(call, company_id, 'channelsecurity', 'set_channels_visibility', {
+        params: named(channel),
+        new: visible,
+      });
     }
     return { success: true };
   },
@@ -231,7 +271,9 @@ path('/manage/delete_channel', channelFields, (call, form) => {
 
 const managerFields = { ...channelFields, user_ids: jsonIntegers };
 path('/manage/set_channel_moderator_status', managerFields, (call, form) => setManagers(call, form, true));
-path('/manage/remove_channel_moderator_status', managerFields, (call, form) => setManagers(call, form, false));
+path('/manage/remove_channel_moderator_status', managerFields, (call, form) =>
+  setManagers(call, form, false),
+);
 
 function setManagers(call: Call, form: ChannelForm & { user_ids: number[] }, manager: boolean) {
   const { state } = call;

@@ -3,7 +3,16 @@ import { audit } from '../audit/audit';
 import { deleteChannel } from '../channels/delete-channel';
 import { tellCompanyChanged } from '../company/events';
 import { unixNow } from '../kernel/clock';
-import { boolean, integer, jsonTexts, limitedText, oneOf, optional, picture, shortText } from '../kernel/fields';
+import {
+  boolean,
+  integer,
+  jsonTexts,
+  limitedText,
+  oneOf,
+  optional,
+  picture,
+  shortText,
+} from '../kernel/fields';
 import { path, type Call } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
 import { requirePermission } from '../people/access';
@@ -68,7 +77,9 @@ function readDomains({ state }: Call, company: Company, list: string): string[] 
   if (domains.some((domain) => domain.includes('@') || !validateEmail(`someone@${domain}`)))
     refuse('invalid_domains', 'The list holds something that is no domain');
   const added = domains.filter((domain) => !company.domains.includes(domain));
-  if (state.companies.find((other) => !other.deleted && added.some((domain) => other.domains.includes(domain))))
+  if (
+    state.companies.find((other) => !other.deleted && added.some((domain) => other.domains.includes(domain)))
+  )
     refuse('invalid_request', 'A domain belongs to another organisation');
   return domains;
 }
@@ -86,23 +97,35 @@ path('/server/list_company_features', { company_id: integer }, (call, { company_
   company_features: administered(call, company_id, 'admin_view_organisation_settings').features,
 }));
 
-path('/server/assign_company_features', { company_id: integer, company_features: jsonTexts }, (call, form) => {
-  const company = administered(call, form.company_id, 'admin_edit_company_features');
-  const features = [...new Set(form.company_features)];
-  if (!features.every((feature) => FEATURES.includes(feature))) refuse('invalid_value', 'There is no such feature');
-  change(call, company, 'assign_company_features', { features });
-  return { company_features: features };
-});
+path(
+  '/server/assign_company_features',
+  { company_id: integer, company_features: jsonTexts },
+  (call, form) => {
+    const company = administered(call, form.company_id, 'admin_edit_company_features');
+    const features = [...new Set(form.company_features)];
+    if (!features.every((feature) => FEATURES.includes(feature)))
+      refuse('invalid_value', 'There is no such feature');
+    change(call, company, 'assign_company_features', { features });
+    return { company_features: features };
+  },
+);
 
 path('/manage/get_company_market', { company_id: integer }, (call, { company_id }) => ({
-  market: administered(call, company_id, 'admin_edit_company_market').market ?? { market: '', market_other: '' },
+  market: administered(call, company_id, 'admin_edit_company_market').market ?? {
+    market: '',
+    market_other: '',
+  },
 }));
 
-path('/manage/set_company_market', { company_id: integer, market, market_other: shortText }, (call, { company_id, ...chosen }) => {
-  const company = administered(call, company_id, 'admin_edit_company_market');
-  change(call, company, 'set_company_market', { market: chosen });
-  return { success: true };
-});
+path(
+  '/manage/set_company_market',
+  { company_id: integer, market, market_other: shortText },
+  (call, { company_id, ...chosen }) => {
+    const company = administered(call, company_id, 'admin_edit_company_market');
+    change(call, company, 'set_company_market', { market: chosen });
+    return { success: true };
+  },
+);
 
 /** Memberships end with the organisation; whoever has no other can no longer sign in. */
 path('/server/delete_company', { company_id: integer }, (call, { company_id }) => {

@@ -1,7 +1,6 @@
-import { boolean, integer, jsonIntegers, jsonTexts, nullable, optional, text } from '../kernel/fields';
+import { integer } from '../kernel/fields';
 import { path, type Call } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
-import { requirePermission } from '../people/access';
 import { isActive, membersOfCompany } from '../people/directory';
 import { MANAGER_RIGHTS, SERVER_RIGHTS } from '../people/rights';
 import { membershipOf, permissionsOf } from '../people/tables';
@@ -27,4 +26,3 @@ const countUsers = (state: Call['state'], companyId: number) => {
   const members = membersOfCompany(state, companyId);
   return { active: members.filter(({ user }) => isActive(user)).length, created: members.length };
 };
-

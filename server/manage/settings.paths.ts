@@ -86,7 +86,11 @@ path(
       ? { password_restrictions: { ...(company.settings['password_restrictions'] as object), [key]: value } }
       : { [key]: value };
     const [changed] = Object.keys(change);
-    audit(call, company_id, 'companysetting', 'set_settings_key', { params: { key }, old: company.settings[changed], new: change[changed] });
+    audit(call, company_id, 'companysetting', 'set_settings_key', {
+      params: { key },
+      old: company.settings[changed],
+      new: change[changed],
+    });
     call.state.companies.update(company, { settings: { ...company.settings, ...change } });
     tellCompanyChanged(call, company_id);
     return { success: true };

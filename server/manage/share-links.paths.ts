@@ -24,7 +24,8 @@ path('/manage/get_sharelink_details', { share_link: text }, (call, { share_link 
   const address = share_link.trim();
   if (!URL.canParse(address)) refuse('invalid_value', 'This is not an address (1)');
   const { pathname } = new URL(address);
-  if (!pathname.startsWith(PUBLIC_PATH)) refuse('invalid_value', 'This is not the address of a share link (3)');
+  if (!pathname.startsWith(PUBLIC_PATH))
+    refuse('invalid_value', 'This is not the address of a share link (3)');
   const link =
     state.shareLinksByKey.first(pathname.slice(PUBLIC_PATH.length)) ??
     refuse('invalid_value', 'There is no such link (2)');

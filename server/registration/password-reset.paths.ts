@@ -76,4 +76,3 @@ function requireMayChange(state: State, user: User): void {
 const isOpen = (user: User | undefined): user is User => !!user?.active && !user.deactivated && !user.deleted;
 
 const loginHashOf = ({ email, password }: User): string => hashOf(`${email} ${password}`);
-

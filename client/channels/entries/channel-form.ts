@@ -1,2 +1,7 @@
 export { ChannelFormComponent } from '../form/channel-form.component';
-export { type ChannelFormData, editedChannelData, newChannelData, ttlInSeconds } from '../form/channel-form-data';
+export {
+  type ChannelFormData,
+  editedChannelData,
+  newChannelData,
+  ttlInSeconds,
+} from '../form/channel-form-data';

@@ -1,4 +1,13 @@
-import { ChangeDetectionStrategy, Component, DestroyRef, inject, input, type OnInit, output, signal } from '@angular/core';
+import {
+  ChangeDetectionStrategy,
+  Component,
+  DestroyRef,
+  inject,
+  input,
+  type OnInit,
+  output,
+  signal,
+} from '@angular/core';
 import { ManageChannelMembersFilter } from '@api/manage/manage-records';
 import { ManageService } from '@api/manage/manage.service';
 import { DialogMessageKind } from '@core/dialogs/global-dialog-message.service';
@@ -8,7 +17,11 @@ import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import { SearchInputComponent } from '@kit/controls/search-input.component';
 import { injectDialogs } from '@kit/modal/dialogs';
-import { ModalContentComponent, ModalFooterComponent, ModalHeadComponent } from '@kit/modal/modal-slots.component';
+import {
+  ModalContentComponent,
+  ModalFooterComponent,
+  ModalHeadComponent,
+} from '@kit/modal/modal-slots.component';
 import { ModalComponent } from '@kit/modal/modal.component';
 import { SelectBoxComponent } from '@kit/selection/select-box.component';
 import type { TableRow } from '@kit/table/table-model';
@@ -30,27 +43,64 @@ const { Members, Managers, MembersOnly } = ManageChannelMembersFilter;
 /** Makes members of a channel its managers, and managers plain members again. */
 @Component({
   selector: 'app-channel-permissions-management',
-  imports: [ButtonComponent, ModalComponent, ModalContentComponent, ModalFooterComponent, ModalHeadComponent, RefusalComponent, SearchInputComponent, SelectBoxComponent, TableComponent, TranslatePipe],
+  imports: [
+    ButtonComponent,
+    ModalComponent,
+    ModalContentComponent,
+    ModalFooterComponent,
+    ModalHeadComponent,
+    RefusalComponent,
+    SearchInputComponent,
+    SelectBoxComponent,
+    TableComponent,
+    TranslatePipe,
+  ],
   template: `
     <app-modal [width]="800" [allowClose]="false">
-      <app-modal-head><bdi>{{ selectedChannel().name }}</bdi> ({{ selectedChannel().userCount }})</app-modal-head>
+      <app-modal-head
+        ><bdi>{{ selectedChannel().name }}</bdi> ({{ selectedChannel().userCount }})</app-modal-head
+      >
       <app-modal-content>
         <p>{{ 'dashboard.companySettings.channels.permissions.management.description1' | translate }}</p>
         <p>{{ 'dashboard.companySettings.channels.permissions.management.description2' | translate }}</p>
         <div class="tools">
-          <app-search-input [placeholder]="'dashboard.companySettings.channels.permissions.management.search.placeholder' | translate" [delay]="600" (searchTermChange)="table.search($event)" />
-          <app-select-box placeholder="dashboard.companySettings.channels.permissions.management.user.types.placeholder" [options]="kinds" [clearable]="true" (valueChange)="table.setFilters($event ?? kinds[0].value)" />
+          <app-search-input
+            [placeholder]="
+              'dashboard.companySettings.channels.permissions.management.search.placeholder' | translate
+            "
+            [delay]="600"
+            (searchTermChange)="table.search($event)"
+          />
+          <app-select-box
+            placeholder="dashboard.companySettings.channels.permissions.management.user.types.placeholder"
+            [options]="kinds"
+            [clearable]="true"
+            (valueChange)="table.setFilters($event ?? kinds[0].value)"
+          />
           @if (administration.permissions().adminEditChannels) {
-            <app-select-box placeholder="dashboard.companySettings.channels.permissions.management.actions.placeholder" [options]="actions" [clearable]="true" (valueChange)="selectedAction.set($event)" />
+            <app-select-box
+              placeholder="dashboard.companySettings.channels.permissions.management.actions.placeholder"
+              [options]="actions"
+              [clearable]="true"
+              (valueChange)="selectedAction.set($event)"
+            />
           }
         </div>
         @if (refusal(); as error) {
           <app-refusal [error]="error" />
         }
-        <app-table [label]="selectedChannel().name" [model]="table.model" (onSelect)="selectedMembers.set($event)" />
+        <app-table
+          [label]="selectedChannel().name"
+          [model]="table.model"
+          (onSelect)="selectedMembers.set($event)"
+        />
       </app-modal-content>
       <app-modal-footer>
-        <app-button text="dashboard.companySettings.channels.permissions.management.modal.cancel" [buttonType]="looks.TextButton" (clicked)="closed.emit()" />
+        <app-button
+          text="dashboard.companySettings.channels.permissions.management.modal.cancel"
+          [buttonType]="looks.TextButton"
+          (clicked)="closed.emit()"
+        />
         <app-button
           text="dashboard.companySettings.channels.permissions.management.modal.save"
           [buttonType]="looks.ContainedButton"
@@ -96,7 +146,11 @@ export class ChannelPermissionsManagementComponent implements OnInit {
     { value: ActionsListEnum.PromoteToManager, text: `${TEXTS}.actions.promoteToManager` },
     { value: ActionsListEnum.DemoteToMember, text: `${TEXTS}.actions.demoteToMember` },
   ];
-  protected readonly table = new ChannelPermissionsManagementTableDataManager(this.manage, this.companyId, () => this.selectedChannel().id);
+  protected readonly table = new ChannelPermissionsManagementTableDataManager(
+    this.manage,
+    this.companyId,
+    () => this.selectedChannel().id,
+  );
   protected readonly selectedMembers = signal<TableRow[]>([]);
   protected readonly selectedAction = signal<ActionsListEnum | null>(null);
   protected readonly isChecking = signal(false);
@@ -134,7 +188,8 @@ export class ChannelPermissionsManagementComponent implements OnInit {
     const areAll = await this.table.areAllManagers(demotedIds);
     this.isChecking.set(false);
     if (areAll instanceof ApiError) this.refusal.set(areAll);
-    else if (areAll && !this.lifetime.destroyed) this.explain(`${TEXTS}.save.modal.title`, `${TEXTS}.description2`);
+    else if (areAll && !this.lifetime.destroyed)
+      this.explain(`${TEXTS}.save.modal.title`, `${TEXTS}.description2`);
     return areAll === false;
   }
 }

@@ -1,4 +1,13 @@
-import { ChangeDetectionStrategy, Component, computed, DestroyRef, effect, inject, signal, untracked } from '@angular/core';
+import {
+  ChangeDetectionStrategy,
+  Component,
+  computed,
+  DestroyRef,
+  effect,
+  inject,
+  signal,
+  untracked,
+} from '@angular/core';
 import { ManageService } from '@api/manage/manage.service';
 import { DialogMessageKind } from '@core/dialogs/global-dialog-message.service';
 import { ChannelTypeEnum, type Chat } from '@core/models/chats/chat';
@@ -18,7 +27,13 @@ import { FormatDatePipe } from '@kit/text/format-date.pipe';
 import { TranslatePipe } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
 import { CompanySettingsService } from '../company-settings.service';
-import { channelButtons, ChannelSettingsTableButtons as Button, ChannelSettingsTableDataManager, type ChannelTableHost, visibilityButtonOf } from './channel-table';
+import {
+  channelButtons,
+  ChannelSettingsTableButtons as Button,
+  ChannelSettingsTableDataManager,
+  type ChannelTableHost,
+  visibilityButtonOf,
+} from './channel-table';
 import { injectNotice } from './notice';
 
 const TEXTS = 'dashboard.companySettings.channels';
@@ -29,10 +44,12 @@ const filterMenus: FilterMenu[] = [
     header: `${TEXTS}.filters.type.header`,
     placeholder: `${TEXTS}.filters.type.placeholder`,
     multiple: true,
-    options: (['public', 'password', 'contactGroup', 'company', 'closed', 'encrypted'] as const).map((type) => ({
-      value: type.toLowerCase(),
-      text: `${TEXTS}.item.type.${type}`,
-    })),
+    options: (['public', 'password', 'contactGroup', 'company', 'closed', 'encrypted'] as const).map(
+      (type) => ({
+        value: type.toLowerCase(),
+        text: `${TEXTS}.item.type.${type}`,
+      }),
+    ),
   },
   {
     key: 'visible',
@@ -58,7 +75,18 @@ const isManagedElsewhere = ({ groupId, ldapName }: Chat): boolean => !!(groupId 
 /** Lists all channels of the organisation, with what an administrator may do to them. */
 @Component({
   selector: 'app-channels-settings',
-  imports: [AddButtonComponent, ButtonListComponent, FormatDatePipe, IconButtonComponent, OptionsListComponent, SearchInputComponent, TableCellDirective, TableComponent, TablePageComponent, TranslatePipe],
+  imports: [
+    AddButtonComponent,
+    ButtonListComponent,
+    FormatDatePipe,
+    IconButtonComponent,
+    OptionsListComponent,
+    SearchInputComponent,
+    TableCellDirective,
+    TableComponent,
+    TablePageComponent,
+    TranslatePipe,
+  ],
   templateUrl: './channel-settings.component.html',
   styleUrl: './channel-settings.component.css',
   changeDetection: ChangeDetectionStrategy.OnPush,
@@ -73,7 +101,11 @@ export class ChannelSettingsComponent implements ChannelTableHost {
 
   protected readonly icons = IconBaseEnum;
   protected readonly filterMenus = filterMenus;
-  protected readonly table = new ChannelSettingsTableDataManager(this, this.manage, inject(BrowserSupportService).isMobileBrowser);
+  protected readonly table = new ChannelSettingsTableDataManager(
+    this,
+    this.manage,
+    inject(BrowserSupportService).isMobileBrowser,
+  );
   protected readonly channelsCount = signal<number | null>(null);
   protected readonly showFilter = signal(false);
   protected readonly numSelectedFilters = signal(0);
@@ -82,11 +114,20 @@ export class ChannelSettingsComponent implements ChannelTableHost {
   protected readonly selectionButtons = computed(() => {
     const channels = this.selectedChannels();
     const { adminEditChannels, adminDeleteChannels } = this.permissions();
-    const areAlike = channels.every(({ channelType, visible }) => channelType === ChannelTypeEnum.Closed && visible === channels[0].visible);
-    const offered = [adminEditChannels && areAlike && visibilityButtonOf(channels[0]), adminDeleteChannels && Button.Delete];
+    const areAlike = channels.every(
+      ({ channelType, visible }) => channelType === ChannelTypeEnum.Closed && visible === channels[0].visible,
+    );
+    const offered = [
+      adminEditChannels && areAlike && visibilityButtonOf(channels[0]),
+      adminDeleteChannels && Button.Delete,
+    ];
     return channelButtons
       .filter(({ id }) => offered.includes(id))
-      .map((button) => ({ ...button, icon: SELECTION_ICONS[button.id], callbackFn: () => this.act(button.id, channels) }));
+      .map((button) => ({
+        ...button,
+        icon: SELECTION_ICONS[button.id],
+        callbackFn: () => this.act(button.id, channels),
+      }));
   });
 
   constructor() {
@@ -103,10 +144,17 @@ export class ChannelSettingsComponent implements ChannelTableHost {
     const [channel] = channels;
     if (!channel) return;
     const actions: Record<Button, () => Promise<unknown>> = {
-      [Button.ChannelStatistics]: () => this.dialogs.open(() => import('./channel-statistics.component').then((m) => m.ChannelStatisticsComponent), { channel }),
+      [Button.ChannelStatistics]: () =>
+        this.dialogs.open(
+          () => import('./channel-statistics.component').then((m) => m.ChannelStatisticsComponent),
+          { channel },
+        ),
       [Button.ChannelManagers]: () =>
         this.dialogs.open(
-          () => import('./channel-permissions-management.component').then((m) => m.ChannelPermissionsManagementComponent),
+          () =>
+            import('./channel-permissions-management.component').then(
+              (m) => m.ChannelPermissionsManagementComponent,
+            ),
           { selectedChannel: channel },
         ),
       [Button.ChangeVisibilityOn]: () => this.changeVisibility(channels, true),
@@ -123,27 +171,41 @@ export class ChannelSettingsComponent implements ChannelTableHost {
   }
 
   protected async create(): Promise<void> {
-    const load = () => import('./create-company-channel.component').then((m) => m.CreateCompanyChannelComponent);
+    const load = () =>
+      import('./create-company-channel.component').then((m) => m.CreateCompanyChannelComponent);
     if (await this.dialogs.open(load)) this.reload();
   }
 
   private async edit(channel: Chat): Promise<void> {
     const hasChanged = isManagedElsewhere(channel)
-      ? await this.dialogs.open(() => import('./group-channel.component').then((m) => m.GroupChannelComponent), { channel })
-      : await this.dialogs.open(() => import('./edit-company-channel.component').then((m) => m.EditCompanyChannelComponent), { channel });
+      ? await this.dialogs.open(
+          () => import('./group-channel.component').then((m) => m.GroupChannelComponent),
+          { channel },
+        )
+      : await this.dialogs.open(
+          () => import('./edit-company-channel.component').then((m) => m.EditCompanyChannelComponent),
+          { channel },
+        );
     if (hasChanged) this.table.initialize();
   }
 
   private async delete(channels: Chat[]): Promise<void> {
     const kept = channels.find(isManagedElsewhere);
     if (kept) {
-      return this.explain(`${TEXTS}.cannotEditChannelModel.title`, `${TEXTS}.cannotEditChannelModel.${kept.groupId ? 'KGText' : 'LDAPText'}`, { name: kept.name });
+      return this.explain(
+        `${TEXTS}.cannotEditChannelModel.title`,
+        `${TEXTS}.cannotEditChannelModel.${kept.groupId ? 'KGText' : 'LDAPText'}`,
+        { name: kept.name },
+      );
     }
     const onDeleted = (deleted: Chat[]) => {
       this.table.removeItems(deleted);
       void this.loadCount();
     };
-    await this.dialogs.open(() => import('./delete-channels.component').then((m) => m.DeleteChannelsComponent), { channels, onDeleted });
+    await this.dialogs.open(
+      () => import('./delete-channels.component').then((m) => m.DeleteChannelsComponent),
+      { channels, onDeleted },
+    );
   }
 
   private async changeVisibility(channels: Chat[], visible: boolean): Promise<void> {

@@ -16,7 +16,15 @@ import { CompanySettingsService } from '../company-settings.service';
 /** How many messages were sent and read in a channel. */
 @Component({
   selector: 'app-channel-statistics',
-  imports: [IconComponent, LoadFailedComponent, ModalComponent, ModalContentComponent, ModalHeadComponent, SpinnerComponent, TranslatePipe],
+  imports: [
+    IconComponent,
+    LoadFailedComponent,
+    ModalComponent,
+    ModalContentComponent,
+    ModalHeadComponent,
+    SpinnerComponent,
+    TranslatePipe,
+  ],
   template: `
     <app-modal [width]="420" (close)="closed.emit()">
       <app-modal-head>{{ 'dashboard.companySettings.channels.statistics.title' | translate }}</app-modal-head>
@@ -72,8 +80,16 @@ export class ChannelStatisticsComponent {
         answer instanceof ApiError
           ? answer
           : [
-              { icon: IconBaseEnum.SendMessageBig, label: 'dashboard.companySettings.channels.statistics.msgSent', count: answer.numMessagesSentTotal },
-              { icon: IconBaseEnum.VisibilityOn, label: 'dashboard.companySettings.channels.statistics.msgRead', count: answer.numMessagesReadTotal },
+              {
+                icon: IconBaseEnum.SendMessageBig,
+                label: 'dashboard.companySettings.channels.statistics.msgSent',
+                count: answer.numMessagesSentTotal,
+              },
+              {
+                icon: IconBaseEnum.VisibilityOn,
+                label: 'dashboard.companySettings.channels.statistics.msgRead',
+                count: answer.numMessagesReadTotal,
+              },
             ],
       ),
     ),

@@ -4,7 +4,14 @@ import type { Permissions } from '@core/models/company/permissions';
 import type { SortingEnum } from '@core/models/sorting';
 import { IconBaseEnum } from '@kit/icon/icon-table';
 import { LazyTableLoader } from '@kit/table/lazy-table-loader';
-import { ColumnTypes, type TableColumn, TableModel, TableNameColumnImageTypes, TableRow, TableSorting } from '@kit/table/table-model';
+import {
+  ColumnTypes,
+  type TableColumn,
+  TableModel,
+  TableNameColumnImageTypes,
+  TableRow,
+  TableSorting,
+} from '@kit/table/table-model';
 
 export enum ChannelSettingsTableButtons {
   ChannelStatistics = 'channelStatistics',
@@ -42,11 +49,24 @@ export const channelButtons = [
 const columns: TableColumn[] = [
   { key: 'type', headerName: `${TEXTS}.sortHeaders.type`, type: ColumnTypes.TranslatedString, width: 20 },
   { key: 'hidden', headerName: `${TEXTS}.sortHeaders.hidden`, type: ColumnTypes.TranslatedString, width: 10 },
-  { key: 'members', headerName: `${TEXTS}.sortHeaders.totalMember`, type: ColumnTypes.NormalString, width: 15, classes: ['align-end', 'sm-display-none'] },
-  { key: 'last_activity', headerName: `${TEXTS}.sortHeaders.lastActivity`, type: ColumnTypes.Template, width: 25, classes: 'md-display-none' },
+  {
+    key: 'members',
+    headerName: `${TEXTS}.sortHeaders.totalMember`,
+    type: ColumnTypes.NormalString,
+    width: 15,
+    classes: ['align-end', 'sm-display-none'],
+  },
+  {
+    key: 'last_activity',
+    headerName: `${TEXTS}.sortHeaders.lastActivity`,
+    type: ColumnTypes.Template,
+    width: 25,
+    classes: 'md-display-none',
+  },
 ];
 
-export const visibilityButtonOf = ({ visible }: Chat) => (visible ? Button.ChangeVisibilityOff : Button.ChangeVisibilityOn);
+export const visibilityButtonOf = ({ visible }: Chat) =>
+  visible ? Button.ChangeVisibilityOff : Button.ChangeVisibilityOn;
 
 /** All channels of an organisation, page by page. */
 export class ChannelSettingsTableDataManager extends LazyTableLoader<Chat, ChannelFilters> {
@@ -64,7 +84,11 @@ export class ChannelSettingsTableDataManager extends LazyTableLoader<Chat, Chann
         { text: `${TEXTS}.table.sorting.name`, criteria: 'name', criteriaKey: 'name', selected: true },
         { text: `${TEXTS}.table.sorting.creationDate`, criteria: 'id', criteriaKey: 'id' },
         { text: `${TEXTS}.table.sorting.numberCount`, criteria: 'user_count', criteriaKey: 'userCount' },
-        { text: `${TEXTS}.table.sorting.lastActivity`, criteria: 'last_activity', criteriaKey: 'lastActivity' },
+        {
+          text: `${TEXTS}.table.sorting.lastActivity`,
+          criteria: 'last_activity',
+          criteriaKey: 'lastActivity',
+        },
       ],
     });
     this.setSortingConfig(sorting.config);
@@ -82,7 +106,10 @@ export class ChannelSettingsTableDataManager extends LazyTableLoader<Chat, Chann
           width: isMobile ? 100 : 30,
         },
       },
-      buttons: channelButtons.map((button) => ({ ...button, callbackFn: (row) => page.act(button.id, this.getItems([row]) ?? []) })),
+      buttons: channelButtons.map((button) => ({
+        ...button,
+        callbackFn: (row) => page.act(button.id, this.getItems([row]) ?? []),
+      })),
     });
   }
 
@@ -90,7 +117,9 @@ export class ChannelSettingsTableDataManager extends LazyTableLoader<Chat, Chann
     return channels.map((channel) => {
       const { id, name, description, groupId, image, lastActivity } = channel;
       const data = {
-        type: groupId ? `${TEXTS}.item.type.contactGroup` : `${TEXTS}.item.type.${String(channel.channelType)}`,
+        type: groupId
+          ? `${TEXTS}.item.type.contactGroup`
+          : `${TEXTS}.item.type.${String(channel.channelType)}`,
         hidden: channel.visible ? `${TEXTS}.item.visibility.visible` : `${TEXTS}.item.visibility.hidden`,
         members: channel.userCount,
         last_activity: lastActivity.getTime() > 0 ? lastActivity : null,

@@ -9,7 +9,11 @@ import { ChannelAction, ChannelActionType } from '@core/store/channels';
 import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import { FormRedirectionGuardComponent } from '@kit/modal/form-redirection-guard.component';
-import { ModalContentComponent, ModalFooterComponent, ModalHeadComponent } from '@kit/modal/modal-slots.component';
+import {
+  ModalContentComponent,
+  ModalFooterComponent,
+  ModalHeadComponent,
+} from '@kit/modal/modal-slots.component';
 import { ModalComponent } from '@kit/modal/modal.component';
 import { Store } from '@ngrx/store';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -29,7 +33,16 @@ const REFUSALS: Record<string, string | undefined> = {
 /** Creates a channel for everybody in the organisation. It closes with true once there is one. */
 @Component({
   selector: 'app-create-company-channel',
-  imports: [ButtonComponent, ChannelFormComponent, FormRedirectionGuardComponent, ModalComponent, ModalContentComponent, ModalFooterComponent, ModalHeadComponent, TranslatePipe],
+  imports: [
+    ButtonComponent,
+    ChannelFormComponent,
+    FormRedirectionGuardComponent,
+    ModalComponent,
+    ModalContentComponent,
+    ModalFooterComponent,
+    ModalHeadComponent,
+    TranslatePipe,
+  ],
   template: `
     <app-form-redirection-guard [visible]="true" [disableAutomaticClosing]="true" />
     <app-modal [width]="560" [allowClose]="!isSaving()" (close)="closed.emit(false)">
@@ -49,7 +62,13 @@ const REFUSALS: Record<string, string | undefined> = {
         </div>
       </app-modal-content>
       <app-modal-footer>
-        <app-button text="dashboard.chats.chatList.createChannelModal.createChannel.createButton" [buttonType]="look" [disabled]="!form.isValid()" [loading]="isSaving()" (clicked)="create()" />
+        <app-button
+          text="dashboard.chats.chatList.createChannelModal.createChannel.createButton"
+          [buttonType]="look"
+          [disabled]="!form.isValid()"
+          [loading]="isSaving()"
+          (clicked)="create()"
+        />
       </app-modal-footer>
     </app-modal>
   `,
@@ -65,24 +84,36 @@ export class CreateCompanyChannelComponent {
   private readonly showError = injectNotice(DialogMessageKind.error);
 
   protected readonly look = ButtonEnum.ContainedButton;
-  protected readonly hasReadOnlyChannels = this.company.hasMarketplaceTool(MarketplaceToolsEnum.ReadOnlyChannels);
+  protected readonly hasReadOnlyChannels = this.company.hasMarketplaceTool(
+    MarketplaceToolsEnum.ReadOnlyChannels,
+  );
   protected readonly formData = signal({ ...newChannelData(), type: ChannelTypeEnum.Company });
   protected readonly isSaving = signal(false);
 
   protected async create(): Promise<void> {
     if (this.isSaving()) return;
     this.isSaving.set(true);
-    const { name, description, visible, writePermission, inviteable, password, passwordRepeat, imgBase64 } = this.formData();
+    const { name, description, visible, writePermission, inviteable, password, passwordRepeat, imgBase64 } =
+      this.formData();
     const channel = await firstValueFrom(
       this.manage.createChannel(this.company.id, {
         ...{ name: name.trim(), description, type: ChannelTypeEnum.Company, visible, inviteable },
-        ...{ writable: writePermission, password, passwordRepeat, showMembershipActivities: true, canLeave: true },
+        ...{
+          writable: writePermission,
+          password,
+          passwordRepeat,
+          showMembershipActivities: true,
+          canLeave: true,
+        },
       }),
     );
     if (channel instanceof ApiError) return this.showRefusal(channel);
     // An administrator of the server need not belong to the organisation.
-    if (channel.membership.isMember) this.store.dispatch(new ChannelAction(ChannelActionType.ADD_CHANNEL, channel));
-    const image = imgBase64 ? await firstValueFrom(this.manage.setChannelImage(this.company.id, channel.id, imgBase64)) : true;
+    if (channel.membership.isMember)
+      this.store.dispatch(new ChannelAction(ChannelActionType.ADD_CHANNEL, channel));
+    const image = imgBase64
+      ? await firstValueFrom(this.manage.setChannelImage(this.company.id, channel.id, imgBase64))
+      : true;
     if (image !== true) this.showError(`${TEXTS}.errorsImg.title`, `${TEXTS}.errorsImg.message`);
     if (!this.lifetime.destroyed) this.closed.emit(true);
   }
@@ -90,7 +121,9 @@ export class CreateCompanyChannelComponent {
   private showRefusal(error: ApiError): void {
     this.isSaving.set(false);
     const known = REFUSALS[error.shortMessage ?? ''];
-    const [text, parameters] = known ? [known, { maxLimit: error.data?.max_users_for_companychannel }] : reasonOf(error);
+    const [text, parameters] = known
+      ? [known, { maxLimit: error.data?.max_users_for_companychannel }]
+      : reasonOf(error);
     this.showError(`${TEXTS}.errors.title`, text, parameters);
   }
 }

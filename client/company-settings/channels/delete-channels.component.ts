@@ -1,4 +1,14 @@
-import { ChangeDetectionStrategy, Component, computed, DestroyRef, inject, input, linkedSignal, output, signal } from '@angular/core';
+import {
+  ChangeDetectionStrategy,
+  Component,
+  computed,
+  DestroyRef,
+  inject,
+  input,
+  linkedSignal,
+  output,
+  signal,
+} from '@angular/core';
 import { ManageService } from '@api/manage/manage.service';
 import type { Chat } from '@core/models/chats/chat';
 import { ModalConfirmationComponent } from '@kit/modal/modal-confirmation.component';
@@ -19,7 +29,9 @@ import { CompanySettingsService } from '../company-settings.service';
       [danger]="true"
       [allowClose]="true"
       [busy]="isRunning()"
-      [error]="leftNames() && ('dashboard.companySettings.channels.notDeleted' | translate: { names: leftNames() })"
+      [error]="
+        leftNames() && ('dashboard.companySettings.channels.notDeleted' | translate: { names: leftNames() })
+      "
       (confirmed)="delete()"
       (rejected)="closed.emit()"
     />
@@ -57,12 +69,20 @@ export class DeleteChannelsComponent {
     const channels = this.left();
     this.isRunning.set(true);
     this.leftNames.set('');
-    const answers = await Promise.all(channels.map(({ id }) => firstValueFrom(this.manage.deleteChannel(this.companyId, id))));
+    const answers = await Promise.all(
+      channels.map(({ id }) => firstValueFrom(this.manage.deleteChannel(this.companyId, id))),
+    );
     if (this.lifetime.destroyed) return;
-    const isGone = answers.map((answer) => answer === true || answer.shortMessage === 'channel_does_not_exist');
+    const isGone = answers.map(
+      (answer) => answer === true || answer.shortMessage === 'channel_does_not_exist',
+    );
     this.onDeleted()(channels.filter((_, index) => isGone[index]));
     this.left.set(channels.filter((_, index) => !isGone[index]));
-    this.leftNames.set(this.left().map(({ name }) => name).join(', '));
+    this.leftNames.set(
+      this.left()
+        .map(({ name }) => name)
+        .join(', '),
+    );
     this.isRunning.set(false);
     if (!this.left().length) this.closed.emit();
   }

@@ -1,13 +1,31 @@
-import { ChangeDetectionStrategy, Component, DestroyRef, inject, input, linkedSignal, output, signal } from '@angular/core';
+import {
+  ChangeDetectionStrategy,
+  Component,
+  DestroyRef,
+  inject,
+  input,
+  linkedSignal,
+  output,
+  signal,
+} from '@angular/core';
 import type { ManagedChannelChanges } from '@api/manage/manage-records';
 import { ManageService } from '@api/manage/manage.service';
-import { ChannelFormComponent, type ChannelFormData, editedChannelData, ttlInSeconds } from '@channels/entries/channel-form';
+import {
+  ChannelFormComponent,
+  type ChannelFormData,
+  editedChannelData,
+  ttlInSeconds,
+} from '@channels/entries/channel-form';
 import { ChannelTypeEnum, type Chat } from '@core/models/chats/chat';
 import { MarketplaceToolsEnum } from '@core/models/company/company-features';
 import { ApiError } from '@core/request/api-error';
 import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
-import { ModalContentComponent, ModalFooterComponent, ModalHeadComponent } from '@kit/modal/modal-slots.component';
+import {
+  ModalContentComponent,
+  ModalFooterComponent,
+  ModalHeadComponent,
+} from '@kit/modal/modal-slots.component';
 import { ModalComponent } from '@kit/modal/modal.component';
 import { TranslatePipe } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
@@ -34,16 +52,28 @@ const changesOf = (form: ChannelFormData): ManagedChannelChanges => ({
   showActivities: form.showEvents,
   showMembershipActivities: form.showActivities,
   messageTtl: form.messageTtl === null ? null : ttlInSeconds(form),
-  ...(form.type === Password && !!form.password && { password: form.password, passwordRepeat: form.passwordRepeat }),
+  ...(form.type === Password &&
+    !!form.password && { password: form.password, passwordRepeat: form.passwordRepeat }),
 });
 
 /** Changes a channel in the organisation's name. It closes with true if anything was stored. */
 @Component({
   selector: 'app-edit-company-channel',
-  imports: [ButtonComponent, ChannelFormComponent, ModalComponent, ModalContentComponent, ModalFooterComponent, ModalHeadComponent, RefusalComponent, TranslatePipe],
+  imports: [
+    ButtonComponent,
+    ChannelFormComponent,
+    ModalComponent,
+    ModalContentComponent,
+    ModalFooterComponent,
+    ModalHeadComponent,
+    RefusalComponent,
+    TranslatePipe,
+  ],
   template: `
     <app-modal [width]="560" [allowClose]="!isSaving()" (close)="closed.emit(hasStored)">
-      <app-modal-head>{{ 'dashboard.companySettings.channels.editChannelModal.title' | translate }}</app-modal-head>
+      <app-modal-head>{{
+        'dashboard.companySettings.channels.editChannelModal.title' | translate
+      }}</app-modal-head>
       <app-modal-content>
         <div class="stack">
           <app-channel-form
@@ -61,7 +91,13 @@ const changesOf = (form: ChannelFormData): ManagedChannelChanges => ({
         </div>
       </app-modal-content>
       <app-modal-footer>
-        <app-button text="dashboard.companySettings.channels.editChannelModal.button.submit" [buttonType]="look" [disabled]="!form.isValid()" [loading]="isSaving()" (clicked)="saveChannel()" />
+        <app-button
+          text="dashboard.companySettings.channels.editChannelModal.button.submit"
+          [buttonType]="look"
+          [disabled]="!form.isValid()"
+          [loading]="isSaving()"
+          (clicked)="saveChannel()"
+        />
       </app-modal-footer>
     </app-modal>
   `,
@@ -77,7 +113,9 @@ export class EditCompanyChannelComponent {
 
   protected readonly look = ButtonEnum.ContainedButton;
   protected readonly encrypted = Encrypted;
-  protected readonly hasReadOnlyChannels = this.company.hasMarketplaceTool(MarketplaceToolsEnum.ReadOnlyChannels);
+  protected readonly hasReadOnlyChannels = this.company.hasMarketplaceTool(
+    MarketplaceToolsEnum.ReadOnlyChannels,
+  );
   protected readonly formData = linkedSignal(() => editedChannelData(this.channel()));
   protected readonly isSaving = signal(false);
   protected readonly failure = signal<{ error: ApiError; text?: string } | null>(null);
@@ -89,17 +127,24 @@ export class EditCompanyChannelComponent {
     const { id, channelType } = this.channel();
     const form = this.formData();
     if (form.type === Password && channelType !== Password && !form.password)
-      return this.failure.set({ error: new ApiError(), text: 'dashboard.chats.chatList.createChannelModal.createChannel.errors.invalidParameters' });
+      return this.failure.set({
+        error: new ApiError(),
+        text: 'dashboard.chats.chatList.createChannelModal.createChannel.errors.invalidParameters',
+      });
     this.failure.set(null);
     this.isSaving.set(true);
     const [edited, image] = await Promise.all([
       firstValueFrom(this.manage.editChannel(this.company.id, id, changesOf(form))),
-      form.imgBase64 === null ? null : firstValueFrom(this.manage.setChannelImage(this.company.id, id, form.imgBase64)),
+      form.imgBase64 === null
+        ? null
+        : firstValueFrom(this.manage.setChannelImage(this.company.id, id, form.imgBase64)),
     ]);
     this.isSaving.set(false);
     this.hasStored ||= image === true || !(edited instanceof ApiError);
-    if (edited instanceof ApiError) this.failure.set({ error: edited, text: REFUSALS[edited.shortMessage ?? ''] });
-    else if (image instanceof ApiError) this.failure.set({ error: image, text: `${ERRORS}.img_not_uploaded` });
+    if (edited instanceof ApiError)
+      this.failure.set({ error: edited, text: REFUSALS[edited.shortMessage ?? ''] });
+    else if (image instanceof ApiError)
+      this.failure.set({ error: image, text: `${ERRORS}.img_not_uploaded` });
     else if (!this.lifetime.destroyed) this.closed.emit(true);
   }
 }

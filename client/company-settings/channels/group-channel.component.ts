@@ -1,11 +1,24 @@
-import { ChangeDetectionStrategy, Component, DestroyRef, inject, input, linkedSignal, output, signal } from '@angular/core';
+import {
+  ChangeDetectionStrategy,
+  Component,
+  DestroyRef,
+  inject,
+  input,
+  linkedSignal,
+  output,
+  signal,
+} from '@angular/core';
 import { ManageService } from '@api/manage/manage.service';
 import { type Chat, WritableEnum } from '@core/models/chats/chat';
 import { ApiError } from '@core/request/api-error';
 import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import { ToggleComponent } from '@kit/controls/toggle.component';
-import { ModalContentComponent, ModalFooterComponent, ModalHeadComponent } from '@kit/modal/modal-slots.component';
+import {
+  ModalContentComponent,
+  ModalFooterComponent,
+  ModalHeadComponent,
+} from '@kit/modal/modal-slots.component';
 import { ModalComponent } from '@kit/modal/modal.component';
 import { TranslatePipe } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
@@ -15,18 +28,33 @@ import { RefusalComponent } from '../refusal.component';
 /** Who may write is all that can be changed here about the channel of a contact group or a directory server. */
 @Component({
   selector: 'app-group-channel',
-  imports: [ButtonComponent, ModalComponent, ModalContentComponent, ModalFooterComponent, ModalHeadComponent, RefusalComponent, ToggleComponent, TranslatePipe],
+  imports: [
+    ButtonComponent,
+    ModalComponent,
+    ModalContentComponent,
+    ModalFooterComponent,
+    ModalHeadComponent,
+    RefusalComponent,
+    ToggleComponent,
+    TranslatePipe,
+  ],
   template: `
     @let label = 'dashboard.chats.chatList.createChannelModal.createChannel.writePermission' | translate;
     <app-modal [width]="500" [allowClose]="!isSaving()" (close)="closed.emit(false)">
-      <app-modal-head><bdi>{{ channel().name }}</bdi> {{ 'dashboard.companySettings.channels.contactGroup.title' | translate }}</app-modal-head>
+      <app-modal-head
+        ><bdi>{{ channel().name }}</bdi>
+        {{ 'dashboard.companySettings.channels.contactGroup.title' | translate }}</app-modal-head
+      >
       <app-modal-content>
         <div class="stack">
           <p>{{ 'dashboard.companySettings.channels.contactGroup.content' | translate }}</p>
           <app-toggle
             [labelOn]="label"
             [labelOff]="label"
-            [subtitle]="'dashboard.chats.chatList.createChannelModal.createChannel.writePermissionType.selected' | translate"
+            [subtitle]="
+              'dashboard.chats.chatList.createChannelModal.createChannel.writePermissionType.selected'
+                | translate
+            "
             [value]="onlyManagersCanWrite()"
             (valueChange)="onlyManagersCanWrite.set(!!$event)"
           />
@@ -36,7 +64,12 @@ import { RefusalComponent } from '../refusal.component';
         </div>
       </app-modal-content>
       <app-modal-footer>
-        <app-button text="dashboard.companySettings.channels.contactGroup.save" [buttonType]="look" [loading]="isSaving()" (clicked)="save()" />
+        <app-button
+          text="dashboard.companySettings.channels.contactGroup.save"
+          [buttonType]="look"
+          [loading]="isSaving()"
+          (clicked)="save()"
+        />
       </app-modal-footer>
     </app-modal>
   `,
@@ -59,7 +92,9 @@ export class GroupChannelComponent {
     this.isSaving.set(true);
     this.refusal.set(null);
     const writable = this.onlyManagersCanWrite() ? WritableEnum.Selected : WritableEnum.All;
-    const answer = await firstValueFrom(this.manage.editChannel(this.companyId, this.channel().id, { writable }));
+    const answer = await firstValueFrom(
+      this.manage.editChannel(this.companyId, this.channel().id, { writable }),
+    );
     this.isSaving.set(false);
     if (answer instanceof ApiError) this.refusal.set(answer);
     else if (!this.lifetime.destroyed) this.closed.emit(true);

@@ -10,11 +10,27 @@ import { firstValueFrom } from 'rxjs';
 const MANAGERS_OF_A_PAGE = 100;
 
 /** The members of one channel, page by page. */
-export class ChannelPermissionsManagementTableDataManager extends LazyTableLoader<User, ManageChannelMembersFilter> {
+export class ChannelPermissionsManagementTableDataManager extends LazyTableLoader<
+  User,
+  ManageChannelMembersFilter
+> {
   readonly model: TableModel = new TableModel({
     lazyLoader: this,
-    columns: [{ key: 'text', headerName: 'dashboard.companySettings.channels.sortHeaders.userType', type: ColumnTypes.TranslatedString, width: 30 }],
-    predefinedColumns: { nameColumn: { header: 'dashboard.companySettings.channels.sortHeaders.name', defaultDesc: 'dashboard.companySettings.channels.permissions.management.member.noStatus', width: 70 } },
+    columns: [
+      {
+        key: 'text',
+        headerName: 'dashboard.companySettings.channels.sortHeaders.userType',
+        type: ColumnTypes.TranslatedString,
+        width: 30,
+      },
+    ],
+    predefinedColumns: {
+      nameColumn: {
+        header: 'dashboard.companySettings.channels.sortHeaders.name',
+        defaultDesc: 'dashboard.companySettings.channels.permissions.management.member.noStatus',
+        width: 70,
+      },
+    },
   });
 
   constructor(
@@ -27,7 +43,9 @@ export class ChannelPermissionsManagementTableDataManager extends LazyTableLoade
 
   generateTableItemsViewModel(members: User[]): TableRow[] {
     return members.map((user) => {
-      const text = user.manager ? 'dashboard.companySettings.channels.permissions.management.tableItem.manager' : 'dashboard.companySettings.channels.permissions.management.tableItem.member';
+      const text = user.manager
+        ? 'dashboard.companySettings.channels.permissions.management.tableItem.manager'
+        : 'dashboard.companySettings.channels.permissions.management.tableItem.member';
       const image = { type: TableNameColumnImageTypes.ProfileImage, user };
       return new TableRow(user.id, { text }, { name: user.name, description: user.userStatus?.name, image });
     });
@@ -37,7 +55,9 @@ export class ChannelPermissionsManagementTableDataManager extends LazyTableLoade
   async areAllManagers(userIds: readonly number[]): Promise<boolean | ApiError> {
     const listing = { filter: ManageChannelMembersFilter.Managers, limit: MANAGERS_OF_A_PAGE, sorting: null };
     for (let offset = 0; ; offset += MANAGERS_OF_A_PAGE) {
-      const page = await firstValueFrom(this.manage.listChannelMembers(this.companyId, this.channelId(), { ...listing, offset }));
+      const page = await firstValueFrom(
+        this.manage.listChannelMembers(this.companyId, this.channelId(), { ...listing, offset }),
+      );
       if (page instanceof ApiError) return page;
       if (page.some(({ id }) => !userIds.includes(id))) return false;
       if (page.length < MANAGERS_OF_A_PAGE) return offset + page.length > 0;

@@ -1,5 +1,9 @@
 import { inject } from '@angular/core';
-import { DialogMessageKind, ErrorMessageReaction, GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
+import {
+  DialogMessageKind,
+  ErrorMessageReaction,
+  GlobalDialogMessageService,
+} from '@core/dialogs/global-dialog-message.service';
 import { TranslateService } from '@ngx-translate/core';
 
 /** Shows a dialog that only needs to be acknowledged. Title and text are translation keys. */
@@ -7,7 +11,11 @@ export function injectNotice(kind: DialogMessageKind) {
   const messages = inject(GlobalDialogMessageService);
   const translate = inject(TranslateService);
   return (title: string, text: string, parameters?: object): void => {
-    const actions = new Map([[ErrorMessageReaction.Ok, translate.instant('globalError.action.Ok') as string]]);
-    messages.showMessage(kind, translate.instant(title), translate.instant(text, parameters), actions).subscribe();
+    const actions = new Map([
+      [ErrorMessageReaction.Ok, translate.instant('globalError.action.Ok') as string],
+    ]);
+    messages
+      .showMessage(kind, translate.instant(title), translate.instant(text, parameters), actions)
+      .subscribe();
   };
 }

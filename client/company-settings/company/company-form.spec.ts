@@ -2,7 +2,13 @@ import { Company } from '@core/models/company/company';
 import { type CompanyFields, CompanyForm } from './company-form';
 
 const companyOf = (more: object = {}) =>
-  new Company().deserialize({ name: 'Grid', quota: 1537, domain: 'grid.example', users: { created: 12 }, ...more });
+  new Company().deserialize({
+    name: 'Grid',
+    quota: 1537,
+    domain: 'grid.example',
+    users: { created: 12 },
+    ...more,
+  });
 
 function formWith(edits: Partial<CompanyFields>): CompanyForm {
   const form = new CompanyForm();

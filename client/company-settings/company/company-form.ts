@@ -43,11 +43,15 @@ export class CompanyForm {
   /** Kilobytes; NaN while the field holds no number. */
   private readonly quota = computed(() => {
     const typed = this.edits().quota?.replace(',', '.');
-    return typed === undefined ? this.company().quota : Math.round(parseFloat(typed) * KILOBYTES_OF_A_MEGABYTE);
+    return typed === undefined
+      ? this.company().quota
+      : Math.round(parseFloat(typed) * KILOBYTES_OF_A_MEGABYTE);
   });
   readonly lacksQuota = computed(() => !Number.isSafeInteger(this.quota()));
   readonly lacksLimit = computed(() => this.values().hasLimit && !/^\d+$/.test(this.values().limit));
-  readonly isLimitTooLow = computed(() => this.values().hasLimit && this.company().users.created > Number(this.values().limit));
+  readonly isLimitTooLow = computed(
+    () => this.values().hasLimit && this.company().users.created > Number(this.values().limit),
+  );
 
   set(changes: Partial<CompanyFields>): void {
     this.edits.update((edits) => ({ ...edits, ...changes }));
@@ -55,7 +59,11 @@ export class CompanyForm {
 
   toggleFeature(feature: CompanyFeaturesEnum): void {
     const { features } = this.values();
-    this.set({ features: features.includes(feature) ? features.filter((one) => one !== feature) : [...features, feature] });
+    this.set({
+      features: features.includes(feature)
+        ? features.filter((one) => one !== feature)
+        : [...features, feature],
+    });
   }
 
   masterData(): Omit<CompanyChanges, 'managerId'> {

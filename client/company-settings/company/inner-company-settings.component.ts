@@ -40,7 +40,21 @@ const SAVE_ERRORS: Record<string, GlobalErrorKey | undefined> = {
 /** The organisation's master data: logo, name, market, storage, features, user limit and domains. */
 @Component({
   selector: 'app-inner-company-settings',
-  imports: [ButtonComponent, CardComponent, CheckboxComponent, FormsModule, LabelInputComponent, LoadFailedComponent, LogoChooserComponent, RadioButtonComponent, SelectBoxComponent, SettingNoticeComponent, SettingsPageComponent, SpinnerComponent, TranslatePipe],
+  imports: [
+    ButtonComponent,
+    CardComponent,
+    CheckboxComponent,
+    FormsModule,
+    LabelInputComponent,
+    LoadFailedComponent,
+    LogoChooserComponent,
+    RadioButtonComponent,
+    SelectBoxComponent,
+    SettingNoticeComponent,
+    SettingsPageComponent,
+    SpinnerComponent,
+    TranslatePipe,
+  ],
   templateUrl: './inner-company-settings.component.html',
   styleUrl: '../cards.css',
   changeDetection: ChangeDetectionStrategy.OnPush,
@@ -68,10 +82,15 @@ export class InnerCompanySettingsComponent {
   protected readonly savedValues = signal<object | null>(null);
 
   private readonly mayListModules = computed(
-    () => this.rights().adminMarketplaceAccess && this.rights().adminAddOrganisations && this.form.values().features.includes(Marketplace),
+    () =>
+      this.rights().adminMarketplaceAccess &&
+      this.rights().adminAddOrganisations &&
+      this.form.values().features.includes(Marketplace),
   );
   protected readonly modules = loadedList(() =>
-    this.mayListModules() ? this.manage.listMarketplaceModules(this.companyId, this.session.userLanguage) : null,
+    this.mayListModules()
+      ? this.manage.listMarketplaceModules(this.companyId, this.session.userLanguage)
+      : null,
   );
 
   constructor() {
@@ -81,7 +100,10 @@ export class InnerCompanySettingsComponent {
   /** True if the organisation came. */
   protected async load(): Promise<boolean> {
     this.hasFailed.set(false);
-    const [company] = await Promise.all([firstValueFrom(this.companyApi.info(this.companyId)), this.loadMarket()]);
+    const [company] = await Promise.all([
+      firstValueFrom(this.companyApi.info(this.companyId)),
+      this.loadMarket(),
+    ]);
     if (company instanceof ApiError) this.hasFailed.set(true);
     else this.form.company.set(company);
     return !this.hasFailed();
@@ -111,7 +133,12 @@ export class InnerCompanySettingsComponent {
     const results = await Promise.all([
       send(companyApi.edit(companyId, changes), 'name', 'quota', 'hasLimit', 'limit', 'domain'),
       !features || send(companyApi.assignCompanyFeatures(companyId, features), 'features'),
-      !market || send(companyApi.setCompanyMarket(companyId, market.market, market.marketOther), 'market', 'marketOther'),
+      !market ||
+        send(
+          companyApi.setCompanyMarket(companyId, market.market, market.marketOther),
+          'market',
+          'marketOther',
+        ),
     ]);
     if (accepted.length && (await this.load())) {
       form.settle(sent, accepted);
@@ -149,14 +176,18 @@ export class InnerCompanySettingsComponent {
   private afterDeletion(answer: true | ApiError): void {
     if (answer instanceof ApiError) {
       const isProtected = answer.shortMessage === 'invalid_request';
-      return this.messages.showError(isProtected ? GlobalErrorKey.NotDeletableCompany : GlobalErrorKey.CompanyDeletionFailed);
+      return this.messages.showError(
+        isProtected ? GlobalErrorKey.NotDeletableCompany : GlobalErrorKey.CompanyDeletionFailed,
+      );
     }
     this.administration.removeLoadedCompany(this.companyId);
     if (this.administration.companyId() === this.companyId) void this.administration.setSelectedCompany(null);
   }
 
   private showRefusal({ shortMessage: error }: ApiError): void {
-    const key = error ? (SAVE_ERRORS[error] ?? GlobalErrorKey.GeneralRequestError) : GlobalErrorKey.TimeoutError;
+    const key = error
+      ? (SAVE_ERRORS[error] ?? GlobalErrorKey.GeneralRequestError)
+      : GlobalErrorKey.TimeoutError;
     this.messages.showError(key, { error: error ?? '' });
   }
 }

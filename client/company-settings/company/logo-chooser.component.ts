@@ -12,8 +12,14 @@ import { TranslatePipe } from '@ngx-translate/core';
   imports: [ButtonComponent, CompanyLogoComponent, ImagePickerComponent, TranslatePipe],
   template: `
     @let label = 'dashboard.companySettings.company.logo.change' | translate;
-    <button type="button" [title]="label" [attr.aria-label]="label" [disabled]="disabled()" (click)="chooser.click()">
-      <app-company-logo [model]="company()" [size]="80" />
+    <button
+      type="button"
+      [title]="label"
+      [attr.aria-label]="label"
+      [disabled]="disabled()"
+      (click)="chooser.click()"
+    >
+      <app-company-logo [model]="company()" [sizePx]="80" />
     </button>
     <app-button
       text="dashboard.companySettings.company.logo.reset"
@@ -21,7 +27,13 @@ import { TranslatePipe } from '@ngx-translate/core';
       [disabled]="disabled()"
       (clicked)="chosen.emit(false)"
     />
-    <input #chooser hidden type="file" accept="image/png,image/x-png,image/jpeg" (change)="choice.set(chooser.value ? $event : null)" />
+    <input
+      #chooser
+      hidden
+      type="file"
+      accept="image/png,image/x-png,image/jpeg"
+      (change)="choice.set(chooser.value ? $event : null)"
+    />
     @if (choice(); as event) {
       @defer (on immediate) {
         <app-image-picker

@@ -17,7 +17,17 @@ const NOTICE_TEXTS = 'dashboard.companySettings.settings.expiryNotification.opti
 /** Draws one entry of the table of cards, and writes its changes into the form. */
 @Component({
   selector: 'app-setting-card',
-  imports: [CardComponent, CheckboxComponent, FormsModule, InfoBannerComponent, LabelInputComponent, RefusalComponent, SelectBoxComponent, ToggleComponent, TranslatePipe],
+  imports: [
+    CardComponent,
+    CheckboxComponent,
+    FormsModule,
+    InfoBannerComponent,
+    LabelInputComponent,
+    RefusalComponent,
+    SelectBoxComponent,
+    ToggleComponent,
+    TranslatePipe,
+  ],
   templateUrl: './setting-card.component.html',
   styleUrl: '../cards.css',
   changeDetection: ChangeDetectionStrategy.OnPush,

@@ -84,7 +84,13 @@ const usable = (setting: SettingCard): SettingCard => ({ ...setting, staysUsable
 
 const toggle =
   (key: SettingKey, more: Partial<Switch> = {}): Control =>
-  (group) => ({ kind: 'switch', key, on: `${TEXTS}.${group}.active`, off: `${TEXTS}.${group}.notActive`, ...more });
+  (group) => ({
+    kind: 'switch',
+    key,
+    on: `${TEXTS}.${group}.active`,
+    off: `${TEXTS}.${group}.notActive`,
+    ...more,
+  });
 
 const explainedToggle = (key: SettingKey, label: string): Control =>
   toggle(key, { on: label, off: label, note: `${label}.description` });
@@ -102,38 +108,65 @@ const policy = (key: SettingKey): Control => choice(key, POLICIES, [0, 1, 2, 3])
 
 const notice =
   (key: SettingKey, name: 'first' | 'second' | 'third'): Control =>
-  () => ({ kind: 'notice', key, label: `${TEXTS}.expiryNotification.label.${name}`, optional: name !== 'first' });
+  () => ({
+    kind: 'notice',
+    key,
+    label: `${TEXTS}.expiryNotification.label.${name}`,
+    optional: name !== 'first',
+  });
 
 const storage =
   (key: StorageKey, name: 'normal' | 'marked' | 'server'): Control =>
-  () => ({ kind: 'storage', key, label: `${TEXTS}.storage.${name}.label`, hint: `${TEXTS}.storage.${name}.description` });
+  () => ({
+    kind: 'storage',
+    key,
+    label: `${TEXTS}.storage.${name}.label`,
+    hint: `${TEXTS}.storage.${name}.description`,
+  });
 
 /** In the order shown. */
 export const settingCards: readonly SettingCard[] = [
   usable(card(Id.ManualAccountCreation, 'accountCreation', toggle('manual_account_creation'))),
   usable(
-    card(Id.ChannelMessageAutoDelete, 'automatic.channel.messages.deletion', toggle('channel_message_ttl_enabled'),
-      () => ({ kind: 'channelDays', key: 'channel_message_ttl_default' })),
+    card(
+      Id.ChannelMessageAutoDelete,
+      'automatic.channel.messages.deletion',
+      toggle('channel_message_ttl_enabled'),
+      () => ({ kind: 'channelDays', key: 'channel_message_ttl_default' }),
+    ),
   ),
   usable(card(Id.AllowSelfDeleteAccount, 'accountSelfDeletion', toggle('self_deletion'))),
   usable(
-    card(Id.AllowUserDeleteMessage, 'deleteMessages',
+    card(
+      Id.AllowUserDeleteMessage,
+      'deleteMessages',
       explainedToggle('can_delete_messages', `${TEXTS}.deleteMessages.active`),
-      explainedToggle('channelmanager_can_delete_messages', `${TEXTS}.deleteMessagesBy.manager.active`)),
+      explainedToggle('channelmanager_can_delete_messages', `${TEXTS}.deleteMessagesBy.manager.active`),
+    ),
   ),
-  card(Id.AccountExpiryNotifcation, 'expiryNotification',
+  card(
+    Id.AccountExpiryNotifcation,
+    'expiryNotification',
     notice('membership_expired_notify_1', 'first'),
     notice('membership_expired_notify_2', 'second'),
-    notice('membership_expired_notify_3', 'third')),
+    notice('membership_expired_notify_3', 'third'),
+  ),
   card(Id.NewAccountDefaultLanguage, 'accountDefaultLanguage', choice('language', ['de', 'en'])),
   usable(card(Id.AppAutoStart, 'autoStart', toggle('autostart'))),
   card(Id.EmailConfirmation, 'mailActivation', () => ({
     kind: 'choice',
     key: 'email_validation',
-    options: [Deactivated, Optional, Required].map((value) => ({ value, text: `${TEXTS}.mailActivation.${value}` })),
+    options: [Deactivated, Optional, Required].map((value) => ({
+      value,
+      text: `${TEXTS}.mailActivation.${value}`,
+    })),
   })),
   card(Id.AllowDomainsList, 'allowDomainsList', toggle('company_domains_act_as_whitelist_for_emailaddress')),
-  card(Id.NewDeviceEmailNotification, 'forceDeviceNotifications', toggle('force_device_notifications', { inverted: true })),
+  card(
+    Id.NewDeviceEmailNotification,
+    'forceDeviceNotifications',
+    toggle('force_device_notifications', { inverted: true }),
+  ),
   card(Id.MobilePinProtection, 'pin', policy('device_pin')),
   card(Id.MobilePinReentryInterval, 'rePin', choice('device_pin_delay', [0, 30, 60, 120, 180, 240, 300])),
   card(Id.MobileGPSSettings, 'gps', policy('device_gps')),
@@ -142,28 +175,41 @@ export const settingCards: readonly SettingCard[] = [
   card(Id.FileSharingLinks, 'share', toggle('share_links')),
   card(Id.LocksreenNotifcations, 'push', policy('lockscreen_content')),
   card(Id.NumberActiveDevices, 'devices', choice('client_count', [0, 1, 2, 3])),
-  card(Id.ChangeLoginData, 'contact',
+  card(
+    Id.ChangeLoginData,
+    'contact',
     () => toggle('may_change_email')('contact.mail'),
-    () => toggle('may_change_password')('contact.password')),
+    () => toggle('may_change_password')('contact.password'),
+  ),
   card(Id.CreatePublicChannels, 'channels', toggle('open_channels')),
   {
-    ...card(Id.MessageStorageTime, 'storage',
+    ...card(
+      Id.MessageStorageTime,
+      'storage',
       storage('ttl_content', 'normal'),
       storage('ttl_marked_content', 'marked'),
-      storage('ttl_server_content', 'server')),
+      storage('ttl_server_content', 'server'),
+    ),
     isOffered: ({ permissions }) => permissions.adminEditCompanySettingsMessageTtl,
   },
   card(Id.RegisteredDeviceManagement, 'deactivateDevices', toggle('device_login_management')),
   card(Id.GenerateLinksPreviews, 'linkPreview', toggle('link_preview')),
   card(Id.LikeAdditionalInformation, 'showLikesInfo', toggle('show_message_reaction_details')),
   {
-    ...card(Id.NonE2EEFileSharing, 'preventE2EShare', toggle('share_unencrypted_files_into_encrypted_chats', { inverted: true })),
+    ...card(
+      Id.NonE2EEFileSharing,
+      'preventE2EShare',
+      toggle('share_unencrypted_files_into_encrypted_chats', { inverted: true }),
+    ),
     isOffered: (company) => company.hasFeature(CompanyFeaturesEnum.FileEncryption),
   },
-  card(Id.AuthEnforceTotp, 'multiFactorAuthentication',
+  card(
+    Id.AuthEnforceTotp,
+    'multiFactorAuthentication',
     toggle('auth_enforce_totp', {
       on: `${TEXTS}.multiFactorAuthentication.required`,
       off: `${TEXTS}.multiFactorAuthentication.optional`,
       hintWhileOff: `${TEXTS}.multiFactorAuthentication.hint`,
-    })),
+    }),
+  ),
 ];

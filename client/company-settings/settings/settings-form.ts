@@ -12,12 +12,15 @@ export class SettingsForm {
   readonly values;
   readonly refusals = signal<Partial<Record<SettingKey, ApiError>>>({});
 
-  readonly lacksChannelDays = computed(() => this.values().channel_message_ttl_enabled && !this.hasChannelDays());
+  readonly lacksChannelDays = computed(
+    () => this.values().channel_message_ttl_enabled && !this.hasChannelDays(),
+  );
   readonly changedKeys = computed(() => {
     const [stored, values] = [this.stored(), this.values()];
     // What was left in the hidden field of days is no change.
     return (Object.keys(stored) as SettingKey[]).filter(
-      (key) => values[key] !== stored[key] && (key !== 'channel_message_ttl_default' || this.hasChannelDays()),
+      (key) =>
+        values[key] !== stored[key] && (key !== 'channel_message_ttl_default' || this.hasChannelDays()),
     );
   });
   private readonly hasChannelDays = computed(() => this.values().channel_message_ttl_default >= 1);

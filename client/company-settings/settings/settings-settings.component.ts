@@ -22,7 +22,16 @@ const LEAST_SCORE = 0.3;
 /** The switches and choices that hold for the whole organisation. */
 @Component({
   selector: 'app-settings-settings',
-  imports: [ButtonComponent, LoadFailedComponent, SearchInputComponent, SettingCardComponent, SettingNoticeComponent, SettingsPageComponent, SpinnerComponent, TranslatePipe],
+  imports: [
+    ButtonComponent,
+    LoadFailedComponent,
+    SearchInputComponent,
+    SettingCardComponent,
+    SettingNoticeComponent,
+    SettingsPageComponent,
+    SpinnerComponent,
+    TranslatePipe,
+  ],
   template: `
     <app-settings-page title="dashboard.companySettings.settings.title" [icon]="icon">
       <app-search-input
@@ -41,7 +50,10 @@ const LEAST_SCORE = 0.3;
       }
       <ng-container footer>
         @if (form()?.lacksChannelDays()) {
-          <app-setting-notice errorText="dashboard.companySettings.settings.lacksChannelDays" [success]="false" />
+          <app-setting-notice
+            errorText="dashboard.companySettings.settings.lacksChannelDays"
+            [success]="false"
+          />
         } @else {
           <app-setting-notice
             successText="dashboard.companySettings.settings.saved"
@@ -87,7 +99,9 @@ export class SettingsSettingsComponent {
   );
   protected readonly mayEdit = computed(() => this.company().permissions.adminEditCompanySettings);
   private readonly hasChanges = computed(() => !!this.form()?.changedKeys().length);
-  protected readonly maySave = computed(() => this.mayEdit() && this.hasChanges() && !this.form()?.lacksChannelDays());
+  protected readonly maySave = computed(
+    () => this.mayEdit() && this.hasChanges() && !this.form()?.lacksChannelDays(),
+  );
   protected readonly outcome = computed(() => {
     if (Object.keys(this.form()?.refusals() ?? {}).length) return false;
     return this.wasSaved() && !this.hasChanges() ? true : null;
@@ -108,7 +122,11 @@ export class SettingsSettingsComponent {
     const form = this.form();
     if (!form || this.isSaving()) return;
     this.isSaving.set(true);
-    this.wasSaved.set(await form.save((key, value) => firstValueFrom(this.companyApi.saveSetting(this.companyId, key, value))));
+    this.wasSaved.set(
+      await form.save((key, value) =>
+        firstValueFrom(this.companyApi.saveSetting(this.companyId, key, value)),
+      ),
+    );
     this.isSaving.set(false);
   }
 }

@@ -76,6 +76,8 @@ export class SharedLinksInfoTableDataManager extends WholeListLoader<CloudFile> 
   protected compare(a: CloudFile, b: CloudFile, key: string): number {
     if (key === 'createdOn') return (a.uploaded ?? 0) - (b.uploaded ?? 0);
     if (key === 'downloads') return a.timesDownloaded - b.timesDownloaded;
-    return key === 'createdBy' ? this.collator.compare(a.owner.name, b.owner.name) : this.collator.compare(a.name, b.name);
+    return key === 'createdBy'
+      ? this.collator.compare(a.owner.name, b.owner.name)
+      : this.collator.compare(a.name, b.name);
   }
 }

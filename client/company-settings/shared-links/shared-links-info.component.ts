@@ -35,7 +35,21 @@ const FAILURE_TEXTS: Record<string, string | undefined> = {
 /** Finds out who made a public link, and which files it leads to. */
 @Component({
   selector: 'app-shared-links-info',
-  imports: [AlertComponent, CardComponent, FormatDatePipe, IconButtonComponent, IconComponent, ModalComponent, ModalContentComponent, ModalHeadComponent, SearchInputComponent, TableCellDirective, TableComponent, TablePageComponent, TranslatePipe],
+  imports: [
+    AlertComponent,
+    CardComponent,
+    FormatDatePipe,
+    IconButtonComponent,
+    IconComponent,
+    ModalComponent,
+    ModalContentComponent,
+    ModalHeadComponent,
+    SearchInputComponent,
+    TableCellDirective,
+    TableComponent,
+    TablePageComponent,
+    TranslatePipe,
+  ],
   templateUrl: './shared-links-info.component.html',
   styleUrl: './shared-links-info.component.css',
   changeDetection: ChangeDetectionStrategy.OnPush,
@@ -54,7 +68,9 @@ export class SharedLinksInfoComponent {
     inject(BrowserSupportService).isMobileBrowser,
     new Intl.Collator(inject(TolvarinService).userLanguage),
     (button, file) =>
-      button === SharedLinksInfoTableButtons.ShowDetails ? this.selectedFile.set(file) : void this.conversations.open(file.owner),
+      button === SharedLinksInfoTableButtons.ShowDetails
+        ? this.selectedFile.set(file)
+        : void this.conversations.open(file.owner),
   );
   private lookup?: Subscription;
 

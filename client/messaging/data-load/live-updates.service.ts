@@ -87,7 +87,11 @@ export class LiveUpdatesService {
     this.connection.reconnect$.subscribe(() => this.onRefresh());
     objectChanges.settingsChanged$.subscribe(() => this.loadSettings());
     // The user's record also carries settings of their organisation, such as whether links get previews.
-    merge(objectChanges.userInfo$, objectChanges.companyMembershipChanged$, this.connection.reconnect$).subscribe(() => this.userInfoChanged());
+    merge(
+      objectChanges.userInfo$,
+      objectChanges.companyMembershipChanged$,
+      this.connection.reconnect$,
+    ).subscribe(() => this.userInfoChanged());
     objectChanges.chat$.subscribe((notice) => this.chatChanged(notice));
     objectChanges.chatCreated$.subscribe(({ chat }) => this.fetchChat(chat));
     objectChanges.conversationArchived$.subscribe(({ chat }) => this.conversationArchived(chat));
