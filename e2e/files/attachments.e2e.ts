@@ -194,7 +194,8 @@ test('the dialog leaves the draft alone when cancelled, stays with its chat, and
   const lene = server.state.users.find(({ email }) => email === demoAccounts[0].email)!;
   const owned = server.state.files.filter(({ owner_id }) => owner_id === lene.id);
   const used = Math.ceil(owned.reduce((sum, { size_byte }) => sum + size_byte, 0) / 1024);
-  server.state.users.update(lene, { quota: used + 1000 });
+  for (const company of server.state.companies.all())
+    server.state.companies.update(company, { quota: used + 1000 });
   await signIn(page);
   await openChat(page, 'Mara Lindqvist');
   await page.keyboard.type('Not yet');

@@ -68,7 +68,6 @@ export function createMember(call: Call, company: Company, person: NewMember): M
   const user = createUser(state, {
     ...{ first_name, last_name, email: '', password: '', active: null, email_validated: null },
     language: String(company.settings['language'] ?? 'en'),
-    quota: company.quota,
   });
   const membership = join(state, company.id, user.id, [...new Set(role_ids)], { tag, read_only });
   sendKey(call, user, company.id, address);

@@ -16,7 +16,8 @@ let server: RunningServer;
 let state: State;
 let lene: Client, mara: Client, tobias: Client;
 
-const signIn = (index: number) => Client.signIn(server, demoAccounts[index].email, demoAccounts[index].password);
+const signIn = (index: number) =>
+  Client.signIn(server, demoAccounts[index].email, demoAccounts[index].password);
 beforeEach(async () => {
   server = await startServer({ log: silent });
   state = server.state;
@@ -45,14 +46,28 @@ it('stores known settings with sound values only', async () => {
     ['pw_min_length', 7, 'invalid_value'],
     ['pw_numbers', 1, 'OK'],
   ];
-  for (const [key, value, expected] of cases) assert.equal(await set(key, value), expected, `${key} ${value}`);
+  for (const [key, value, expected] of cases)
+    assert.equal(await set(key, value), expected, `${key} ${value}`);
   const { settings } = (await tobias.call('/company/settings', { company_id: 1 })).payload;
-  assert.deepEqual([settings.ttl_content, settings.password_restrictions.pw_numbers, settings.password_restrictions.pw_min_length], [90 * DAY, true, 8]);
+  assert.deepEqual(
+    [
+      settings.ttl_content,
+      settings.password_restrictions.pw_numbers,
+      settings.password_restrictions.pw_min_length,
+    ],
+    [90 * DAY, true, 8],
+  );
 });
 
 it('lets settings bind what members do', async () => {
   const file_id = state.filesBySpace.first(spaceOf('personal', mara.user.id))!.id;
-  const send = { target: 'channel', channel_id: channelNamed('control-room').id, type: 'text', encrypted: true, files: `[${file_id}]` };
+  const send = {
+    target: 'channel',
+    channel_id: channelNamed('control-room').id,
+    type: 'text',
+    encrypted: true,
+    files: `[${file_id}]`,
+  };
   const cases: [string, string, Form][] = [
     ['share_links', '/share/create', { file_id }],
     ['link_preview', '/link/details', { link: state.links.all()[0].requested_url }],
@@ -71,7 +86,10 @@ it('ends the session that went unused for longest when a device too many signs i
   const second = await signIn(2);
   state.devices.update(state.devicesById.first(second.deviceId)!, { last_request: unixNow() - 600 });
   const third = await signIn(2);
-  assert.deepEqual(state.devicesByUser.get(tobias.user.id).map(({ device_id }) => device_id), [tobias.deviceId, third.deviceId]);
+  assert.deepEqual(
+    state.devicesByUser.get(tobias.user.id).map(({ device_id }) => device_id),
+    [tobias.deviceId, third.deviceId],
+  );
 });
 
 it('deletes messages after the storage times, bookmarked ones later', async () => {
@@ -79,7 +97,7 @@ it('deletes messages after the storage times, bookmarked ones later', async () =
   const [marked, plain, ...young] = messagesOf(state, channel).filter(({ kind }) => kind === 'message');
   for (const message of messagesOf(state, channel))
     if (message.time <= plain.time) state.messages.update(message, { time: message.time - 400 * DAY });
-  assert.equal(await outcome(lene, '/message/flag', { content_id: marked.id }), 'OK');
+  assert.equal(await outcome(lene, '/message/flag', { message_id: marked.id }), 'OK');
   const kept = () => [marked, plain, young[0]].map((message) => messagesOf(state, channel).includes(message));
   await set('ttl_content', 200 * DAY, 2);
   assert.deepEqual(kept(), [true, true, true]);
@@ -93,7 +111,11 @@ it("keeps a manager in every channel but a contact group's, and each channel wit
   const demoteAll = (name: string) => {
     const channel = channelNamed(name);
     const user_ids = JSON.stringify(membersOf(state, placeOfChat(channel)).map(({ user_id }) => user_id));
-    return outcome(lene, '/manage/remove_channel_moderator_status', { company_id: 1, channel_id: channel.id, user_ids });
+    return outcome(lene, '/manage/remove_channel_moderator_status', {
+      company_id: 1,
+      channel_id: channel.id,
+      user_ids,
+    });
   };
   assert.equal(await demoteAll('it-help'), 'operation_failed');
   assert.equal(await demoteAll('on-call'), 'OK');
@@ -102,18 +124,31 @@ it("keeps a manager in every channel but a contact group's, and each channel wit
 });
 
 it('changes the type of open channels only, with a password exactly while it needs one', async () => {
-  const edit = (name: string, form: Form) => outcome(lene, '/manage/edit_channel', { company_id: 1, channel_id: channelNamed(name).id, ...form });
+  const edit = (name: string, form: Form) =>
+    outcome(lene, '/manage/edit_channel', { company_id: 1, channel_id: channelNamed(name).id, ...form });
   assert.equal(await edit('control-room', { type: 'public' }), 'invalid_parameters');
   assert.equal(await edit('canteen', { type: 'password' }), 'invalid_value');
   assert.equal(await edit('storm-desk', { type: 'password', description: 'Calm' }), 'OK');
-  assert.equal(await outcome(mara, '/channels/join', { channel_id: channelNamed('storm-desk').id, password: 'westwind' }), 'OK');
+  assert.equal(
+    await outcome(mara, '/channels/join', {
+      channel_id: channelNamed('storm-desk').id,
+      password: 'westwind',
+    }),
+    'OK',
+  );
   assert.equal(await edit('storm-desk', { type: 'public' }), 'OK');
   assert.equal(channelNamed('storm-desk').password, null);
 });
 
 it("asks for the right to each part of an organisation's data, and lets its quota bind", async () => {
   const edit = (client: Client, form: Form) =>
-    outcome(client, '/server/edit_company', { company_id: 2, manager_id: client.user.id, name: 'Coast', quota: 1024000, ...form });
+    outcome(client, '/server/edit_company', {
+      company_id: 2,
+      manager_id: client.user.id,
+      name: 'Coast',
+      quota: 1024000,
+      ...form,
+    });
   assert.equal(await edit(lene, { company_id: 1, domain: 'grid.example' }), 'OK');
   const cases: [Client, Form, string][] = [
     [mara, { quota: 2048000 }, 'no_permission'],
@@ -123,7 +158,8 @@ it("asks for the right to each part of an organisation's data, and lets its quot
     [lene, { max_users: 2 }, 'invalid_value'],
     [lene, { quota: 2048000 }, 'OK'],
   ];
-  for (const [client, form, expected] of cases) assert.equal(await edit(client, form), expected, JSON.stringify(form));
+  for (const [client, form, expected] of cases)
+    assert.equal(await edit(client, form), expected, JSON.stringify(form));
   assert.equal((await tobias.call('/file/quota')).payload.quota.absolute.kb, 2048000);
   assert.equal(state.companies.get(2)!.manager_id, mara.user.id);
 });
@@ -138,10 +174,18 @@ it('deletes any organisation but the first', async () => {
 
 it("shows a link to the administrators of its creator's organisations", async () => {
   const [link] = state.shareLinks.all();
-  const lookUp = (client: Client, share_link: string) => client.call('/manage/get_sharelink_details', { share_link });
+  const lookUp = (client: Client, share_link: string) =>
+    client.call('/manage/get_sharelink_details', { share_link });
   const address = `${server.url}/s/${link.key}`;
   assert.equal((await lookUp(mara, address)).payload.share_files.length, 4);
-  state.shareLinks.update(link, { created_by: state.users.find(({ first_name }) => first_name === 'Ilse')!.id });
-  const refusals = await Promise.all(['nonsense', `${address}x`, server.url, address].map((text) => lookUp(mara, text)));
-  assert.deepEqual(refusals.map(({ status }) => status.message.at(-2)), ['1', '2', '3', '4']);
+  state.shareLinks.update(link, {
+    created_by: state.users.find(({ first_name }) => first_name === 'Ilse')!.id,
+  });
+  const refusals = await Promise.all(
+    ['nonsense', `${address}x`, server.url, address].map((text) => lookUp(mara, text)),
+  );
+  assert.deepEqual(
+    refusals.map(({ status }) => status.message.at(-2)),
+    ['1', '2', '3', '4'],
+  );
 });

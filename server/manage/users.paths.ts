@@ -1,5 +1,5 @@
 import { audit } from '../audit/audit';
-import { endSession } from '../auth/paths';
+import { endSession } from '../auth/sign-in';
 import { checkPassword, checkSecondFactor } from '../auth/sign-in';
 import { tellCompanyChanged } from '../company/events';
 import { unixNow } from '../kernel/clock';

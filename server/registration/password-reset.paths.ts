@@ -39,7 +39,7 @@ openPath(
   '/auth/get_password_restrictions',
   { token: shortText, email: shortText },
   ({ state }, { token }) => ({
-    password_restrictions: strictestRules(companiesOf(state, requireOwner(state, token))),
+    password_restrictions: strictestRules(companiesOf(state, requireOwner(state, token).id)),
   }),
 );
 
@@ -47,7 +47,7 @@ openPath(
   '/auth/change_password',
   { token: shortText, password: text, password_repeat: text },
   async ({ state }, form) => {
-    const companies = companiesOf(state, requireOwner(state, form.token));
+    const companies = companiesOf(state, requireOwner(state, form.token).id);
     if (form.password !== form.password_repeat) refuse('invalid_value', 'The passwords differ');
     const password = await hashNewPassword(form.password, companies);
     // Asked again: of two calls at once only the first may count.

@@ -5,7 +5,7 @@ import { DialogMessageKind } from '@core/dialogs/global-dialog-message.service';
 import { ChannelTypeEnum } from '@core/models/chats/chat';
 import { MarketplaceToolsEnum } from '@core/models/company/company-features';
 import { ApiError } from '@core/request/api-error';
-import { ChannelAction, ChannelActionType } from '@core/store/channels';
+import { ChannelAction, ChannelActionType } from '@core/store/chats';
 import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import { FormRedirectionGuardComponent } from '@kit/modal/form-redirection-guard.component';

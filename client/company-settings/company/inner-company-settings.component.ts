@@ -129,7 +129,7 @@ export class InnerCompanySettingsComponent {
     };
     this.isBusy.set(true);
     this.savedValues.set(null);
-    const changes = { ...form.masterData(), managerId: this.session.userInfo.id };
+    const changes = { ...form.masterData(), managerId: this.session.userInfo!.id };
     const results = await Promise.all([
       send(companyApi.edit(companyId, changes), 'name', 'quota', 'hasLimit', 'limit', 'domain'),
       !features || send(companyApi.assignCompanyFeatures(companyId, features), 'features'),

@@ -8,6 +8,7 @@ import type { Page } from 'playwright';
 import type { Figure } from '../figures';
 import type { Desk, Stage } from '../stage';
 import { commonChat } from './writing';
+import { companiesOf } from '../../../server/people/tables';
 
 const MIB = 1024 ** 2;
 const PATIENCE_MS = 15 * 60_000;
@@ -17,7 +18,8 @@ const run = promisify(execFile);
 export async function measureTransfers(stage: Stage): Promise<Figure[]> {
   const { state } = stage.server;
   const reader = state.users.get(stage.colleagues.readerId)!;
-  state.users.update(reader, { quota: 100 * 1024 ** 2 });
+  for (const company of companiesOf(state, reader.id))
+    state.companies.update(company, { quota: 100 * 1024 ** 2 });
   const known = new Set(state.files.all().map(({ id }) => id));
   const folder = await mkdtemp(join(tmpdir(), 'bench-files-'));
   const fileOf = async (name: string, bytes: number) => {

@@ -1,0 +1,175 @@
+import type { Page } from '@playwright/test';
+import { demoAccounts } from '../../server/demo/demo';
+import type { RunningServer } from '../../server/start';
+import { expectAccessible } from '../support/accessibility';
+import { expect, test } from '../support/fixtures';
+import { signIn } from '../support/sign-in';
+
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
+const row = (page: Page, name: string) =>
+  page.getByRole('row').filter({ has: page.getByText(name, { exact: true }) });
+const confirm = (page: Page, name: string) =>
+  page.getByRole('dialog').last().getByRole('button', { name, exact: true }).click();
+const channelNamed = ({ state }: RunningServer, name: string) =>
+  state.channels.find((one) => one.name === name);
+
+async function open(page: Page, path: string): Promise<void> {
+  await signIn(page);
+  await page.evaluate((hash) => (location.hash = hash), `#/company-settings/${path}`);
+}
+
+async function choose(page: Page, box: string, option: string): Promise<void> {
+  await page.getByRole('combobox', { name: box }).click();
+  await page.getByRole('option', { name: option }).click();
+}
+
+async function act(page: Page, channel: string, action: string): Promise<void> {
+  await row(page, channel).click({ button: 'right' });
+  await page.getByRole('menuitem', { name: action }).click();
+}
+
+/** The forms that the page sends to a path from now on. */
+function formsTo(page: Page, path: string): Record<string, string>[] {
+  const forms: Record<string, string>[] = [];
+  page.on('request', (request) => {
+    if (request.url().includes(path))
+      forms.push(Object.fromEntries(new URLSearchParams(request.postData() ?? '')));
+  });
+  return forms;
+}
+
+test("saves what was changed, keeps a refused change pending, and reaches a colleague's open client", async ({
+  page,
+  otherPage,
+  server,
+}) => {
+  await Promise.all([open(page, 'settings'), signIn(otherPage, demoAccounts[1])]);
+  await otherPage.evaluate(() => (location.hash = '#/client-settings/email'));
+  const devices = otherPage.getByRole('link', { name: 'Devices' });
+  await expect(devices).toBeVisible();
+
+  const sent = formsTo(page, '/manage/setSettingsKey');
+  const changes = () => sent.splice(0).map((form) => `${form['settings_key']}=${form['settings_value']}`);
+  await page.getByRole('switch', { name: 'Users can manage their devices' }).click();
+  await page.getByRole('group', { name: 'Messages on the server' }).getByRole('checkbox').press('Space');
+  await expectAccessible(page);
+  await page.getByRole('searchbox', { name: 'Search settings' }).fill('storage time');
+  await expect(page.locator('app-setting-card')).toHaveCount(1);
+  await button(page, 'Save').click();
+  await expect(page.getByText('The server refused this time.')).toBeVisible();
+  expect(changes()).toEqual(['device_login_management=0', 'ttl_server_content=86400']);
+  await expect(devices).toBeHidden();
+
+  await page.getByLabel('Days', { exact: true }).fill('364.5');
+  await button(page, 'Save').click();
+  await expect(page.getByText('Your changes were saved.')).toBeVisible();
+  await expect(page.getByLabel('Days', { exact: true })).toHaveValue('365');
+  expect(changes()).toEqual([`ttl_server_content=${365 * 86_400}`]);
+  expect(server.state.companies.get(1)!.settings['ttl_server_content']).toBe(365 * 86_400);
+});
+
+test('creates, edits, hides and deletes channels', async ({ page, otherPage, server }) => {
+  await Promise.all([open(page, 'channels'), signIn(otherPage, demoAccounts[1])]);
+  await expect(row(page, 'canteen')).toBeVisible();
+  await expectAccessible(page);
+
+  await button(page, 'New channel').click();
+  await page.getByRole('dialog').getByRole('textbox').first().fill(' all-hands ');
+  await page.getByRole('dialog').getByRole('button', { name: 'Create' }).click();
+  await expect(otherPage.getByRole('link', { name: '#all-hands' })).toBeVisible();
+
+  await act(page, 'all-hands', 'Edit');
+  await page.getByRole('dialog').getByRole('textbox').first().fill('canteen');
+  await confirm(page, 'Save');
+  await expect(page.getByRole('dialog').getByRole('alert')).toBeVisible();
+  await page.getByRole('dialog').getByRole('textbox').first().fill('assembly');
+  await confirm(page, 'Save');
+  await expect(otherPage.getByRole('link', { name: '#assembly' })).toBeVisible();
+
+  await act(page, 'incident-vault', 'Change visibility');
+  await confirm(page, 'Change');
+  await expect(row(page, 'incident-vault')).toContainText('Yes');
+
+  for (const name of ['assembly', 'canteen']) await row(page, name).press('Space');
+  await button(page, 'Delete').click();
+  server.faults.next('/manage/delete_channel', { refuse: 'operation_failed' });
+  await confirm(page, 'Delete channels');
+  await expect(page.getByText(/^Not deleted: (assembly|canteen)$/)).toBeVisible();
+  await expect(page.locator('app-table').getByText(/^(assembly|canteen)$/)).toHaveCount(1);
+  await confirm(page, 'Delete channels');
+  await expect(otherPage.getByRole('link', { name: '#assembly' })).toHaveCount(0);
+  await expect.poll(() => channelNamed(server, 'canteen')).toBeUndefined();
+});
+
+test("does not demote the last manager, except in a contact group's channel", async ({ page, server }) => {
+  await open(page, 'channels');
+  const sent = formsTo(page, '/manage/remove_channel_moderator_status');
+  const selectManagers = async (channel: string) => {
+    await page.getByRole('searchbox', { name: 'Search channels' }).fill(channel);
+    await expect(page.getByRole('row')).toHaveCount(2);
+    await act(page, channel, 'Channel managers');
+    await choose(page, 'Choose an action', 'Demote to member');
+    await row(page, 'Manager').press('Space');
+  };
+  await selectManagers('night-shift');
+  await expectAccessible(page);
+  server.faults.next('/manage/list_channel_members', { refuse: 'operation_failed', message: 'Busy' });
+  await button(page, 'Save').click();
+  await expect(page.getByRole('dialog').getByRole('alert')).toContainText('Busy');
+  await button(page, 'Save').click();
+  await page.getByRole('button', { name: /^ok$/i }).click();
+  expect(sent).toEqual([]);
+  await button(page, 'Cancel').click();
+
+  await selectManagers('on-call');
+  await button(page, 'Save').click();
+  await confirm(page, 'Change');
+  await expect(page.getByRole('dialog')).toHaveCount(0);
+  expect(sent).toHaveLength(1);
+});
+
+test('edits another organisation than the active one, and a new logo leaves unsaved edits alone', async ({
+  page,
+  server,
+}) => {
+  await open(page, 'info');
+  await page.locator('app-company-selector').getByRole('combobox').click();
+  await page.getByRole('option', { name: 'Coast Watch' }).click();
+  await page.getByRole('link', { name: 'Organisation', exact: true }).click();
+  const name = page.getByRole('textbox', { name: 'Name' });
+  await expect(name).toHaveValue('Coast Watch Norrvik');
+  await expectAccessible(page);
+
+  await name.fill('Sea Rescue');
+  await page.getByLabel('Storage in MB').fill('1.5');
+  await choose(page, 'Choose a market', 'Homeland Security');
+  const logo = page.locator('app-logo-chooser img');
+  const formerLogo = (await logo.getAttribute('src'))!;
+  await page.locator('app-logo-chooser input').setInputFiles('server/demo/files/Desk plan.png');
+  await page.locator('[data-test-id=image-picker_save_btn]').getByRole('button').click();
+  await expect(logo).not.toHaveAttribute('src', formerLogo);
+  await button(page, 'Save').click();
+  await expect(page.getByText('Your changes were saved.')).toBeVisible();
+  expect(server.state.companies.all()).toMatchObject([
+    { name: 'Norrvik Grid' },
+    { name: 'Sea Rescue', quota: 1536, market: { market: 'HLS' } },
+  ]);
+
+  await button(page, 'Delete organisation').click();
+  await confirm(page, 'Delete');
+  await expect(name).toHaveValue('Norrvik Grid');
+});
+
+test('shows what lies behind a share link, and why a lookup failed', async ({ page, server }) => {
+  await open(page, 'shared-links-info');
+  const lookUp = async (address: string) => {
+    await page.getByRole('searchbox', { name: 'Address of the link' }).fill(address);
+    await button(page, 'Look up').click();
+  };
+  await lookUp(`${server.url}/s/control-room-plans`);
+  await expect(row(page, 'Video wall.png')).toContainText('Lene');
+  await expectAccessible(page);
+  await lookUp(`${server.url}/s/unknown`);
+  await expect(page.getByText('This link does not exist.')).toBeVisible();
+  await expect(page.getByRole('grid')).toBeHidden();
+});
