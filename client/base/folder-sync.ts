@@ -5,9 +5,9 @@ export interface SyncFolderCheck {
   relation: 'notValidPath' | 'alreadySynced' | 'isTopPath' | 'isSubPath' | null;
   path: string;
   dirName: string;
-  /** Kilobytes; absent when the folder could not be read. */
-  size?: number;
-  errorMsg?: string;
+  /** Kilobytes; null when the folder could not be read. */
+  size?: number | null;
+  errorMsg?: string | null;
   error?: unknown;
 }
 

@@ -73,9 +73,23 @@ export class SyncEngine {
     const dirName = basename(path);
     try {
       const size = Math.round((await getFolderSize(path, this.environment.platform)) / 1000);
-      return { relation: this.getPathRelation(path, cloudId), path, dirName, size };
+      return {
+        relation: this.getPathRelation(path, cloudId),
+        path,
+        dirName,
+        size,
+        errorMsg: null,
+        error: null,
+      };
     } catch (error) {
-      return { relation: null, path, dirName, errorMsg: 'calculateSizeError', error: messageOf(error) };
+      return {
+        relation: null,
+        path,
+        dirName,
+        size: null,
+        errorMsg: 'calculateSizeError',
+        error: messageOf(error),
+      };
     }
   }
 
@@ -88,10 +102,9 @@ export class SyncEngine {
   }
 
   /** Yields the cloud folder's registrations of all devices. */
-  async setSyncStatus({ folderId, path, type, typeId }: FolderToSync): Promise<SyncPath[]> {
+  async setSyncStatus(target: FolderToSync): Promise<SyncPath[]> {
     const service = this.requireSession();
-    const owner = { type: toType(type), typeId: typeId ?? service.session.userId };
-    return this.inTurn(() => this.register(service, folderId, path, owner));
+    return this.inTurn(() => this.register(service, target.folderId, target.path, ownerOf(target, service)));
   }
 
   /** If the new folder cannot be registered, the old sync goes on and the request fails. */
@@ -102,11 +115,8 @@ export class SyncEngine {
 
     return this.inTurn(async () => {
       const root = this.activeSyncs.find(({ syncPath }) => syncPath.folderId === target.folderId);
-      const owner = root?.owner ?? {
-        type: toType(target.type),
-        typeId: target.typeId ?? service.session.userId,
-      };
       if (!root) return undefined;
+      const owner = root.owner ?? ownerOf(target, service);
       const { id, folderId, path } = root.syncPath;
       this.requireFreePath(target.path, folderId);
       await this.dropSyncs(folderId);
@@ -254,3 +264,8 @@ export class SyncEngine {
 
 /** Cloud folder ids by the id of a registration whose deletion the server has not confirmed. */
 const endedTable = ({ session }: SyncService): string => `ended/${session.userId}/${session.baseUrl}`;
+
+const ownerOf = ({ type, typeId }: FolderToSync, { session }: SyncService): Owner => ({
+  type: toType(type),
+  typeId: typeId ?? session.userId,
+});

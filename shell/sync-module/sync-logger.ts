@@ -8,7 +8,7 @@ const COLORS: [classNames: RegExp, color: string][] = [
   [/^(Upload|Download)File$/, MAGENTA],
   [/^SyncDatabase$/, BLUE],
   [/^FileWatcher$/, WHITE],
-  [/^(SyncDirectory|ConflictFile|(Move|Rename|Create|Remove)(Cloud|Local)(Dir|File))$/, CYAN],
+  [/^(SyncRoot|ConflictFile|(Move|Rename|Create|Remove)(Cloud|Local)(Dir|File))$/, CYAN],
 ];
 
 /** Coloured lines on the standard output and in "sync.log". Writing never fails its caller. */

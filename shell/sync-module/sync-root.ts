@@ -5,6 +5,7 @@ import type { SyncEnvironment } from './environment';
 import { CloudWatcher } from './filetree/cloud-watcher';
 import { FileWatcher } from './filetree/file-watcher';
 import { LocalFolder } from './filetree/local-folder';
+import { parentOf } from './filetree/names';
 import type { File, Owner } from './models/records';
 import { Queue } from './queue/queue';
 import type { SyncService } from './services/sync.service';
@@ -113,8 +114,9 @@ export class SyncRoot {
     this.base.setup = { ...this.base.setup!, owner: this.knownOwner };
   }
 
-  /** Throws for a folder that is not yet on both sides: its content waits for it. */
-  cloudIdOf(directory: string): number {
+  /** Yields the cloud id of the entry's folder. Throws while that is not on both sides: its content waits for it. */
+  requireParent(path: string): number {
+    const directory = parentOf(path);
     const id = directory ? this.base.items.get(directory)?.cloudId : this.syncPath.folderId;
     if (!id) throw new Error(`${directory} is not synced yet.`);
     return id;

@@ -22,6 +22,8 @@ export class CloudWatcher {
   private ticksToSkip = 0;
   private wasComparisonBroken = false;
   private wasPostponed = false;
+  /** A tick has given way to local changes. */
+  private isTickOwed = false;
   /** One check at a time. */
   private check?: Promise<void>;
   private syncCloudInterval?: NodeJS.Timeout;
@@ -47,9 +49,9 @@ export class CloudWatcher {
   start(): void {
     this.syncCloudInterval = setInterval(() => {
       SyncLogger.out(this, '🔄 Sync Check');
-      void this.sync();
+      this.sync();
     }, this.root.environment.times.tick).unref();
-    void this.sync();
+    this.sync();
   }
 
   stop(): void {
@@ -62,16 +64,24 @@ export class CloudWatcher {
     this.hasFailed = true;
   }
 
-  compareSoon(): void {
+  /** Something new has happened, which does not wait out the pause after earlier failures. */
+  demandComparison(): void {
     this.isComparisonDue = true;
     this.ticksToSkip = 0;
-    void this.sync();
+  }
+
+  compareSoon(): void {
+    this.demandComparison();
+    this.sync();
   }
 
   /** Compares at once, whatever the timers say, and resolves when the resulting operations have ended. */
   async syncNow(): Promise<void> {
     const { queue } = this.root;
     while (this.check || !queue.isEmpty()) await (this.check ?? queue.whenEmpty());
+    clearTimeout(this.quietTimeout);
+    this.quietTimeout = undefined;
+    this.preQueueItems.clear();
     this.compareSoon();
     await this.check;
     await queue.whenEmpty();
@@ -92,24 +102,26 @@ export class CloudWatcher {
     this.quietTimeout = setTimeout(() => {
       this.quietTimeout = undefined;
       if (this.check || !this.root.queue.isIdle) this.awaitQuiet();
-      else void this.exclusively(() => this.followLocalChanges());
+      else this.exclusively(() => this.followLocalChanges());
     }, this.root.environment.times.quiet).unref();
   }
 
   /** One tick. */
-  private sync(): Promise<void> | undefined {
+  private sync(): void {
     const { root } = this;
-    if (root.isStopped || !this.switchQueue() || this.check || !root.queue.isEmpty()) return undefined;
-    if (this.quietTimeout && this.lastChangeSyncId !== undefined) return undefined;
-    return this.exclusively(async () => {
-      if (!(await root.requireFolder())) return;
-      const mustWait = this.ticksToSkip > 0;
-      if (mustWait) this.ticksToSkip--;
-      if (mustWait && this.wasComparisonBroken) return;
-      if (!(await root.syncService.getUsersMe(root.stopped)).includes('sync')) return root.withdraw();
-      if ((!mustWait && (this.isComparisonDue || this.hasFailed)) || (await this.hasChanges()))
-        await this.compare();
-    });
+    if (root.isStopped || !this.switchQueue() || this.check || !root.queue.isEmpty()) return;
+    this.isTickOwed = !!this.quietTimeout && this.lastChangeSyncId !== undefined;
+    if (!this.isTickOwed) this.exclusively(() => this.checkBothSides());
+  }
+
+  private async checkBothSides(): Promise<void> {
+    const { root } = this;
+    if (!(await root.requireFolder())) return;
+    const mustWait = this.hasFailed && this.ticksToSkip-- > 0;
+    if (mustWait && this.wasComparisonBroken) return;
+    if (!(await root.syncService.getUsersMe(root.stopped)).includes('sync')) return root.withdraw();
+    const isDue = !mustWait && (this.isComparisonDue || this.hasFailed);
+    if (isDue || (await this.hasChanges())) await this.compare();
   }
 
   private async hasChanges(): Promise<boolean> {
@@ -127,9 +139,12 @@ export class CloudWatcher {
     if (!(await this.root.requireFolder())) return;
     let isOwnWork = paths.size <= MAX_SINGLE_LOOKS;
     for (const path of paths) isOwnWork &&= await this.root.fileWatcher.equalsBase(path).catch(() => false);
-    if (isOwnWork) return;
-    this.isComparisonDue = true;
-    if (this.lastChangeSyncId !== undefined && this.switchQueue()) await this.compare();
+    if (!isOwnWork) this.demandComparison();
+    if (!this.switchQueue()) return;
+    const isTickOwed = this.isTickOwed || this.lastChangeSyncId === undefined;
+    this.isTickOwed = false;
+    if (isTickOwed) await this.checkBothSides();
+    else if (!isOwnWork) await this.compare();
   }
 
   private async compare(): Promise<void> {
@@ -149,7 +164,7 @@ export class CloudWatcher {
     const local = await root.fileWatcher.scan();
     // A move during the scan may have shown only one of its halves.
     this.wasPostponed = !this.wasPostponed && !!this.quietTimeout;
-    if (this.wasPostponed) return this.endComparison();
+    if (this.wasPostponed) return this.postpone();
     const { content, lastChangeSyncId } = await root.syncService.folder.getRecursive(
       root.syncPath.folderId,
       root.owner,
@@ -161,21 +176,23 @@ export class CloudWatcher {
     const plan = await new Comparison(local, cloud, base, uploading).equalizeTree();
     if (!(await root.requireFolder())) return;
     // An upload that ended meanwhile has left a record that is newer than the listing.
-    if (uploads.some((upload) => !queue.currentFileUploads.has(upload))) return this.endComparison();
+    if (uploads.some((upload) => !queue.currentFileUploads.has(upload))) return this.postpone();
 
     base.change(plan.records);
     for (const [path, md5] of [...base.cancelled])
       if (!local.isIncomplete && !local.unknown.has(path) && local.files.get(path)?.md5 !== md5)
         base.setCancelled(path, null);
     this.lastChangeSyncId = lastChangeSyncId;
-    this.isComparisonDue = plan.isPartial || local.isUnsettled;
+    this.isComparisonDue = plan.isPartial;
+    if (local.isUnsettled) this.demandComparison();
     this.hasFailed ||= local.isIncomplete;
-    this.endComparison();
+    this.wasComparisonBroken = false;
     SyncLogger.out(this, 'Comparision done');
     queue.enqueue(plan.operations);
   }
 
-  private endComparison(): void {
+  private postpone(): void {
+    this.demandComparison();
     this.wasComparisonBroken = false;
   }
 
@@ -188,15 +205,14 @@ export class CloudWatcher {
     return isOnline;
   }
 
-  private exclusively(work: () => Promise<void>): Promise<void> {
-    return (this.check = this.root
+  private exclusively(work: () => Promise<void>): void {
+    this.check = this.root
       .track(work())
       .catch((error: unknown) => {
         if (this.root.isStopped) return;
         SyncLogger.error(this, `catched error: ${messageOf(error)}: `);
-        // A failed poll may have used up what it found.
         this.noteFailure();
       })
-      .finally(() => (this.check = undefined)));
+      .finally(() => (this.check = undefined));
   }
 }

@@ -73,7 +73,7 @@ export class Comparison {
   async equalizeTree(): Promise<Plan> {
     const { local, cloud, plan } = this;
     this.holdUnsure();
-    this.chooseMoves(await this.findMoves());
+    await this.chooseMoves(await this.findMoves());
 
     for (const nodes of [local.files, cloud.files, local.directories, cloud.directories, this.held]) {
       for (const path of nodes.keys()) {
@@ -161,7 +161,7 @@ export class Comparison {
   }
 
   /** Moves that depend on each other take one comparison each. */
-  private chooseMoves(moves: Move[]): void {
+  private async chooseMoves(moves: Move[]): Promise<void> {
     const hold = ({ from, to }: Move) => {
       for (const path of from) if (!this.isHeld(path)) this.held.set(path, 'open');
       if (!this.isHeld(to)) this.held.set(to, 'stays');
@@ -169,6 +169,7 @@ export class Comparison {
     };
     let waiting: Move[] = [];
     for (const move of moves) {
+      await this.pace();
       if ([...move.from, move.to].some((path) => this.isHeld(path))) hold(move);
       else if (move.isTargetTaken) waiting.push(move);
       else {
@@ -179,7 +180,9 @@ export class Comparison {
     // A name that another move is about to vacate is waited for. One that stays taken is judged by path.
     for (let count = -1; count !== waiting.length;) {
       count = waiting.length;
-      waiting = waiting.filter((move) => !this.isHeld(move.to) || void hold(move));
+      const vacated = new Set(waiting.filter((move) => this.isHeld(move.to)));
+      vacated.forEach(hold);
+      waiting = waiting.filter((move) => !vacated.has(move));
     }
   }
 

@@ -1,4 +1,4 @@
-import { nameOf, parentOf } from '../../../filetree/names';
+import { nameOf } from '../../../filetree/names';
 import type { CloudDirectory } from '../../../filetree/sync-tree';
 import { Refusal } from '../../../services/api-client';
 import type { SyncedItem } from '../../../sync-base';
@@ -33,7 +33,7 @@ abstract class Relocation extends QueueOperation {
 
   private async relocate({ root, signal }: Run): Promise<void> {
     const { id, name: oldName, folderId: oldFolderId } = this.node;
-    const [name, folderId] = [nameOf(this.path), root.cloudIdOf(parentOf(this.path))];
+    const [name, folderId] = [nameOf(this.path), root.requireParent(this.path)];
     const [isMove, isRename] = [folderId !== oldFolderId, name !== oldName];
     if (this.kind === 'file') {
       // A server may replace a file of the same name, also on the way.

@@ -1,4 +1,4 @@
-import { nameOf, parentOf } from '../../../filetree/names';
+import { nameOf } from '../../../filetree/names';
 import type { CloudDirectory, SyncDirectory } from '../../../filetree/sync-tree';
 import { SyncLogger } from '../../../sync-logger';
 import { QueueOperation, type Run } from '../queue-operation';
@@ -13,7 +13,7 @@ export class CreateCloudDir extends QueueOperation {
   async task({ root, signal }: Run): Promise<void> {
     const { path } = this;
     root.base.delete(path);
-    const parentId = root.cloudIdOf(parentOf(path));
+    const parentId = root.requireParent(path);
     const folder = await root.syncService.folder.create(nameOf(path), parentId, root.owner, signal);
     root.base.insert({ ...this.dir, cloudId: folder.id, md5: null });
     root.environment.notify('upload-dir', folder);
@@ -29,7 +29,7 @@ export class CreateLocalDir extends QueueOperation {
   async task({ root }: Run): Promise<void> {
     const { path } = this;
     root.base.delete(path);
-    root.cloudIdOf(parentOf(path));
+    root.requireParent(path);
     const localId = await root.folder.createDirectory(path);
     root.base.insert({ path, cloudId: this.dir.id, md5: null, localId });
     SyncLogger.out(this, `creating local directory "${nameOf(path)}" finished`);

@@ -1,4 +1,4 @@
-import { nameOf, parentOf } from '../../../filetree/names';
+import { nameOf } from '../../../filetree/names';
 import type { CloudFile } from '../../../filetree/sync-tree';
 import { SyncLogger } from '../../../sync-logger';
 import { QueueOperation, type Run } from '../queue-operation';
@@ -14,7 +14,7 @@ export class DownloadFile extends QueueOperation {
 
   async task({ root, signal, refresh }: Run): Promise<void> {
     const { path, id, md5 } = this.file;
-    root.cloudIdOf(parentOf(path));
+    root.requireParent(path);
     if (!this.replaces && (await root.folder.status(path))) throw new Error(`${path} is taken.`);
     const content = await root.syncService.file.download(id, signal);
     await root.folder.receiveFile({ path, cloudId: id, md5 }, content, refresh, this.replaces);

@@ -2,7 +2,7 @@ import { createHash, randomUUID } from 'node:crypto';
 import type { FileHandle } from 'node:fs/promises';
 import { IPCCalls } from '@base/ipc-calls';
 import { messageOf } from '../../../../host';
-import { nameOf, parentOf } from '../../../filetree/names';
+import { nameOf } from '../../../filetree/names';
 import type { CloudFile, SyncFile } from '../../../filetree/sync-tree';
 import { FileUpload, type UploadControls } from '../../../models/file-upload';
 import { readFile } from '../../../models/records';
@@ -51,7 +51,7 @@ export class UploadFile extends QueueOperation implements UploadControls {
     signal.addEventListener('abort', abort);
     let handle: FileHandle | undefined;
     try {
-      const folderId = root.cloudIdOf(parentOf(this.path));
+      const folderId = root.requireParent(this.path);
       handle = await root.folder.openFile(this.path);
       await this.upload(handle, folderId);
     } catch (error) {
@@ -110,7 +110,10 @@ export class UploadFile extends QueueOperation implements UploadControls {
       throw new Error(`The server holds other bytes for "${name}" than were sent.`);
     }
     const quota = root.syncService.file.quotaCache;
-    if (quota) quota.freeSize -= size / BYTES_PER_KILOBYTE;
+    if (quota) {
+      quota.freeSize -= size / BYTES_PER_KILOBYTE;
+      SyncLogger.out(this, `Available space ${Number(quota.freeSize.toFixed(3))} kb`);
+    }
     this.isOver = true;
     root.syncService.currentFileUploads.delete(record.filePath);
     try {

@@ -1,6 +1,6 @@
 /** The end of an upload, which a later comparison repeats if an answer was lost or the process was killed. */
 import { conflictName, nameOf } from '../../../filetree/names';
-import type { File } from '../../../models/records';
+import type { CloudPlace, File } from '../../../models/records';
 import { isForbidden, Refusal } from '../../../services/api-client';
 import type { UploadNote } from '../../../sync-base';
 import type { SyncRoot } from '../../../sync-root';
@@ -20,27 +20,39 @@ export async function findUploaded(
 export async function finishUpload(root: SyncRoot, note: UploadNote, uploaded: File, signal: AbortSignal) {
   const { path, md5, localId, replaces } = note;
   root.base.insert({ path, md5, localId, cloudId: uploaded.id });
-  if (replaces) {
-    const service = root.syncService.file;
-    const others = (await root.filesIn(note.folderId, signal, 'afresh')).filter(
-      ({ id }) => id !== uploaded.id,
-    );
-    if (
-      others.some(
-        (file) => file.id === replaces.id && file.name === replaces.name && file.md5 === replaces.md5,
-      )
-    )
-      await service.delete(replaces.id, signal).catch((error: unknown) => {
-        // Somebody else's version then stays beside the new one.
-        if (!isForbidden(error)) throw error;
-      });
-    // Of two devices that uploaded an edit at the same time, the later one has the conflict copy.
-    if (
-      others.some(({ id, name }) => name === uploaded.name && id < uploaded.id && !note.knownIds.includes(id))
-    )
-      await service.rename(uploaded.id, conflictName(uploaded.name, root.environment.now()), signal);
-  }
+  if (replaces) await takePlaceOf(replaces, root, note, uploaded, signal);
   root.base.setUploadNote(path, null);
+}
+
+async function takePlaceOf(
+  old: CloudPlace,
+  root: SyncRoot,
+  note: UploadNote,
+  uploaded: File,
+  signal: AbortSignal,
+) {
+  const service = root.syncService.file;
+  const name = nameOf(note.path);
+  // A server that replaces a file of the same name may answer the old id.
+  const others = (await root.filesIn(note.folderId, signal, 'afresh')).filter(({ id }) => id !== uploaded.id);
+  const isOld = (file: File) => file.id === old.id && file.name === old.name && file.md5 === old.md5;
+  try {
+    if (others.some(isOld)) await service.delete(old.id, signal);
+  } catch (error) {
+    // Somebody else's version stays beside the new one.
+    if (isForbidden(error)) return;
+    throw error;
+  }
+
+  const namesakes = others.filter((file) => file.name === name && !isOld(file));
+  if (uploaded.name !== name) {
+    // The server gave it another name because the old version was in the way.
+    if (!namesakes.length) await service.rename(uploaded.id, name, signal);
+  } else if (namesakes.some(({ id }) => id < uploaded.id && !note.knownIds.includes(id))) {
+    // Of two devices that uploaded an edit at the same time, the later one has the conflict copy.
+    await service.rename(uploaded.id, conflictName(name, root.environment.now()), signal);
+    root.cloudWatcher.demandComparison();
+  }
 }
 
 /** Finds out what became of an upload that did not end in order. */
