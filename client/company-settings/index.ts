@@ -1,8 +1,10 @@
 import { inject } from '@angular/core';
 import { type CanActivateChildFn, type CanActivateFn, Router, type Routes } from '@angular/router';
+import { provideState } from '@ngrx/store';
 import { AdministeredCompany } from '@widgets/role-picker/administered-company';
 import { CompanySettingsService } from './company-settings.service';
 import { CompanySettingsSidebarType as Page, pages } from './pages';
+import { userImportAsyncTokens } from './user-import/user-import-tokens';
 import { provideActiveSidebarUser } from './users/active-sidebar-user';
 
 /** Runs before the guard of the first page, which so sees the rights in the active organisation. */
@@ -22,6 +24,7 @@ export const companySettingsRoutes: Routes = [
     loadComponent: () => import('./frame/company-settings.component').then((m) => m.CompanySettingsComponent),
     providers: [
       provideActiveSidebarUser(),
+      provideState(userImportAsyncTokens),
       { provide: AdministeredCompany, useExisting: CompanySettingsService },
     ],
     canActivate: [startVisit],

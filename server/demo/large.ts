@@ -22,7 +22,7 @@ const PEOPLE = 300;
 /** The others have not made their keys yet, and meet people in open channels only. */
 const PEOPLE_WITH_KEYS = 48;
 /** With those who only fill the directory. */
-export const ALL_PEOPLE = 10_000;
+const ALL_PEOPLE = 10_000;
 const HOUR = 3600;
 export const LONG_CHAT_NAME = 'ten-thousand';
 

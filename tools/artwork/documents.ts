@@ -55,7 +55,7 @@ await withPage(async (page) => {
   for (const file of files) {
     const name = basename(file, '.md');
     const text = readFileSync(join(SOURCES, file), 'utf8');
-    const language = /_([a-z]{2})$/.exec(name)?.[1] ?? 'en';
+    const language = /_([a-z]{2})$/.exec(name.toLowerCase())?.[1] ?? 'en';
     const title = markdown.utils.escapeHtml(/^# (.*)/m.exec(text)?.[1] ?? name);
     const legalPage = PAGES[name.replace(/_[a-z]{2}$/, '')];
     if (legalPage) writePages(legalPage, language, title, markdown.render(text));

@@ -12,6 +12,7 @@ import { measureEventLoad } from './measures/event-load';
 import { measureSearch } from './measures/search';
 import { measureStart } from './measures/start';
 import { measureTransfers } from './measures/transfers';
+import { measureUserImport } from './measures/user-import';
 import { measureWriting } from './measures/writing';
 import { Stage } from './stage';
 
@@ -25,6 +26,7 @@ const MEASURES = {
   'catch-up': measureCatchingUp,
   calendar: measureCalendar,
   transfers: measureTransfers,
+  import: measureUserImport,
   desktop: measureDesktopStart,
   decryption: measureDecryption,
 };

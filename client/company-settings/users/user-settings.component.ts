@@ -36,6 +36,7 @@ import { TranslatePipe, TranslateService } from '@ngx-translate/core';
 import { RoleNamePipe } from '@widgets/role-picker/role-name.pipe';
 import { EMPTY, startWith, switchMap } from 'rxjs';
 import { CompanySettingsService } from '../company-settings.service';
+import { UserTransferComponent } from '../user-import/user-transfer.component';
 import { selectActiveSidebarUser, SetActiveSidebarUserAction } from './active-sidebar-user';
 import { UserActions } from './user-actions';
 import { filterMenus } from './user-filters';
@@ -61,6 +62,7 @@ import { UserStatusComponent, UserValidityComponent } from './user-state.compone
     TablePageComponent,
     TranslatePipe,
     UserStatusComponent,
+    UserTransferComponent,
     UserValidityComponent,
   ],
   templateUrl: './user-settings.component.html',

@@ -13,6 +13,13 @@ export const printRoutes: Routes = [
         loadComponent: () => import('@chats/entries/export').then((m) => m.ExportComponent),
       },
       // Registration letters
+      {
+        path: 'export-registration',
+        loadComponent: () =>
+          import('@company-settings/entries/registration-letters').then(
+            (m) => m.ExportUserRegistrationComponent,
+          ),
+      },
     ],
   },
 ];

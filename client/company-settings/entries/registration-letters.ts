@@ -1,0 +1,1 @@
+export { ExportUserRegistrationComponent } from '../registration-letters/export-user-registration.component';

@@ -1,0 +1,98 @@
+import { ChangeDetectionStrategy, Component, output, signal } from '@angular/core';
+import { CSVDelimiters, CsvExportConfig, LineEndings } from '@base/csv';
+import { ButtonEnum } from '@kit/button/button-styles';
+import { ButtonComponent } from '@kit/button/button.component';
+import { ToggleComponent } from '@kit/controls/toggle.component';
+import {
+  ModalContentComponent,
+  ModalFooterComponent,
+  ModalHeadComponent,
+} from '@kit/modal/modal-slots.component';
+import { ModalComponent } from '@kit/modal/modal.component';
+import { SelectBoxComponent } from '@kit/selection/select-box.component';
+import { TranslatePipe } from '@ngx-translate/core';
+
+const DEFAULTS = new CsvExportConfig();
+
+/** Asks how the exported file is to be written. */
+@Component({
+  selector: 'app-export-options',
+  imports: [
+    ButtonComponent,
+    ModalComponent,
+    ModalContentComponent,
+    ModalFooterComponent,
+    ModalHeadComponent,
+    SelectBoxComponent,
+    ToggleComponent,
+    TranslatePipe,
+  ],
+  template: `
+    @let quoteLabel = 'dashboard.companySettings.user.export.modal.wrapInQuotes' | translate;
+    <app-modal [width]="600" (close)="closed.emit(null)">
+      <app-modal-head>{{ 'dashboard.companySettings.user.export.modal.title' | translate }}</app-modal-head>
+      <app-modal-content>
+        <div>
+          <app-select-box
+            [label]="'dashboard.companySettings.user.export.modal.delimiter' | translate"
+            [showLabel]="true"
+            [options]="delimiters"
+            [value]="delimiter()"
+            (valueChange)="delimiter.set($event)"
+          />
+          <app-select-box
+            [label]="'dashboard.companySettings.user.export.modal.lineEnding' | translate"
+            [showLabel]="true"
+            [options]="lineEndings"
+            [value]="lineEnding()"
+            (valueChange)="lineEnding.set($event)"
+          />
+          <app-toggle
+            [labelOn]="quoteLabel"
+            [labelOff]="quoteLabel"
+            [value]="wrapInQuotes()"
+            (valueChange)="wrapInQuotes.set(!!$event)"
+          />
+        </div>
+      </app-modal-content>
+      <app-modal-footer>
+        <app-button
+          text="dashboard.companySettings.user.export.modal.export"
+          [buttonType]="look"
+          (clicked)="confirm()"
+        />
+      </app-modal-footer>
+    </app-modal>
+  `,
+  styles: `
+    div {
+      display: grid;
+      gap: var(--space-3);
+    }
+  `,
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class ExportOptionsComponent {
+  readonly closed = output<CsvExportConfig | null>();
+
+  protected readonly look = ButtonEnum.ContainedButton;
+  protected readonly delimiters = [
+    { value: CSVDelimiters.Comma, text: 'dashboard.companySettings.user.export.modal.delimiter.comma' },
+    {
+      value: CSVDelimiters.Semicolon,
+      text: 'dashboard.companySettings.user.export.modal.delimiter.semicolon',
+    },
+    { value: CSVDelimiters.Tab, text: 'dashboard.companySettings.user.export.modal.delimiter.tab' },
+  ];
+  protected readonly lineEndings = [
+    { value: LineEndings.CRLF, text: 'dashboard.companySettings.user.export.modal.lineEnding.CRLF' },
+    { value: LineEndings.LF, text: 'dashboard.companySettings.user.export.modal.lineEnding.LF' },
+  ];
+  protected readonly delimiter = signal(DEFAULTS.delimiter);
+  protected readonly lineEnding = signal(DEFAULTS.lineEnding);
+  protected readonly wrapInQuotes = signal(DEFAULTS.wrapInQuotes);
+
+  protected confirm(): void {
+    this.closed.emit(new CsvExportConfig(this.delimiter(), this.lineEnding(), this.wrapInQuotes()));
+  }
+}

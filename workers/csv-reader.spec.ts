@@ -1,0 +1,32 @@
+import { CSVDelimiters, CsvEncoder, CsvExportConfig, LineEndings } from '@base/csv';
+import { expect, it } from 'vitest';
+import { readCsv } from './csv-reader';
+
+it.each([
+  ['repeated headers', 'a,a\n1,2', 'a a/1 2'],
+  ['blank lines around and mixed line ends', '\n \r\na;b\r\n1;2\n3;4\r\n\n ', 'a b/1 2/3 4'],
+  ['commas in rows of differing length', 'a;b\n1,2,3,4;x;y;z\n5,6,7,8;x', 'a b/1,2,3,4 x y z/5,6,7,8 x'],
+  ['empty last cells behind tabs', 'a\tb\tc\n1\t\t\n', 'a b c/1  '],
+])('reads %s', (_, text, rows) => {
+  expect(readCsv(text)).toEqual({ rows: rows.split('/').map((row) => row.split(' ')) });
+});
+
+it.each([
+  ['an unclosed quote', 'a;b;c\n1;2;3\n"4;5;6\n7;8;9'],
+  ['two opening quotes', 'a;b;c\n1;2;3\n"4;5;6\n"7;8;9'],
+  ['stray quotes that close each other', 'a;b;c\n1;2;3\n"4;5;6\n7";8;9'],
+  ['the same in different columns', 'a;b;c\n1;2;3\n4;5;"6\n7";8;9'],
+])('refuses %s', (_, text) => expect(readCsv(text)).toEqual({ brokenRow: 3 }));
+
+it('writes formulas harmless and reads every written cell back', () => {
+  expect(CsvEncoder.encode([['=1+1', 'a;b', '@x', '-', null, 'say "hi"']])).toBe(
+    `\uFEFF'=1+1;"a;b";'@x;'-;;"say ""hi"""\n`,
+  );
+  const cells = ['=A1', "'=A1", "'t Hart", ' +49', 'a;=b', 'a\tb', 'a,b', '"', 'two\nlines', '', 'ß'];
+  const rows = [cells.map((_, index) => `h${index}`), cells];
+  for (const delimiter of Object.values(CSVDelimiters))
+    for (const isQuoted of [false, true]) {
+      const text = CsvEncoder.encode(rows, new CsvExportConfig(delimiter, LineEndings.CRLF, isQuoted));
+      expect(readCsv(text)).toEqual({ rows });
+    }
+});

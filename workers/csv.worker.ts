@@ -1,0 +1,3 @@
+import { readCsv } from './csv-reader';
+
+addEventListener('message', ({ data }: MessageEvent<string>) => postMessage(readCsv(data)));
