@@ -117,12 +117,14 @@ export const sections: readonly { title: string; pages: readonly AdminPage[] }[]
         label: `${TEXTS}.company.mailtemplates`,
         icon: Icon.Email,
         right: 'adminViewEmailTemplates',
+        load: () => import('./mail-templates/mail-settings.component').then((m) => m.MailSettingsComponent),
       },
       {
         path: Page.Statistics,
         label: `${TEXTS}.company.stats`,
         icon: Icon.Statistics,
         right: 'adminViewCompanyStatistics',
+        load: () => import('./statistics/stats-settings.component').then((m) => m.StatsSettingsComponent),
       },
       {
         path: Page.PasswordGuidelines,
@@ -135,18 +137,25 @@ export const sections: readonly { title: string; pages: readonly AdminPage[] }[]
         label: `${TEXTS}.company.contracts`,
         icon: Icon.FileText,
         right: 'adminSignContracts',
+        load: () =>
+          import('./contracts/contract-settings.component').then((m) => m.ContractSettingsComponent),
       },
       {
         path: Page.Ldap,
         label: `${TEXTS}.company.ldap`,
         icon: Icon.Ldap,
         right: 'adminViewLdapSettings',
+        load: () => import('./ldap/ldap-settings.component').then((m) => m.LdapSettingsComponent),
       },
       {
         path: Page.TolvarinConnect,
         label: `${TEXTS}.company.tolvarinConnect`,
         icon: Icon.TolvarinConnect,
         right: 'adminManageFederationServers',
+        load: () =>
+          import('./federation/tolvarin-connect-settings.component').then(
+            (m) => m.TolvarinConnectSettingsComponent,
+          ),
         exists: (company) => company.hasFeature(CompanyFeaturesEnum.TolvarinConnect),
       },
     ],
@@ -159,18 +168,21 @@ export const sections: readonly { title: string; pages: readonly AdminPage[] }[]
         label: `${TEXTS}.global.stats`,
         icon: Icon.Statistics,
         right: 'adminViewGlobalStatistics',
+        load: () => import('./statistics/global-stats.component').then((m) => m.GlobalStatsComponent),
       },
       {
         path: Page.Backups,
         label: `${TEXTS}.global.backups`,
         icon: Icon.Backup,
         right: 'adminViewBackups',
+        load: () => import('./backups/backup.component').then((m) => m.BackupComponent),
       },
       {
         path: Page.Auditlogs,
         label: `${TEXTS}.global.auditlog`,
         icon: Icon.FileText,
         right: 'adminAccessAuditlog',
+        load: () => import('./audit-log/audit-log.component').then((m) => m.AuditLogComponent),
         exists: (_, edition) => edition === Brands.Sentiva,
       },
       {

@@ -192,6 +192,9 @@ export interface AuditLogEntry {
   id: number;
   action: string;
   action_params: string;
+  old?: string;
+  new?: string;
+  ip_address?: string;
   category: AuditLogCategory;
   company_id: number | null;
   /** Unix seconds. */

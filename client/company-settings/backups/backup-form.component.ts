@@ -1,0 +1,98 @@
+import {
+  ChangeDetectionStrategy,
+  Component,
+  computed,
+  DestroyRef,
+  inject,
+  input,
+  linkedSignal,
+  output,
+  signal,
+} from '@angular/core';
+import { CompanyService } from '@api/company/company.service';
+import { BackupJob } from '@core/models/server/server-administration';
+import { ApiError } from '@core/request/api-error';
+import { ButtonEnum } from '@kit/button/button-styles';
+import { ButtonComponent } from '@kit/button/button.component';
+import {
+  ModalContentComponent,
+  ModalFooterComponent,
+  ModalHeadComponent,
+} from '@kit/modal/modal-slots.component';
+import { ModalComponent } from '@kit/modal/modal.component';
+import { AlertComponent } from '@kit/panels/alert.component';
+import { TranslatePipe } from '@ngx-translate/core';
+import { firstValueFrom } from 'rxjs';
+import { hasRequiredValues, RecordFieldsComponent } from '../record-form/record-fields.component';
+import { type BackupDraft, fields } from './backup-fields';
+
+/** Adds a backup job or changes one. After saving it closes with all jobs of the server. */
+@Component({
+  selector: 'app-backup-form',
+  imports: [
+    AlertComponent,
+    ButtonComponent,
+    ModalComponent,
+    ModalContentComponent,
+    ModalFooterComponent,
+    ModalHeadComponent,
+    RecordFieldsComponent,
+    TranslatePipe,
+  ],
+  template: `
+    <app-modal [width]="500" [allowClose]="false">
+      <app-modal-head>{{ 'dashboard.companySettings.backup.newModal.title' | translate }}</app-modal-head>
+      <app-modal-content><app-record-fields [fields]="fields" [(record)]="draft" /></app-modal-content>
+      <app-modal-footer>
+        <div class="foot">
+          @if (error()) {
+            <app-alert type="danger">{{ error() | translate }}</app-alert>
+          }
+          <app-button
+            type="button"
+            text="dashboard.companySettings.backup.newModal.button.cancel"
+            [buttonType]="looks.TextButton"
+            [disabled]="isSaving()"
+            (clicked)="closed.emit(null)"
+          />
+          <app-button
+            type="button"
+            text="dashboard.companySettings.backup.newModal.button.save"
+            [buttonType]="looks.ContainedButton"
+            [disabled]="!isValid()"
+            [loading]="isSaving()"
+            (clicked)="save()"
+          />
+        </div>
+      </app-modal-footer>
+    </app-modal>
+  `,
+  styleUrl: '../record-form/form-foot.css',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class BackupFormComponent {
+  readonly job = input.required<BackupJob>();
+  readonly closed = output<BackupJob[] | null>();
+  private readonly companyApi = inject(CompanyService);
+  private readonly lifetime = inject(DestroyRef);
+
+  protected readonly looks = ButtonEnum;
+  protected readonly fields = fields;
+  protected readonly draft = linkedSignal<BackupDraft>(() => this.job());
+  protected readonly isValid = computed(() => hasRequiredValues(this.draft(), fields));
+  protected readonly isSaving = signal(false);
+  protected readonly error = signal('');
+
+  protected async save(): Promise<void> {
+    if (this.isSaving()) return;
+    const job = Object.assign(new BackupJob(), this.draft());
+    this.error.set('');
+    this.isSaving.set(true);
+    const answer = await firstValueFrom(
+      job.id === null ? this.companyApi.addBackup(job) : this.companyApi.editBackup(job),
+    );
+    this.isSaving.set(false);
+    if (answer instanceof ApiError) this.error.set(answer.message ?? 'globalError.RequestFailed.title');
+    else if (!this.lifetime.destroyed) this.closed.emit(answer);
+  }
+}

@@ -1,0 +1,99 @@
+import {
+  ChangeDetectionStrategy,
+  Component,
+  effect,
+  ElementRef,
+  inject,
+  input,
+  output,
+  untracked,
+} from '@angular/core';
+
+/** A document that has been loaded into the frame. */
+export interface FramedDocument {
+  document: Document;
+  /** The `style` attributes as they were written, and as the browser has spelled them since. */
+  styles: Map<Element, { written: string; applied: string }>;
+}
+
+const BASE_STYLE = ':where(body) { font: 14px/1.45 sans-serif; overflow-wrap: break-word; outline: none }';
+
+/** Shows HTML from elsewhere, such as a mail or a contract. Nothing in it runs, and it leads nowhere. */
+@Component({
+  selector: 'app-document-frame',
+  template: '',
+  styles: `
+    :host {
+      display: grid;
+      overflow: hidden;
+      border: 1px solid var(--line-control);
+      border-radius: var(--radius-m);
+      /* Mails and contracts are written for white paper, whatever the theme. */
+      color-scheme: light;
+      background: Canvas;
+    }
+  `,
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class DocumentFrameComponent {
+  /** A new object loads the document anew, also with the same text. */
+  readonly source = input.required<{ html: string }>();
+  /** Already translated. */
+  readonly label = input.required<string>();
+  readonly loaded = output<FramedDocument>();
+  private readonly host = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
+
+  constructor() {
+    // A frame of its own for each document: loading another into the same one would add to the window's history.
+    effect((onCleanup) => {
+      const frame = this.host.ownerDocument.createElement('iframe');
+      const address = URL.createObjectURL(
+        new Blob([this.source().html], { type: 'text/html;charset=utf-8' }),
+      );
+      frame.sandbox.value = 'allow-same-origin allow-modals';
+      frame.title = untracked(this.label);
+      frame.style.cssText = 'width: 100%; height: 100%; border: 0';
+      frame.src = address;
+      frame.addEventListener('load', () => this.prepare(frame.contentDocument!), { once: true });
+      this.host.append(frame);
+      onCleanup(() => {
+        frame.remove();
+        URL.revokeObjectURL(address);
+      });
+    });
+  }
+
+  private prepare(document: Document): void {
+    document.addEventListener('click', (event) => {
+      if ((event.target as Element).closest('a, area')) event.preventDefault();
+    });
+    // Keys do not leave a frame, and a dialog around it waits for this one.
+    document.addEventListener('keydown', ({ key, keyCode }) => {
+      if (key === 'Escape')
+        this.host.dispatchEvent(
+          new KeyboardEvent('keydown', { key, keyCode, bubbles: true, cancelable: true }),
+        );
+    });
+    this.loaded.emit({ document, styles: applyStyles(document) });
+  }
+}
+
+/** The frame inherits the page's content policy, which ignores styles in markup but not those that a script sets. */
+function applyStyles(document: Document): FramedDocument['styles'] {
+  const written = [...document.querySelectorAll('style')].map((style) => ({
+    rules: style.textContent,
+    media: style.media,
+  }));
+  document.adoptedStyleSheets = [{ rules: BASE_STYLE, media: '' }, ...written].map(({ rules, media }) => {
+    const sheet = new document.defaultView!.CSSStyleSheet({ media });
+    sheet.replaceSync(rules);
+    return sheet;
+  });
+  return new Map(
+    [...document.querySelectorAll<HTMLElement>('[style]')].map((element) => {
+      const written = element.getAttribute('style')!;
+      element.style.cssText = written;
+      return [element, { written, applied: element.getAttribute('style')! }];
+    }),
+  );
+}

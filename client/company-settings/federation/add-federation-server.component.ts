@@ -1,0 +1,48 @@
+import { ChangeDetectionStrategy, Component, DestroyRef, inject, input, output, signal } from '@angular/core';
+import { ManageService } from '@api/manage/manage.service';
+import { NameModalComponent } from '@kit/modal/name-modal.component';
+import { TranslateService } from '@ngx-translate/core';
+import { firstValueFrom } from 'rxjs';
+
+/** Asks for the address of a partner server. It closes with true if one may have been added. */
+@Component({
+  selector: 'app-add-federation-server',
+  imports: [NameModalComponent],
+  template: `
+    <app-name-modal
+      heading="dashboard.companySettings.tolvarinConnect.addServer"
+      description="dashboard.companySettings.tolvarinConnect.modalContent"
+      label="dashboard.companySettings.tolvarinConnect.inputPlaceholder"
+      confirm="dashboard.companySettings.tolvarinConnect.addServer"
+      [canSubmit]="!!federationServerUrl()"
+      [error]="error()"
+      [isSaving]="isSending()"
+      [(name)]="federationServerUrl"
+      (submitted)="addFederationServer($event)"
+      (dismissed)="closed.emit(isSending())"
+    />
+  `,
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class AddFederationServerComponent {
+  readonly companyId = input.required<number>();
+  readonly closed = output<boolean>();
+  private readonly manage = inject(ManageService);
+  private readonly translations = inject(TranslateService);
+  private readonly lifetime = inject(DestroyRef);
+
+  protected readonly federationServerUrl = signal('');
+  protected readonly isSending = signal(false);
+  protected readonly error = signal('');
+
+  protected async addFederationServer(url: string): Promise<void> {
+    this.error.set('');
+    this.isSending.set(true);
+    const answer = await firstValueFrom(this.manage.addFederationServer(this.companyId(), url));
+    if (this.lifetime.destroyed) return;
+    if (answer === true) return this.closed.emit(true);
+    this.isSending.set(false);
+    const failure = this.translations.instant('globalError.AddTolvarinConnectUrl.message', { url }) as string;
+    this.error.set(`${failure} ${answer.message ?? ''}`);
+  }
+}

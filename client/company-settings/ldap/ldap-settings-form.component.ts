@@ -1,0 +1,169 @@
+import {
+  ChangeDetectionStrategy,
+  Component,
+  computed,
+  DestroyRef,
+  inject,
+  input,
+  linkedSignal,
+  output,
+  signal,
+} from '@angular/core';
+import { CompanyService } from '@api/company/company.service';
+import { LdapServer } from '@core/models/company/ldap-server';
+import type { ApiError } from '@core/request/api-error';
+import { FeedbackService } from '@core/services/feedback.service';
+import { ButtonEnum } from '@kit/button/button-styles';
+import { ButtonComponent } from '@kit/button/button.component';
+import { FormRedirectionGuardComponent } from '@kit/modal/form-redirection-guard.component';
+import { FullscreenModalComponent } from '@kit/modal/fullscreen-modal.component';
+import { AlertComponent } from '@kit/panels/alert.component';
+import { TabItemComponent, TabsComponent } from '@kit/tabs/tabs.component';
+import { TranslatePipe, TranslateService } from '@ngx-translate/core';
+import { firstValueFrom } from 'rxjs';
+import { hasRequiredValues, RecordFieldsComponent } from '../record-form/record-fields.component';
+import { draftOf, fields, groupRolesOf, tabs } from './ldap-fields';
+
+const T = 'dashboard.companySettings.ldap';
+
+/** Adds a directory server or changes one. It closes with true once the server has taken the change. */
+@Component({
+  selector: 'app-ldap-settings-form',
+  imports: [
+    AlertComponent,
+    ButtonComponent,
+    FormRedirectionGuardComponent,
+    FullscreenModalComponent,
+    RecordFieldsComponent,
+    TabItemComponent,
+    TabsComponent,
+    TranslatePipe,
+  ],
+  template: `
+    <app-form-redirection-guard [visible]="true" (visibleChange)="leave()">
+      <app-fullscreen-modal [allowClose]="!isSaving()" (visibleChange)="leave()">
+        <div class="form">
+          <h1>
+            {{
+              (isNew() ? 'dashboard.companySettings.ldap.add' : 'dashboard.companySettings.ldap.edit')
+                | translate
+            }}
+          </h1>
+          <app-tabs>
+            @for (tab of tabs; track tab.title) {
+              <app-tab-item [label]="tab.title | translate">
+                <app-record-fields [fields]="tab.fields" [(record)]="ldap" />
+              </app-tab-item>
+            }
+          </app-tabs>
+          @if (error()) {
+            <app-alert type="danger">{{ error() | translate }}</app-alert>
+          }
+          <div class="buttons">
+            <app-button
+              type="button"
+              text="dashboard.companySettings.ldap.newModal.cancel"
+              [buttonType]="looks.TextButton"
+              (clicked)="leave()"
+            />
+            <app-button
+              type="button"
+              [text]="
+                isNew()
+                  ? 'dashboard.companySettings.ldap.newModal.save'
+                  : 'dashboard.companySettings.ldap.newModal.edit'
+              "
+              [buttonType]="looks.ContainedButton"
+              [disabled]="!isValid()"
+              [loading]="isSaving()"
+              (clicked)="save()"
+            />
+          </div>
+        </div>
+      </app-fullscreen-modal>
+    </app-form-redirection-guard>
+  `,
+  styles: `
+    .form {
+      display: flex;
+      flex-direction: column;
+      gap: var(--space-3);
+      max-width: 640px;
+      height: 100%;
+      margin-inline: auto;
+    }
+
+    h1 {
+      font: var(--type-title);
+    }
+
+    app-tabs {
+      flex: 1;
+    }
+
+    .buttons {
+      display: flex;
+      justify-content: flex-end;
+      gap: var(--space-2);
+      padding: var(--space-1);
+    }
+  `,
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class LdapSettingsFormComponent {
+  readonly selectedLdap = input.required<LdapServer>();
+  readonly companyId = input.required<number>();
+  readonly closed = output<boolean>();
+  private readonly companyApi = inject(CompanyService);
+  private readonly feedback = inject(FeedbackService);
+  private readonly translations = inject(TranslateService);
+  private readonly lifetime = inject(DestroyRef);
+
+  protected readonly looks = ButtonEnum;
+  protected readonly tabs = tabs;
+  protected readonly ldap = linkedSignal(() => draftOf(this.selectedLdap()));
+  protected readonly isNew = computed(() => this.selectedLdap().id === null);
+  protected readonly isValid = computed(() => hasRequiredValues(this.ldap(), fields));
+  protected readonly isSaving = signal(false);
+  protected readonly error = signal('');
+
+  /** A change that is on its way may still arrive, so the list is then loaded again. */
+  protected leave(): void {
+    if (!this.lifetime.destroyed) this.closed.emit(this.isSaving());
+  }
+
+  protected async save(): Promise<void> {
+    if (this.isSaving()) return;
+    const server = Object.assign(new LdapServer(), this.ldap(), { groupRoles: groupRolesOf(this.ldap()) });
+    if (!isJson(server.groupRoles ?? '[]')) return this.error.set(`${T}.create.invalidGroupRoles`);
+    this.error.set('');
+    this.isSaving.set(true);
+    const answer = await firstValueFrom(
+      server.id === null
+        ? this.companyApi.addLdap(this.companyId(), server)
+        : this.companyApi.editLdap(this.companyId(), server.id, server),
+    );
+    this.isSaving.set(false);
+    if (answer !== true) return this.error.set(reasonOf(answer));
+    if (server.id === null) {
+      const text = this.translations.instant(`${T}.create.success`) as string;
+      this.feedback.setFeedback({ type: 'success', text, milliseconds: 3000 });
+    }
+    if (!this.lifetime.destroyed) this.closed.emit(true);
+  }
+}
+
+function reasonOf({ shortMessage, message }: ApiError): string {
+  if (shortMessage === 'server_unavailable') return `${T}.create.unavailableServer`;
+  if (shortMessage === 'invalid_login') return `${T}.create.invalidLogin`;
+  return message ?? 'globalError.RequestFailed.title';
+}
+
+function isJson(text: string): boolean {
+  try {
+    JSON.parse(text);
+    return true;
+  } catch {
+    return false;
+  }
+}

@@ -1,0 +1,139 @@
+import {
+  ChangeDetectionStrategy,
+  Component,
+  computed,
+  DestroyRef,
+  effect,
+  inject,
+  signal,
+} from '@angular/core';
+import { CompanyService } from '@api/company/company.service';
+import { GlobalDialogMessageService, GlobalErrorKey } from '@core/dialogs/global-dialog-message.service';
+import { LdapServer } from '@core/models/company/ldap-server';
+import { BrowserSupportService } from '@core/services/browser-support.service';
+import { ChipComponent } from '@kit/chips/chip.component';
+import { SearchInputComponent } from '@kit/controls/search-input.component';
+import { ModalContentComponent, ModalHeadComponent } from '@kit/modal/modal-slots.component';
+import { ModalComponent } from '@kit/modal/modal.component';
+import { TableCellDirective } from '@kit/table/table-cell.directive';
+import { IconBaseEnum } from '@kit/icon/icon-table';
+import { injectDialogs } from '@kit/modal/dialogs';
+import { AddButtonComponent } from '@kit/settings/add-button.component';
+import { TablePageComponent } from '@kit/settings/table-page.component';
+import { TableComponent } from '@kit/table/table.component';
+import { TranslatePipe } from '@ngx-translate/core';
+import { firstValueFrom } from 'rxjs';
+import { CompanySettingsService } from '../company-settings.service';
+import {
+  type LdapPage,
+  LdapSettingsTableButtons as Button,
+  LdapSettingsTableDataManager,
+  type StoredLdap,
+} from './ldap-settings-table-data-manager';
+
+const T = 'dashboard.companySettings.ldap';
+const FAULTS = ['error', 'connection_failed', 'invalid_credentials', 'missing_user_filter'] as const;
+
+/** The organisation's connections to directory servers. */
+@Component({
+  selector: 'app-ldap-settings',
+  imports: [
+    AddButtonComponent,
+    ChipComponent,
+    ModalComponent,
+    ModalContentComponent,
+    ModalHeadComponent,
+    SearchInputComponent,
+    TableCellDirective,
+    TableComponent,
+    TablePageComponent,
+    TranslatePipe,
+  ],
+  templateUrl: './ldap-settings.component.html',
+  styleUrl: '../table-page.css',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class LdapSettingsComponent implements LdapPage {
+  private readonly admin = inject(CompanySettingsService);
+  private readonly companyApi = inject(CompanyService);
+  private readonly messages = inject(GlobalDialogMessageService);
+  private readonly dialogs = injectDialogs();
+  private readonly lifetime = inject(DestroyRef);
+  readonly isMobile = inject(BrowserSupportService).isMobileBrowser;
+
+  readonly mayEdit = computed(() => this.admin.permissions().adminEditLdapSettings);
+  protected readonly icons = IconBaseEnum;
+  protected readonly tableManager = new LdapSettingsTableDataManager(this);
+  protected readonly explanation = signal<{ head: string; text: string } | null>(null);
+  private readonly companyId = this.admin.companyId();
+  private readonly testLoginEmail = signal<string | null>(null);
+
+  constructor() {
+    effect(() => {
+      this.mayEdit();
+      this.tableManager.initialize();
+    });
+    this.lifetime.onDestroy(() => this.tableManager.destroy());
+  }
+
+  fetch() {
+    return this.companyApi.getLDAPs(this.companyId);
+  }
+
+  run(button: Button, server: StoredLdap): void {
+    if (button === Button.Edit) void this.openLdapForm(server);
+    else if (button === Button.Delete) void this.deleteLdapServer(server);
+    else if (button === Button.TestLogin) this.testLogin(server);
+    else void this.switchLdapServer(server);
+  }
+
+  protected async openLdapForm(selectedLdap = new LdapServer()): Promise<void> {
+    const hasChanged = await this.dialogs.open(
+      () => import('./ldap-settings-form.component').then((m) => m.LdapSettingsFormComponent),
+      { selectedLdap, companyId: this.companyId },
+    );
+    if (hasChanged) this.reload();
+  }
+
+  protected explain({ status }: StoredLdap): void {
+    const fault = FAULTS.find((known) => known === status) ?? 'unknown_error';
+    this.explanation.set({ head: `${T}.status.header.${fault}`, text: `${T}.status.${fault}` });
+  }
+
+  private async switchLdapServer({ id, active }: StoredLdap): Promise<void> {
+    const answer = await firstValueFrom(
+      active
+        ? this.companyApi.deactivateLdapServer(this.companyId, id)
+        : this.companyApi.activateLdapServer(this.companyId, id),
+    );
+    if (answer === true) this.reload();
+    else this.messages.showToastError(GlobalErrorKey.GeneralRequestError);
+  }
+
+  private async deleteLdapServer({ id, server }: StoredLdap): Promise<void> {
+    const isDeleted = await this.dialogs.confirm({
+      title: `${T}.newModal.delete.title`,
+      message: `${T}.newModal.delete.content`,
+      parameters: { server },
+      confirm: `${T}.newModal.delete`,
+      danger: true,
+      action: () => this.companyApi.deleteLdap(this.companyId, id),
+    });
+    if (isDeleted) this.reload();
+  }
+
+  private testLogin({ id }: StoredLdap): void {
+    void this.dialogs.open(
+      () => import('./ldap-test-login.component').then((m) => m.LdapTestLoginComponent),
+      {
+        companyId: this.companyId,
+        serverId: id,
+        email: this.testLoginEmail,
+      },
+    );
+  }
+
+  private reload(): void {
+    if (!this.lifetime.destroyed) this.tableManager.reload();
+  }
+}

@@ -1,0 +1,114 @@
+import { ChangeDetectionStrategy, Component, computed, input, linkedSignal, signal } from '@angular/core';
+import { FormsModule } from '@angular/forms';
+import { ButtonEnum } from '@kit/button/button-styles';
+import { ButtonComponent } from '@kit/button/button.component';
+import { IconButtonComponent } from '@kit/button/icon-button.component';
+import { LabelInputComponent } from '@kit/controls/label-input.component';
+import { FocusOnInitDirective } from '@kit/directives/focus-on-init.directive';
+import { IconBaseEnum as Icon } from '@kit/icon/icon-table';
+import { RovingListDirective } from '@kit/lists/roving-list.directive';
+import { SelectBoxComponent } from '@kit/selection/select-box.component';
+import { TranslatePipe } from '@ngx-translate/core';
+import { DocumentFrameComponent, type FramedDocument } from '../document-frame/document-frame.component';
+import { documentOf, EditedMail } from './edited-mail';
+
+const T = 'dashboard.companySettings.templates.editor';
+
+/** The browser's editing commands. The last two need an address. */
+const COMMANDS = [
+  ['undo', Icon.Undo],
+  ['redo', Icon.Redo],
+  ['bold', Icon.Bold],
+  ['italic', Icon.Italic],
+  ['justifyLeft', Icon.AlignLeft],
+  ['justifyCenter', Icon.AlignCenter],
+  ['justifyRight', Icon.AlignRight],
+  ['justifyFull', Icon.AlignJustify],
+  ['insertUnorderedList', Icon.ListBullets],
+  ['insertOrderedList', Icon.ListNumbers],
+  ['outdent', Icon.Outdent],
+  ['indent', Icon.Indent],
+  ['createLink', Icon.Link],
+  ['insertImage', Icon.Photo],
+] as const;
+type Command = (typeof COMMANDS)[number][0];
+
+/** Edits one template: plain text as it is, HTML as it looks or as source. */
+@Component({
+  selector: 'app-mail-editor',
+  imports: [
+    ButtonComponent,
+    DocumentFrameComponent,
+    FocusOnInitDirective,
+    FormsModule,
+    IconButtonComponent,
+    LabelInputComponent,
+    RovingListDirective,
+    SelectBoxComponent,
+    TranslatePipe,
+  ],
+  templateUrl: './mail-editor.component.html',
+  styleUrl: './mail-editor.component.css',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class MailEditorComponent {
+  /** A new object drops the edits. */
+  readonly template = input.required<{ content: string }>();
+  readonly isPlainText = input(false);
+  /** Already translated. */
+  readonly label = input.required<string>();
+
+  protected readonly icons = Icon;
+  protected readonly looks = ButtonEnum;
+  protected readonly tools = COMMANDS.map(([command, icon]) => ({ command, icon, text: `${T}.${command}` }));
+  protected readonly blocks = (['p', 'h1', 'h2', 'h3', 'blockquote', 'pre'] as const).map((value) => ({
+    value,
+    text: `${T}.block.${value}`,
+  }));
+  /** What the text field holds, or what the frame began with. */
+  protected readonly draft = linkedSignal({
+    source: this.template,
+    computation: ({ content }) => ({ content }),
+  });
+  protected readonly source = computed(() => ({ html: documentOf(this.draft().content) }));
+  protected readonly showsSource = signal(false);
+  protected readonly block = signal('');
+  protected readonly awaitingAddress = signal<Command | null>(null);
+  protected readonly address = signal('');
+  private shown?: { draft: object; mail: EditedMail; document: Document };
+
+  /** The template with the edits so far. */
+  get content(): string {
+    return this.shown?.draft === this.draft() ? this.shown.mail.content : this.draft().content;
+  }
+
+  protected startEditing(frame: FramedDocument): void {
+    const { document } = frame;
+    this.shown = { draft: this.draft(), mail: new EditedMail(this.draft().content, frame), document };
+    document.addEventListener('selectionchange', () =>
+      this.block.set(document.queryCommandValue('formatBlock')),
+    );
+  }
+
+  protected toggleSource(): void {
+    this.draft.set({ content: this.content });
+    this.awaitingAddress.set(null);
+    this.showsSource.update((shows) => !shows);
+  }
+
+  protected use(command: Command): void {
+    if (command !== 'createLink' && command !== 'insertImage') return this.run(command);
+    this.address.set('');
+    this.awaitingAddress.set(command);
+  }
+
+  protected insert(command: Command): void {
+    this.awaitingAddress.set(null);
+    if (this.address().trim()) this.run(command, this.address().trim());
+  }
+
+  protected run(command: Command | 'formatBlock', value?: string): void {
+    this.shown?.document.body.focus();
+    this.shown?.document.execCommand(command, false, value);
+  }
+}

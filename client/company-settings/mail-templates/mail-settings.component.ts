@@ -1,0 +1,131 @@
+import {
+  afterNextRender,
+  ChangeDetectionStrategy,
+  Component,
+  computed,
+  inject,
+  Injector,
+  signal,
+} from '@angular/core';
+import { EmailTemplateId, type EmailTemplates } from '@api/company/company-records';
+import { CompanyService } from '@api/company/company.service';
+import { ApiError } from '@core/request/api-error';
+import { ButtonEnum } from '@kit/button/button-styles';
+import { ButtonComponent } from '@kit/button/button.component';
+import { IconBaseEnum } from '@kit/icon/icon-table';
+import { injectDialogs } from '@kit/modal/dialogs';
+import { AlertComponent } from '@kit/panels/alert.component';
+import { CardComponent } from '@kit/panels/card.component';
+import { LoadFailedComponent } from '@kit/panels/load-failed.component';
+import { SettingsPageComponent } from '@kit/settings/settings-page.component';
+import { TranslatePipe } from '@ngx-translate/core';
+import { firstValueFrom } from 'rxjs';
+import { CompanySettingsService } from '../company-settings.service';
+import { MailEditorComponent } from './mail-editor.component';
+
+const T = 'dashboard.companySettings.templates';
+
+/** The texts of the mails that the server sends for the organisation. One is open at a time. */
+@Component({
+  selector: 'app-mail-settings',
+  imports: [
+    AlertComponent,
+    ButtonComponent,
+    CardComponent,
+    LoadFailedComponent,
+    MailEditorComponent,
+    SettingsPageComponent,
+    TranslatePipe,
+  ],
+  templateUrl: './mail-settings.component.html',
+  styles: `
+    app-card {
+      width: 100%;
+      max-width: 840px;
+      margin-inline: auto;
+    }
+
+    app-alert,
+    app-mail-editor {
+      margin-block-end: var(--space-3);
+    }
+
+    .buttons {
+      display: flex;
+      flex-wrap: wrap;
+      justify-content: flex-end;
+      gap: var(--space-2);
+    }
+  `,
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class MailSettingsComponent {
+  private readonly admin = inject(CompanySettingsService);
+  private readonly companyApi = inject(CompanyService);
+  private readonly dialogs = injectDialogs();
+  private readonly injector = inject(Injector);
+
+  protected readonly icons = IconBaseEnum;
+  protected readonly looks = ButtonEnum;
+  protected readonly cards = Object.values(EmailTemplateId).map((id) => ({
+    id,
+    title: `${T}.${id}.title`,
+    description: `${T}.${id}.description`,
+    isPlainText: id.endsWith('_text'),
+  }));
+  protected readonly mayEdit = computed(() => this.admin.permissions().adminEditEmailTemplates);
+  protected readonly templates = signal<EmailTemplates>({});
+  protected readonly state = signal<'loading' | 'failed' | 'ready' | 'storing'>('loading');
+  protected readonly openId = signal<EmailTemplateId | null>(null);
+  protected readonly showError = signal(false);
+  /** Read once, so that a template never goes to another organisation than it came from. */
+  private readonly companyId = this.admin.companyId();
+
+  constructor() {
+    void this.load();
+  }
+
+  protected async load(): Promise<void> {
+    this.state.set('loading');
+    const answer = await firstValueFrom(this.companyApi.getEmailTemplates(this.companyId));
+    if (answer instanceof ApiError) return this.state.set('failed');
+    this.templates.set(answer);
+    this.state.set('ready');
+  }
+
+  /** The button that was pressed goes away, so the focus moves to the first control that is left in its card. */
+  protected open(id: EmailTemplateId | null, card: HTMLElement): void {
+    this.openId.set(id);
+    this.showError.set(false);
+    afterNextRender(() => card.querySelector<HTMLElement>('textarea, button')?.focus(), {
+      injector: this.injector,
+    });
+  }
+
+  protected async store(id: EmailTemplateId, content: string, card: HTMLElement): Promise<void> {
+    if (this.state() === 'storing') return;
+    this.showError.set(false);
+    this.state.set('storing');
+    const answer = await firstValueFrom(this.companyApi.storeEmailTemplate(this.companyId, id, content));
+    this.state.set('ready');
+    if (answer !== true) return this.showError.set(true);
+    this.templates.update((templates) => ({ ...templates, [id]: { content } }));
+    if (card.isConnected) this.open(null, card);
+  }
+
+  protected async restore(id: EmailTemplateId): Promise<void> {
+    await this.dialogs.confirm({
+      title: `${T}.reset`,
+      message: `${T}.reset.question`,
+      confirm: `${T}.reset`,
+      danger: true,
+      action: async () => {
+        const answer = await firstValueFrom(this.companyApi.restoreEmailTemplate(this.companyId, id));
+        if (answer instanceof ApiError) return answer;
+        this.templates.set(answer);
+        this.showError.set(false);
+        return true;
+      },
+    });
+  }
+}

@@ -1,0 +1,184 @@
+import type { Page } from '@playwright/test';
+import { contracts } from '../../server/contracts/catalogue';
+import { expectAccessible } from '../support/accessibility';
+import { expect, test } from '../support/fixtures';
+import { signIn } from '../support/sign-in';
+
+async function open(page: Page, path: string): Promise<void> {
+  await signIn(page);
+  await page.goto(`${new URL(page.url()).origin}/#/company-settings/${path}`);
+}
+
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
+const row = (page: Page, text: string) => page.getByRole('row').filter({ hasText: text });
+
+async function choose(page: Page, rowText: string, entry: string): Promise<void> {
+  await row(page, rowText).click({ button: 'right' });
+  await page.getByRole('menuitem', { name: entry, exact: true }).click();
+}
+
+test('a directory server is added, edited in spite of a refusal, tested and deleted', async ({
+  page,
+  server,
+}) => {
+  await open(page, 'ldap');
+  await button(page, 'Add server').click();
+  for (const [label, value] of Object.entries({
+    Server: 'new.example',
+    Port: '389',
+    'Read user': 'cn=reader',
+    Password: 'secret',
+    'Domain component': 'dc=new',
+  }))
+    await page.getByLabel(`${label} *`).fill(value);
+  await page.getByRole('tab', { name: 'Enhanced settings' }).click();
+  await page.getByLabel('Group roles').fill('{"group":"a"}');
+  await expectAccessible(page);
+  await button(page, 'Save').click();
+
+  await choose(page, 'new.example', 'Edit');
+  await page.getByRole('tab', { name: 'Enhanced settings' }).click();
+  await expect(page.getByLabel('Group roles')).toHaveValue('[{"group":"a"}]');
+  await page.getByLabel('Group roles').clear();
+  server.faults.next('/connections/edit', { refuse: 'invalid_login' });
+  await button(page, 'Save changes').click();
+  await expect(page.getByRole('alert').filter({ hasText: 'refused the read user' })).toBeVisible();
+  const sent = page.waitForRequest('**/connections/edit');
+  await button(page, 'Save changes').click();
+  expect(new URLSearchParams((await sent).postData()!).get('group_roles')).toBe('[]');
+  await expect(page.getByRole('dialog')).toHaveCount(0);
+
+  await choose(page, 'new.example', 'Test login');
+  await page.getByLabel('Email', { exact: true }).fill('ada@new.example');
+  await button(page, 'Start test').click();
+  await expect(
+    page.getByRole('cell', { name: 'ada@new.example would be searched below dc=new' }),
+  ).toBeVisible();
+  await page.keyboard.press('Escape');
+
+  await choose(page, 'new.example', 'Delete');
+  await button(page, 'Delete server').click();
+  await expect(page.getByRole('heading', { name: 'Directory servers (3)' })).toBeVisible();
+  await expectAccessible(page);
+});
+
+test('one changed word leaves the rest of a mail as it was, and formatting keeps its styles', async ({
+  page,
+  server,
+}) => {
+  const id = '1/channel_notification';
+  const content = `<table border=0>\n<tr><td style='color:#123456;mso-x:1'>Dear reader</td><td>&copy; Us<br/></td></tr></table><script>document.write('ran')</script>`;
+  server.state.mailTemplates.put({ id, content });
+  const card = page.getByRole('group', { name: 'New message in a channel (HTML)' });
+  const cell = page.frameLocator('iframe').locator('td').first();
+  const edit = async (change: () => Promise<void>) => {
+    await card.getByRole('button', { name: 'Edit' }).click();
+    await expect(cell).toHaveCSS('color', 'rgb(18, 52, 86)');
+    await cell.dblclick({ position: { x: 8, y: 10 } });
+    await change();
+    await button(page, 'Save').click();
+    await expect(card.getByRole('button', { name: 'Edit' })).toBeFocused();
+    return server.state.mailTemplates.get(id)!.content;
+  };
+  await open(page, 'mailtemplates');
+
+  expect(await edit(() => page.keyboard.type('Kind'))).toBe(content.replace('Dear', 'Kind'));
+  const formatted = await edit(async () => {
+    await expectAccessible(page);
+    await button(page, 'Bold').click();
+  });
+  expect(formatted).toContain('<td style="color:#123456;mso-x:1"><b>Kind</b> reader</td>');
+});
+
+test('a contract with a script runs nothing, and is printed and signed', async ({ page, server }) => {
+  const { sections } = contracts[0].en;
+  sections.push(['Last', '<script>top.hacked = 1</script><img src="/none.png" onerror="top.hacked = 1">']);
+  await open(page, 'contracts');
+  await page.getByRole('button', { name: 'Data processing agreement' }).click();
+  const body = page.frameLocator('iframe').locator('body');
+  await expect(body)
+    .toContainText('Name of the customer')
+    .finally(() => sections.pop());
+
+  await expect(button(page, 'Print')).toBeEnabled();
+  await page.locator('iframe').evaluate(({ contentWindow }: HTMLIFrameElement) => {
+    contentWindow!.print = () => contentWindow!.document.body.append(`Printed as ${document.title}`);
+  });
+  await button(page, 'Print').click();
+  await expect(body).toContainText('Printed as Data processing agreement');
+  expect(await page.evaluate(() => 'hacked' in window)).toBe(false);
+
+  for (const label of ['First name', 'Last name', 'Organisation', 'Street', 'City', 'Postal code', 'Country'])
+    await page.getByLabel(`${label} *`).fill(`My ${label}`);
+  server.faults.next('/contracts/sign', { refuse: 'operation_failed' });
+  await button(page, 'Sign').click();
+  await expect(page.getByText('could not be signed')).toBeVisible();
+  await expectAccessible(page);
+  await button(page, 'Sign').click();
+  await page.getByRole('button', { name: /Data processing agreement.*Signed/ }).click();
+  await expect(body).toContainText('My First name My Last name');
+});
+
+test('statistics follow the administered organisation, and can be read by keyboard', async ({
+  page,
+  server,
+}) => {
+  const { id, name } = server.state.companies.get(2)!;
+  const members = server.state.membershipsByCompany.count(id);
+  server.faults.next('/server/analytics', { refuse: 'operation_failed' });
+  await open(page, 'stats');
+  await page.locator('app-load-failed').getByRole('button').click();
+  const bars = page.getByRole('list', { name: 'Number of messages sent' }).getByRole('listitem');
+  await bars.first().focus();
+  await page.keyboard.press('ArrowRight');
+  await expect(bars.nth(1).locator('.tip')).toBeVisible();
+  await expectAccessible(page);
+
+  await page.locator('app-company-selector').getByRole('combobox').click();
+  await page.getByRole('option', { name }).click();
+  await expect(page.getByText(`${members} Members`).first()).toBeVisible();
+  const asked = page.waitForRequest('**/server/analytics');
+  await page.getByRole('link', { name: 'Statistics', exact: true }).click();
+  expect(new URLSearchParams((await asked).postData()!).get('company_id')).toBe(String(id));
+  await expect(page.locator('.figures > div', { hasText: 'Created accounts' }).locator('dd')).toHaveText(
+    String(members),
+  );
+});
+
+test.describe('in the edition with an audit log', () => {
+  test.use({ serverSettings: { edition: 'sentiva' } });
+
+  test('changes to backups and partner servers enter the log', async ({ page }) => {
+    await open(page, 'backups');
+    await choose(page, 'Every night', 'Edit');
+    await page.getByLabel('Minute *').fill('61');
+    await button(page, 'Save').click();
+    await expect(page.getByText('The minute must be')).toBeVisible();
+    await page.getByLabel('Minute *').fill('45');
+    await expectAccessible(page);
+    await button(page, 'Save').click();
+    await expect(row(page, 'Every night')).toContainText('45');
+
+    await page.getByRole('button', { name: 'Sort' }).click();
+    await page.getByRole('menuitemradio', { name: 'Hour' }).click();
+    await expect(page.getByRole('row').nth(1)).toContainText('Every hour');
+    await page.keyboard.press('Escape');
+
+    await page.locator('a[href$="tolvarin-connect"]').click();
+    await button(page, 'Add server').click();
+    await page.getByLabel('Server address').fill('https://chat.ferry.example');
+    await page.keyboard.press('Enter');
+    await expect(row(page, 'ferry')).toContainText('Waiting');
+    await choose(page, 'ferry', 'Remove');
+    await page.getByRole('dialog').getByRole('button', { name: 'Remove' }).click();
+    await expect(row(page, 'ferry')).toHaveCount(0);
+
+    await page.locator('a[href$="auditlogs"]').click();
+    await page.getByPlaceholder('Search entries').fill('ferry');
+    await expect(page.getByRole('row')).toHaveCount(3);
+    await button(page, 'Filter').click();
+    await expectAccessible(page);
+    await row(page, 'remove_federation_server').click();
+    await expect(page.getByRole('dialog')).toContainText('https://chat.ferry.example');
+  });
+});
