@@ -156,6 +156,12 @@ function takeOut(
   return member;
 }
 
+/** Whoever joins an organisation becomes a member of the channels that are meant for all of it. */
+export function joinCompanyChannels(teller: Teller, companyId: number, userId: number): void {
+  for (const channel of teller.state.channelsByCompany.get(companyId))
+    if (channel.type === 'company') admit(teller, channel, userId);
+}
+
 /** Ends a user's time in an organisation, and so in all of its channels. */
 export function leaveCompany(teller: Teller, { id, company_id, user_id }: Readonly<MembershipRecord>): void {
   const { state } = teller;

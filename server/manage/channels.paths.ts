@@ -143,7 +143,8 @@ path(
     const { state } = call;
     requirePermission(call, company_id, 'admin_create_company_channels');
     const name = requireFreeName(call, company_id, form.channel_name);
-    const memberIds = allMembersOf(state, company_id).map(({ user }) => user.id);
+    // Prepared accounts join when they are activated.
+    const memberIds = allMembersOf(state, company_id).flatMap(({ user }) => (user.active ? [user.id] : []));
     if (memberIds.length > MOST_USERS_OF_A_COMPANY_CHANNEL) {
       refuse('too_many_users', 'The organisation is too large for one channel', {
         max_users_for_companychannel: MOST_USERS_OF_A_COMPANY_CHANNEL,

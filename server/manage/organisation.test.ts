@@ -7,7 +7,8 @@ import { spaceOf } from '../files/tables';
 import { unixNow } from '../kernel/clock';
 import type { State } from '../kernel/state';
 import { startServer, type RunningServer } from '../start';
-import { Client, silent } from '../testing';
+import { Client, post, silent } from '../testing';
+import { addRegistrationLink } from '../registration/testing';
 
 // Lene administers the whole server, Mara only the second organisation, and Tobias nothing.
 
@@ -121,6 +122,22 @@ it("keeps a manager in every channel but a contact group's, and each channel wit
   assert.equal(await demoteAll('on-call'), 'OK');
   const foreign = { company_id: 2, channel_id: channelNamed('it-help').id };
   assert.equal(await outcome(mara, '/manage/delete_channel', foreign), 'channel_does_not_exist');
+});
+
+it('brings newcomers into the channels of the whole organisation', async () => {
+  await lene.call('/manage/create_channel', { company_id: 1, channel_name: 'all-hands', type: 'company' });
+  const password = 'A new password 1!';
+  const person = {
+    first_name: 'Cleo',
+    last_name: 'Marsh',
+    email: 'cleo@example.org',
+    password,
+    password_repeat: password,
+  };
+  await post(server, '/register/activate', { token: addRegistrationLink(state).key, ...person });
+  const cleo = await Client.signIn(server, person.email, password);
+  const { channels } = (await cleo.call('/channels/subscripted', { company: 1 })).payload;
+  assert.deepEqual(channels.map(({ name }: { name: string }) => name).sort(), ['all-hands', 'announcements']);
 });
 
 it('changes the type of open channels only, with a password exactly while it needs one', async () => {

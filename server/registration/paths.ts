@@ -12,6 +12,7 @@ import { hasDomainRule, requireDomain } from '../people/access';
 import { createUser, join } from '../people/create';
 import { membershipOf, type CompanyRecord, type MembershipRecord, type UserRecord } from '../people/tables';
 import { requireKey, requireLink, type Invitation, type LinkInvitation } from './invitations';
+import { joinCompanyChannels } from '../chats/membership';
 
 type Company = Readonly<CompanyRecord>;
 type User = Readonly<UserRecord>;
@@ -73,9 +74,11 @@ openPath('/register/activate', activation, async (call, form) => {
   if (form.user_id) {
     const user = await identify(state, form);
     addMembership(state, invitation(), user);
+    joinCompanyChannels(call, company.id, user.id);
   } else {
     const password = await hashNewPassword(form.password ?? '', [company]);
-    openAccount(call, invitation(), form, password);
+    const user = openAccount(call, invitation(), form, password);
+    joinCompanyChannels(call, company.id, user.id);
   }
   return { success: true };
 });
@@ -89,7 +92,7 @@ async function identify(state: State, form: Form): Promise<User> {
   return user && user.id === form.user_id ? user : refuse('no_permission', 'This is not your account');
 }
 
-function openAccount(call: OpenCall, invitation: Invitation, form: Form, password: string): void {
+function openAccount(call: OpenCall, invitation: Invitation, form: Form, password: string): User {
   const { state } = call;
   const { company } = invitation;
   const email = requireAddress(form.email ?? '');
@@ -114,6 +117,7 @@ function openAccount(call: OpenCall, invitation: Invitation, form: Form, passwor
   }
   if (!user.email_validated && company.settings['email_validation'] !== 'deactivated')
     askForProof(call, user);
+  return user;
 }
 
 /** Lets an existing account join the organisation, or stay longer. */

@@ -12,7 +12,13 @@ const TEXTS = 'dashboard.companySettings.shareLinkDetails.table';
 const { CreateConversation, ShowDetails } = SharedLinksInfoTableButtons;
 
 const columns: TableColumn[] = [
-  { key: 'createdOn', headerName: `${TEXTS}.header.createdOn`, type: ColumnTypes.Template, width: 25 },
+  {
+    key: 'createdOn',
+    headerName: `${TEXTS}.header.createdOn`,
+    type: ColumnTypes.Template,
+    width: 25,
+    classes: 'sm-display-none',
+  },
   { key: 'createdBy', headerName: `${TEXTS}.header.createdBy`, type: ColumnTypes.NormalString, width: 25 },
   { key: 'downloads', headerName: `${TEXTS}.header.downloaded`, type: ColumnTypes.NormalString, width: 25 },
 ];

@@ -87,6 +87,7 @@ export class DataManagerService {
   private loading?: Promise<void>;
   private userReady = false;
   private follows = false;
+  private newestCompanyUpdate = 0;
   /** Asked for before the organisation is confirmed, as it is nearly always the one of the last session. */
   private earlyChannels?: { companyId: number; answer: Promise<Chat[] | ApiError> };
   private sessionCheck?: Promise<boolean>;
@@ -127,8 +128,10 @@ export class DataManagerService {
 
   /** Follows a change of the memberships; the user is told when they lost the active organisation. */
   async updateCompanies(): Promise<void> {
+    // Settings are saved one by one, so these updates come in bursts.
+    const request = ++this.newestCompanyUpdate;
     const companies = await firstValueFrom(this.companyApi.companyMember(true));
-    if (companies instanceof ApiError) return;
+    if (companies instanceof ApiError || request !== this.newestCompanyUpdate) return;
     if (!companies.length) return this.logOut();
     const lost = this.activeCompany;
     this.setCompanies(companies);

@@ -87,11 +87,12 @@ export class LiveUpdatesService {
     this.connection.reconnect$.subscribe(() => this.onRefresh());
     objectChanges.settingsChanged$.subscribe(() => this.loadSettings());
     // The user's record also carries settings of their organisation, such as whether links get previews.
-    merge(
-      objectChanges.userInfo$,
-      objectChanges.companyMembershipChanged$,
-      this.connection.reconnect$,
-    ).subscribe(() => this.userInfoChanged());
+    merge(objectChanges.userInfo$, objectChanges.companyMembershipChanged$, this.connection.reconnect$)
+      .pipe(switchMap(() => this.account.info()))
+      .subscribe((user) => {
+        if (user instanceof User)
+          this.store.dispatch(new UserInfoAction(UserInfoActionType.SET_USERINFO, user));
+      });
     objectChanges.chat$.subscribe((notice) => this.chatChanged(notice));
     objectChanges.chatCreated$.subscribe(({ chat }) => this.fetchChat(chat));
     objectChanges.conversationArchived$.subscribe(({ chat }) => this.conversationArchived(chat));
@@ -144,13 +145,6 @@ export class LiveUpdatesService {
     const limit = Math.max(LEAST_REFRESHED_CONVERSATIONS, this.chats.conversations.length);
     this.messages.getConversations({ limit, offset: 0, archive: false }).subscribe((page) => {
       if (!(page instanceof ApiError)) this.put(page.items);
-    });
-  }
-
-  private userInfoChanged(): void {
-    this.account.info().subscribe((user) => {
-      if (user instanceof User)
-        this.store.dispatch(new UserInfoAction(UserInfoActionType.SET_USERINFO, user));
     });
   }
 

@@ -63,6 +63,7 @@ const hasValue = (value: unknown) =>
 
     .menu {
       width: 23%;
+      min-width: 150px;
     }
 
     .half {

@@ -124,7 +124,8 @@ export class CompanySettings extends Switches {
 
   deserialize(json: Json): this {
     if (!json) return this;
-    for (const name of SWITCHES) this[name] = flag(json[name]);
+    // Switches are saved as the texts "1" and "0", and a server may hand them back so.
+    for (const name of SWITCHES) this[name] = json[name] !== '0' && flag(json[name]);
     this.company_id = integer(json.company_id);
     this.encryption = (json.encryption ?? null) === null ? null : flag(json.encryption);
     this.client_count = integerOr(json.client_count, 0);
