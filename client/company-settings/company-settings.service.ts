@@ -5,7 +5,7 @@ import type { CompanySummary } from '@api/company/company-records';
 import { CompanyService } from '@api/company/company.service';
 import { ManageService } from '@api/manage/manage.service';
 import { GlobalDialogMessageService, GlobalErrorKey } from '@core/dialogs/global-dialog-message.service';
-import { Company } from '@core/models/company/company';
+import { Company, CompanySettings } from '@core/models/company/company';
 import type { Permissions } from '@core/models/company/permissions';
 import type { User } from '@core/models/people/user';
 import { ApiError } from '@core/request/api-error';
@@ -126,6 +126,15 @@ export class CompanySettingsService implements AdministeredCompany {
     const { roles, unreadMessages, permissions } = own;
     const record = withRights(changed(company, { roles, unreadMessages }), permissions);
     this.store.dispatch(new CompanyAction(CompanyActionType.UPDATE_COMPANY, record));
+  }
+
+  /** Shows saved settings everywhere, also if the administrator has moved on to another organisation. */
+  updateSettings(id: number, changes: Partial<CompanySettings>): void {
+    const known = [this.selectedCompany(), ...this.memberships()].find((each) => each.id === id);
+    if (!known?.settings) return;
+    this.updateCompany(
+      changed(known, { settings: Object.assign(new CompanySettings(), known.settings, changes) }),
+    );
   }
 
   /** The caller selects another organisation. */

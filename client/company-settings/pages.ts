@@ -61,24 +61,32 @@ export const sections: readonly { title: string; pages: readonly AdminPage[] }[]
         label: `${TEXTS}.company.userGroups`,
         icon: Icon.Group,
         right: 'adminViewCompanyGroups',
+        load: () =>
+          import('./user-groups/user-groups-settings.component').then((m) => m.UserGroupsSettingsComponent),
       },
       {
         path: Page.UserRoles,
         label: `${TEXTS}.company.permissions`,
         icon: Icon.PersonSettings,
         right: 'adminViewCompanyRoles',
+        load: () =>
+          import('./permissions/permission-settings.component').then((m) => m.PermissionSettingsComponent),
       },
       {
         path: Page.UserStatus,
         label: `${TEXTS}.company.userStats`,
         icon: Icon.PersonStatus,
         right: 'adminViewCompanyStatus',
+        load: () =>
+          import('./user-stats/user-stats-settings.component').then((m) => m.UserStatsSettingsComponent),
       },
       {
         path: Page.UserInformation,
         label: `${TEXTS}.company.userInfos`,
         icon: Icon.PersonInfo,
         right: 'adminEditCompanySettings',
+        load: () =>
+          import('./user-infos/user-infos-settings.component').then((m) => m.UserInfosSettingsComponent),
       },
     ],
   },
@@ -131,6 +139,10 @@ export const sections: readonly { title: string; pages: readonly AdminPage[] }[]
         label: `${TEXTS}.company.passwordPolicies`,
         icon: Icon.Password,
         right: 'adminViewCompanySettings',
+        load: () =>
+          import('./password-policy/password-policy-settings.component').then(
+            (m) => m.PasswordPolicySettingsComponent,
+          ),
       },
       {
         path: Page.Contracts,

@@ -165,7 +165,8 @@ function addCompany(state: State, company: DemoCompany, ids: Map<string, number>
   const member = createRole(state, stored.id, 'Member', MEMBER_PERMISSIONS);
   const manager = createRole(state, stored.id, 'Manager', MANAGER_PERMISSIONS);
   for (const { name, permissions, editable } of FURTHER_ROLES)
-    state.roles.update(createRole(state, stored.id, name, permissions), { editable, time: stored.created });
+    state.roles.update(createRole(state, stored.id, name, permissions), { editable });
+  for (const role of state.rolesByCompany.get(stored.id)) state.roles.update(role, { time: stored.created });
   const members = people.filter(({ name }) => namesOf(company).includes(name));
   const groupIds = new Map(
     [...new Set(members.flatMap(({ groups }) => groups))].map((name) => [

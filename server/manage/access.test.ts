@@ -130,6 +130,7 @@ describe('roles', () => {
       ['edit', role('Auditor', [], { role_id: AUDITOR }), 'no_permission'],
       ['edit', role('Audit', ['admin_access_auditlog', 'list_users'], { role_id: AUDITOR }), 'OK'],
       ['edit', role('Mine', [], { role_id: builtIn.id }), 'no_permission'],
+      ['edit', role('{{user}}', [], { role_id: builtIn.id }), 'OK'],
       ['delete', { role_id: AUDITOR }, 'no_permission'],
     ];
     for (const [name, form, code] of cases)

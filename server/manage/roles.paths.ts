@@ -43,13 +43,15 @@ path('/permissions/create', roleData, (call, { company_id, isGlobal, ...form }) 
 
 path('/permissions/edit', { ...roleData, role_id: integer }, (call, { company_id, isGlobal, ...form }) => {
   const { state } = call;
-  const role = requireEditable(call, company_id, form.role_id);
+  const role = requireRole(call, company_id, form.role_id);
   if (isGlobal !== role.global) requirePermission(call, role.company_id, GLOBAL);
   const permissions = [...new Set(form.permissions)];
   const changed = [
     ...permissions.filter((name) => !role.permissions.includes(name)),
     ...role.permissions.filter((name) => !permissions.includes(name)),
   ];
+  if (!changed.length && form.name === role.name && isGlobal === role.global) return { success: true };
+  if (!role.editable) refuse('no_permission', 'A built-in role cannot be changed');
   // A global role takes effect in every organisation in which somebody holds it.
   const holders = holdersOf(state, role);
   for (const id of new Set([role.company_id, ...holders.map((holder) => holder.company_id)]))
@@ -66,8 +68,8 @@ path('/permissions/edit', { ...roleData, role_id: integer }, (call, { company_id
 
 path('/permissions/delete', { company_id: integer, role_id: integer }, (call, { company_id, role_id }) => {
   const { state } = call;
-  const role = requireEditable(call, company_id, role_id);
-  if (role.global) refuse('no_permission', 'A global role cannot be deleted');
+  const role = requireRole(call, company_id, role_id);
+  if (role.global || !role.editable) refuse('no_permission', 'Global and built-in roles cannot be deleted');
   requireHeld(call, company_id, role.permissions);
   const holders = holdersOf(state, role);
   withdraw(state, role, () => true);
@@ -77,13 +79,13 @@ path('/permissions/delete', { company_id: integer, role_id: integer }, (call, { 
   return { success: true };
 });
 
-function requireEditable(call: Call, companyId: number, roleId: number): Role {
+function requireRole(call: Call, companyId: number, roleId: number): Role {
   requirePermission(call, companyId, EDIT);
   const role =
     availableRoles(call.state, companyId).find(({ id }) => id === roleId) ??
     refuse('invalid_value', 'There is no such role');
   requirePermission(call, role.company_id, EDIT);
-  return role.editable ? role : refuse('no_permission', 'A built-in role cannot be changed');
+  return role;
 }
 
 /** Nobody gives or takes a right that they lack. Restrictions are no rights, so they do not count. */

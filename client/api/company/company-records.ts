@@ -1,4 +1,4 @@
-import type { CompanySettings } from '@core/models/company/company';
+import type { CompanySettings, PasswordRestrictions } from '@core/models/company/company';
 import { integerOr, text, type Json } from '@core/models/reading';
 
 /** An organisation in the list of all that the server holds. */
@@ -51,7 +51,7 @@ export interface StatusRecord {
   notifications: string;
 }
 
-export type CompanySettingKey = Exclude<keyof CompanySettings, 'deserialize'>;
+export type CompanySettingKey = Exclude<keyof CompanySettings, 'deserialize'> | keyof PasswordRestrictions;
 
 export enum EmailTemplateId {
   ChannelNotification = 'channel_notification',

@@ -94,7 +94,7 @@ export interface GroupListing {
 
 export interface GroupData {
   name: string;
-  description: string;
+  description?: string;
   /** The group gets a channel of its own. */
   createChannel: boolean;
   limitCommunication: boolean;

@@ -52,6 +52,7 @@ export class UserActions {
       [Button.EditRoles]: () => this.edit('userRoles', users),
       [Button.ContactGroups]: () => this.edit('userGroups', users),
       [Button.GenerateRegistrationDocument]: () => this.print.printUsersRegistration(users),
+      [Button.EditAttributes]: () => this.editAttributes(users),
       [Button.ShowDevice]: () => this.showDevices(users[0]),
       [Button.ReactivateUser]: () => this.reactivate(users),
       [Button.DeactivateUser]: () => this.deactivate(users),
@@ -88,6 +89,14 @@ export class UserActions {
         onChange: () => this.changed$.next(),
       },
     );
+  }
+
+  private async editAttributes(users: User[]): Promise<void> {
+    const load = () =>
+      import('../user-infos/edit-multiple-user-attributes.component').then(
+        (m) => m.EditMultipleUserAttributesComponent,
+      );
+    if (await this.dialogs.open(load, { users })) this.changed$.next();
   }
 
   private async showDevices(user: User): Promise<void> {

@@ -33,6 +33,7 @@ export enum UserSettingsTableButtons {
   EditRoles = 'editRoles',
   ContactGroups = 'contactGroups',
   GenerateRegistrationDocument = 'generateRegistrationDocument',
+  EditAttributes = 'editAttributes',
   ShowDevice = 'showDevice',
   ReactivateUser = 'reactivateUser',
   DeactivateUser = 'deactivateUser',

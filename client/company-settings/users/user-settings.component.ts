@@ -138,6 +138,7 @@ export class UserSettingsComponent {
         'dashboard.companySettings.user.context.registration.title',
         Button.GenerateRegistrationDocument,
       ),
+      action(Icon.Info, 'dashboard.companySettings.user.context.userAttributes.title', Button.EditAttributes),
       ...(users.every(mayDeactivate)
         ? [
             action(

@@ -1,6 +1,7 @@
 export enum SortingEnum {
   IdAsc = 'id_asc',
   IdDesc = 'id_desc',
+  NameAsc = 'name_asc',
   firstNameAsc = 'first_name_asc',
   firstNameDesc = 'first_name_desc',
   lastNameAsc = 'last_name_asc',

@@ -56,12 +56,17 @@ export class EnterNewPasswordComponent {
 
   protected readonly icons = IconBaseEnum;
   protected readonly repetition = signal('');
+  /** Guidelines that are switched off keep their values, but the usual ones apply. */
+  private readonly policy = computed(() =>
+    (this.passwordRestrictions().pw_restrictions ?? true)
+      ? this.passwordRestrictions()
+      : defaultPasswordRestrictions,
+  );
   protected readonly minLength = computed(
-    () => this.passwordRestrictions().pw_min_length || defaultPasswordRestrictions.pw_min_length,
+    () => this.policy().pw_min_length || defaultPasswordRestrictions.pw_min_length,
   );
   protected readonly rules = computed<Rule[]>(() => {
-    const { pw_min_length, pw_uppercase_lowercase, pw_specialchars, pw_numbers } =
-      this.passwordRestrictions();
+    const { pw_min_length, pw_uppercase_lowercase, pw_specialchars, pw_numbers } = this.policy();
     const password = this.password() ?? '';
     const when = (isOn: boolean | undefined, text: string, test: (password: string) => boolean): Rule => ({
       text: RULE_TEXTS + text,

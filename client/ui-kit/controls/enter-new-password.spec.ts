@@ -46,6 +46,7 @@ describe('EnterNewPasswordComponent', () => {
     ['no umlaut as capital letter', { pw_uppercase_lowercase: true }, 'Äbcdefgh', false],
     ['no tilde as special character', { pw_specialchars: true }, 'abcdefg~', false],
     ['a space as special character', { pw_specialchars: true }, 'abcd efgh', true],
+    ['no guideline that is switched off', { pw_restrictions: false, pw_numbers: true }, 'abcdefgh', true],
     ['a digit', { pw_numbers: true }, 'abcdefgh', false],
   ])('takes %s', async (_, restrictions, password, verdict) => {
     expect((await enter(restrictions, password)).host.verdict).toBe(verdict);

@@ -104,7 +104,8 @@ export class SelectScrollerComponent implements OnDestroy {
 
   /** The keys come from the whole page: also from a dialog above the list, or while the list's form is being sent. */
   private isOutOfReach(target: EventTarget | null): boolean {
-    if (this.element.closest('[inert]')) return true;
+    // A list in a wizard step or tab that is not shown exists, but is not in the page.
+    if (!this.element.isConnected || this.element.closest('[inert]')) return true;
     const dialog = target instanceof Element && target.closest('[role="dialog"]');
     return !!dialog && !!(dialog.compareDocumentPosition(this.element) & Node.DOCUMENT_POSITION_PRECEDING);
   }

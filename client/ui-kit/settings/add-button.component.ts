@@ -22,6 +22,8 @@ import { IconBaseEnum } from '../icon/icon-table';
       <app-button
         type="button"
         [text]="text()"
+        [hoverText]="hoverText()"
+        balloonPosition="down-right"
         [buttonType]="looks.ContainedButton"
         [disabled]="disabled()"
         (clicked)="clicked.emit()"
@@ -39,6 +41,8 @@ import { IconBaseEnum } from '../icon/icon-table';
 export class AddButtonComponent {
   /** Translation key. */
   readonly text = input.required<string>();
+  /** Says why the button is disabled. */
+  readonly hoverText = input('');
   readonly disabled = input(false);
   readonly clicked = output<void>();
 

@@ -1,0 +1,145 @@
+import { ChangeDetectionStrategy, Component, computed, inject, signal } from '@angular/core';
+import { FormsModule } from '@angular/forms';
+import { CompanyService } from '@api/company/company.service';
+import { defaultPasswordRestrictions, type PasswordRestrictions } from '@core/models/company/company';
+import { ApiError } from '@core/request/api-error';
+import { ButtonEnum } from '@kit/button/button-styles';
+import { ButtonComponent } from '@kit/button/button.component';
+import { CheckboxComponent } from '@kit/controls/checkbox.component';
+import { LabelInputComponent } from '@kit/controls/label-input.component';
+import { ToggleComponent } from '@kit/controls/toggle.component';
+import { IconBaseEnum } from '@kit/icon/icon-table';
+import { AlertComponent } from '@kit/panels/alert.component';
+import { CardComponent } from '@kit/panels/card.component';
+import { LoadFailedComponent } from '@kit/panels/load-failed.component';
+import { SettingNoticeComponent } from '@kit/settings/setting-notice.component';
+import { SettingsPageComponent } from '@kit/settings/settings-page.component';
+import { SpinnerComponent } from '@kit/spinner/spinner.component';
+import { TranslatePipe } from '@ngx-translate/core';
+import { firstValueFrom } from 'rxjs';
+import { CompanySettingsService } from '../company-settings.service';
+
+/** The length is a text once somebody has typed it. */
+type Policy = Omit<Required<PasswordRestrictions>, 'pw_min_length'> & { pw_min_length: number | string };
+type Key = keyof Policy;
+
+const KEYS = Object.keys(defaultPasswordRestrictions) as Key[];
+const OPTIONS = 'dashboard.companySettings.passwordPolicies.passwordConditions.options';
+
+/** What the organisation asks of its members' passwords. */
+@Component({
+  selector: 'app-password-policy-settings',
+  imports: [
+    AlertComponent,
+    ButtonComponent,
+    CardComponent,
+    CheckboxComponent,
+    FormsModule,
+    LabelInputComponent,
+    LoadFailedComponent,
+    SettingNoticeComponent,
+    SettingsPageComponent,
+    SpinnerComponent,
+    ToggleComponent,
+    TranslatePipe,
+  ],
+  templateUrl: './password-policy-settings.component.html',
+  styles: `
+    .stack {
+      display: grid;
+      gap: var(--space-3);
+    }
+
+    p {
+      color: var(--text-soft);
+      font: var(--type-note);
+    }
+
+    footer {
+      display: flex;
+      align-items: center;
+      justify-content: space-between;
+      gap: var(--space-3);
+    }
+  `,
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class PasswordPolicySettingsComponent {
+  private readonly admin = inject(CompanySettingsService);
+  private readonly companyApi = inject(CompanyService);
+
+  protected readonly icons = IconBaseEnum;
+  protected readonly looks = ButtonEnum;
+  protected readonly conditions = [
+    { key: 'pw_uppercase_lowercase', id: 'lowerAndUpperCase', text: `${OPTIONS}.upperCaseLowerCase` },
+    { key: 'pw_specialchars', id: 'specialChars', text: `${OPTIONS}.specialChars` },
+    { key: 'pw_numbers', id: 'numbers', text: `${OPTIONS}.numbers` },
+  ] as const;
+  private readonly companyId = this.admin.companyId();
+  /** As the server has it; null until that is known. */
+  protected readonly saved = signal<Required<PasswordRestrictions> | null>(null);
+  protected readonly policy = signal<Policy>(defaultPasswordRestrictions);
+  protected readonly hasFailed = signal(false);
+  protected readonly isSaving = signal(false);
+  protected readonly showRangeError = signal(false);
+  /** Whether the last save was accepted whole. */
+  protected readonly result = signal<boolean | null>(null);
+
+  protected readonly mayEdit = computed(() => this.admin.permissions().adminEditCompanySettings);
+  protected readonly isLocked = computed(() => !this.mayEdit() || this.isSaving());
+  protected readonly hasValidLength = computed(() => {
+    const length = Number(this.policy().pw_min_length);
+    return Number.isInteger(length) && length >= 8 && length <= 12;
+  });
+  protected readonly changedKeys = computed(() =>
+    KEYS.filter((key) => Number(this.policy()[key]) !== Number(this.saved()?.[key])),
+  );
+
+  constructor() {
+    const known = this.admin.selectedCompany().settings?.password_restrictions;
+    if (known) this.show(known);
+    else void this.load();
+  }
+
+  protected async load(): Promise<void> {
+    this.hasFailed.set(false);
+    const settings = await firstValueFrom(this.companyApi.getSettings(this.companyId));
+    if (settings instanceof ApiError) this.hasFailed.set(true);
+    else this.show(settings.password_restrictions);
+  }
+
+  protected change<K extends Key>(key: K, value: Policy[K]): void {
+    this.policy.update((policy) => ({ ...policy, [key]: value }));
+    this.result.set(null);
+    if (this.hasValidLength()) this.showRangeError.set(false);
+  }
+
+  /** Switching off hides the length field, where a wrong value could no longer be mended. */
+  protected switchGuidelines(isOn: boolean): void {
+    if (!this.hasValidLength()) this.change('pw_min_length', this.saved()!.pw_min_length);
+    this.change('pw_restrictions', isOn);
+  }
+
+  protected async save(): Promise<void> {
+    const keys = this.changedKeys();
+    if (keys.includes('pw_min_length') && !this.hasValidLength()) return this.showRangeError.set(true);
+    this.isSaving.set(true);
+    const wanted = { ...this.policy(), pw_min_length: Number(this.policy().pw_min_length) };
+    const answers = await Promise.all(
+      keys.map((key) =>
+        firstValueFrom(this.companyApi.saveSetting(this.companyId, key, Number(wanted[key]))),
+      ),
+    );
+    const accepted = keys.filter((_, index) => answers[index] === true);
+    this.show({ ...this.saved(), ...Object.fromEntries(accepted.map((key) => [key, wanted[key]])) });
+    this.admin.updateSettings(this.companyId, { password_restrictions: this.saved() });
+    this.result.set(accepted.length === keys.length);
+    this.isSaving.set(false);
+  }
+
+  private show(restrictions: PasswordRestrictions | null): void {
+    const policy = { ...defaultPasswordRestrictions, ...restrictions };
+    this.saved.set(policy);
+    this.policy.set(policy);
+  }
+}

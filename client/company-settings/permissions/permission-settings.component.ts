@@ -1,0 +1,109 @@
+import { ChangeDetectionStrategy, Component, DestroyRef, inject } from '@angular/core';
+import { PermissionsService } from '@api/company/permissions.service';
+import { Role } from '@core/models/company/role';
+import { ApiError } from '@core/request/api-error';
+import { BrowserSupportService } from '@core/services/browser-support.service';
+import { IconBaseEnum } from '@kit/icon/icon-table';
+import { injectDialogs } from '@kit/modal/dialogs';
+import { AddButtonComponent } from '@kit/settings/add-button.component';
+import { TablePageComponent } from '@kit/settings/table-page.component';
+import { TableComponent } from '@kit/table/table.component';
+import { TranslatePipe, TranslateService } from '@ngx-translate/core';
+import { RoleNamePipe } from '@widgets/role-picker/role-name.pipe';
+import { firstValueFrom, type Observable } from 'rxjs';
+import { CompanySettingsService } from '../company-settings.service';
+import { PermissionSettingsTableDataManager, type RolesPage } from './permission-settings-table-data-manager';
+import { RoleDialogComponent } from './role-dialog.component';
+
+const DELETION = 'dashboard.companySettings.permissions.deleteConfirmation';
+
+/** The organisation's roles. The server tells their holders, the administrator too, of a change. */
+@Component({
+  selector: 'app-permission-settings',
+  imports: [AddButtonComponent, TableComponent, TablePageComponent, TranslatePipe],
+  template: `
+    <app-table-page
+      title="dashboard.companySettings.permissions.title"
+      heading="dashboard.companySettings.permissions.all"
+      description="dashboard.companySettings.permissions.description"
+      [icon]="icons.PersonSettings"
+      [count]="tableManager.all()?.length"
+    >
+      <app-add-button
+        actions
+        text="dashboard.companySettings.permissions.createButton"
+        [disabled]="!admin.permissions().adminEditCompanyRoles"
+        (clicked)="openModal()"
+      />
+      <app-table
+        [model]="tableManager.model"
+        [label]="'dashboard.companySettings.permissions.title' | translate"
+      />
+    </app-table-page>
+  `,
+  providers: [RoleNamePipe],
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class PermissionSettingsComponent implements RolesPage {
+  protected readonly admin = inject(CompanySettingsService);
+  private readonly rolesApi = inject(PermissionsService);
+  private readonly translations = inject(TranslateService);
+  private readonly dialogs = injectDialogs();
+  readonly isMobile = inject(BrowserSupportService).isMobileBrowser;
+
+  protected readonly icons = IconBaseEnum;
+  private readonly companyId = this.admin.companyId();
+  protected readonly tableManager = new PermissionSettingsTableDataManager(this);
+
+  constructor() {
+    this.tableManager.reload();
+    inject(DestroyRef).onDestroy(() => this.tableManager.destroy());
+  }
+
+  loadRoles(): Observable<Role[] | ApiError> {
+    return this.rolesApi.get(this.companyId);
+  }
+
+  openModal(role = new Role()): void {
+    void this.dialogs.open(() => Promise.resolve(RoleDialogComponent), {
+      role,
+      store: (edited) => this.save(edited),
+    });
+  }
+
+  async deleteRole(role: Role): Promise<void> {
+    const text = (key: string) => String(this.translations.instant(key));
+    await this.dialogs.confirm({
+      title: `${DELETION}.title`,
+      message: text(`${DELETION}.description1`) + role.name + text(`${DELETION}.description2`),
+      confirm: `${DELETION}.delete`,
+      cancel: `${DELETION}.cancel`,
+      failure: `${DELETION}.error`,
+      danger: true,
+      action: async () => {
+        const answer = await firstValueFrom(this.rolesApi.delete(role));
+        if (answer === true) this.changeList((roles) => roles.filter(({ id }) => id !== role.id));
+        return answer;
+      },
+    });
+  }
+
+  private async save(role: Role): Promise<true | ApiError> {
+    const { id, name, permissions, global } = role;
+    if (id) {
+      const answer = await firstValueFrom(this.rolesApi.edit(this.companyId, id, name, permissions, global));
+      if (answer === true) this.changeList((roles) => roles.map((other) => (other.id === id ? role : other)));
+      return answer;
+    }
+    const created = await firstValueFrom(this.rolesApi.create(this.companyId, name, permissions, global));
+    if (created instanceof ApiError) return created;
+    this.changeList((roles) => [...roles, Object.assign(created, { name, permissions, editable: true })]);
+    return true;
+  }
+
+  private changeList(change: (roles: readonly Role[]) => Role[]): void {
+    const roles = this.tableManager.all();
+    if (roles) this.tableManager.show(change(roles));
+    else this.tableManager.reload();
+  }
+}

@@ -1,0 +1,170 @@
+import {
+  ChangeDetectionStrategy,
+  Component,
+  DestroyRef,
+  inject,
+  input,
+  linkedSignal,
+  output,
+  signal,
+} from '@angular/core';
+import { FormsModule } from '@angular/forms';
+import { DialogMessageKind, ErrorMessageReaction } from '@core/dialogs/dialog-message';
+import { GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
+import { MarketplaceToolsEnum } from '@core/models/company/company-features';
+import { type Permission, PERMISSIONS } from '@core/models/company/permissions';
+import { Role } from '@core/models/company/role';
+import { ApiError } from '@core/request/api-error';
+import { ButtonEnum } from '@kit/button/button-styles';
+import { ButtonComponent } from '@kit/button/button.component';
+import { CheckboxComponent } from '@kit/controls/checkbox.component';
+import { LabelInputComponent } from '@kit/controls/label-input.component';
+import { FocusOnInitDirective } from '@kit/directives/focus-on-init.directive';
+import { FormRedirectionGuardComponent } from '@kit/modal/form-redirection-guard.component';
+import {
+  ModalContentComponent,
+  ModalFooterComponent,
+  ModalHeadComponent,
+} from '@kit/modal/modal-slots.component';
+import { ModalComponent } from '@kit/modal/modal.component';
+import { TranslatePipe, TranslateService } from '@ngx-translate/core';
+import { RoleNamePipe } from '@widgets/role-picker/role-name.pipe';
+import { CompanySettingsService } from '../company-settings.service';
+import {
+  flagsOf,
+  isAdminPermission,
+  isRestriction,
+  mayToggle,
+  permissionsWith,
+  withFlags,
+} from './role-flags';
+
+export enum RoleErrorCode {
+  Unknown = 'unknown',
+  NoPermission = 'no_permission',
+  InvalidOrMissingName = 'invalid_or_missing_name',
+  MissingValues = 'missing_values',
+}
+
+const TEXTS = 'dashboard.companySettings.permissions';
+
+/** Shows a role, and edits a copy of it unless it is built in. */
+@Component({
+  selector: 'app-role-dialog',
+  imports: [
+    ButtonComponent,
+    CheckboxComponent,
+    FocusOnInitDirective,
+    FormRedirectionGuardComponent,
+    FormsModule,
+    LabelInputComponent,
+    ModalComponent,
+    ModalContentComponent,
+    ModalFooterComponent,
+    ModalHeadComponent,
+    RoleNamePipe,
+    TranslatePipe,
+  ],
+  templateUrl: './role-dialog.component.html',
+  styleUrl: '../dialog-form.css',
+  styles: `
+    fieldset {
+      display: grid;
+      grid-template-columns: repeat(auto-fill, minmax(240px, 1fr));
+      gap: var(--space-3) var(--space-4);
+      min-width: 0;
+      margin: 0;
+      padding: 0;
+      border: 0;
+    }
+
+    legend {
+      padding: var(--space-3) 0;
+      color: var(--text);
+      font: var(--type-heading);
+    }
+
+    .links {
+      display: flex;
+      align-items: center;
+      gap: var(--space-2);
+      margin-inline-end: auto;
+      color: var(--text-faint);
+    }
+  `,
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class RoleDialogComponent {
+  /** A new role has no id. */
+  readonly role = input.required<Role>();
+  readonly store = input.required<(role: Role) => Promise<true | ApiError>>();
+  readonly closed = output<void>();
+  private readonly admin = inject(CompanySettingsService);
+  private readonly messages = inject(GlobalDialogMessageService);
+  private readonly translations = inject(TranslateService);
+  private readonly lifetime = inject(DestroyRef);
+
+  protected readonly looks = ButtonEnum;
+  protected readonly held = this.admin.permissions;
+  protected readonly name = linkedSignal(() => this.role().name);
+  protected readonly isGlobal = linkedSignal(() => this.role().global);
+  protected readonly flags = linkedSignal(() => flagsOf(this.role().permissions));
+  protected readonly isSaving = signal(false);
+  private readonly hasCalls = this.admin.selectedCompany().hasMarketplaceTool(MarketplaceToolsEnum.Voip);
+  protected readonly lists = [
+    {
+      heading: `${TEXTS}.newModal.headUserPermission`,
+      flags: PERMISSIONS.filter(
+        (flag) =>
+          !isAdminPermission(flag) && !isRestriction(flag) && (this.hasCalls || flag !== 'createVoipCalls'),
+      ),
+    },
+    { heading: `${TEXTS}.newModal.headAdminPermission`, flags: PERMISSIONS.filter(isAdminPermission) },
+    { heading: `${TEXTS}.newModal.headLoginPermission`, flags: PERMISSIONS.filter(isRestriction) },
+  ];
+
+  protected textOf(flag: Permission): string {
+    return `${TEXTS}.properties.${flag}`;
+  }
+
+  protected mayToggle(flag: Permission): boolean {
+    return this.role().editable && mayToggle(this.flags(), flag, this.held());
+  }
+
+  protected set(changed: readonly Permission[], isSet: boolean): void {
+    this.flags.update((flags) => withFlags(flags, changed, isSet));
+  }
+
+  protected setAll(isSet: boolean): void {
+    this.set([...flagsOf(this.held())], isSet);
+  }
+
+  protected async save(): Promise<void> {
+    this.isSaving.set(true);
+    const answer = await this.store()(
+      Object.assign(new Role(), this.role(), {
+        name: this.name().trim(),
+        global: this.isGlobal(),
+        permissions: permissionsWith(this.flags(), this.role().permissions),
+      }),
+    );
+    this.isSaving.set(false);
+    if (answer instanceof ApiError) this.handleError(answer);
+    else if (!this.lifetime.destroyed) this.closed.emit();
+  }
+
+  private handleError({ shortMessage }: ApiError): void {
+    const code =
+      Object.values(RoleErrorCode).find((known: string) => known === shortMessage) ?? RoleErrorCode.Unknown;
+    const text = (key: string) => String(this.translations.instant(key));
+    const ok = text('dashboard.companySettings.user.wizard.error.actions.ok');
+    this.messages
+      .showMessage(
+        DialogMessageKind.error,
+        text(`${TEXTS}.newModal.error.title`),
+        text(`${TEXTS}.newModal.error.${code}`),
+        new Map([[ErrorMessageReaction.Ok, ok]]),
+      )
+      .subscribe();
+  }
+}

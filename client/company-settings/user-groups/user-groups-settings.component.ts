@@ -1,0 +1,173 @@
+import { ChangeDetectionStrategy, Component, DestroyRef, inject, signal } from '@angular/core';
+import { ManageService } from '@api/manage/manage.service';
+import { UserGroup } from '@core/models/people/user-group';
+import { BrowserSupportService } from '@core/services/browser-support.service';
+import { IconButtonComponent } from '@kit/button/icon-button.component';
+import { SearchInputComponent } from '@kit/controls/search-input.component';
+import { IconBaseEnum } from '@kit/icon/icon-table';
+import { ButtonListComponent, type TableButton } from '@kit/lists/button-list.component';
+import { type FilterResult, OptionsListComponent } from '@kit/lists/options-list.component';
+import { injectDialogs } from '@kit/modal/dialogs';
+import { AddButtonComponent } from '@kit/settings/add-button.component';
+import { TablePageComponent } from '@kit/settings/table-page.component';
+import { TableRow } from '@kit/table/table-model';
+import { TableComponent } from '@kit/table/table.component';
+import { TranslatePipe, TranslateService } from '@ngx-translate/core';
+import { firstValueFrom } from 'rxjs';
+import { CompanySettingsService } from '../company-settings.service';
+import {
+  groupFilters,
+  type GroupRow,
+  type UserGroupsPage,
+  UserGroupsSettingsButtons,
+  UserGroupsSettingsTableDataManager,
+} from './user-groups-settings-table-data-manager';
+
+const TEXTS = 'dashboard.companySettings.userGroups';
+
+/** The organisation's contact groups. */
+@Component({
+  selector: 'app-user-groups-settings',
+  imports: [
+    AddButtonComponent,
+    ButtonListComponent,
+    IconButtonComponent,
+    OptionsListComponent,
+    SearchInputComponent,
+    TableComponent,
+    TablePageComponent,
+    TranslatePipe,
+  ],
+  templateUrl: './user-groups-settings.component.html',
+  styles: `
+    .bulk {
+      display: flex;
+      align-items: center;
+      gap: var(--space-2);
+      height: var(--target);
+      padding-inline: var(--space-4) var(--space-2);
+      border-radius: var(--radius-full);
+      background: var(--chosen);
+      font: var(--type-label);
+    }
+
+    app-search-input {
+      flex: 1 1 120px;
+      max-width: 310px;
+      margin-inline-start: auto;
+    }
+
+    app-options-list {
+      flex-basis: 100%;
+    }
+
+    /* Hidden rather than removed: it keeps the chosen values. */
+    app-options-list.closed {
+      display: none;
+    }
+
+    [empty] {
+      padding: var(--space-6);
+      color: var(--text-faint);
+      text-align: center;
+    }
+  `,
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class UserGroupsSettingsComponent implements UserGroupsPage {
+  protected readonly admin = inject(CompanySettingsService);
+  private readonly manage = inject(ManageService);
+  private readonly translations = inject(TranslateService);
+  private readonly lifetime = inject(DestroyRef);
+  private readonly dialogs = injectDialogs();
+  readonly isMobile = inject(BrowserSupportService).isMobileBrowser;
+
+  readonly companyId = this.admin.companyId();
+  protected readonly icons = IconBaseEnum;
+  protected readonly filters = groupFilters;
+  protected readonly tableManager = new UserGroupsSettingsTableDataManager(this, this.manage);
+  protected readonly selectedUserGroups = signal<UserGroup[]>([]);
+  protected readonly showFilter = signal(false);
+  protected readonly numSelectedFilters = signal(0);
+  protected readonly bulkButtons: TableButton<UserGroup[]>[] = [
+    {
+      id: UserGroupsSettingsButtons.Delete,
+      displayString: `${TEXTS}.deleteGroups.title`,
+      icon: IconBaseEnum.Delete,
+      callbackFn: (groups) => void this.askToDelete(groups),
+    },
+  ];
+
+  constructor() {
+    this.tableManager.initialize();
+    this.lifetime.onDestroy(() => this.tableManager.destroy());
+  }
+
+  async editGroup(userGroupToEdit: UserGroup): Promise<void> {
+    const load = () => import('./user-group-edit.component').then((m) => m.UserGroupEditComponent);
+    await this.dialogs.open(load, { userGroupToEdit });
+    this.reload();
+  }
+
+  /** A ticked row stands for all ticked ones, any other for itself. */
+  deleteFromRow({ isSelected, data }: TableRow<GroupRow>): Promise<void> {
+    return this.askToDelete(isSelected ? this.selectedUserGroups() : [data.group]);
+  }
+
+  protected async createGroup(): Promise<void> {
+    await this.dialogs.open(() =>
+      import('./user-group-wizard.component').then((m) => m.UserGroupWizardComponent),
+    );
+    this.reload();
+  }
+
+  protected selectedItemsChanged(rows: TableRow<GroupRow>[]): void {
+    this.selectedUserGroups.set(rows.map(({ data }) => data.group));
+  }
+
+  protected filtersChanged({ values, count }: FilterResult): void {
+    this.numSelectedFilters.set(count);
+    this.tableManager.setFilters(values);
+  }
+
+  /** However a form was left, a part of it may have been saved. */
+  private reload(): void {
+    if (!this.lifetime.destroyed) this.tableManager.initialize();
+  }
+
+  private async askToDelete(groups: UserGroup[]): Promise<void> {
+    const title = groups.length > 1 ? `${TEXTS}.deleteGroups.title` : `${TEXTS}.deleteGroup.title`;
+    let remaining = groups;
+    await this.dialogs.confirm({
+      title,
+      message: this.deletionQuestion(groups),
+      confirm: title,
+      failure: `${TEXTS}.deleteGroup.error`,
+      danger: true,
+      action: async () => {
+        remaining = await this.delete(remaining);
+        return !remaining.length;
+      },
+    });
+  }
+
+  private deletionQuestion(groups: UserGroup[]): string {
+    const text = (key: string) => String(this.translations.instant(key));
+    const prefix = `${TEXTS}.deleteGroup.description`;
+    const question =
+      groups.length > 1
+        ? text(`${prefix}.3`) + groups.length + text(`${prefix}.4`)
+        : text(`${prefix}.1`) + groups[0].name + text(`${prefix}.2`);
+    const hasChannel = groups.some(({ createChannel }) => createChannel);
+    return hasChannel ? `${question} ${text(`${TEXTS}.deleteGroup.channelWarning`)}` : question;
+  }
+
+  /** Returns the groups that could not be deleted. */
+  private async delete(groups: UserGroup[]): Promise<UserGroup[]> {
+    const answers = await Promise.all(
+      groups.map(({ id }) => firstValueFrom(this.manage.deleteGroup(this.companyId, id))),
+    );
+    this.tableManager.removeItems(groups.filter((_, index) => answers[index] === true));
+    return groups.filter((_, index) => answers[index] !== true);
+  }
+}

@@ -1,0 +1,56 @@
+import { ChangeDetectionStrategy, Component, DestroyRef, inject, input, output, signal } from '@angular/core';
+import { ApiError } from '@core/request/api-error';
+import { CheckboxComponent } from '@kit/controls/checkbox.component';
+import { NameModalComponent } from '@kit/modal/name-modal.component';
+
+@Component({
+  selector: 'app-add-status',
+  imports: [CheckboxComponent, NameModalComponent],
+  template: `
+    <app-name-modal
+      heading="dashboard.companySettings.userStats.addStatusModal.title"
+      description="dashboard.companySettings.userStats.addStatusModal.description"
+      label="dashboard.companySettings.userStats.addStatusModal.placeholder"
+      confirm="dashboard.companySettings.userStats.addStatusModal.buttons.add"
+      [error]="error()"
+      [isSaving]="isSaving()"
+      [canSubmit]="!!name()"
+      [(name)]="name"
+      (submitted)="submit()"
+      (dismissed)="closed.emit()"
+    >
+      <app-checkbox
+        id="notify"
+        text="dashboard.companySettings.userStats.addStatusModal.notifications"
+        [(isSelected)]="notifications"
+      />
+    </app-name-modal>
+  `,
+  styles: `
+    app-checkbox {
+      margin-block-start: var(--space-3);
+    }
+  `,
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class AddStatusComponent {
+  readonly create = input.required<(name: string, notifications: boolean) => Promise<true | ApiError>>();
+  readonly closed = output<void>();
+  private readonly lifetime = inject(DestroyRef);
+
+  protected readonly name = signal('');
+  protected readonly notifications = signal(false);
+  protected readonly isSaving = signal(false);
+  protected readonly error = signal('');
+
+  protected async submit(): Promise<void> {
+    this.isSaving.set(true);
+    this.error.set('');
+    const answer = await this.create()(this.name(), this.notifications());
+    this.isSaving.set(false);
+    if (answer instanceof ApiError) {
+      const reason = answer.shortMessage === 'status_exists' ? 'exists' : 'error';
+      this.error.set(`dashboard.companySettings.userStats.addStatusModal.${reason}`);
+    } else if (!this.lifetime.destroyed) this.closed.emit();
+  }
+}
