@@ -14,6 +14,8 @@ export const DEFAULT_TIMES = {
   watchdog: 45_000,
   /** For the answer to a request. A chunk of an upload must travel within it. */
   request: 180_000,
+  /** For which a comparison works before it lets the shell do something else. */
+  slice: 10,
 };
 
 /** All that the engine needs of the world around it. */
@@ -28,6 +30,8 @@ export interface SyncEnvironment {
   /** The time of day, against which the times of files are read. */
   now(): Date;
   moveToTrash(path: string): Promise<void>;
+  /** The media type of a file that begins with these bytes. */
+  detectType(start: Buffer): Promise<string | undefined>;
   /** Asked once for each session. */
   proxy(): ProxyConfig;
   connect(proxy: ProxyConfig): Transport;
@@ -46,6 +50,7 @@ export const createEnvironment = (options: SyncOptions): SyncEnvironment => ({
   now: () => new Date(),
   fs,
   moveToTrash: async (path) => (await import('trash')).default(path, { glob: false }),
+  detectType: async (start) => (await (await import('file-type')).fileTypeFromBuffer(start))?.mime,
   proxy: () => ({ type: 'without' }),
   connect: connectThrough,
   notify: () => undefined,

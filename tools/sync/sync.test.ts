@@ -138,6 +138,46 @@ describe('changes', () => {
     assert.deepEqual(device.trash.sort(), ['four', 'three']);
   });
 
+  it('follows a folder into a new one that has the name which the cloud gave it', async (test) => {
+    const { stage, device, assertBoth } = await synced(test, { 'a/1': 'one' });
+    await stage.call('/folder/rename', { folder_id: stage.cloudId('a/'), name: 'b' });
+    device.move('a', 'b/c');
+    await device.settle();
+    assertBoth({ 'b/': '', 'b/c/': '', 'b/c/1': 'one' });
+  });
+
+  it('deletes nothing that was moved or has arrived in the cloud since the comparison', async (test) => {
+    const meanwhile = new Map<string, () => Promise<unknown>>();
+    const { stage, device, assertBoth } = await synced(
+      test,
+      { 'in/': '', file: 'one' },
+      through(async (post, send) => {
+        const change = meanwhile.get(post.url.pathname);
+        meanwhile.delete(post.url.pathname);
+        await change?.();
+        return send(post);
+      }),
+    );
+    meanwhile.set('/file/info', () =>
+      stage.call('/file/rename', { file_id: stage.cloudId('file'), name: 'kept' }),
+    );
+    meanwhile.set('/folder/info', () => stage.upload('new', 'two', stage.cloudId('in/')));
+    device.remove('in');
+    device.remove('file');
+    await device.settle();
+    assertBoth({ 'in/': '', 'in/new': 'two', kept: 'one' });
+  });
+
+  it('keeps a file that was put back while its deletion went unanswered', async (test) => {
+    const { device, assertBoth } = await synced(test, { file: 'one' });
+    device.move('file', '.away');
+    faults.next('/file/delete', 'lost answer');
+    await device.engine.syncNow();
+    device.move('.away', 'file');
+    await device.settle();
+    assertBoth({ file: 'one' });
+  });
+
   it('takes no lost answer for a conflict, and uploads nothing twice', async (test) => {
     const { device, assertBoth } = await synced(
       test,

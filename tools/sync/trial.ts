@@ -4,17 +4,25 @@
  * its turn here, so that anything can happen between any two of them, and the disks can be read at a standstill.
  */
 import assert from 'node:assert/strict';
-import { promises as fs, mkdirSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  promises as fs,
+  mkdirSync,
+  readdirSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { Readable } from 'node:stream';
 import { buffer } from 'node:stream/consumers';
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import type { RunningServer } from '../../server/start';
 import type { SyncOptions } from '../../shell/sync-module/environment';
 import { HIDDEN_FOLDER } from '../../shell/sync-module/filetree/local-folder';
 import { type Fields, Refusal } from '../../shell/sync-module/services/api-client';
 import { connectThrough, type Post } from '../../shell/sync-module/services/transport';
-import { type Device, listFolder, md5Of, Stage } from './stage';
+import { type Device, listFolder, md5Of, Stage, startSyncServer } from './stage';
 
+const MEMORY = '/dev/shm';
 const ROUNDS = 12;
 /** Few, so that they collide. "a" is a name for both kinds. */
 const FILE_NAMES = ['x.txt', 'y.txt', 'z', 'a'];
@@ -29,19 +37,23 @@ interface Life {
   emptyFolders: Set<number>;
 }
 
-export async function runTrial(server: RunningServer, seed: number, parentFolder?: string): Promise<void> {
-  const stage = await Stage.open(server, parentFolder);
+/**
+ * A disk reuses inode numbers as it pleases, so only a trial in memory takes the same course each time.
+ * Fails with the history of the trial.
+ */
+export async function runTrial(seed: number, place: 'in memory' | 'on disk'): Promise<void> {
+  const server = await startSyncServer();
+  const stage = await Stage.open(server, place === 'in memory' && existsSync(MEMORY) ? MEMORY : undefined);
   const trial = new Trial(stage, seed);
   try {
     await trial.run();
   } catch (error) {
-    throw new Error(`Seed ${seed}: ${(error as Error).message}\n${trial.history.join('\n')}`, {
+    throw new Error(`Seed ${seed} ${place}: ${(error as Error).message}\n${trial.history.join('\n')}`, {
       cause: error,
     });
   } finally {
     await stage.close();
-    const { files, folders } = stage.cloud();
-    if (files.length + folders.length) await stage.call('/folder/delete', { folder_id: stage.folderId });
+    await server.close();
   }
 }
 
@@ -105,7 +117,10 @@ class Trial {
         const isOutranked =
           folders.some((one) => one.path === `${path}/`) ||
           files.some((one) => one.path === path && one.id > id);
-        return [isOutranked ? path.replace(/(\.txt)?$/, ` (${id})$1`) : path, md5];
+        let name = path;
+        for (let count = 1; isOutranked && files.some((one) => one.path === name); count++)
+          name = path.replace(/(\.txt)?$/, ` (${id}${count > 1 ? `-${count}` : ''})$1`);
+        return [name, md5];
       }),
     ]);
     for (const device of this.stage.devices) {
@@ -165,6 +180,8 @@ class Trial {
     };
     return {
       fs: gated(fs),
+      times: { slice: Infinity },
+      detectType: async () => undefined,
       // The clock must not steer a trial. Standing still, it also lets the names of conflict copies collide.
       now: () => new Date(2024, 2, 5),
       moveToTrash: (file) => diskStep('trash', () => fs.rm(file), file),

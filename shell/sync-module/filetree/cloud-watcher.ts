@@ -3,7 +3,7 @@ import { settleUpload } from '../queue/operations/create/upload-note';
 import { SyncLogger } from '../sync-logger';
 import type { SyncRoot } from '../sync-root';
 import { Comparison } from './comparison';
-import { createCloudTree } from './sync-tree';
+import { createCloudTree, pacer } from './sync-tree';
 
 const MAX_SKIPPED_TICKS = 30;
 /** A folder that never gets quiet is synced all the same, after this many quiet times. */
@@ -171,9 +171,10 @@ export class CloudWatcher {
       stopped,
     );
     const outgoing = new Set(uploads.flatMap(({ replaces }) => replaces?.id ?? []));
-    const cloud = await createCloudTree(content, root.environment.platform, outgoing);
+    const pace = pacer(root.environment.times.slice);
+    const cloud = await createCloudTree(content, root.environment.platform, outgoing, pace);
     const uploading = uploads.map(({ file }) => file);
-    const plan = await new Comparison(local, cloud, base, uploading).equalizeTree();
+    const plan = await new Comparison(local, cloud, base, uploading, pace).equalizeTree();
     if (!(await root.requireFolder())) return;
     // An upload that ended meanwhile has left a record that is newer than the listing.
     if (uploads.some((upload) => !queue.currentFileUploads.has(upload))) return this.postpone();

@@ -20,7 +20,7 @@ import {
   type CloudFile,
   type CloudTree,
   type LocalTree,
-  pacer,
+  type Pace,
   type SyncFile,
 } from './sync-tree';
 
@@ -40,6 +40,8 @@ interface Move {
   /** Where the entry is, or was, on either side. */
   from: string[];
   isTargetTaken: boolean;
+  /** The record of an entry that was moved locally. */
+  item?: SyncedItem;
   operation: QueueOperation;
 }
 
@@ -60,14 +62,14 @@ export class Comparison {
   private readonly children = new Map<string, Set<string>>();
   /** Cloud files by the path that their name in the cloud gives. */
   private readonly namesakes = new Map<string, CloudFile[]>();
-  private readonly pace = pacer();
 
   constructor(
     private readonly local: LocalTree,
     private readonly cloud: CloudTree,
     private readonly base: Pick<SyncBase, 'items' | 'isLatest' | 'cancelled'>,
     /** The files whose upload is under way or paused. */
-    private readonly uploading: SyncFile[] = [],
+    private readonly uploading: SyncFile[],
+    private readonly pace: Pace,
   ) {}
 
   async equalizeTree(): Promise<Plan> {
@@ -94,7 +96,7 @@ export class Comparison {
       one instanceof CreateCloudDir || one instanceof CreateLocalDir;
     const transfers = operations.filter((one) => !isNewFolder(one));
     plan.operations = [...operations.filter(isNewFolder), ...this.moves, ...transfers, ...this.removals];
-    plan.isPartial &&= plan.operations.length > 0;
+    plan.isPartial &&= plan.operations.length + plan.records.length > 0;
     return plan;
   }
 
@@ -148,7 +150,7 @@ export class Comparison {
         ? new (isRename ? RenameCloudFile : MoveCloudFile)(item, node, to)
         : new (isRename ? RenameCloudDir : MoveCloudDir)(item, node, to);
     const isTargetTaken = node.path !== to && !!this.cloud.get(to);
-    return { to, from: [item.path, node.path], isTargetTaken, operation };
+    return { to, from: [item.path, node.path], isTargetTaken, operation, item };
   }
 
   /** What was moved to another folder in the cloud is fetched anew instead. */
@@ -167,13 +169,14 @@ export class Comparison {
       if (!this.isHeld(to)) this.held.set(to, 'stays');
       this.plan.isPartial = true;
     };
+    const chosen: Move[] = [];
     let waiting: Move[] = [];
     for (const move of moves) {
       await this.pace();
       if ([...move.from, move.to].some((path) => this.isHeld(path))) hold(move);
       else if (move.isTargetTaken) waiting.push(move);
       else {
-        this.moves.push(move.operation);
+        chosen.push(move);
         hold(move);
       }
     }
@@ -183,6 +186,12 @@ export class Comparison {
       const vacated = new Set(waiting.filter((move) => this.isHeld(move.to)));
       vacated.forEach(hold);
       waiting = waiting.filter((move) => !vacated.has(move));
+    }
+    for (const { to, item, operation } of chosen) {
+      // Its new folder would wait for this very move, or for one that waits for it. It is judged by path next time.
+      const isCircular = item && this.isHeld(parentOf(to)) && !this.base.items.has(parentOf(to));
+      if (isCircular) this.plan.records.push([item.path, { ...item, localId: null }]);
+      else this.moves.push(operation);
     }
   }
 

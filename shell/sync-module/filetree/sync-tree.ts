@@ -54,11 +54,13 @@ export class LocalTree extends SyncTree<SyncFile, SyncDirectory> {
 
 export type CloudTree = SyncTree<CloudFile, CloudDirectory>;
 
-/** To be awaited in a long loop: every few milliseconds it lets the shell do other work. */
-export function pacer(): () => Promise<void> | undefined {
+/** To be awaited in a long loop: now and then it lets the shell do other work. */
+export type Pace = () => Promise<void> | undefined;
+
+export function pacer(slice: number): Pace {
   let since = performance.now();
   return () =>
-    performance.now() - since < 10 ? undefined : nextTurn().then(() => void (since = performance.now()));
+    performance.now() - since < slice ? undefined : nextTurn().then(() => void (since = performance.now()));
 }
 
 /**
@@ -69,10 +71,10 @@ export async function createCloudTree(
   root: FolderTree,
   platform: NodeJS.Platform,
   /** Files that an upload is about to replace. */
-  outgoingIds: ReadonlySet<number> = new Set(),
+  outgoingIds: ReadonlySet<number>,
+  pace: Pace,
 ): Promise<CloudTree> {
   const tree: CloudTree = new SyncTree();
-  const pace = pacer();
 
   async function add(folder: FolderTree, path: string, depth: number): Promise<void> {
     const entries = [

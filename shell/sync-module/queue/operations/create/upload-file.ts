@@ -17,6 +17,8 @@ import { findUploaded, finishUpload } from './upload-note';
 export const CHUNK_SIZE = 5 * 1024 * 1024;
 /** Attempts for each chunk. */
 const MAX_RETRIES = 4;
+/** Enough to tell a file's media type. */
+const TYPE_BYTES = 64 * 1024;
 const BYTES_PER_KILOBYTE = 1000;
 
 /** Sends one version of a file in chunks. It runs beside the queue, which it tells when it pauses or resumes. */
@@ -141,7 +143,9 @@ export class UploadFile extends QueueOperation implements UploadControls {
       // The server makes no file without the last chunk, so a mix of two versions never arrives.
       if (bytesRead < buffer.length || (isLast && sent.digest('hex') !== note.md5))
         throw new Error(`"${name}" has changed during its upload.`);
-      mimeType ??= await detectType(buffer);
+      mimeType ??=
+        (await root.environment.detectType(buffer.subarray(0, TYPE_BYTES)).catch(() => undefined)) ??
+        'application/octet-stream';
 
       const fields = {
         resumableChunkNumber: chunkNumber,
@@ -236,10 +240,4 @@ export class UploadFile extends QueueOperation implements UploadControls {
     const record = this.uploadFile!;
     this.root.environment.notify(IPCCalls.MRUpdateSyncProgress, record.filePath, record.getIPCFileUpload());
   }
-}
-
-async function detectType(start: Buffer): Promise<string> {
-  const { fileTypeFromBuffer } = await import('file-type');
-  const found = await fileTypeFromBuffer(start.subarray(0, 64 * 1024)).catch(() => undefined);
-  return found?.mime ?? 'application/octet-stream';
 }
