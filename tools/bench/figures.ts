@@ -4,6 +4,8 @@ export interface Figure {
   unit: 'ms' | 'kB' | 'MB' | 'px' | '%' | '';
   value: number;
   floor?: number;
+  /** What explains the value; only written to the file. */
+  details?: unknown;
 }
 
 export interface Summary extends Figure {
@@ -16,7 +18,15 @@ export interface Summary extends Figure {
 /** By the beginning of the figure's name. */
 const TARGETS: Record<string, number> = {
   'first download, script': 560,
+  'script up to the chat list': 1300,
   'start to usable window': 1800,
+  'bytes of a start, warm': 250,
+  'round trips of a start, cold': 4,
+  'round trips of a start, warm': 3,
+  'slow line: last of 300': 1500,
+  'slow line: all of 5,000': 5000,
+  'open the first chat': 150,
+  "page's thread busy": 20,
   'desktop start, more than an empty window': 1000,
   'open a chat, key known': 100,
   'open a chat, key unknown': 500,

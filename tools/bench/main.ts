@@ -3,6 +3,7 @@ import { cpus } from 'node:os';
 import { parseArgs } from 'node:util';
 import { type Figure, summarise, table } from './figures';
 import { measureCalendar } from './measures/calendar';
+import { measureBurst } from './measures/burst';
 import { measureCatchingUp } from './measures/catching-up';
 import { measureDesktopStart } from './measures/desktop-start';
 import { measureDecryption } from './measures/decryption';
@@ -10,7 +11,7 @@ import { measureHistory } from './measures/history';
 import { measureOpening } from './measures/open-chat';
 import { measureEventLoad } from './measures/event-load';
 import { measureSearch } from './measures/search';
-import { measureStart } from './measures/start';
+import { measureStart, measureStartOverLine } from './measures/start';
 import { measureTransfers } from './measures/transfers';
 import { measureUserImport } from './measures/user-import';
 import { measureWriting } from './measures/writing';
@@ -18,9 +19,11 @@ import { Stage } from './stage';
 
 const MEASURES = {
   start: measureStart,
+  'slow-start': measureStartOverLine,
   open: measureOpening,
   write: measureWriting,
   events: measureEventLoad,
+  burst: measureBurst,
   history: measureHistory,
   search: measureSearch,
   'catch-up': measureCatchingUp,

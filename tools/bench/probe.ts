@@ -2,6 +2,8 @@
 export interface Probe {
   /** Resolves with the page's time once a frame has been painted in which the condition holds. */
   painted(condition: () => unknown): Promise<number>;
+  /** Resolves once the page has had nothing to do for a moment. */
+  idle(): Promise<void>;
   /** When the last input event of this kind happened. */
   lastInput: Record<string, number>;
   /** Milliseconds of every task above 50 ms, with its start. */
@@ -34,6 +36,11 @@ export function installProbe(): void {
         };
         requestAnimationFrame(look);
       }),
+    async idle() {
+      // Several times, as the page is also idle while it waits for its database.
+      for (let time = 0; time < 3; time++)
+        await new Promise((resolve) => requestIdleCallback(resolve, { timeout: 200 }));
+    },
     lastInput: {},
     longTasks: [],
     async median(work, times = 9) {

@@ -4,14 +4,16 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { chromium, type BrowserContext, type CDPSession, type Page } from 'playwright';
+import { chromium, type BrowserContext, type CDPSession, type ConsoleMessage, type Page } from 'playwright';
 import { demoAccounts } from '../../server/demo/demo';
 import { fillLargeDemo, LONG_CHAT_NAME } from '../../server/demo/large';
+import { seal } from '../../server/kernel/envelope';
 import { Page as ServedPage } from '../../server/page';
 import { type RunningServer, startServer } from '../../server/start';
 import { findChromium } from '../chromium';
 import { Colleagues } from './colleagues';
 import { installProbe } from './probe';
+import { Relay } from './relay';
 
 export const LIST_ITEM = 'app-chat-list-item a[href]';
 
@@ -19,15 +21,18 @@ export const LIST_ITEM = 'app-chat-list-item a[href]';
 export interface Desk {
   page: Page;
   devtools: CDPSession;
+  /** Ends the browser process, and yields a new one with what the first has stored. */
+  restart(relay?: Relay): Promise<Desk>;
   close(): Promise<void>;
 }
 
 type Person = 'lene' | 'mara' | 'guest1';
 
-/** The server with the large organisation, and people who have signed in there once. */
+/** The server with the large organisation, and people who have signed in there once and have their messages cached. */
 export class Stage {
   /** Where to write what the page's thread did, if that is wanted. */
   profiles?: string;
+  private readonly relays: Relay[] = [];
 
   private constructor(
     readonly server: RunningServer,
@@ -43,10 +48,7 @@ export class Stage {
     const data = keep ? join(keep, 'server') : null;
     const server = await startServer({ seed: fillLargeDemo, data, port });
     const colleagues = await Colleagues.signIn(server);
-    const stage = new Stage(server, colleagues, folder, await serveEmptyPage(server), !keep);
-    for (const person of ['lene', 'mara', 'guest1'] as const)
-      if (!existsSync(join(folder, person))) await stage.signIn(person);
-    return stage;
+    return new Stage(server, colleagues, folder, await serveEmptyPage(server), !keep);
   }
 
   get emptyPageUrl(): string {
@@ -57,29 +59,24 @@ export class Stage {
     return `channel/${this.server.state.channels.find(({ name }) => name === LONG_CHAT_NAME)!.id}`;
   }
 
+  /** A slow line to the server, or to another address, for browsers that are opened with it. */
+  async relay(url = this.server.url): Promise<Relay> {
+    const relay = await Relay.to(url);
+    this.relays.push(relay);
+    return relay;
+  }
+
   /** Opens a browser that has never been at the client, or one in which this person is signed in. */
-  async open(person?: Person): Promise<Desk> {
+  async open(person?: Person, relay?: Relay): Promise<Desk> {
     const profile = await mkdtemp(join(this.folder, 'profile-'));
+    if (person && !existsSync(join(this.folder, person))) await this.signIn(person);
     if (person) await cp(join(this.folder, person), profile, { recursive: true });
-    const context = await launch(profile);
-    const [page] = context.pages();
-    const devtools = await context.newCDPSession(page);
-    const writeProfile = this.profiles && (await startProfile(devtools, this.profiles));
-    return {
-      page,
-      devtools,
-      async close() {
-        if (writeProfile) await writeProfile();
-        await context.close();
-        // The browser may still be writing its cache.
-        await rm(profile, { recursive: true, force: true, maxRetries: 10 });
-      },
-    };
+    return this.openProfile(profile, relay);
   }
 
   /** Opens the client at its chat list. */
-  async enter(person: Person = 'lene'): Promise<Desk> {
-    const desk = await this.open(person);
+  async enter(person: Person = 'lene', relay?: Relay): Promise<Desk> {
+    const desk = await this.open(person, relay);
     await desk.page.goto(this.server.url);
     await desk.page.locator(LIST_ITEM).first().waitFor();
     return desk;
@@ -88,16 +85,48 @@ export class Stage {
   async close(): Promise<void> {
     this.colleagues.close();
     this.emptyPage.close();
+    for (const relay of this.relays) relay.close();
     await this.server.close();
     if (this.isTemporary) await rm(this.folder, { recursive: true, force: true, maxRetries: 10 });
+  }
+
+  private async openProfile(profile: string, relay?: Relay): Promise<Desk> {
+    const context = await launch(profile, relay);
+    const [page] = context.pages();
+    const devtools = await context.newCDPSession(page);
+    const writeProfile = this.profiles && (await startProfile(devtools, this.profiles));
+    const quit = async () => {
+      if (writeProfile) await writeProfile();
+      await context.close();
+    };
+    return {
+      page,
+      devtools,
+      restart: (next) => quit().then(() => this.openProfile(profile, next)),
+      // The browser may still be writing its cache.
+      close: () => quit().then(() => rm(profile, { recursive: true, force: true, maxRetries: 10 })),
+    };
   }
 
   private async signIn(person: Person): Promise<void> {
     const context = await launch(join(this.folder, person));
     const [page] = context.pages();
+    await this.liftRateLimits(page);
+    const isCacheFilled = (line: ConsoleMessage) => line.text().includes('initial message sync done');
+    const filled = page.waitForEvent('console', { predicate: isCacheFilled, timeout: 300_000 });
     await page.goto(this.server.url);
-    await signInAs(page, person);
+    await Promise.all([signInAs(page, person), filled]);
     await context.close();
+  }
+
+  /** Within the usual limits the object cache takes minutes to fill. */
+  private async liftRateLimits(page: Page): Promise<void> {
+    const limit = { concurrency: 4, requests_per_second: 1000 };
+    await page.route('**/auth/get_server_config', async (route) => {
+      const { status, payload } = await (await route.fetch()).json();
+      payload.config.sync_rate_limits = { chats: limit, users: limit, messages: limit };
+      await route.fulfill({ contentType: 'application/json', body: seal({ status, payload }, this.server.keys) });
+    });
   }
 }
 
@@ -117,12 +146,12 @@ export async function signInAs(page: Page, person: Person): Promise<void> {
   await page.getByRole('button', { name: 'Close dialog' }).click();
 }
 
-async function launch(profile: string): Promise<BrowserContext> {
+async function launch(profile: string, relay?: Relay): Promise<BrowserContext> {
   const context = await chromium.launchPersistentContext(profile, {
     executablePath: findChromium(),
     viewport: { width: 1440, height: 900 },
     locale: 'en-GB',
-    args: ['--enable-precise-memory-info'],
+    args: ['--enable-precise-memory-info', ...(relay ? [`--host-resolver-rules=${relay.resolverRule}`] : [])],
   });
   await context.addInitScript('globalThis.__name ??= (target) => target');
   await context.addInitScript(installProbe);

@@ -1,43 +1,79 @@
+import { setTimeout as wait } from 'node:timers/promises';
 import type { Figure } from '../figures';
+import type { Relay } from '../relay';
 import { type Desk, LIST_ITEM, type Stage } from '../stage';
 
-/** Long beside everything else that a start does, so that the rounds can be counted by it. */
-const LATENCY = 300;
+/** Time for a client to store what it has fetched, before its browser is ended. */
+const SETTLING_MS = 1500;
 
-/** From an empty cache and from a full one: what is fetched, how long it takes, and what waits for what. */
+/** On loopback: the first visit, and the start of somebody who is signed in. */
 export async function measureStart(stage: Stage): Promise<Figure[]> {
-  const [login, empty] = [await stage.open(), await stage.open()];
-  const emptyCold = await startOf(empty, stage.emptyPageUrl, 'h1');
-  const emptyScript = await scriptOf(empty, 0);
-  const emptyWarm = await startOf(empty, stage.emptyPageUrl, 'h1');
-  const loginPainted = await startOf(login, stage.server.url, 'input[name=email]');
+  const { url } = stage.server;
+  const login = await stage.open();
+  const loginPainted = await startOf(login, url, 'input[name=email]');
   const first = await scriptOf(login, 0);
   const loginScript = await scriptOf(login, loginPainted);
-  await Promise.all([login.close(), empty.close()]);
-
-  const desk = await stage.open('lene');
-  const start = () => startOf(desk, stage.server.url, LIST_ITEM);
-  await desk.devtools.send('Network.clearBrowserCache');
-  const cold = await start();
-  const chatScript = await scriptOf(desk, cold);
-  const warm = await start();
-  await slowDown(desk, LATENCY);
-  const lateWarm = await start();
-  await desk.devtools.send('Network.clearBrowserCache');
-  const lateCold = await start();
-  await desk.close();
-
-  const rounds = (late: number, quick: number) => Math.round((late - quick) / LATENCY);
+  await login.close();
+  const empty = await startsOf(await stage.open(), stage.emptyPageUrl, 'h1');
+  const client = await startsOf(await stage.open('lene'), url, LIST_ITEM);
   return [
-    { name: 'first download, script', unit: 'kB', value: first.plain, floor: emptyScript.plain },
-    { name: 'first download, compressed', unit: 'kB', value: first.packed, floor: emptyScript.packed },
+    { name: 'first download, script', unit: 'kB', value: first.plain, floor: empty.script.plain },
+    { name: 'first download, compressed', unit: 'kB', value: first.packed, floor: empty.script.packed },
     { name: 'script up to the login page', unit: 'kB', value: loginScript.plain },
-    { name: 'script up to the chat list', unit: 'kB', value: chatScript.plain },
-    { name: 'start to usable window, cold', unit: 'ms', value: cold, floor: emptyCold },
-    { name: 'start to usable window, warm', unit: 'ms', value: warm, floor: emptyWarm },
-    { name: 'requests that wait for each other, cold', unit: '', value: rounds(lateCold, cold), floor: 2 },
-    { name: 'requests that wait for each other, warm', unit: '', value: rounds(lateWarm, warm), floor: 1 },
+    { name: 'script up to the chat list', unit: 'kB', value: client.script.plain },
+    { name: 'start to usable window, cold', unit: 'ms', value: client.cold, floor: empty.cold },
+    { name: 'start to usable window, warm', unit: 'ms', value: client.warm, floor: empty.warm },
+    { name: 'reload to usable window', unit: 'ms', value: client.reload, floor: empty.reload },
   ];
+}
+
+/** The same start over the relay's slow line: how long it takes, what is fetched, and what waits for what. */
+export async function measureStartOverLine(stage: Stage): Promise<Figure[]> {
+  const { url } = stage.server;
+  const [line, emptyLine] = [await stage.relay(), await stage.relay(stage.emptyPageUrl)];
+  const empty = await startsOf(await stage.open(undefined, emptyLine), stage.emptyPageUrl, 'h1', emptyLine);
+  const client = await startsOf(await stage.open('lene', line), url, LIST_ITEM, line);
+
+  let desk = await stage.open('lene', line);
+  await desk.devtools.send('Network.clearBrowserCache');
+  const cold = await roundTripsOf(desk, url, line);
+  await wait(SETTLING_MS);
+  desk = await desk.restart(line);
+  const warm = await roundTripsOf(desk, url, line);
+  await desk.close();
+  return [
+    { name: 'slow line: start, cold', unit: 'ms', value: client.cold, floor: empty.cold },
+    { name: 'slow line: start, warm', unit: 'ms', value: client.warm, floor: empty.warm },
+    { name: 'bytes of a start, cold', unit: 'kB', value: client.coldKb, floor: empty.coldKb },
+    { name: 'bytes of a start, warm', unit: 'kB', value: client.warmKb, floor: empty.warmKb },
+    // At the least: the page, its script unless that is kept, and the chats.
+    { name: 'round trips of a start, cold', unit: '', value: cold.length, floor: 3, details: cold },
+    { name: 'round trips of a start, warm', unit: '', value: warm.length, floor: 2, details: warm },
+  ];
+}
+
+/** Cold is with an empty cache and warm with a full one, each in a new browser process. Closes the desk. */
+async function startsOf(first: Desk, url: string, selector: string, line?: Relay) {
+  const timed = async (desk: Desk) => {
+    const before = line?.bytesReceived ?? 0;
+    const time = await startOf(desk, url, selector);
+    return [time, ((line?.bytesReceived ?? 0) - before) / 1000];
+  };
+  await first.devtools.send('Network.clearBrowserCache');
+  const [cold, coldKb] = await timed(first);
+  const script = await scriptOf(first, cold);
+  await wait(SETTLING_MS);
+  const second = await first.restart(line);
+  const [warm, warmKb] = await timed(second);
+  const [reload] = await timed(second);
+  await second.close();
+  return { cold, coldKb, script, warm, warmKb, reload };
+}
+
+function roundTripsOf(desk: Desk, url: string, line: Relay): Promise<string[][]> {
+  // The browser answers no question while it waits for a new page.
+  const isIdle = () => Promise.race([desk.page.evaluate(() => probe.idle()).catch(() => null), wait(1500)]);
+  return line.countRoundTrips(() => startOf(desk, url, LIST_ITEM), isIdle);
 }
 
 /** Until the element is painted, counted from the request for the page. */
@@ -59,14 +95,4 @@ function scriptOf({ page }: Desk, until: number): Promise<{ plain: number; packe
       scripts.reduce((total, entry) => total + entry[size], 0) / 1000;
     return { plain: sum('decodedBodySize'), packed: sum('encodedBodySize') };
   }, until);
-}
-
-async function slowDown({ devtools }: Desk, latency: number): Promise<void> {
-  await devtools.send('Network.enable');
-  await devtools.send('Network.emulateNetworkConditions', {
-    offline: false,
-    latency,
-    downloadThroughput: -1,
-    uploadThroughput: -1,
-  });
 }

@@ -1,0 +1,39 @@
+import { setTimeout as wait } from 'node:timers/promises';
+import { busyConversations, openChat } from '../chat-list';
+import type { Figure } from '../figures';
+import type { Stage } from '../stage';
+
+const MESSAGES = 300;
+const WITHIN_MS = 1000;
+
+/** Over the slow line: three hundred messages within a second, in the open chat. */
+export async function measureBurst(stage: Stage): Promise<Figure[]> {
+  const { colleagues } = stage;
+  const desk = await stage.enter('lene', await stage.relay());
+  const place = busyConversations(stage).find((chat) => colleagues.places().includes(chat))!;
+  await openChat(desk.page, place);
+  // With unread messages a chat opens above its end, where new ones would not be seen.
+  await desk.page.locator('app-chat-scroller .scroller').evaluate((scroller) => (scroller.scrollTop = 0));
+  await wait(2000);
+
+  const last = `the last of the burst, ${Date.now()}`;
+  const shown = desk.page.evaluate(async (text) => {
+    const isThere = () =>
+      [...document.querySelectorAll('app-chat-message .text')].at(-1)?.textContent.includes(text);
+    return performance.timeOrigin + (await probe.painted(isThere));
+  }, last);
+  const start = performance.now();
+  const sending: Promise<unknown>[] = [];
+  for (let number = 1; number < MESSAGES; number++) {
+    sending.push(colleagues.write(place, `message ${number} of the burst`));
+    const ahead = start + (number * WITHIN_MS) / MESSAGES - performance.now();
+    if (ahead > 0) await wait(ahead);
+  }
+  await Promise.all(sending);
+  await colleagues.write(place, last);
+  const sent = Date.now();
+  const value = (await shown) - sent;
+  await desk.close();
+  // The event's way here, and one round trip for the server's signed copy.
+  return [{ name: 'slow line: last of 300 messages in a second on the screen', unit: 'ms', value, floor: 150 }];
+}
