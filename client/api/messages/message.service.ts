@@ -73,7 +73,7 @@ export interface MegolmMessage extends SentMessage {
   payload: Json;
 }
 
-const MAX_INFO_IDS = 100;
+export const MAX_INFO_IDS = 100;
 
 /** Conversations and the messages of every chat. */
 @Injectable({ providedIn: 'root' })
@@ -249,6 +249,18 @@ export class MessageService extends BaseApiService {
       '/message/infos',
       { message_ids: json(messageIds), fields: fields.length ? json(fields) : null },
       (p) => (fields.length ? listOfValues<Json>(p.messages) : listOf(Message, p.messages)),
+    );
+  }
+
+  /** Up to `MAX_INFO_IDS` messages of one chat, decrypted. Those that the user may not read are left out. */
+  getMessagesByIds(messageIds: readonly number[], chat: Chat): Observable<Message[] | ApiError> {
+    const read = (p: Json) => listOfValues<Json>(p.messages);
+    return this.call('/message/infos', { message_ids: json(messageIds) }, read, { log: false }).pipe(
+      whenOk((records) =>
+        this.messageFactory
+          .createAll(records, chat)
+          .pipe(map((built) => built.filter((message) => message !== null))),
+      ),
     );
   }
 

@@ -89,6 +89,53 @@ describe('SocketService', () => {
     expect(heard.map(({ text }) => text)).toEqual(['slow', 'as announced', 'fast']);
   });
 
+  describe('with a burst of messages', () => {
+    const signed = (id: number, hash = `h${id}`) =>
+      Object.assign(new Message(), { id, hash, sender, text: `signed ${id}` });
+    const announce = (ids: number[], chat: object = inTalk) => {
+      for (const id of ids)
+        harness.raise('notification', { message: { ...chat, id, hash: `h${id}`, text: 'as announced' } });
+    };
+    const asked = (name: string) => harness.calls.filter((call) => call.startsWith(`${name} `));
+    const refusal = new ApiError().deserialize({ value: 'FAILED', short_message: 'no_permission' });
+
+    beforeEach(() => {
+      chats.addConversation(conversation(5));
+      harness.server.hash = (hash: string) => (hash === 'h3' ? refusal : signed(Number(hash.slice(1))));
+    });
+
+    it('fetches the first by its hash and the others in pages, each with its own chat and in order', async () => {
+      chats.addChannel(channel(5));
+      harness.server.getMessagesByIds = async (ids: number[], { type }: Chat) => {
+        if (ids.length === 100) await sleep(30);
+        const isOwn = (id: number) => id > 900 === (type === ChatTypeEnum.Channel);
+        return ids.filter(isOwn).map((id) => signed(id)).reverse();
+      };
+      const ids = Array.from({ length: 150 }, (_, at) => at + 10);
+      announce(ids);
+      announce([901, 902, 903], { channel_id: 5 });
+      await vi.waitFor(() => expect(heard).toHaveLength(153));
+      const heardIn = (type: ChatTypeEnum) => heard.filter(({ chat }) => chat?.type === type).map(({ id }) => id);
+      expect(heardIn(ChatTypeEnum.Conversation)).toEqual(ids);
+      expect(heardIn(ChatTypeEnum.Channel)).toEqual([901, 902, 903]);
+      expect(asked('hash')).toEqual(['hash "h10"', 'hash "h901"']);
+      expect(asked('getMessagesByIds')).toHaveLength(3);
+      await vi.waitFor(() => expect([unread(), unread(ChatTypeEnum.Channel)]).toEqual([150, 3]));
+    });
+
+    it.each([
+      ['leaves some out', () => [signed(4)]],
+      ['brings another message under an announced id', () => [signed(2), signed(3, 'other'), signed(4)]],
+      ['is refused', () => refusal],
+      ['is lost or not signed', () => new ApiError()],
+    ])('shows only what the server confirms when the page %s', async (_, page) => {
+      harness.server.getMessagesByIds = page;
+      announce([1, 2, 3, 4]);
+      await vi.waitFor(() => expect(heard.at(-1)?.id).toBe(4));
+      expect(heard.map(({ text }) => text)).toEqual(['signed 1', 'signed 2', 'signed 4']);
+    });
+  });
+
   it('reads keys, typing, logins and signals', () => {
     const service = harness.inject(SocketService);
     const told: unknown[] = [];

@@ -1,6 +1,4 @@
 import { Injectable, inject } from '@angular/core';
-import { MessageFactory } from '@api/messages/message-factory';
-import { MessageService } from '@api/messages/message.service';
 import { StringUtils } from '@base/text/string-utils';
 import { LogCategory, LoggerService } from '@core/logging/logger.service';
 import { ChannelInvite, Chat, ChatTypeEnum } from '@core/models/chats/chat';
@@ -9,16 +7,16 @@ import type { Message } from '@core/models/chats/message';
 import { flag, integer, timeOrNone, type Json } from '@core/models/reading';
 import { RTCSignal } from '@core/models/calls/rtc-signal';
 import { SocketConnectionService, SocketEvent } from '@core/push/socket-connection.service';
-import { ApiError } from '@core/request/api-error';
 import { BrowserSupportService } from '@core/services/browser-support.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { EncryptionService } from '@crypto/encryption.service';
 import { TranslateService } from '@ngx-translate/core';
-import { type Observable, Subject, firstValueFrom, take } from 'rxjs';
+import { type Observable, Subject, take } from 'rxjs';
 import { type ChatReference, ChatService, unreadMark } from '../chats/chat.service';
 import { MessageNoticeService, fullName } from '../notifications/message-notice.service';
 import { PushService } from '../notifications/push.service';
 import { ReadingPlaceService } from '../chats/reading-place.service';
+import { AnnouncedMessagesService } from './announced-messages.service';
 
 export interface TypingEvent {
   chatType: ChatTypeEnum;
@@ -50,8 +48,7 @@ export class SocketService {
   private readonly session = inject(TolvarinService);
   private readonly encryption = inject(EncryptionService);
   private readonly chats = inject(ChatService);
-  private readonly messages = inject(MessageService);
-  private readonly factory = inject(MessageFactory);
+  private readonly announced = inject(AnnouncedMessagesService);
   private readonly readingPlace = inject(ReadingPlaceService);
   private readonly messageNotices = inject(MessageNoticeService);
   private readonly push = inject(PushService);
@@ -172,7 +169,7 @@ export class SocketService {
 
   private async receive(record: Json, wasHeld: boolean): Promise<Message | null> {
     const chat = await this.countMessage(record, wasHeld);
-    const message = await this.fetchMessage(record, chat);
+    const message = await this.announced.fetch(record, chat);
     if (!message) return null;
     if (chat) message.chat = chat;
     if (!chat || !this.readingPlace.isReading(chat)) void this.messageNotices.announce(message, chat);
@@ -197,13 +194,6 @@ export class SocketService {
       lastAction: isCounted && lastAction > time ? lastAction : time,
     }));
     return chat;
-  }
-
-  /** The event's own record stands in when the server cannot be asked for the message. */
-  private async fetchMessage(record: Json, chat: Chat | null): Promise<Message | null> {
-    const message = await firstValueFrom(this.messages.hash(record.hash, chat));
-    if (!(message instanceof ApiError)) return message;
-    return message.status ? null : firstValueFrom(this.factory.create(record, chat));
   }
 
   private onKeyRequest(payload: Json): void {
