@@ -6,7 +6,7 @@ export const messageKey = ({ localId, id }: Message): string | number => localId
 
 /** What has not reached the server stands at the end, in the order of its writing. */
 const isAfter = (one: Message, other: Message): boolean =>
-  one.id && other.id ? one.microTime > other.microTime : !one.id && !!other.id;
+  one.id && other.id ? (one.microTime - other.microTime || one.id - other.id) > 0 : !one.id && !!other.id;
 
 /**
  * Puts messages among those already there, oldest first. One that is there already is left out; where only its copy

@@ -1,4 +1,5 @@
 import type { MessagePaging } from '@api/messages/message.service';
+import { sleep } from '@base/sleep';
 import { Message } from '@core/models/chats/message';
 import { CloudFile } from '@core/models/files/cloud-file';
 import { User } from '@core/models/people/user';
@@ -168,6 +169,53 @@ describe('MessageHistory', () => {
     await done;
     vi.useRealTimers();
     expect(ids(history)).toEqual(upTo(1, 261));
+  });
+
+  it('shows the newest of many missed messages first, and leaves no gap whatever happens to the other pages', async () => {
+    vi.useFakeTimers();
+    const server = new Server(10);
+    const shownFirst: number[] = [];
+    let losesPage = true;
+    const history = new MessageHistory(async (options) => {
+      if (options.before === undefined) return server.fetch(options);
+      if (!shownFirst.length) shownFirst.push(...ids(history));
+      // People go on writing, and later pages overtake earlier ones.
+      server.add(server.messages.length + 1);
+      history.add(server.messages.at(-1)!);
+      const page = await server.fetch(options);
+      await sleep(100 - options.offset! / 10);
+      if (options.offset !== 300 || !losesPage) return page;
+      losesPage = false;
+      return new ApiError();
+    });
+    await history.open();
+    history.noteDisconnect();
+    // Several messages in each moment, also where a page ends.
+    server.messages.push(...upTo(11, 760).map((id) => message(id, { microTime: id < 14 ? 11_000 : (id - (id % 7)) * 1000 })));
+    const done = history.catchUp(new Date());
+    await vi.advanceTimersByTimeAsync(10_000);
+    await done;
+    vi.useRealTimers();
+    expect(shownFirst).toEqual([...upTo(1, 10), ...upTo(661, 760)]);
+    expect(ids(history)).toEqual(upTo(1, server.messages.length));
+  });
+
+  it('stops catching up when it is closed', async () => {
+    const server = new Server(10);
+    const history = new MessageHistory((options) => {
+      if (options.offset === 100) history.close();
+      return server.fetch(options);
+    });
+    await history.open();
+    history.noteDisconnect();
+    server.add(...upTo(11, 2000));
+    vi.useFakeTimers();
+    const done = history.catchUp(new Date());
+    await vi.advanceTimersByTimeAsync(10_000);
+    await done;
+    vi.useRealTimers();
+    expect(history.messages()).toEqual([]);
+    expect(server.requests.length).toBeLessThan(8);
   });
 
   it('learns what happened to shown messages while it was disconnected', async () => {

@@ -20,6 +20,8 @@ const PAGE = 30;
 /** So many unread messages are loaded at once when a chat is opened; with more, it opens at its end. */
 const MAX_UNREAD = 90;
 const CATCH_UP_PAGE = 100;
+/** Side by side; of a browser's six connections, two stay free for what the user does meanwhile. */
+const CATCH_UP_REQUESTS = 4;
 const CATCH_UP_PAUSE_MS = 5000;
 /** So many messages from before a disconnect are asked for again: they may have been deleted, read or liked meanwhile. */
 const REVIEWED = 50;
@@ -142,7 +144,7 @@ export class MessageHistory {
   }
 
   /**
-   * Loads what may have come while the push connection was down, oldest first, until nothing is missing. The newest
+   * Loads what may have come while the push connection was down, newest first, until nothing is missing. The newest
    * message from before tells the server's time, which this machine's clock may be ahead of.
    */
   async catchUp(disconnectedAt: Date): Promise<void> {
@@ -244,21 +246,46 @@ export class MessageHistory {
     return this.hasNewest() ? this.arrivals : [];
   }
 
-  /** Everything joins the list at once: a list that grows page by page would be drawn as often. */
-  private async loadSince(since: number): Promise<boolean> {
+  /** The newest page shows at once. The rest joins it together: a list that grows page by page would be drawn as often. */
+  private async loadSince(time: number): Promise<boolean> {
     const { stretch } = this;
-    const from = this.reviewedFrom(since) / 1000;
-    const missed: Message[] = [];
-    for (let offset = 0; ; offset += CATCH_UP_PAGE) {
-      const page = await this.fetch({ limit: CATCH_UP_PAGE, offset, since: from, order: 'asc' });
-      if (stretch !== this.stretch) return false;
-      if (!(page instanceof ApiError)) missed.push(...page.items.toReversed());
-      if (!(page instanceof ApiError) && page.received === CATCH_UP_PAGE) continue;
-      this.review(missed);
-      if (this.marksUnread) this.arrivals.push(...missed);
-      else this.merge(missed);
-      return !(page instanceof ApiError);
-    }
+    const since = this.reviewedFrom(time) / 1000;
+    const newest = await this.fetch({ limit: CATCH_UP_PAGE, offset: 0, since });
+    if (stretch !== this.stretch || newest instanceof ApiError) return false;
+    this.takeMissed(newest.items);
+    if (newest.received < CATCH_UP_PAGE) return true;
+    // With a fixed end, what is written meanwhile does not shift the pages.
+    const before = newest.items.length ? justAfter(newest.items[0]) : undefined;
+    const rest = await this.fetchBetween(since, before);
+    if (stretch !== this.stretch || !rest) return false;
+    this.takeMissed(rest);
+    return true;
+  }
+
+  /** All messages between two times, oldest first, several pages side by side. Null when a page did not come. */
+  private async fetchBetween(since: number, before?: number): Promise<Message[] | null> {
+    const { stretch } = this;
+    const pages: Message[][] = [];
+    let next = 0;
+    let isOver = false;
+    let hasFailed = false;
+    const fetchPages = async () => {
+      while (!isOver && stretch === this.stretch) {
+        const at = next++;
+        const page = await this.fetch({ limit: CATCH_UP_PAGE, offset: at * CATCH_UP_PAGE, since, before });
+        if (page instanceof ApiError) hasFailed = true;
+        else pages[at] = page.items;
+        isOver ||= page instanceof ApiError || page.received < CATCH_UP_PAGE;
+      }
+    };
+    await Promise.all(Array.from({ length: CATCH_UP_REQUESTS }, fetchPages));
+    return hasFailed ? null : pages.reverse().flat();
+  }
+
+  private takeMissed(missed: readonly Message[]): void {
+    this.review(missed);
+    if (this.marksUnread) this.arrivals.push(...missed);
+    else this.merge(missed);
   }
 
   private reviewedFrom(since: number): number {

@@ -300,10 +300,12 @@ export class ChatScrollerComponent {
       this.followsEnd = true;
       return this.endRange(messages);
     }
-    if (!this.followsEnd) return kept;
+    const most = sizeOf(previous.value) + FIRST_ROWS;
+    // Thousands of missed messages may have come between two drawn rows.
+    if (!this.followsEnd) return { start: kept.start, end: Math.min(kept.end, kept.start + most) };
     const grown = { start: kept.start, end: messages.length };
     // After a long absence, only the last of many new messages come into sight.
-    return sizeOf(grown) > sizeOf(previous.value) + FIRST_ROWS ? this.endRange(messages) : grown;
+    return sizeOf(grown) > most ? this.endRange(messages) : grown;
   }
 
   private endRange = (messages: readonly Message[]): RowRange => ({
