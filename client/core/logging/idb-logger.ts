@@ -33,6 +33,8 @@ const maxNumLogs = new Map([
   [LogDB_SocketLogs, 300],
 ]);
 const maxNumWritesBeforeCheck = 100;
+/** Traces come by the dozen each second; those of so many milliseconds share a transaction. */
+const traceDelay = 1000;
 const availabilityTime = 2000;
 
 /** Keeps every entry encrypted in the log database, the high-volume traces in stores of their own. */
@@ -40,6 +42,8 @@ export class IDBLogger extends LogPublisher {
   @persistedField(StorageKey.LoggerKey) private accessor _encryptionKey: string | undefined;
   private encryptionKey?: CryptoKey;
   private numOfWritesBeforeCheck = 0;
+  /** What waits to be written, by store. */
+  private readonly traces = new Map<IndexedDBStore, LogEntry[]>();
 
   constructor(private readonly databases: IndexedDBService) {
     super();
@@ -56,27 +60,25 @@ export class IDBLogger extends LogPublisher {
   }
 
   override async log(entry: LogEntry): Promise<boolean> {
-    if (!this.encryptionKey) return false;
-    let record: CipherResult;
-    try {
-      record = await encryptTextAES_CBC(serialise(entry), this.encryptionKey);
-    } catch (error) {
-      ownConsole.error('[LOGGER] Failed to encrypt LogEntry', error);
-      return false;
-    }
-    if (!this.databases.isOpen(LogDB)) return false;
-    this.use(storeOf[entry.type], (store) => store.add(record))
-      .then(() => entry.ephemeral && this.countWrite())
-      .catch((error: unknown) => ownConsole.error('[ERROR] IDBLogger failed to write to DB.', error));
+    if (!this.encryptionKey || !this.databases.isOpen(LogDB)) return false;
+    const name = storeOf[entry.type];
+    // Ordinary entries go at once: they may be the last words before a crash.
+    if (!entry.ephemeral) return this.write(name, [entry]);
+    if (!this.traces.size) setTimeout(() => void this.writeTraces(), traceDelay);
+    const waiting = this.traces.get(name) ?? [];
+    this.traces.set(name, waiting);
+    if (waiting.push(entry) > maxNumLogs.get(name)!) waiting.shift();
     return true;
   }
 
   async clear(): Promise<void> {
     if (!this.isReady) return;
+    this.traces.clear();
     await this.clearStores();
   }
 
   async export(): Promise<LogLists> {
+    await this.writeTraces();
     const [all, network, other, socket] = await Promise.all(
       [LogDB_All, LogDB_NetReqLogs, LogDB_EphemeralLogs, LogDB_SocketLogs].map((store) => this.read(store)),
     );
@@ -111,8 +113,36 @@ export class IDBLogger extends LogPublisher {
     }
   }
 
-  private countWrite(): void {
-    if (++this.numOfWritesBeforeCheck < maxNumWritesBeforeCheck) return;
+  private async writeTraces(): Promise<void> {
+    const batches = [...this.traces];
+    this.traces.clear();
+    await Promise.all(batches.map(([name, entries]) => this.write(name, entries)));
+    this.countWrites(batches.reduce((count, [, entries]) => count + entries.length, 0));
+  }
+
+  /** Ends once the write is begun. */
+  private async write(name: IndexedDBStore, entries: readonly LogEntry[]): Promise<boolean> {
+    const encrypted = await Promise.all(entries.map((entry) => this.encrypt(entry)));
+    const records = encrypted.filter((record) => record !== null);
+    if (!records.length || !this.databases.isOpen(LogDB)) return false;
+    this.databases
+      .callOnStore(LogDB, name, async (store) => records.forEach((record) => store.add(record)))
+      .catch((error: unknown) => ownConsole.error('[ERROR] IDBLogger failed to write to DB.', error));
+    return true;
+  }
+
+  private async encrypt(entry: LogEntry): Promise<CipherResult | null> {
+    try {
+      return await encryptTextAES_CBC(serialise(entry), this.encryptionKey!);
+    } catch (error) {
+      ownConsole.error('[LOGGER] Failed to encrypt LogEntry', error);
+      return null;
+    }
+  }
+
+  private countWrites(count: number): void {
+    this.numOfWritesBeforeCheck += count;
+    if (this.numOfWritesBeforeCheck < maxNumWritesBeforeCheck) return;
     this.numOfWritesBeforeCheck = 0;
     for (const [name, cap] of maxNumLogs) {
       this.trim(name, cap).catch((error: unknown) =>

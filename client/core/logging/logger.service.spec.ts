@@ -73,6 +73,8 @@ describe('the log', () => {
     await first.clear();
     for (let index = 0; index < 400; index++) {
       await first.log(new LogEntry(index, LogLevel.Info, [], LogCategory.NetworkRequest));
+      // Each export writes what waits.
+      if (index % 100 === 99) await first.export();
     }
     await vi.waitFor(async () => expect(await records(IndexedDBStore.LogDB_NetReqLogs)).toHaveLength(300), {
       timeout: 20_000,
