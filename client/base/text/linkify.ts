@@ -28,8 +28,11 @@ const isTooMuchToSearch = (text: string): boolean =>
   (text.match(/[.:@]\S/g)?.length ?? 0) > MAX_LINK_SIGNS ||
   text.split(/\s/).some(({ length }) => length > MAX_WORD_LENGTH);
 
+/** Most texts have no sign of an address, and the matcher takes a while to get ready when it is first used. */
+const mayHoldLink = (text: string): boolean => /[.:@]\S|\/\//.test(text);
+
 export function findLinks(text: string | null | undefined): LinkMatch[] {
-  if (!text || isTooMuchToSearch(text)) return [];
+  if (!text || !mayHoldLink(text) || isTooMuchToSearch(text)) return [];
   return (matcher.match(text) ?? []).map(({ schema, index, lastIndex, raw, url }) => ({
     schema,
     index,

@@ -70,6 +70,9 @@ export type WantedChannel = Omit<NewChannel, 'cryptoProperties'> & {
 
 /** Changes that come within this time reach the store together. */
 const BATCH_MS = 50;
+/** With so many changes in a second they are collected for longer: nobody can read a list that is sorted more often. */
+const BUSY_CHANGES = 8;
+const BUSY_BATCH_MS = 300;
 
 const dialogRequests = () => new BehaviorSubject<ChatDialogRequest>({ visible: false, chat: null });
 
@@ -129,6 +132,8 @@ export class ChatService extends ChatFinder {
   private readonly sendsLocation = this.store.selectSignal(selectSendLocation);
   private waitingChanges: { chat: ChatReference; change: (latest: Chat) => Partial<Chat> }[] = [];
   private batchTimer?: ReturnType<typeof setTimeout>;
+  /** When the latest changes came, oldest first. */
+  private changeTimes: number[] = [];
 
   constructor() {
     super();
@@ -228,11 +233,14 @@ export class ChatService extends ChatFinder {
 
   /**
    * Changes fields of a chat that is in the store. Each change starts from the newest record, and those of one
-   * moment reach the store together, a twentieth of a second later.
+   * moment reach the store together, a twentieth of a second later, or a little more while many come.
    */
   changeChat(chat: ChatReference, change: (latest: Chat) => Partial<Chat>): void {
     this.waitingChanges.push({ chat, change });
-    this.batchTimer ??= setTimeout(() => this.applyChanges(), BATCH_MS);
+    const now = performance.now();
+    this.changeTimes = [...this.changeTimes, now].slice(-BUSY_CHANGES);
+    const isBusy = this.changeTimes.length === BUSY_CHANGES && now - this.changeTimes[0] < 1000;
+    this.batchTimer ??= setTimeout(() => this.applyChanges(), isBusy ? BUSY_BATCH_MS : BATCH_MS);
   }
 
   /** Yields null when the user cancelled, or was told why there is no conversation. */

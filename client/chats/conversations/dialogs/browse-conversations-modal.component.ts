@@ -79,7 +79,7 @@ const TYPING_PAUSE_MS = 300;
                 [isMuted]="chat.isMuted"
                 [isFavorite]="chat.isFavorite"
                 [unreadMessages]="chat.unreadMessages"
-                [routerLink]="linkOf(chat)"
+                [routerLink]="linkOf(chat).join('/')"
                 (click)="onChosen(chat, $event)"
               >
                 <app-chat-picture listItemImage [chat]="chat" />

@@ -1,3 +1,4 @@
+import { LocationStrategy } from '@angular/common';
 import {
   afterNextRender,
   ChangeDetectionStrategy,
@@ -7,7 +8,7 @@ import {
   input,
   signal,
 } from '@angular/core';
-import { Router, RouterLink } from '@angular/router';
+import { Router } from '@angular/router';
 import { settings } from '@core/environment/settings';
 import { Chat, ChatTypeEnum } from '@core/models/chats/chat';
 import { selectPermissions } from '@core/store/permissions';
@@ -27,7 +28,6 @@ const MOST_SHOWN = 99;
   imports: [
     ChatMenuComponent,
     IconComponent,
-    RouterLink,
     TranslatePipe,
     TooltipDirective,
     TouchHandlerDirective,
@@ -46,16 +46,18 @@ export class ChatListItemComponent {
   readonly isCollapsed = input<boolean>();
   readonly highlighted = input(false);
   readonly hasContextMenu = input(false);
-  readonly routerLink = input<readonly (string | number)[]>([]);
+  readonly routerLink = input('');
 
   private readonly router = inject(Router);
+  private readonly addresses = inject(LocationStrategy);
   private readonly permissions = inject(Store).selectSignal(selectPermissions);
   protected readonly icons = IconBaseEnum;
   protected readonly brand = settings().edition;
-  /** Compares texts: RouterLinkActive parses an address for each row at each navigation. */
+  /** Plain text: RouterLink and RouterLinkActive build and parse an address for each row at each navigation. */
+  protected readonly href = computed(() => this.addresses.prepareExternalUrl(this.routerLink()));
   protected readonly isOpen = computed(() => {
     this.router.lastSuccessfulNavigation();
-    const link = this.routerLink().join('/');
+    const link = this.routerLink();
     const [path] = this.router.url.split(/[?#]/, 1);
     return !!link && `${path}/`.startsWith(`${link}/`);
   });
@@ -78,6 +80,13 @@ export class ChatListItemComponent {
 
   protected markMotion(): string {
     return this.isSettled ? 'scale-enter' : '';
+  }
+
+  /** With a modifier key the browser opens the link in a window of its own. */
+  protected follow(click: MouseEvent): void {
+    if (click.button || click.ctrlKey || click.shiftKey || click.altKey || click.metaKey) return;
+    click.preventDefault();
+    if (this.routerLink()) void this.router.navigateByUrl(this.routerLink());
   }
 
   /** The face of the other person leads to their profile. It cannot be a link, as the whole row is one. */
