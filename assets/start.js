@@ -29,6 +29,13 @@
     (matchMedia('(prefers-color-scheme: dark)').matches ? 'dark' : 'default');
   page.className = `theme--${theme}`;
 
+  // The client would ask for the signed-in screens only once it runs. The build names their file.
+  const { signedIn } = document.currentScript.dataset;
+  if (signedIn && [localStorage, sessionStorage].some((store) => store.getItem('__ENC__clientSecret')))
+    document.head.append(
+      Object.assign(document.createElement('link'), { rel: 'modulepreload', href: signedIn }),
+    );
+
   const shell = window.ShellBridge;
 
   if (shell?.log) {

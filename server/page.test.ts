@@ -8,18 +8,24 @@ import { after, before, it } from 'node:test';
 import { ServerKeys } from './kernel/server-keys';
 import { Page } from './page';
 
+const HOSTILE = "</script><app-root><!-- $' $&";
+
 let folder: string;
 let port: number;
-const http = createServer((request, response) => void page.answer(request.url!, request, response));
+const http = createServer(
+  (request, response) => void page.answer(request.url!.split('?')[0], request, response),
+);
 let page: Page;
 
 before(async () => {
   folder = await mkdtemp(join(tmpdir(), 'tolvarin-'));
   await mkdir(join(folder, 'client'));
   await writeFile(join(folder, 'secret.txt'), 'secret');
-  await writeFile(join(folder, 'client/index.html'), '<base href="./"/><app-root></app-root>');
+  await writeFile(join(folder, 'client/index.html'), '<base href="./"/></head><app-root></app-root>');
   await writeFile(join(folder, 'client/main-ABCD1234.js'), 'run()'.repeat(100));
-  page = new Page(join(folder, 'client'), await ServerKeys.open(null));
+  await mkdir(join(folder, 'client/assets'));
+  await writeFile(join(folder, 'client/assets/start.js'), 'start()');
+  page = new Page(join(folder, 'client'), await ServerKeys.open(null), { helpUrl: HOSTILE });
   await new Promise<void>((resolve) => http.listen(0, resolve));
   port = (http.address() as AddressInfo).port;
 });
@@ -49,11 +55,20 @@ it('gives each page a nonce of its own and its own address as the server', async
   assert.deepEqual([apiBaseUrl, pushUrl], ['http://chat.test:80', 'http://chat.test:80']);
 });
 
+it('writes its settings into the page, where no value can break out of them', async () => {
+  const [, json] = /id="page-settings">([^<]*)<\/script><\/head><app-root ngCsp/.exec((await ask('/')).text)!;
+  assert.deepEqual(JSON.parse(json), JSON.parse((await ask('/settings.json')).text));
+  assert.equal(JSON.parse(json).helpUrl, HOSTILE);
+});
+
 it('lets browsers keep hashed files, and gives out nothing beside the client', async () => {
   const script = await ask('/main-ABCD1234.js', { 'accept-encoding': 'gzip, br' });
   assert.equal(script.headers['content-encoding'], 'br');
   assert.match(String(script.headers['cache-control']), /immutable/);
   assert.equal((await ask('/main-ABCD1234.js', { 'if-none-match': script.headers.etag })).statusCode, 304);
+  const kept = async (path: string) => /immutable/.test(String((await ask(path)).headers['cache-control']));
+  assert.equal(await kept('/assets/start.js?version=1&build=0a1b'), true);
+  assert.equal(await kept('/assets/start.js?version=1'), false);
   for (const path of ['/../secret.txt', '/x/../../secret.txt'])
     assert.equal((await ask(path)).statusCode, 404, path);
 });

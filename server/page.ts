@@ -2,18 +2,14 @@ import { randomBytes } from 'node:crypto';
 import { readFile, stat } from 'node:fs/promises';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { extname, join, normalize, sep } from 'node:path';
-import { promisify } from 'node:util';
-import { brotliCompress, constants, gzip } from 'node:zlib';
 import { assetPolicy, cacheControlOf, indexPage, mediaTypeOf } from '../client/base/page-delivery';
 import { gifSettings } from './gifs';
+import { acceptedEncoding, compress, type Encoding } from './kernel/compression';
 import { originOf, respond } from './kernel/http';
 import type { ServerKeys } from './kernel/server-keys';
 import { standInSettings } from './whiteboard/stand-in';
 
 const COMPRESSIBLE = new Set(['.html', '.js', '.mjs', '.css', '.json', '.svg', '.wasm', '.txt', '.map']);
-
-const brotli = promisify(brotliCompress);
-const compressGzip = promisify(gzip);
 
 /** Values for the client's settings file, besides this server's own addresses. */
 export interface PageSettings {
@@ -26,7 +22,7 @@ interface Asset {
   modified: number;
   plain: Buffer;
   /** Made when first asked for, then kept. */
-  packed: Map<'br' | 'gzip', Promise<Buffer>>;
+  packed: Map<Encoding, Promise<Buffer>>;
 }
 
 /** Serves the built client, its settings file and the headers that keep foreign code out. */
@@ -85,18 +81,11 @@ export class Page {
     const etag = `"${asset.modified.toString(36)}-${asset.plain.length.toString(36)}"`;
     response.setHeader('ETag', etag);
     response.setHeader('Vary', 'Accept-Encoding');
-    response.setHeader('Cache-Control', cacheControlOf(file));
+    response.setHeader('Cache-Control', cacheControlOf(file, request.url));
     if (extension === '.html') response.setHeader('Content-Security-Policy', assetPolicy(file));
     if (request.headers['if-none-match'] === etag) return void response.writeHead(304).end();
 
-    const accepted = request.headers['accept-encoding'] ?? '';
-    const encoding = !COMPRESSIBLE.has(extension)
-      ? undefined
-      : /\bbr\b/.test(accepted)
-        ? 'br'
-        : /\bgzip\b/.test(accepted)
-          ? 'gzip'
-          : undefined;
+    const encoding = COMPRESSIBLE.has(extension) ? acceptedEncoding(request) : undefined;
     const body = encoding ? await pack(asset, encoding) : asset.plain;
     if (encoding) response.setHeader('Content-Encoding', encoding);
     response.writeHead(200, {
@@ -122,14 +111,11 @@ export class Page {
   }
 }
 
-function pack(asset: Asset, encoding: 'br' | 'gzip'): Promise<Buffer> {
+function pack(asset: Asset, encoding: Encoding): Promise<Buffer> {
   let packed = asset.packed.get(encoding);
   if (!packed) {
     // Quality 5 costs a tenth of the time of the best and a few per cent in size.
-    packed =
-      encoding === 'br'
-        ? brotli(asset.plain, { params: { [constants.BROTLI_PARAM_QUALITY]: 5 } })
-        : compressGzip(asset.plain);
+    packed = compress(asset.plain, encoding, 5);
     asset.packed.set(encoding, packed);
   }
   return packed;

@@ -3,11 +3,13 @@ import { spawnSync } from 'node:child_process';
 import { buildShell } from './desktop/build-shell';
 import { addAssetLicences } from './licences';
 import { mergeChunks } from './merge-chunks';
+import { preparePage } from './prepare-page';
 import { writeLanguageFiles } from './texts/sources';
 
 writeLanguageFiles();
 const { status } = spawnSync('npx', ['ng', 'build', '--stats-json'], { stdio: 'inherit' });
 if (status !== 0) process.exit(1);
 await mergeChunks('dist/client');
+preparePage('dist/client');
 addAssetLicences('dist/client');
 await buildShell();

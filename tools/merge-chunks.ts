@@ -14,9 +14,11 @@ const STAGES = {
     'client/login/start/start.component.ts',
     'client/login/form/login-form.component.ts',
   ],
-  dates: ['client/core/session/date-language.ts'],
   /** Fetched on every screen, once it stands. */
   page: [
+    'client/core/session/date-language.ts',
+    'client/frame/notices/notices.component.ts',
+    'client/ui-kit/tooltip/tooltip-panel.component.ts',
     'client/frame/page-services.ts',
     'client/frame/hosts/feedback.component.ts',
     'client/frame/hosts/global-error-message.component.ts',
@@ -84,8 +86,8 @@ function stagesOf(outputs: BuildRecord['outputs']): Map<string, Set<Stage>> {
   return stages;
 }
 
-/** The first stage takes a file along; only what others share with the login page stands apart from that page. */
+/** The first stage takes a file along; what every screen fetches, and what others share with the login page, is common. */
 function nameFor(stages: Set<Stage> | undefined): string | undefined {
   const first = (Object.keys(STAGES) as Stage[]).find((stage) => stages?.has(stage));
-  return first === 'login' && stages!.size > 1 ? 'common' : first;
+  return first === 'page' || (first === 'login' && stages!.size > 1) ? 'common' : first;
 }

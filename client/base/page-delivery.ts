@@ -22,6 +22,8 @@ const TYPES: Record<string, string> = {
 };
 /** Scripts, styles and fonts of the build: their names change with their content. */
 const HASHED = /^\/[\w-]+-[\w-]{8}\.(?:js|css)$|-[A-Z0-9]{8}\.\w+$/;
+/** In the address of the assets that every start needs: it changes with their content. */
+const BUILD_STAMP = /[?&]build=\w/;
 
 /** It brings its own policy. The header adds what a page cannot say itself: it never has this origin. */
 const PDF_PAGE = '/assets/html/pdf-viewer/index.html';
@@ -29,15 +31,19 @@ const PDF_PAGE_POLICY = "sandbox allow-scripts; frame-ancestors 'self'";
 
 export const mediaTypeOf = (extension: string): string => TYPES[extension] ?? 'application/octet-stream';
 
-export const cacheControlOf = (path: string): string =>
-  HASHED.test(path) ? 'public, max-age=31536000, immutable' : 'no-cache';
+export const cacheControlOf = (path: string, query = ''): string =>
+  HASHED.test(path) || (path.startsWith('/assets/') && BUILD_STAMP.test(query))
+    ? 'public, max-age=31536000, immutable'
+    : 'no-cache';
 
 /** The content policy of any page but the client's own. */
 export const assetPolicy = (path: string): string => (path === PDF_PAGE ? PDF_PAGE_POLICY : contentPolicy());
 
-/** The client's page with its content policy. Each answer gets a new nonce. */
+/** The client's page with its settings, which spares a request, and its content policy. Each answer gets a new nonce. */
 export function indexPage(built: string, nonce: string, settings: Record<string, unknown>) {
+  const json = JSON.stringify(settings).replaceAll('<', '\\u003c');
   const html = built
+    .replace('</head>', () => `<script type="application/json" id="page-settings">${json}</script></head>`)
     .replace('<app-root', `<app-root ngCspNonce="${nonce}"`)
     // A reload on an inner route would look for the scripts beside that route.
     .replace('<base href="./"', '<base href="/"');

@@ -1,6 +1,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { setTimeout as wait } from 'node:timers/promises';
 import { findSession, noteActivity, type Session } from './session';
+import { acceptedEncoding, compress } from './compression';
 import { failure, seal, success, type Envelope } from './envelope';
 import type { Fault, Faults } from './faults';
 import { readFields, type Values, type Fields } from './fields';
@@ -12,6 +13,8 @@ import type { Store } from './store';
 const MAX_FORM_BYTES = 32 * 1024 * 1024;
 /** Reading millions of empty fields would stall everybody. */
 const MAX_FIELDS = 200;
+/** A shorter answer travels in the first few packets anyway. */
+const MIN_COMPRESSED_BYTES = 4096;
 
 export interface Api extends Omit<OpenCall, 'fileParts' | 'origin' | 'ipAddress' | 'mail'> {
   store: Store;
@@ -37,7 +40,11 @@ export async function answerCall(
   if (typeof fault === 'object' && 'late' in fault) await wait(fault.late, undefined, { ref: false });
   if (fault === 'never') return;
   if (fault === 'lost answer') return void request.socket.destroy();
-  respond(response, 200, 'application/json; charset=utf-8', write(api, envelope, fault));
+  const plain = Buffer.from(write(api, envelope, fault));
+  const encoding = plain.length >= MIN_COMPRESSED_BYTES && acceptedEncoding(request);
+  const body = encoding ? await compress(plain, encoding, 3) : plain;
+  if (encoding) response.setHeader('Content-Encoding', encoding);
+  respond(response, 200, 'application/json; charset=utf-8', body);
 }
 
 function write({ keys }: Api, envelope: Envelope, fault: Fault | undefined): string {
@@ -150,6 +157,6 @@ async function readMultipart(body: Buffer<ArrayBuffer>, type: string): Promise<S
   return sent;
 }
 
-export function respond(response: ServerResponse, status: number, type: string, body: string): void {
+export function respond(response: ServerResponse, status: number, type: string, body: string | Buffer): void {
   response.writeHead(status, { 'Content-Type': type, 'Cache-Control': 'no-store' }).end(body);
 }

@@ -138,7 +138,7 @@ class Direction {
   private async send(): Promise<void> {
     this.isSending = true;
     let freeAt = performance.now();
-    for (let lane; (lane = this.waiting.shift()); ) {
+    for (let lane; (lane = this.waiting.shift());) {
       const { piece, deliver } = lane.shift()!;
       if (lane.length) this.waiting.push(lane);
       freeAt += (piece?.length ?? 0) / BYTES_A_MS;

@@ -125,7 +125,10 @@ export class Stage {
     await page.route('**/auth/get_server_config', async (route) => {
       const { status, payload } = await (await route.fetch()).json();
       payload.config.sync_rate_limits = { chats: limit, users: limit, messages: limit };
-      await route.fulfill({ contentType: 'application/json', body: seal({ status, payload }, this.server.keys) });
+      await route.fulfill({
+        contentType: 'application/json',
+        body: seal({ status, payload }, this.server.keys),
+      });
     });
   }
 }

@@ -38,7 +38,7 @@ let fromFile: Partial<Settings> = {};
 const ATTEMPTS = 4;
 const PAUSE_MS = 300;
 
-/** Reads the settings file. The page starts without one, too. */
+/** Reads the settings file, unless the server has written it into the page. The page starts without one, too. */
 export async function loadSettings(address = './settings.json'): Promise<void> {
   const json: Record<string, unknown> = await readFile(address).catch(() => ({}));
   const named = [...NAMES, 'pushUrl', 'helpUrl'].map((name) => [name, json[name]]);
@@ -50,6 +50,8 @@ export async function loadSettings(address = './settings.json'): Promise<void> {
 
 /** A server that is just starting is asked again: the client keeps the address that it finds at its first start. */
 async function readFile(address: string): Promise<Record<string, unknown>> {
+  const inPage = document.querySelector('script#page-settings');
+  if (inPage) return Object(JSON.parse(inPage.textContent));
   for (let attempt = 1; ; attempt++) {
     const response = await fetch(address, { cache: 'no-cache' }).catch(() => null);
     if (response?.ok) return Object(await response.json());

@@ -7,7 +7,7 @@ import {
   type TranslationObject,
 } from '@ngx-translate/core';
 import { type Observable, retry, timer } from 'rxjs';
-import { packageInfo } from '../environment/package-info';
+import { startAssetUrl } from '../environment/asset-url';
 
 export enum Language {
   EN = 'en',
@@ -27,7 +27,7 @@ export class TextLoader extends TranslateLoader {
 
   override getTranslation(language: string): Observable<TranslationObject> {
     return this.http
-      .get<TranslationObject>(`./assets/i18n/${language}.json?version=${packageInfo.version}`)
+      .get<TranslationObject>(startAssetUrl(`i18n/${language}.json`))
       .pipe(retry({ delay: (_error, failures) => timer(Math.min(failures * 500, 5000)) }));
   }
 }

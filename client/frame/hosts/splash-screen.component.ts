@@ -1,6 +1,7 @@
 import { ChangeDetectionStrategy, Component, computed, inject, output, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { Brands } from '@base/brands';
+import { startAssetUrl } from '@core/environment/asset-url';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { SplashScreenService } from '@messaging/data-load/splash-screen.service';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -43,7 +44,7 @@ export class SplashScreenComponent {
   private readonly isLight = toSignal(this.session.isLightMode, { requireSync: true });
   protected readonly logo = computed(() => {
     if (this.isPemo) return './assets/images/splashscreen-logo.pemo.svg';
-    return `./assets/images/logo_horizontal${this.isLight() ? '' : '_dm'}.svg`;
+    return startAssetUrl(`images/logo_horizontal${this.isLight() ? '' : '_dm'}.svg`);
   });
 
   constructor() {

@@ -10,6 +10,7 @@ import {
 } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { Brands } from '@base/brands';
+import { startAssetUrl } from '@core/environment/asset-url';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
@@ -110,8 +111,8 @@ export class StepComponent {
   protected readonly title = this.session.appTitle;
   protected readonly hasLogo = this.session.appType !== Brands.Umbrel;
   private readonly isLight = toSignal(this.session.isLightMode, { requireSync: true });
-  protected readonly logo = computed(
-    () => `./assets/images/logo_horizontal${this.isLight() ? '' : '_dm'}.svg`,
+  protected readonly logo = computed(() =>
+    startAssetUrl(`images/logo_horizontal${this.isLight() ? '' : '_dm'}.svg`),
   );
 
   constructor() {

@@ -59,7 +59,9 @@ export class AnnouncedMessagesService {
   private async copiesOf(page: readonly Announcement[]): Promise<Message[]> {
     const ids = page.map(({ record }) => Number(record.id));
     // The latest record of the chat: its key may have come meanwhile.
-    const answer = await firstValueFrom(this.messages.getMessagesByIds(ids, page.at(-1)!.chat)).catch(() => []);
+    const answer = await firstValueFrom(this.messages.getMessagesByIds(ids, page.at(-1)!.chat)).catch(
+      () => [],
+    );
     return answer instanceof ApiError ? [] : answer;
   }
 

@@ -109,13 +109,17 @@ describe('SocketService', () => {
       harness.server.getMessagesByIds = async (ids: number[], { type }: Chat) => {
         if (ids.length === 100) await sleep(30);
         const isOwn = (id: number) => id > 900 === (type === ChatTypeEnum.Channel);
-        return ids.filter(isOwn).map((id) => signed(id)).reverse();
+        return ids
+          .filter(isOwn)
+          .map((id) => signed(id))
+          .reverse();
       };
       const ids = Array.from({ length: 150 }, (_, at) => at + 10);
       announce(ids);
       announce([901, 902, 903], { channel_id: 5 });
       await vi.waitFor(() => expect(heard).toHaveLength(153));
-      const heardIn = (type: ChatTypeEnum) => heard.filter(({ chat }) => chat?.type === type).map(({ id }) => id);
+      const heardIn = (type: ChatTypeEnum) =>
+        heard.filter(({ chat }) => chat?.type === type).map(({ id }) => id);
       expect(heardIn(ChatTypeEnum.Conversation)).toEqual(ids);
       expect(heardIn(ChatTypeEnum.Channel)).toEqual([901, 902, 903]);
       expect(asked('hash')).toEqual(['hash "h10"', 'hash "h901"']);

@@ -1,5 +1,5 @@
 import { sleep } from '@base/sleep';
-import { packageInfo } from '@core/environment/package-info';
+import { startAssetUrl } from '@core/environment/asset-url';
 
 const RETRY_MS = 2000;
 
@@ -19,8 +19,7 @@ export async function loadIconSprite(): Promise<void> {
 }
 
 async function fetchSprite(): Promise<SVGSVGElement | null> {
-  // The version in the address makes a new release load the sprite afresh.
-  const answer = await fetch(`./assets/sprites/svg/sprite.symbol.svg?version=${packageInfo.version}`);
+  const answer = await fetch(startAssetUrl('sprites/svg/sprite.symbol.svg'));
   if (!answer.ok) return null;
   return new DOMParser()
     .parseFromString(await answer.text(), 'image/svg+xml')

@@ -35,5 +35,7 @@ export async function measureBurst(stage: Stage): Promise<Figure[]> {
   const value = (await shown) - sent;
   await desk.close();
   // The event's way here, and one round trip for the server's signed copy.
-  return [{ name: 'slow line: last of 300 messages in a second on the screen', unit: 'ms', value, floor: 150 }];
+  return [
+    { name: 'slow line: last of 300 messages in a second on the screen', unit: 'ms', value, floor: 150 },
+  ];
 }

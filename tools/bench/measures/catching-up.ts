@@ -36,7 +36,9 @@ async function catchUp(stage: Stage, { page }: Desk): Promise<{ newest: number; 
   await colleagues.leave(place, [...texts, last]);
 
   // The object cache asks for messages all the while, but only for previews.
-  const asked = page.waitForRequest((request) => /&timestamp=.*&preview=false/.test(request.postData() ?? ''));
+  const asked = page.waitForRequest((request) =>
+    /&timestamp=.*&preview=false/.test(request.postData() ?? ''),
+  );
   const shown = page.evaluate(
     async ([text, height]) => {
       const newest = await probe.painted(() =>

@@ -25,13 +25,7 @@ const MOST_SHOWN = 99;
 /** One row of a list of chats. Its host puts the picture into it, marked "listItemImage". */
 @Component({
   selector: 'app-chat-list-item',
-  imports: [
-    ChatMenuComponent,
-    IconComponent,
-    TranslatePipe,
-    TooltipDirective,
-    TouchHandlerDirective,
-  ],
+  imports: [ChatMenuComponent, IconComponent, TranslatePipe, TooltipDirective, TouchHandlerDirective],
   templateUrl: './chat-list-item.component.html',
   styleUrl: './chat-list-item.component.css',
   changeDetection: ChangeDetectionStrategy.OnPush,

@@ -191,7 +191,9 @@ describe('MessageHistory', () => {
     await history.open();
     history.noteDisconnect();
     // Several messages in each moment, also where a page ends.
-    server.messages.push(...upTo(11, 760).map((id) => message(id, { microTime: id < 14 ? 11_000 : (id - (id % 7)) * 1000 })));
+    server.messages.push(
+      ...upTo(11, 760).map((id) => message(id, { microTime: id < 14 ? 11_000 : (id - (id % 7)) * 1000 })),
+    );
     const done = history.catchUp(new Date());
     await vi.advanceTimersByTimeAsync(10_000);
     await done;
