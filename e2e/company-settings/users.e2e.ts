@@ -22,14 +22,20 @@ function memberNamed({ state }: RunningServer, name: string) {
 
 async function openUsers(page: Page): Promise<void> {
   await signIn(page, lene);
-  await page.getByRole('link', { name: 'Settings' }).click();
+  await page.getByRole('button', { name: 'Settings', exact: true }).click();
   await page.getByRole('menuitem', { name: 'Organisation Settings' }).click();
   await page.getByRole('link', { name: 'Users', exact: true }).click();
   await expect(row(page, 'Amira')).toBeVisible();
 }
 
+/** Starts the client anew at the page's address. */
+async function loadUsersPage(page: Page, { url }: RunningServer): Promise<void> {
+  await page.goto(`${url}/settings.json`);
+  await page.goto(`${url}/#/company-settings/user`);
+}
+
 async function search(page: Page, name: string): Promise<void> {
-  await page.getByPlaceholder('Search users').fill(name);
+  await page.getByPlaceholder('Search').fill(name);
   await expect(page.getByRole('row')).toHaveCount(2);
   await expect(row(page, name)).toBeVisible();
 }
@@ -53,6 +59,7 @@ test('creates a user despite a refused step, who then registers with the key', a
   await page.getByLabel('Extension').fill('555');
   await page.getByRole('group', { name: 'Roles' }).locator('input').click();
   await page.getByRole('option', { name: 'Member' }).click();
+  await page.keyboard.press('Escape');
   server.faults.next('/manage/set_user_company_membership_tags', { refuse: 'operation_failed' });
   await confirm(page, 'Add user');
   await expect(dialog(page)).toContainText('could not be saved: external ID');
@@ -100,7 +107,7 @@ test('groups, limits and removes people in bulk', async ({ page, server }) => {
   expect(places().map(({ group_ids }) => group_ids)).toEqual([[onCall], [onCall]]);
 
   await bulk('Edit validity');
-  await dialog(page).getByRole('checkbox').press('Space');
+  await dialog(page).getByRole('switch').press('Space');
   await confirm(page, 'Save');
   await expect(row(page, 'Anneke').getByText(/^\s*\d\d\.\d\d\.\d{4}\s*$/)).toBeVisible();
 
@@ -143,8 +150,7 @@ test("resets a member's second factor with the administrator's own", async ({ pa
     server.state.users.update(memberNamed(server, name).user, {
       totp: { secret, verified: true, recovery: [] },
     });
-  await page.goto(`${server.url}/#/company-settings/user`);
-  await page.reload();
+  await loadUsersPage(page, server);
   await choose(page, 'Amira', 'Reset multi-factor authentication');
   await page.getByLabel('Account password').fill('not this one');
   await confirm(page, 'Continue');
@@ -179,19 +185,15 @@ test('switches and creates organisations; nothing chosen in one reaches the next
 
 test('an address opens neither the administration nor a page without the right', async ({ page, server }) => {
   const { state } = server;
-  const open = async () => {
-    await page.goto(`${server.url}/#/company-settings/user`);
-    await page.reload();
-  };
   await signIn(page, mara);
-  await open();
+  await loadUsersPage(page, server);
   await expect(page).toHaveURL(/#\/chats/);
 
   const membership = membershipOf(state, memberNamed(server, 'Mara').user.id, 1)!;
   state.memberships.update(membership, {
     role_ids: [createRole(state, 1, 'Channels', ['admin_list_channels']).id],
   });
-  await open();
+  await loadUsersPage(page, server);
   await expect(page).toHaveURL(/company-settings\/info/);
   await expect(page.getByRole('link', { name: 'Users', exact: true })).toBeDisabled();
 });

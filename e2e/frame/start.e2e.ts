@@ -6,7 +6,7 @@ import { expect, test } from '../support/fixtures';
 import { signInWithForm } from '../support/sign-in';
 
 async function openSettings(page: Page): Promise<void> {
-  await page.getByRole('link', { name: 'Settings' }).click();
+  await page.getByRole('button', { name: 'Settings', exact: true }).click();
   await page.getByRole('menuitem', { name: 'Settings', exact: true }).click();
 }
 
