@@ -100,7 +100,11 @@ import { MemberCountComponent } from './member-count.component';
     }
   `,
   changeDetection: ChangeDetectionStrategy.OnPush,
-  host: { '(document:pointerdown)': 'usesPointer = true', '(keydown)': 'usesPointer = false' },
+  host: {
+    '(document:pointerdown)': 'usesPointer = true',
+    '(keydown)': 'usesPointer = false',
+    '(input)': 'usesPointer = false',
+  },
 })
 export class CompanySelectorComponent {
   protected readonly admin = inject(CompanySettingsService);

@@ -67,7 +67,8 @@ export class SelectScrollerComponent implements OnDestroy {
       const highlighted = this.state.selectedItem();
       this.focused();
       const field = this.document.activeElement;
-      const isSteering = (field instanceof HTMLInputElement && field.type !== 'checkbox') || field === this.element;
+      const isSteering =
+        (field instanceof HTMLInputElement && field.type !== 'checkbox') || field === this.element;
       if (!highlighted || !isSteering || this.isOutOfReach(field)) return;
       field.setAttribute('aria-activedescendant', highlighted.element.id);
       onCleanup(() => field.removeAttribute('aria-activedescendant'));
