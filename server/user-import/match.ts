@@ -33,13 +33,10 @@ export function matchUsers(
   const listed = new Set<Member>();
   const describe = (hash: string | undefined, { id, first_name, last_name, membership }: Member) => ({
     ...{ hash, user_id: id, first_name, last_name, tag: membership.tag ?? '' },
-    groups: membership.group_ids
-      .flatMap((id) => state.groups.get(id) ?? [])
-      .map(({ id, name }) => ({ id, name })),
-    attributes: company.user_attributes.map(({ id, name }) => ({
-      name,
-      value: membership.attributes[id] ?? '',
-    })),
+    groups: membership.group_ids.flatMap((id) => state.groups.get(id) ?? []).map(({ name }) => ({ name })),
+    attributes: company.user_attributes
+      .filter(({ id }) => membership.attributes[id])
+      .map(({ id, name }) => ({ name, value: membership.attributes[id] })),
   });
   for (const row of rows) {
     const namesakes = byKey.get(keyOf(row)) ?? [];
