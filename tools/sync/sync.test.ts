@@ -246,17 +246,38 @@ describe('changes', () => {
     assertBoth({ 'dir locked/': '', 'dir locked/1': 'one', locked: 'edited', new: 'three' });
   });
 
+  it('tries a failed step again by itself, less and less often, and waits while offline', async (test) => {
+    const { stage, device } = await synced(test, {}, { times: { tick: 5 } });
+    const count = (path: string) => device.calls.filter((one) => one === path).length;
+    faults.every('/file/upload', { refuse: 'operation_failed' });
+    device.write({ file: 'one' });
+    await until(() => count('/file/upload') > 0);
+    const ticks = count('/users/me');
+    await until(() => count('/users/me') >= ticks + 20);
+    assert.ok(count('/file/upload') > 1 && count('/file/upload') < 10);
+
+    device.engine.setInternetStatus(false);
+    await device.engine.syncNow();
+    faults.clear();
+    await device.engine.syncNow();
+    stage.assertCloud({});
+    device.engine.setInternetStatus(true);
+    await until(() => stage.cloud().files.length > 0);
+  });
+
   it('runs by its own watchers and timers, also in a folder that was made anew', async (test) => {
-    const options = { usePolling: false, times: { quiet: 20 } };
+    const options = { usePolling: false, times: { tick: 50, quiet: 20 } };
     const { stage, device } = await synced(test, { 'a/1': 'one' }, options);
     const arrives = (path: string) => until(() => stage.cloud().files.some((file) => file.path === path));
     device.remove('a');
     device.write({ 'a/b/2': 'two' });
     await arrives('a/b/2');
+    // From here on only a notification leads to a comparison.
+    await until(() => device.engine.isAtRest && device.calls.at(-1) === '/folder/list_sync_changes');
     device.write({ 'a/3': 'three' });
     await arrives('a/3');
 
-    const other = await stage.addDevice({ usePolling: false, times: { tick: 20, quiet: 20 } });
+    const other = await stage.addDevice(options);
     await other.bind();
     await until(() => other.engine.isAtRest);
     await stage.upload('4', 'four');

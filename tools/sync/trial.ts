@@ -176,7 +176,7 @@ class Trial {
       });
     const gatedHandle = (handle: fs.FileHandle) => {
       const { read, stat, writeFile, close } = gated(handle);
-      return { read, stat, writeFile, close, datasync: async () => undefined };
+      return { read, stat, writeFile, close, datasync: async () => undefined, sync: async () => undefined };
     };
     return {
       fs: gated(fs),

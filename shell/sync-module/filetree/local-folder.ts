@@ -87,6 +87,7 @@ export class LocalFolder {
   async createDirectory(path: string): Promise<string> {
     await this.requireWayTo(path);
     await this.fs.mkdir(this.absolute(path));
+    await this.flushNameOf(path);
     return localIdOf(await this.fs.lstat(this.absolute(path), { bigint: true }));
   }
 
@@ -152,6 +153,7 @@ export class LocalFolder {
       if (md5 !== file.md5) throw new Error(`${file.path} has arrived damaged.`);
       const place = async () => {
         await this.place(part, file.path);
+        await this.flushNameOf(file.path);
         this.base.insert({ ...file, localId });
       };
       await (replaces ? this.removeFile(file.path, replaces, onProgress, place) : place());
@@ -245,6 +247,16 @@ export class LocalFolder {
       } catch (error) {
         if (!hasCode(error, 'EEXIST')) throw error;
       }
+    }
+  }
+
+  /** An entry that a pulled disk loses after it has got its record would look deleted by the user. */
+  private async flushNameOf(path: string): Promise<void> {
+    try {
+      const directory = await this.fs.open(this.absolute(parentOf(path)), 'r');
+      await directory.sync().finally(() => directory.close());
+    } catch {
+      // Not every system can flush a folder.
     }
   }
 
