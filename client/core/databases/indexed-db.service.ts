@@ -198,20 +198,23 @@ function upgrade(request: IDBOpenDBRequest, stores: StoreSchema[], oldVersion: n
   }
 }
 
+/** Of a store with more records, so many stand for all: reading a full cache would keep the page busy for a minute. */
+const SAMPLE_SIZE = 100;
+
 function sizeOf(database: IDBDatabase): Promise<number> {
   const names = [...database.objectStoreNames];
   let size = 0;
   return new Promise((resolve) => {
     try {
       const transaction = database.transaction(names, 'readonly');
-      transaction.oncomplete = transaction.onabort = () => resolve(size);
+      transaction.oncomplete = transaction.onabort = () => resolve(Math.round(size));
       for (const name of names) {
-        const request = transaction.objectStore(name).openCursor();
-        request.onsuccess = () => {
-          const cursor = request.result;
-          if (!cursor) return;
-          size += lengthOf(cursor.value);
-          cursor.continue();
+        const store = transaction.objectStore(name);
+        const count = store.count();
+        const sample = store.getAll(null, SAMPLE_SIZE);
+        sample.onsuccess = () => {
+          const records: unknown[] = sample.result;
+          for (const record of records) size += (lengthOf(record) * count.result) / records.length;
         };
       }
     } catch {
