@@ -1,7 +1,7 @@
 import '@core/environment/trusted-scripts';
 import { provideHttpClient, withInterceptors, withNoXsrfProtection } from '@angular/common/http';
 import { inject, Injector, provideZonelessChangeDetection } from '@angular/core';
-import { bootstrapApplication } from '@angular/platform-browser';
+import { bootstrapApplication, REMOVE_STYLES_ON_COMPONENT_DESTROY } from '@angular/platform-browser';
 import {
   provideRouter,
   withComponentInputBinding,
@@ -42,6 +42,8 @@ cleanUpFormerSession()
     bootstrapApplication(AppComponent, {
       providers: [
         provideZonelessChangeDetection(),
+        // With each sheet that goes or comes the browser styles the whole page anew: twice for every opened chat.
+        { provide: REMOVE_STYLES_ON_COMPONENT_DESTROY, useValue: false },
         // No server reads its token from a cookie, and looking for one stops the page for each request.
         provideHttpClient(withInterceptors([onlineStatusInterceptor]), withNoXsrfProtection()),
         provideRouter(

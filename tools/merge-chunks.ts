@@ -31,9 +31,10 @@ const STAGES = {
     'client/core/services/online-status.service.ts',
     'client/chats/index.ts',
   ],
-  chat: ['client/chats/message-view/chat-messages.component.ts'],
+  chat: ['client/chats/message-view/chat-messages.component.ts', 'client/chats/composer/quill.ts'],
 };
 type Stage = keyof typeof STAGES;
+const COMPILED_AHEAD: readonly string[] = ['signed-in', 'chat'] satisfies Stage[];
 
 /**
  * The builder makes a file for every combination of screens that share some code: a hundred, most of them tiny, and a
@@ -54,6 +55,8 @@ export async function mergeChunks(folder: string): Promise<void> {
   });
   const { output } = await bundle.generate({
     compact: true,
+    // Chromium then compiles the file in the background as it arrives, not each function when it is first called.
+    banner: ({ name }) => (COMPILED_AHEAD.includes(name) ? '//# allFunctionsCalledOnLoad\n' : ''),
     entryFileNames: 'main-[hash].js',
     chunkFileNames: ({ name }) => `${name.replace(/-[A-Z0-9]{8}$/, '')}-[hash].js`,
     manualChunks: (path) => nameFor(stages.get(basename(path))),
