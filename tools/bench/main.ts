@@ -36,7 +36,7 @@ const MEASURES = {
 
 const { values } = parseArgs({
   options: {
-    runs: { type: 'string', default: '5' },
+    runs: { type: 'string', default: '3' },
     /** Only these, separated by commas. */
     only: { type: 'string', default: Object.keys(MEASURES).join() },
     out: { type: 'string', default: 'dist/bench.json' },
@@ -60,7 +60,10 @@ try {
     for (const name of chosen) {
       console.log(`Run ${run} of ${values.runs}: ${name}`);
       if (values.profile) stage.profiles = `dist/bench-${name}`;
-      figures.push(...(await MEASURES[name](stage)));
+      const measured = await MEASURES[name](stage);
+      // A single run is watched while it goes on.
+      if (values.runs === '1' && chosen.length > 1) console.log(table(summarise([measured])));
+      figures.push(...measured);
     }
     runs.push(figures);
   }

@@ -4,6 +4,8 @@ import { type Figure, median } from '../figures';
 import type { Desk, Stage } from '../stage';
 
 const SAMPLES = 7;
+/** A person looks at the list before they click, and the client fetches the chat screen meanwhile. */
+const LOOK_MS = 1000;
 
 /** From the click on a chat to its readable messages, and what fifty chats leave behind. */
 export async function measureOpening(stage: Stage): Promise<Figure[]> {
@@ -27,8 +29,14 @@ export async function measureOpening(stage: Stage): Promise<Figure[]> {
   for (const place of others) await openChat(page, place);
   const after = await leftIn(desk);
   await desk.close();
+
+  const unhurried = await stage.enter();
+  await unhurried.page.waitForTimeout(LOOK_MS);
+  const laterTime = await openChat(unhurried.page, first);
+  await unhurried.close();
   return [
-    { name: 'open the first chat after the start', unit: 'ms', value: firstTime },
+    { name: 'open the first chat, the moment the list shows', unit: 'ms', value: firstTime },
+    { name: 'open the first chat, a second later', unit: 'ms', value: laterTime },
     {
       name: 'open a chat, key unknown',
       unit: 'ms',
