@@ -33,6 +33,7 @@ export class Stage {
   /** Where to write what the page's thread did, if that is wanted. */
   profiles?: string;
   private readonly relays: Relay[] = [];
+  private readonly prepared = new Set<Person>();
 
   private constructor(
     readonly server: RunningServer,
@@ -69,7 +70,7 @@ export class Stage {
   /** Opens a browser that has never been at the client, or one in which this person is signed in. */
   async open(person?: Person, relay?: Relay): Promise<Desk> {
     const profile = await mkdtemp(join(this.folder, 'profile-'));
-    if (person && !existsSync(join(this.folder, person))) await this.signIn(person);
+    if (person && !this.prepared.has(person)) await this.prepare(person);
     if (person) await cp(join(this.folder, person), profile, { recursive: true });
     return this.openProfile(profile, relay);
   }
@@ -80,6 +81,11 @@ export class Stage {
     await desk.page.goto(this.server.url);
     await desk.page.locator(LIST_ITEM).first().waitFor();
     return desk;
+  }
+
+  /** Call it after writing thousands of messages: every later browser would else fetch them while it is measured. */
+  outdateCaches(): void {
+    this.prepared.clear();
   }
 
   async close(): Promise<void> {
@@ -108,15 +114,18 @@ export class Stage {
     };
   }
 
-  private async signIn(person: Person): Promise<void> {
+  /** Signs them in unless they are, and brings their object cache up to date. */
+  private async prepare(person: Person): Promise<void> {
+    const isNew = !existsSync(join(this.folder, person));
     const context = await launch(join(this.folder, person));
     const [page] = context.pages();
     await this.liftRateLimits(page);
     const isCacheFilled = (line: ConsoleMessage) => line.text().includes('initial message sync done');
     const filled = page.waitForEvent('console', { predicate: isCacheFilled, timeout: 300_000 });
     await page.goto(this.server.url);
-    await Promise.all([signInAs(page, person), filled]);
+    await Promise.all([isNew && signInAs(page, person), filled]);
     await context.close();
+    this.prepared.add(person);
   }
 
   /** Within the usual limits the object cache takes minutes to fill. */

@@ -44,9 +44,12 @@ it('finds a record under each element of a list member, and refuses one without 
 it('tells the size of a large store from some of its records', async () => {
   service = new IndexedDBService();
   const records = Array.from({ length: 450 }, (_, at) => ({ id: `record ${at + 100}` }));
-  const sizeOfCache = async () => (await service.getDBSizes()).find(({ dbName }) => dbName === Db.CacheDB)!.sizeBytes;
+  const sizeOfCache = async () =>
+    (await service.getDBSizes()).find(({ dbName }) => dbName === Db.CacheDB)!.sizeBytes;
   const before = await sizeOfCache();
-  await service.callOnStore(Db.CacheDB, Store.CacheDB_Messages, async (store) => records.forEach((record) => store.put(record)));
+  await service.callOnStore(Db.CacheDB, Store.CacheDB_Messages, async (store) =>
+    records.forEach((record) => store.put(record)),
+  );
   expect((await sizeOfCache()) - before).toBe(450 * JSON.stringify(records[0]).length);
 });
 

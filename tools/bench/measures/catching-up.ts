@@ -34,6 +34,7 @@ async function catchUp(stage: Stage, { page }: Desk): Promise<{ newest: number; 
   const last = `the last of them, ${Date.now()}`;
   const texts = Array.from({ length: WAITING - 1 }, (_, at) => `message ${at} of those that waited a while`);
   await colleagues.leave(place, [...texts, last]);
+  stage.outdateCaches();
 
   // The object cache asks for messages all the while, but only for previews.
   const asked = page.waitForRequest((request) =>

@@ -24,7 +24,9 @@ async function enterWithoutCache(stage: Stage): Promise<Desk> {
   const desk = await stage.open('lene');
   // A document of the same origin in which the client does not run.
   await desk.page.goto(`${stage.server.url}/settings.json`);
-  await desk.page.evaluate(() => new Promise((done) => (indexedDB.deleteDatabase('CacheDB').onsuccess = done)));
+  await desk.page.evaluate(
+    () => new Promise((done) => (indexedDB.deleteDatabase('CacheDB').onsuccess = done)),
+  );
   await desk.page.goto(stage.server.url);
   await desk.page.locator(LIST_ITEM).first().waitFor();
   return desk;
