@@ -88,6 +88,19 @@ test('one changed word leaves the rest of a mail as it was, and formatting keeps
     await button(page, 'Bold').click();
   });
   expect(formatted).toContain('<td style="color:#123456;mso-x:1"><b>Kind</b> reader</td>');
+
+  await card.getByRole('button', { name: 'Edit' }).click();
+  await expect(cell).toHaveCSS('color', 'rgb(18, 52, 86)');
+  await cell.dblclick({ position: { x: 8, y: 10 } });
+  await button(page, 'Centre').click();
+  await button(page, 'Link').click();
+  await page.getByLabel('Address', { exact: true }).fill('[[BASE_URL]]');
+  await button(page, 'Insert').click();
+  await button(page, 'Source code').click();
+  await expect(card.locator('textarea')).toHaveValue(/text-align: center; color: .*<a href="\[\[BASE_URL]]"/);
+  await button(page, 'Restore default').click();
+  await page.getByRole('dialog').getByRole('button', { name: 'Restore default' }).click();
+  await expect(card.locator('textarea')).toHaveValue(/There is a new message/);
 });
 
 test('a contract with a script runs nothing, and is printed and signed', async ({ page, server }) => {

@@ -1,3 +1,4 @@
+import { audit } from '../audit/audit';
 import { requirePermission } from '../people/access';
 import { tellCompanyChanged } from '../company/events';
 import { integer, shortText } from '../kernel/fields';
@@ -77,5 +78,8 @@ function switchTool(call: Call, companyId: number, toolId: number, on: boolean) 
   state.companies.update(company, { marketplace_modules: on ? [...others, identifier] : others });
   if (on) state.toolActivations.put({ id: `${companyId}/${toolId}`, time: unixNow(), user_id: user.id });
   tellCompanyChanged(call, companyId);
+  audit(call, companyId, 'companysetting', `${on ? '' : 'de'}activate_marketplace_module`, {
+    params: { identifier },
+  });
   return { success: true };
 }

@@ -1,7 +1,13 @@
 import type { BackupJob } from '@core/models/server/server-administration';
 import type { ApiError } from '@core/request/api-error';
 import { IconBaseEnum } from '@kit/icon/icon-table';
-import { ColumnTypes, TableModel, TableRow, TableSorting } from '@kit/table/table-model';
+import {
+  ColumnTypes,
+  TableModel,
+  TableNameColumnImageTypes,
+  TableRow,
+  TableSorting,
+} from '@kit/table/table-model';
 import { WholeListLoader } from '@kit/table/whole-list-loader';
 import type { Observable } from 'rxjs';
 import { backupTypes } from './backup-fields';
@@ -27,8 +33,8 @@ const TEXT_FIELDS: readonly string[] = ['type', 'filename', 'target'];
 const COLUMNS = [
   { name: 'minute', key: 'cronMinute', width: 8, classes: 'lg-width-13' },
   { name: 'hour', key: 'cronHour', width: 8, classes: 'lg-width-13' },
-  { name: 'day', key: 'cronDayOfMonth', width: 6, classes: 'lg-width-13' },
-  { name: 'month', key: 'cronMonth', width: 8, classes: 'lg-width-13' },
+  { name: 'day', key: 'cronDayOfMonth', width: 6, classes: 'lg-width-13 sm-display-none' },
+  { name: 'month', key: 'cronMonth', width: 8, classes: 'lg-width-13 sm-display-none' },
   { name: 'weekDay', key: 'cronDayOfWeek', width: 10, classes: 'lg-width-13' },
   { name: 'target', key: 'target', width: 10, classes: 'lg-display-none' },
   { name: 'name', key: 'filename', width: 26, classes: 'lg-display-none' },
@@ -51,12 +57,13 @@ export class BackupTableDataManager extends WholeListLoader<StoredJob> {
 
   generateTableItemsViewModel(jobs: StoredJob[]): TableRow<StoredJob>[] {
     const buttons = this.page.mayEdit() ? Object.values(BackupTableButtons) : [];
+    const picture = { image: { type: TableNameColumnImageTypes.Icon }, iconName: IconBaseEnum.Backup };
     return jobs.map(
       (job) =>
         new TableRow(
           job.id,
           job,
-          { name: this.translateName(job), description: job.description ?? '' },
+          { name: this.translateName(job), description: job.description ?? '', ...picture },
           buttons,
         ),
     );
@@ -95,8 +102,7 @@ export class BackupTableDataManager extends WholeListLoader<StoredJob> {
       predefinedColumns: {
         nameColumn: {
           header: `${T}.tableHeader.type`,
-          width: page.isMobile ? 100 : 28,
-          defaultImg: IconBaseEnum.Backup,
+          width: page.isMobile ? 100 : 32,
           defaultDesc: `${T}.noDescription`,
         },
       },

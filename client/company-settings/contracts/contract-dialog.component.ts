@@ -44,8 +44,8 @@ const FIELDS: RecordField<ContractSigner>[] = [
     heading: `${T}.form.head`,
   },
   { key: 'lastName', label: `${T}.form.lastName`, required: true, isShort: true },
-  { key: 'company', label: `${T}.form.company`, required: true },
-  { key: 'street', label: `${T}.form.street`, required: true },
+  { key: 'company', label: `${T}.form.company`, required: true, isShort: true },
+  { key: 'street', label: `${T}.form.street`, required: true, isShort: true },
   { key: 'city', label: `${T}.form.city`, required: true, isShort: true },
   { key: 'zip', label: `${T}.form.postalcode`, required: true, isShort: true },
   { key: 'country', label: `${T}.form.country`, required: true, isShort: true },
@@ -111,6 +111,10 @@ const FIELDS: RecordField<ContractSigner>[] = [
   `,
   styleUrls: ['../record-form/form-foot.css'],
   styles: `
+    app-record-fields {
+      --short-width: 200px;
+    }
+
     app-document-frame {
       height: min(400px, 50dvh);
     }

@@ -1,5 +1,5 @@
 import type { ConnectedPosition } from '@angular/cdk/overlay';
-import { ChangeDetectionStrategy, Component, input, model, signal } from '@angular/core';
+import { ChangeDetectionStrategy, Component, input, model } from '@angular/core';
 import { FormsModule } from '@angular/forms';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { CheckboxComponent } from '@kit/controls/checkbox.component';
@@ -52,7 +52,6 @@ export class RecordFieldsComponent<T extends object> {
   readonly record = model.required<T>();
 
   protected readonly icons = IconBaseEnum;
-  protected readonly tooltipText = signal('');
   protected readonly besideIcon: ConnectedPosition[] = [
     { originX: 'end', originY: 'center', overlayX: 'start', overlayY: 'center' },
     { originX: 'end', originY: 'bottom', overlayX: 'end', overlayY: 'top' },
