@@ -164,9 +164,11 @@ export class SyncEngine {
       await this.inTurn(async () => {
         const registrations = await service.folder.listSyncs();
         const ended = new Set(this.syncDB.table(endedTable(service)).keys());
+        // The ended ones are listed under a former id of this device: a logout gives it a new one.
         if (service === this.syncService) await this.deleteEndedSyncs(service, registrations);
         for (const syncPath of registrations)
-          if (!ended.has(String(syncPath.id))) await this.resume(service, syncPath);
+          if (syncPath.deviceId === service.session.deviceId && !ended.has(String(syncPath.id)))
+            await this.resume(service, syncPath);
       });
     } catch (error) {
       SyncLogger.error(this, `The syncs cannot be resumed yet: ${messageOf(error)}`);

@@ -75,10 +75,9 @@ export class FolderService {
   }
 
   /** This device's registrations. */
+  /** Those of all the user's devices. */
   async listSyncs(): Promise<SyncPath[]> {
-    return listOf((await this.api.call('/folder/list_syncs')).syncs)
-      .map((entry) => readSyncPath(entry))
-      .filter(({ deviceId }) => deviceId === this.api.session.device_id);
+    return listOf((await this.api.call('/folder/list_syncs')).syncs).map((entry) => readSyncPath(entry));
   }
 
   async setSyncStatus(folderId: number, path: string, pathExists = true): Promise<Folder> {
