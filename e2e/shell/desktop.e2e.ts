@@ -6,26 +6,18 @@ import { join } from 'node:path';
 import type { Page } from '@playwright/test';
 import type { ShellBridge } from '../../client/base/shell-bridge';
 import { demoAccounts } from '../../server/demo/demo';
-import { VirtualDesktop } from '../../tools/desktop/virtual-desktop';
+import type { VirtualDesktop } from '../../tools/desktop/virtual-desktop';
 import { expectAccessible } from '../support/accessibility';
-import { test as base, expect as quickly } from '../support/fixtures';
+import { test as base } from '../support/fixtures';
 import { signIn, signInWithForm } from '../support/sign-in';
+import { expect, logIn, test as withDesktop } from './desktop-fixture';
 import { httpProxy, socksProxy } from './proxies';
 
 declare const ShellBridge: ShellBridge;
 
 const [lene, mara] = demoAccounts;
-/** Starting a whole browser may stand behind one expectation. */
-const expect = quickly.configure({ timeout: 90_000 });
 
-const test = base.extend<{ desktop: VirtualDesktop; site(answer: RequestListener): Promise<string> }>({
-  desktop: async ({ server }, use, info) => {
-    info.slow();
-    const desktop = await VirtualDesktop.start(server.url);
-    await use(desktop);
-    if (info.status !== info.expectedStatus) console.error(desktop.log.slice(-4000));
-    await desktop.close();
-  },
+const test = withDesktop.extend<{ site(answer: RequestListener): Promise<string> }>({
   // eslint-disable-next-line no-empty-pattern
   site: async ({}, use) => {
     const server = createServer();
@@ -43,12 +35,6 @@ const kinds = (desktop: VirtualDesktop) => async () =>
   (await desktop.windows()).map(({ kind }) => kind).sort();
 const files = (desktop: VirtualDesktop) => () =>
   existsSync(desktop.downloads) ? readdirSync(desktop.downloads).sort() : [];
-
-async function logIn(page: Page): Promise<void> {
-  await signInWithForm(page, { ...lene, stays: true });
-  // The news of the version.
-  await page.getByRole('button', { name: 'Close dialog' }).click();
-}
 
 async function openChat(page: Page, name: string): Promise<void> {
   await page.getByRole('link', { name }).first().click();

@@ -23,6 +23,7 @@ export async function readDownloadForm(
   if (fault === 'never') return;
   if (fault === 'gone' || fault === 'lost answer') return void request.socket.destroy();
   if (typeof fault === 'object' && 'late' in fault) await wait(fault.late, undefined, { ref: false });
+  else if (typeof fault === 'object' && 'heldUntil' in fault) await fault.heldUntil;
   else if (fault) return void response.writeHead(fault === 'unavailable' ? 503 : 403).end('Refused');
 
   const form = await readForm(request).catch(() => undefined);

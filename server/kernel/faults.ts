@@ -6,6 +6,8 @@ export type Fault =
   | { refuse: string; message?: string }
   /** The answer comes that many milliseconds late. */
   | { late: number }
+  /** Carried out, but answered only once the promise has resolved. */
+  | { heldUntil: Promise<unknown> }
   /** Carried out, but the answer never comes and the connection stays open. */
   | 'never'
   /** Carried out, but the connection breaks before the answer. */

@@ -38,6 +38,7 @@ export async function answerCall(
 
   const envelope = await carryOut(api, path, request, fault);
   if (typeof fault === 'object' && 'late' in fault) await wait(fault.late, undefined, { ref: false });
+  if (typeof fault === 'object' && 'heldUntil' in fault) await fault.heldUntil;
   if (fault === 'never') return;
   if (fault === 'lost answer') return void request.socket.destroy();
   const plain = Buffer.from(write(api, envelope, fault));

@@ -34,6 +34,8 @@ const TARGETS: Record<string, number> = {
   'first hits': 300,
   'a month of 1,000 events': 100,
   'longest task': 100,
+  'sync of 10,000 files, restart': 15_000,
+  'sync of 10,000 files, transfers': 0,
   'memory growth, 2 GiB': 500,
   'encrypted speed at 10 MiB/s': 70,
   'decryption against the bare library': 5,

@@ -7,6 +7,7 @@ import { measureBurst } from './measures/burst';
 import { measureCatchingUp } from './measures/catching-up';
 import { measureDesktopStart } from './measures/desktop-start';
 import { measureDecryption } from './measures/decryption';
+import { measureFileSync } from './measures/file-sync';
 import { measureHistory } from './measures/history';
 import { measureOpening } from './measures/open-chat';
 import { measureEventLoad } from './measures/event-load';
@@ -31,6 +32,7 @@ const MEASURES = {
   transfers: measureTransfers,
   import: measureUserImport,
   desktop: measureDesktopStart,
+  sync: measureFileSync,
   decryption: measureDecryption,
 };
 

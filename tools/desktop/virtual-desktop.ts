@@ -71,6 +71,10 @@ export class VirtualDesktop {
     return this.read('Tolvarin Temp/error.log');
   }
 
+  get syncLog(): string {
+    return this.read('Tolvarin Temp/sync.log');
+  }
+
   /** What was handed to the system's default programs. */
   get opened(): string[] {
     return this.read('opened').split('\n').filter(Boolean);
@@ -98,6 +102,14 @@ export class VirtualDesktop {
       (await this.run('dbus-send', readAlias, env)).includes('collection'),
     );
     return env;
+  }
+
+  /** From now on the system's folder picker answers with this path at once. */
+  pickFolder(path: string): void {
+    this.addProgram(
+      'yad',
+      `case "$*" in *--directory*) echo '${path}' ;; *) PATH="\${PATH#*:}" exec yad "$@" ;; esac`,
+    );
   }
 
   /** Starts the shell without waiting for a window. */
@@ -203,7 +215,7 @@ function firstLine(child: ChildProcess): Promise<string> {
 }
 
 /** For what sends no event. A failure counts as "not yet". */
-async function until<T>(what: string, look: () => Promise<T | false | undefined>): Promise<T> {
+export async function until<T>(what: string, look: () => Promise<T | false | undefined>): Promise<T> {
   for (const deadline = Date.now() + PATIENCE_MS; Date.now() < deadline; await sleep(25)) {
     const found = await look().catch(() => undefined);
     if (found) return found;
