@@ -2,6 +2,7 @@ import { createHash, randomBytes } from 'node:crypto';
 import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join, relative } from 'node:path';
 import type { Page } from '@playwright/test';
+import type { ShellBridge } from '../../client/base/shell-bridge';
 import { CHUNK_BYTES } from '../../server/files/upload.paths';
 import type { RunningServer } from '../../server/start';
 import type { VirtualDesktop } from '../../tools/desktop/virtual-desktop';
@@ -9,6 +10,8 @@ import { button, chooseFromMenu, row } from '../files/storage-page';
 import { expectAccessible } from '../support/accessibility';
 import { signInWithForm } from '../support/sign-in';
 import { expect, logIn, test } from './desktop-fixture';
+
+declare const ShellBridge: ShellBridge;
 
 test.use({ serverSettings: { syncTimes: { tick: 1000, quiet: 500 } } });
 
@@ -157,7 +160,7 @@ test('an upload shows its progress, is paused, resumed and cancelled, and the lo
     .toBe(2);
   await transfer('backup.zip').getByRole('button', { name: 'Cancel' }).click();
   // Messages reach the shell in order: with this answer it has seen the cancel.
-  expect(await page.evaluate(() => window.ShellBridge!.getCurrentSyncFiles())).toEqual([]);
+  expect(await page.evaluate(() => ShellBridge.getCurrentSyncFiles())).toEqual([]);
   release();
   await expectStill('backup.zip', 'after the cancel.txt');
 

@@ -18,13 +18,15 @@ const FOLDERS = 100;
 const FILES_PER_FOLDER = 100;
 const MEBIBYTE = 1024 ** 2;
 
-/** Loaded into the shell's process: notes when its thread was held, and for how long. */
+/** Loaded into the shell's process: notes when its thread was held, and for how long. Waiting for a free processor does not count. */
 const stallProbe = (file: string) => `
-  let last = Date.now();
+  const fs = require('node:fs');
+  const ownTime = () => performance.now() - fs.readFileSync('/proc/thread-self/schedstat', 'utf8').split(' ')[1] / 1e6;
+  let [since, last] = [Date.now(), ownTime()];
   setInterval(() => {
-    const now = Date.now();
-    if (now - last > 20) require('node:fs').appendFileSync(${JSON.stringify(file)}, last + ' ' + (now - last) + '\\n');
-    last = now;
+    const held = ownTime() - last;
+    if (held > 20) fs.appendFileSync(${JSON.stringify(file)}, since + ' ' + held + '\\n');
+    [since, last] = [Date.now(), ownTime()];
   }, 5).unref();`;
 
 /** The built shell with a synced folder of 10,000 files: a restart, then 1 GiB up and down. It has a server of its own. */
