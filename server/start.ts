@@ -7,11 +7,12 @@ import { fillDemo, fillQuickDemo } from './demo/demo';
 import * as allDomains from './domains';
 import { createState, findRoute } from './kernel/domain';
 import { Faults } from './kernel/faults';
-import { answerCall, respond, type Api } from './kernel/http';
+import { answerCall, mailPrinter, respond, type Api } from './kernel/http';
 import { Push } from './kernel/push';
 import { ServerKeys } from './kernel/server-keys';
 import type { State } from './kernel/state';
 import { Store } from './kernel/store';
+import { watchExpiries } from './notifications/expiry-notices';
 import { Page, type PageSettings } from './page';
 import { requireMembership } from './people/access';
 import { announceDevice, announcePresence } from './people/presence';
@@ -91,6 +92,11 @@ export async function startServer(options: ServerOptions = {}): Promise<RunningS
 
   await new Promise<void>((resolve, reject) => http.once('error', reject).listen(port, host, resolve));
   const stopWatchingSeats = watchSeats(state, log);
+  const stopWatchingExpiries = watchExpiries(
+    { state, push, mail: mailPrinter(log) },
+    () => store.flush(),
+    log,
+  );
   return {
     url: push.address,
     state,
@@ -102,6 +108,7 @@ export async function startServer(options: ServerOptions = {}): Promise<RunningS
       // It waits for calls that are still answered, and a page that stays open always has some.
       http.closeAllConnections();
       await closed;
+      stopWatchingExpiries();
       await stopWatchingSeats();
       state.conferenceServer.stopRelay();
       await store.close();

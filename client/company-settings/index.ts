@@ -34,7 +34,7 @@ export const companySettingsRoutes: Routes = [
         path: Page.Info,
         loadComponent: () => import('./info/company-info.component').then((m) => m.CompanyInfoComponent),
       },
-      ...pages.filter(({ load }) => load).map(({ path, load }) => ({ path, loadComponent: load })),
+      ...pages.map(({ path, load }) => ({ path, loadComponent: load })),
     ],
   },
 ];

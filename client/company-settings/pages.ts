@@ -37,8 +37,7 @@ export interface AdminPage {
   right: Permission;
   /** Whether this organisation and edition have the page at all; without a rule they do. */
   exists?: (company: Company, edition: string) => boolean;
-  /** A page without it is neither listed nor routed. */
-  load?: () => Promise<Type<unknown>>;
+  load: () => Promise<Type<unknown>>;
 }
 
 const Page = CompanySettingsSidebarType;
@@ -212,7 +211,7 @@ export const sections: readonly { title: string; pages: readonly AdminPage[] }[]
 export const pages: readonly AdminPage[] = sections.flatMap((section) => section.pages);
 
 export const isOffered = (page: AdminPage, company: Company, edition: string): boolean =>
-  !!page.load && (page.exists?.(company, edition) ?? true);
+  page.exists?.(company, edition) ?? true;
 
 /** Whether the user's rights in the organisation open the page at this path. */
 export function mayOpen(path: string | undefined, company: Company, edition: string): boolean {

@@ -1,4 +1,4 @@
-import { devices, type Locator, type Page, type Route } from '@playwright/test';
+import { devices, type Page, type Route } from '@playwright/test';
 import { memberIdsOf } from '../../server/chats/tables';
 import { demoAccounts } from '../../server/demo/demo';
 import type { RunningServer } from '../../server/start';
@@ -7,6 +7,7 @@ import { choose, press, row } from '../channels/steps';
 import { expectAccessible } from '../support/accessibility';
 import { expect, test } from '../support/fixtures';
 import { signIn } from '../support/sign-in';
+import { swipe } from '../support/swipe';
 
 const area = (page: Page, name: string) =>
   page.getByRole('navigation', { name: 'Areas' }).getByRole('link', { name });
@@ -247,29 +248,21 @@ test.describe('on a phone', () => {
   const { userAgent, viewport, hasTouch, isMobile } = devices['Pixel 7'];
   test.use({ userAgent, viewport, hasTouch, isMobile });
 
-  const swipe = (element: Locator, by: number) =>
-    element.evaluate((target, way) => {
-      for (const [step, type] of ['touchstart', 'touchmove', 'touchend'].entries()) {
-        const touches = [new Touch({ identifier: 1, target, screenX: 200 + step * way })];
-        target.dispatchEvent(new TouchEvent(type, { touches, changedTouches: touches, bubbles: true }));
-      }
-    }, by);
-
   test('swipes lead from the lists to the conversation, out of its panel and back', async ({ page }) => {
     await signIn(page);
     await area(page, 'Broadcasts').tap();
     const lists = page.locator('app-broadcasts-wrapper');
     await expect(lists.getByRole('listitem')).toHaveCount(3);
-    await swipe(lists, -60);
+    await swipe(lists, 200, 80);
     await expect(lists).toBeHidden();
-    await swipe(head(page), -60);
+    await swipe(head(page), 200, 80);
     await expect(area(page, 'Broadcasts')).toBeHidden();
     await press(head(page), 'Information');
-    await swipe(page.locator('app-broadcast-info'), 60);
+    await swipe(page.locator('app-broadcast-info'), 200, 320);
     await expect(page.locator('app-broadcast-info')).toHaveCount(0);
-    await swipe(head(page), 60);
+    await swipe(head(page), 200, 320);
     await expect(area(page, 'Broadcasts')).toBeVisible();
-    await swipe(head(page), 60);
+    await swipe(head(page), 200, 320);
     await expect(lists).toBeVisible();
   });
 });

@@ -2,6 +2,7 @@ import { devices } from '@playwright/test';
 import { expectAccessible } from '../support/accessibility';
 import { expect, test } from '../support/fixtures';
 import { signIn } from '../support/sign-in';
+import { swipe } from '../support/swipe';
 
 const { userAgent, viewport, hasTouch, isMobile } = devices['Pixel 7'];
 test.use({ userAgent, viewport, hasTouch, isMobile });
@@ -24,15 +25,6 @@ test('on a phone a long press opens the menu of a message, and a swipe the navig
   await page.keyboard.press('Escape');
 
   await expect(page.getByRole('navigation', { name: 'Areas' })).toBeHidden();
-  await bubble.evaluate((target) => {
-    for (const [type, screenX] of [
-      ['touchstart', 50],
-      ['touchmove', 150],
-      ['touchend', 250],
-    ] as const) {
-      const touches = [new Touch({ identifier: 1, target, screenX })];
-      target.dispatchEvent(new TouchEvent(type, { touches, changedTouches: touches, bubbles: true }));
-    }
-  });
+  await swipe(bubble, 50, 250);
   await expect(page.getByRole('navigation', { name: 'Areas' })).toBeVisible();
 });

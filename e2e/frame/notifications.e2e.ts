@@ -1,12 +1,14 @@
-import type { Page } from '@playwright/test';
+import { devices, type Locator, type Page } from '@playwright/test';
 import { memberOf, placeOfChat } from '../../server/chats/tables';
 import { demoAccounts } from '../../server/demo/demo';
 import { addNotice } from '../../server/notices/tables';
+import { addNotification, type NotificationType } from '../../server/notifications/tables';
 import type { RunningServer } from '../../server/start';
 import { Client } from '../../server/testing';
 import { expectAccessible } from '../support/accessibility';
 import { expect, test } from '../support/fixtures';
 import { signIn } from '../support/sign-in';
+import { swipe } from '../support/swipe';
 
 const [lene, mara] = demoAccounts;
 const bell = (page: Page) => page.getByRole('button', { name: 'Notifications' });
@@ -95,6 +97,68 @@ test('panel and chat agree on a key request, which stays until the key has arriv
   await expect(card(page, 'Key request')).toBeHidden();
   await expect(notice).toBeHidden();
   expect(memberOf(server.state, placeOfChat(room), asking.user.id)!.key_requested).toBeNull();
+});
+
+test('each card that offers a way leads to its place', async ({ page, server }) => {
+  const { state } = server;
+  const { id: userId } = state.users.find(({ email }) => email === lene.email)!;
+  const room = channel(server, 'control-room');
+  const poll = state.polls.find(({ creator_id, published_at }) => creator_id === userId && !!published_at)!;
+  const event = state.events.find(({ type }) => type === 'channel')!;
+  const membership = state.membershipsByUser.first(userId)!;
+  const expiry = Date.UTC(2099, 5, 15, 12) / 1000;
+  state.memberships.update(membership, { membership_expiry: expiry, expiry_notice: { expiry, time: 0 } });
+  const dialog = page.getByRole('dialog').filter({ hasText: poll.name });
+  const ways: [NotificationType, number, title: string, RegExp, Locator?][] = [
+    ['membership_expires', membership.id, 'Membership expires', /client-settings\/companies/],
+    [
+      'membership_request',
+      room.id,
+      'Membership request',
+      new RegExp(`channel/${room.id}$`),
+      page.getByRole('region', { name: 'Membership requests' }),
+    ],
+    [
+      'event_invite',
+      event.id,
+      'Appointment',
+      /calendar\/(daily|monthly)\/\d/,
+      page.getByRole('main').getByText(event.name).first(),
+    ],
+    ['poll_exists_while_joined', room.id, 'Active surveys', /surveys$/],
+    ['poll_invited', poll.id, 'Survey invitation', /surveys/, dialog],
+    ['poll_edited', poll.id, 'Survey edited', /surveys/, dialog],
+    ['poll_answered', poll.id, 'Survey answered', /surveys/, dialog],
+  ];
+  for (const [type, subject] of ways) addNotification(state, userId, type, subject);
+  await openPanel(page);
+  await expect(card(page, 'Membership expires')).toContainText(/Norrvik.* expires on 15\.06\.2099\./);
+
+  for (const [, , title, address, shown] of ways) {
+    if (await page.locator('app-notification-center').isHidden()) await bell(page).click();
+    await page.getByRole('article', { name: title, exact: true }).first().locator('footer button').click();
+    await expect(page, title).toHaveURL(address);
+    if (shown) await expect(shown, title).toBeVisible();
+    if (shown === dialog) {
+      await dialog.getByRole('button', { name: 'Close' }).first().click();
+      await expect(dialog).toBeHidden();
+    }
+  }
+});
+
+test.describe('on a phone', () => {
+  const { userAgent, viewport, hasTouch, isMobile } = devices['Pixel 7'];
+  test.use({ userAgent, viewport, hasTouch, isMobile });
+
+  test('the panel makes way for the place that a card leads to', async ({ page }) => {
+    await signIn(page);
+    await page.getByRole('link', { name: 'control-room' }).tap();
+    await swipe(page.locator('app-chat-message').last(), 350, 50);
+    await bell(page).tap();
+    await card(page, 'Channel invitation').getByRole('button', { name: 'Accept' }).tap();
+    await expect(page.locator('app-chat-head')).toContainText('night-shift');
+    await expect(page.locator('app-notification-center')).toBeHidden();
+  });
 });
 
 test('valid server notices show one after another, before any login', async ({ context, server }) => {

@@ -1,4 +1,5 @@
 import type { Page } from '@playwright/test';
+import { readFileSync } from 'node:fs';
 import { demoAccounts } from '../../server/demo/demo';
 import { expectAccessible } from '../support/accessibility';
 import { expect, test } from '../support/fixtures';
@@ -65,6 +66,25 @@ test('a few letters and Enter open a chat or a view, also without the cache', as
   await page.locator('app-quick-access').waitFor({ state: 'attached' });
   await open(page);
   await expect(dialog.getByRole('button', { name: 'Chats' })).toHaveAttribute('aria-pressed', 'false');
+});
+
+test('every view is found by its name and leads to a page', async ({ page }) => {
+  const texts = JSON.parse(readFileSync('client/frame/quick-access/texts.json', 'utf8')) as Record<
+    string,
+    { en: string }
+  >;
+  const views = Object.entries(texts).filter(([key]) => key.startsWith('dashboard.quickAccess.views.'));
+  await signIn(page);
+  for (const [, { en: name }] of views) {
+    const dialog = await open(page);
+    await page.keyboard.insertText(name);
+    const link = dialog.locator('[id^=locations]').getByRole('link', { name, exact: true });
+    const address = await link.getAttribute('href');
+    await link.click();
+    // An address without a page, or one that a guard refuses, ends elsewhere.
+    await expect(page, name).toHaveURL(({ hash }) => hash.startsWith(address!.slice(address!.indexOf('#'))));
+    await expect(dialog).toBeHidden();
+  }
 });
 
 test('the filled cache finds people, and holds no message text and no chat key in the clear', async ({

@@ -64,6 +64,7 @@ it('asks for what the organisation demands, and tells each refusal apart', async
   const { secret, recoveryCodes } = (await post(server, '/totp/init', account)).payload;
   const token = totpCode(secret, Date.now() / 1000);
   assert.equal((await post(server, '/totp/verify', { ...account, token })).status.value, 'OK');
+  assert.equal(state.notificationsByUser.get(ada.id).at(-1)?.type, 'totp_verified');
   assert.equal(await login(), 'totp_token_required');
   assert.equal(await login({ token: '12' }), 'totp_validation_failed');
   assert.equal(await login({ token }), '');

@@ -2,6 +2,7 @@ import { optional, text } from '../kernel/fields';
 import { openPath } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
 import { checkPassword, checkSecondFactor, countFailure } from './sign-in';
+import { addNotification } from '../notifications/tables';
 import { randomToken } from '../people/create';
 import { unixNow } from '../kernel/clock';
 import { hashOf } from '../kernel/session';
@@ -29,6 +30,7 @@ openPath(
       return refuse('token_invalid', 'This code is not valid');
     }
     state.users.update(user, { totp: { ...user.totp, verified: true }, totp_changed: unixNow() });
+    addNotification(state, user.id, 'totp_verified');
     return { success: true };
   },
 );
@@ -40,6 +42,7 @@ openPath(
     const user = await checkPassword(state, email, password);
     checkSecondFactor(state, user, token, recoveryCode);
     state.users.update(user, { totp: null, totp_changed: unixNow() });
+    addNotification(state, user.id, 'totp_resetted');
     return { success: true };
   },
 );

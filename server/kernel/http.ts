@@ -94,7 +94,7 @@ async function handle(api: Api, name: string, { form, fileParts }: SentForm, req
     fileParts,
     origin: originOf(request),
     ipAddress: request.socket.remoteAddress?.replace('::ffff:', '') ?? '',
-    mail: (to: string, text: string) => api.log(`Mail to ${to}: ${text}`),
+    mail: mailPrinter(api.log),
   };
   if (!path.session) return path.handler(call as never, readFields(path.fields, form) as Values<Fields>);
 
@@ -161,3 +161,9 @@ async function readMultipart(body: Buffer<ArrayBuffer>, type: string): Promise<S
 export function respond(response: ServerResponse, status: number, type: string, body: string | Buffer): void {
   response.writeHead(status, { 'Content-Type': type, 'Cache-Control': 'no-store' }).end(body);
 }
+
+/** Mails are not sent, only printed. */
+export const mailPrinter =
+  (log: Api['log']) =>
+  (to: string, text: string): void =>
+    log(`Mail to ${to}: ${text}`);

@@ -18,6 +18,8 @@ import {
 import { page } from '../kernel/listing';
 import { path, type Call } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
+import { sendExpiryNotices } from '../notifications/expiry-notices';
+import { addNotification } from '../notifications/tables';
 import { requireAnyPermission, requirePermission, requireServerPermission } from '../people/access';
 import { createCompany, createRole, join } from '../people/create';
 import { allMembersOf, isActive, isOver, matchesUser, type Member } from '../people/directory';
@@ -187,6 +189,7 @@ path(
     const members = membersFor(call, 'admin_rename_users', company_id, user_ids);
     if (expiry !== null) for (const member of members) requireDispensable(call, member);
     changeMemberships(call, members, { membership_expiry: expiry });
+    sendExpiryNotices(call, call.state.membershipsByCompany.get(company_id));
     audit(call, company_id, 'useraccount', 'set_user_company_membership_expiry', {
       params: { user_ids },
       new: expiry,
@@ -305,6 +308,7 @@ path(
     if (!call.user.totp?.verified) refuse('no_permission', 'This needs a second factor of your own');
     checkSecondFactor(state, await checkPassword(state, call.user.email, password), token, recoveryCode);
     state.users.update(member.user, { totp: null, totp_changed: unixNow() });
+    addNotification(state, user_id, 'totp_resetted');
     audit(call, company_id, 'useraccountsecurity', 'destroyTotp', { params: { user_id } });
     return { success: true };
   },

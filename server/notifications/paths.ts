@@ -6,6 +6,7 @@ import { eventView } from '../calendar/views';
 import { maySeeChannel } from '../chats/access';
 import { channelView, inviteView } from '../chats/views';
 import { page } from '../kernel/listing';
+import { expiryNoticeView } from './expiry-notices';
 import type { NotificationRecord } from './tables';
 import { unixNow } from '../kernel/clock';
 import { deviceView, userView } from '../people/views';
@@ -83,6 +84,8 @@ function contentOf(call: Call, { type, subject_id }: Readonly<NotificationRecord
       const channel = state.channels.get(subject_id);
       return channel && maySeeChannel(state, channel, user.id) ? channelView(call, channel) : undefined;
     }
+    case 'membership_expires':
+      return expiryNoticeView(state, subject_id);
     default:
       return null;
   }

@@ -2,7 +2,7 @@ import type { Store } from '../kernel/store';
 import { unixNow } from '../kernel/clock';
 import type { State } from '../kernel/state';
 
-/** What a notification is about: an invitation, a user, a device or a channel, by its type. */
+/** What a notification is about: an invitation, a user, a device, a channel and so on, by its type. */
 export type NotificationType =
   | 'invite'
   | 'event_invite'
@@ -12,6 +12,7 @@ export type NotificationType =
   | 'new_device'
   | 'membership_request'
   | 'membership_granted'
+  | 'membership_expires'
   | 'poll_invited'
   | 'poll_edited'
   | 'poll_answered'

@@ -118,6 +118,8 @@ export interface MembershipRecord {
   role_ids: number[];
   time_joined: number;
   membership_expiry: number | null;
+  /** When the member was last told of the end, and of which. */
+  expiry_notice?: { expiry: number; time: number };
   /** Since when an administrator has suspended it. */
   deactivated?: number | null;
   /** The organisation's own id for this person. */

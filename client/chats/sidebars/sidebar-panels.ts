@@ -14,7 +14,7 @@ const members = (membersToShow: ChannelMembersFilter): SidebarPanel => ({
   inputs: { membersToShow },
 });
 
-export const sidebarPanels: Partial<Record<ChatSidebarType, SidebarPanel>> = {
+export const sidebarPanels: Record<ChatSidebarType, SidebarPanel> = {
   [ChatSidebarType.ChatFiles]: {
     load: () => import('@files/entries/chat-files').then((m) => m.ChatFilesComponent),
   },

@@ -9,7 +9,7 @@ import { provideMarkdownCheck } from './provide-markdown-check';
 
 const loadSearch = () => import('@chats/entries/search').then((m) => m.SearchPageComponent);
 
-/** The screens of a signed-in user. The navigation bar offers an area once it stands here. */
+/** The screens of a signed-in user. */
 export const dashboardRoutes: Routes = [
   {
     path: '',

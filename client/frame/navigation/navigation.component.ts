@@ -1,5 +1,5 @@
 import { ChangeDetectionStrategy, Component, computed, inject, signal } from '@angular/core';
-import { ActivatedRoute, Router } from '@angular/router';
+import { Router } from '@angular/router';
 import { BrowserSupportService } from '@core/services/browser-support.service';
 import { DeveloperFlags, DeveloperToolsService } from '@core/services/developer-tools.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
@@ -53,17 +53,13 @@ export class NavigationComponent {
   private readonly channels = this.store.selectSignal(selectActiveCompanyChannels);
   private readonly unreadChats = this.store.selectSignal(selectUnreadChatsCount);
   private readonly hasConferences = inject(DeveloperToolsService).isFlagEnabled(DeveloperFlags.Livekit);
-  /** What the dashboard has a route for: an area that is not built leads nowhere. */
-  private readonly built = new Set(inject(ActivatedRoute).routeConfig?.children?.map(({ path }) => path));
 
   protected readonly areas = computed(() =>
     offeredAreas({ company: this.activeCompany(), permissions: this.permissions() }).filter(
-      ({ path }) => this.built.has(path) && (path !== 'conference' || this.hasConferences),
+      ({ path }) => path !== 'conference' || this.hasConferences,
     ),
   );
-  protected readonly hasCompanySettings = computed(
-    () => !!this.activeCompany()?.hasAdminPermission && this.built.has('company-settings'),
-  );
+  protected readonly hasCompanySettings = computed(() => !!this.activeCompany()?.hasAdminPermission);
   protected readonly hasUnreadChats = computed(
     () =>
       !!this.activeCompany()?.unreadMessages ||

@@ -171,7 +171,9 @@ const cards: Record<NotificationType, (content: never, t: Translate) => Card> = 
       channel,
       t(`${TEXTS}.pollExistsWhileJoined.message.2`),
     ),
-    buttons: [{ label: `${TEXTS}.pollExistsWhileJoined.show`, run: (actions) => actions.showSurveys() }],
+    buttons: [
+      { label: `${TEXTS}.pollExistsWhileJoined.show`, run: (actions, one) => actions.showSurveys(one) },
+    ],
   }),
 };
 

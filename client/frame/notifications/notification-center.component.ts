@@ -1,13 +1,16 @@
 import { ChangeDetectionStrategy, Component, ElementRef, inject, output } from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
+import { NavigationEnd, NavigationSkipped, Router } from '@angular/router';
 import { InfiniteScrollDirective } from '@kit/directives/infinite-scroll.directive';
 import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
+import { ResponsiveWebAppService } from '@kit/layout/responsive-web-app.service';
 import { AsideTitleComponent } from '@kit/panels/aside-title.component';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
 import { SpinnerComponent } from '@kit/spinner/spinner.component';
 import { NotificationCenterService } from '@messaging/notifications/notification-center.service';
 import { TranslatePipe } from '@ngx-translate/core';
+import { filter } from 'rxjs';
 import { NotificationBubbleComponent } from './notification-bubble.component';
 
 /** The right sidebar's list of notifications. */
@@ -91,6 +94,14 @@ export class NotificationCenterComponent {
   constructor() {
     void this.center.loadNext(0);
     this.center.newNotification$.pipe(takeUntilDestroyed()).subscribe(() => void this.center.loadNext(0));
+    // On a phone the panel would cover the screen that a card has led to.
+    const panes = inject(ResponsiveWebAppService);
+    inject(Router)
+      .events.pipe(
+        filter((event) => event instanceof NavigationEnd || event instanceof NavigationSkipped),
+        takeUntilDestroyed(),
+      )
+      .subscribe(() => panes.setShowRightSidebar(false));
     // The focus stays in the panel when the card that has it goes.
     this.center.notifications$.pipe(takeUntilDestroyed()).subscribe((notifications) => {
       const focused = this.element.querySelector<HTMLElement>('[data-id]:focus-within');

@@ -13,7 +13,7 @@ import {
   untracked,
 } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
-import { ActivatedRoute, Router, RouterLink } from '@angular/router';
+import { Router, RouterLink } from '@angular/router';
 import { chatLink, ChatListItemComponent, ChatPictureComponent, chatTitle } from '@chats/entries/chat-row';
 import type { Chat } from '@core/models/chats/chat';
 import type { User } from '@core/models/people/user';
@@ -99,7 +99,6 @@ export class QuickAccessOverlayComponent {
   protected readonly highlighted = computed(() => this.rows().at(this.position()));
 
   constructor() {
-    void this.finder.init(inject(ActivatedRoute).routeConfig?.children ?? []);
     const userSyncDone = toSignal(inject(CacheService).userSyncDone);
     effect(() => {
       userSyncDone();

@@ -1,6 +1,5 @@
 import { computed, inject, Injectable, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
-import type { Routes } from '@angular/router';
 import { mayOpen } from '@company-settings/entries/pages';
 import type { Chat } from '@core/models/chats/chat';
 import type { User } from '@core/models/people/user';
@@ -12,7 +11,7 @@ import { CacheService } from '@messaging/cache/cache.service';
 import { Store } from '@ngrx/store';
 import { TranslateService } from '@ngx-translate/core';
 import { fuzzySearch, prepare, type Target } from '@base/text/fuzzy-search';
-import { adminViews, hasRoute, userViews, type View } from './views';
+import { adminViews, userViews, type View } from './views';
 
 const MAX_CHAT_RESULTS = 4;
 const MAX_UNREAD_CHATS = 5;
@@ -43,7 +42,6 @@ export class QuickAccessSearchService {
       .sort((a, b) => b.unreadMessages - a.unreadMessages)
       .slice(0, MAX_UNREAD_CHATS),
   );
-  private readonly routedViews = signal<readonly View[]>([]);
   private readonly users = signal<{ companyId?: number; targets: Target<UserRecord>[] }>({ targets: [] });
   private readonly chats = computed(() =>
     [...this.channels(), ...this.conversations().filter(({ deleted }) => !deleted)]
@@ -55,17 +53,10 @@ export class QuickAccessSearchService {
     const company = this.company();
     const mayAdminister = ({ location }: View) =>
       !!company?.hasAdminPermission && mayOpen(location.split('/')[2], company, this.edition);
-    return this.routedViews()
-      .filter((view) => userViews.includes(view) || mayAdminister(view))
-      .map((view) => prepare(view, this.translate.instant(view.name) as string));
+    return [...userViews, ...adminViews.filter(mayAdminister)].map((view) =>
+      prepare(view, this.translate.instant(view.name) as string),
+    );
   });
-
-  /** Offers the views that these routes of the dashboard have a page for. */
-  async init(areas: Routes): Promise<void> {
-    const all = [...userViews, ...adminViews];
-    const isRouted = await Promise.all(all.map((view) => hasRoute(view, areas).catch(() => false)));
-    this.routedViews.set(all.filter((_, index) => isRouted[index]));
-  }
 
   async initUsers(companyId: number): Promise<void> {
     const users = await this.cache.getAllOrganizationUsers(companyId);

@@ -1,4 +1,3 @@
-import type { Route, Routes } from '@angular/router';
 import { IconBaseEnum } from '@kit/icon/icon-table';
 
 /** A page of the client that quick access can open. */
@@ -57,16 +56,3 @@ export const adminViews: readonly View[] = [
   view(`${TEXTS}.ldap`, '/company-settings/ldap', IconBaseEnum.Ldap),
   view(`${TEXTS}.tolvarinConnect`, '/company-settings/tolvarin-connect', IconBaseEnum.FileText),
 ];
-
-/** The areas whose pages are views of their own. */
-const settingsAreas = ['client-settings', 'company-settings'];
-
-/** Whether the dashboard's routes, given as `areas`, have a page for the view. */
-export async function hasRoute({ location }: View, areas: Routes): Promise<boolean> {
-  const [, areaPath, page] = location.split('/');
-  const area = areas.find(({ path }) => path === areaPath);
-  if (!area || !settingsAreas.includes(areaPath)) return !!area;
-  const isPage = (route: Route): boolean =>
-    route.path === '' ? !!route.children?.some(isPage) : route.path === page;
-  return ((area.children ?? (await area.loadChildren?.()) ?? []) as Routes).some(isPage);
-}

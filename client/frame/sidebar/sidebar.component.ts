@@ -11,7 +11,7 @@ import {
   type Type,
 } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
-import { ActivatedRoute, Router } from '@angular/router';
+import { Router } from '@angular/router';
 import { BrowserSupportService } from '@core/services/browser-support.service';
 import { DeveloperFlags, DeveloperToolsService } from '@core/services/developer-tools.service';
 import { AppearanceMode, TolvarinService } from '@core/session/tolvarin.service';
@@ -68,9 +68,6 @@ export class SidebarComponent implements OnDestroy {
     return type && sidebarPanels[type] ? type : null;
   });
   protected readonly buttons = sidebarButtons.map(() => signal<Type<unknown> | null>(null));
-  protected readonly hasSearch = !!inject(ActivatedRoute).routeConfig?.children?.some(({ path }) =>
-    path?.startsWith('global-search'),
-  );
   protected readonly isSearching = toSignal(
     this.router.events.pipe(map(() => GLOBAL_SEARCH.test(this.router.url))),
   );

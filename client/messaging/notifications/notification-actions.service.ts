@@ -92,7 +92,8 @@ export class NotificationActionsService {
     if (content instanceof Survey) await this.openSurvey(content, { surveyResultsId: content.details.id });
   }
 
-  async showSurveys(): Promise<void> {
+  async showSurveys({ content }: ServerNotification): Promise<void> {
+    if (content instanceof Chat && content.companyId) this.chats.setActiveCompany(content.companyId);
     await this.router.navigate(['/surveys']);
   }
 

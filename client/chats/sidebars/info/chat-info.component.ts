@@ -20,14 +20,13 @@ import { AsideTitleComponent } from '@kit/panels/aside-title.component';
 import { AsideComponent } from '@kit/panels/aside.component';
 import { DisplayTextPipe } from '@kit/text/display-text.pipe';
 import { TooltipDirective } from '@kit/tooltip/tooltip.directive';
-import { ChatMessagesSidebarService, ChatSidebarType } from '@messaging/chats/chat-messages-sidebar.service';
+import { ChatMessagesSidebarService } from '@messaging/chats/chat-messages-sidebar.service';
 import { type ChatDialogRequest, ChatService } from '@messaging/chats/chat.service';
 import { Store } from '@ngrx/store';
 import { TranslatePipe, TranslateService } from '@ngx-translate/core';
 import type { Subject } from 'rxjs';
 import { chatTitle } from '../../conversations/list/chat-title';
 import { ChatInfoService } from '../bookmarks/chat-info.service';
-import { sidebarPanels } from '../sidebar-panels';
 import {
   type InfoEntry,
   type InfoSources,
@@ -105,7 +104,7 @@ export class ChatInfoComponent {
       signature: this.signature(),
       translate: (key) => this.translate.instant(key) as string,
     };
-    return [contentEntries(sources).filter(leadsSomewhere), settingEntries(sources)];
+    return [contentEntries(sources), settingEntries(sources)];
   });
 
   protected open({ action, disabled }: InfoEntry): void {
@@ -145,8 +144,3 @@ export class ChatInfoComponent {
     this.notices.showToastWithHtml(DialogMessageKind.success, text).subscribe();
   }
 }
-
-const sidebarTypes: readonly unknown[] = Object.values(ChatSidebarType);
-
-const leadsSomewhere = ({ action }: InfoEntry): boolean =>
-  !sidebarTypes.includes(action) || action! in sidebarPanels;

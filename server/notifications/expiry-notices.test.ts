@@ -1,0 +1,52 @@
+import assert from 'node:assert/strict';
+import { it } from 'node:test';
+import { demoAccounts } from '../demo/demo';
+import { unixNow } from '../kernel/clock';
+import { startServer } from '../start';
+import { Client } from '../testing';
+import { sendExpiryNotices } from './expiry-notices';
+
+const DAY = 86_400;
+
+it('announces the end of a membership once on each chosen day, and withdraws that when the end moves', async (test) => {
+  const mails: string[] = [];
+  const server = await startServer({ log: (line) => mails.push(line) });
+  test.after(() => server.close());
+  const { state, push } = server;
+  const [lene, tobias] = await Promise.all(
+    [demoAccounts[0], demoAccounts[2]].map(({ email, password }) => Client.signIn(server, email, password)),
+  );
+  const company = state.companies.get(1)!;
+  state.companies.update(company, { settings: { ...company.settings, membership_expired_notify_2: 10 } });
+  const endAt = (expiry: number) =>
+    lene.call('/manage/set_user_company_membership_expiry', {
+      company_id: 1,
+      user_ids: JSON.stringify([tobias.user.id]),
+      expiry,
+    });
+  const cards = async () => {
+    const { notifications } = (await tobias.call('/notifications/get', { limit: 20, offset: 0 })).payload;
+    return (notifications as { type: string; content: unknown }[])
+      .filter(({ type }) => type === 'membership_expires')
+      .map(({ content }) => content);
+  };
+
+  const start = unixNow();
+  const expiry = start + 12 * DAY;
+  await endAt(expiry);
+  const daysWithMail: number[] = [];
+  for (let day = 0; day <= 13; day++) {
+    const clock = test.mock.method(Date, 'now', () => (start + day * DAY) * 1000);
+    sendExpiryNotices({ state, push, mail: () => daysWithMail.push(day) }, state.memberships.all());
+    clock.mock.restore();
+  }
+  assert.deepEqual(daysWithMail, [2, 9]);
+  assert.deepEqual(await cards(), [{ expiry, company_id: 1, company_name: company.name }]);
+
+  await endAt(start + 100 * DAY);
+  assert.deepEqual(await cards(), []);
+
+  await endAt(start + DAY);
+  assert.equal((await cards()).length, 1);
+  assert.match(mails.at(-1)!, /Hello Tobias \S+, your membership of .+ ends on [\d-]{10} at \d\d:\d\d UTC\./);
+});
