@@ -121,6 +121,30 @@ test('imports a list, and prints a letter for each new user', async ({ page, ser
   await expect(letters).toHaveCount(0);
 });
 
+test('by keyboard, an import whose answer is lost is not called a failure', async ({ page, server }) => {
+  const enter = (name: string | RegExp) =>
+    page.getByRole('button', { name, exact: true }).last().press('Enter');
+  await openUsers(page);
+  await startWizard(page, 'User Import');
+  await upload(page, 'Vorname;Name;Mail\nAaltje;Müller;');
+  await expect(page.getByRole('button', { name: 'Next' })).toBeEnabled();
+  await enter('Next');
+  await enter('Confirm');
+  for (const heading of ['Check the list', 'Conflict users']) {
+    await expect(page.getByRole('heading', { name: heading })).toBeFocused();
+    await enter('Next');
+  }
+  await enter(/^Member/);
+  await expect(page.getByRole('button', { name: 'Next' })).toBeEnabled();
+  await enter('Next');
+  await step(page, 'Ready to start');
+  server.faults.every('/manage/add_users', 'lost answer');
+  await enter('Confirm');
+  await expect(page.getByRole('dialog', { name: 'Import details' })).toContainText('the outcome is unknown');
+  await enter('Finish');
+  await expect(page.getByText('Aaltje Müller').first()).toBeVisible();
+});
+
 test('an export of 2,500 people is read back cell for cell, and comparing it changes nobody', async ({
   page,
   server,

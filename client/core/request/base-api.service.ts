@@ -23,7 +23,7 @@ import { LoggerService } from '../logging/logger.service';
 import { TolvarinService } from '../session/tolvarin.service';
 import { AnswerSignatureService } from './answer-signature.service';
 import { ApiError, ServerStatus } from './api-error';
-import { FormFields, FormValue, buildURLSearchParams } from './form';
+import { FormFields, FormValue, buildURLSearchParams, formBody } from './form';
 import { maskForm, maskText } from '../logging/log-mask';
 import { RequestMetricsService } from './request-metrics.service';
 import { RetryPolicy, RetryStrategy, retryWith } from './retry-strategy';
@@ -137,7 +137,8 @@ export abstract class BaseApiService {
       const form = this.toForm(params);
       const startedAt = performance.now();
       const url = new URL(path, baseUrl).href;
-      return this.http.post(url, form.toString(), { headers: formHeaders, responseType: 'text' }).pipe(
+      return formBody(form).pipe(
+        concatMap((body) => this.http.post(url, body, { headers: formHeaders, responseType: 'text' })),
         timeout(timeoutMs),
         retryWith(this.retryPolicies[strategy]),
         tap((text) => {

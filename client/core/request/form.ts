@@ -1,4 +1,7 @@
 import { HttpParameterCodec, HttpParams } from '@angular/common/http';
+import { map, type Observable, of, timer } from 'rxjs';
+
+const LARGE_FIELD = 250_000;
 
 /** null and undefined are not sent; a date travels as whole unix seconds, a list joined by commas. */
 export type FormValue = string | number | boolean | Date | null | undefined | readonly (string | number)[];
@@ -33,4 +36,10 @@ export function buildURLSearchParams(record: FormFields): HttpParams {
     fields[name] = value instanceof Date ? String(Math.floor(value.getTime() / 1000)) : String(value);
   }
   return new HttpParams({ fromObject: fields, encoder: new UrlParamCodec() });
+}
+
+/** A list of thousands is encoded in a task of its own, and as a blob the browser sends it without holding the page up. */
+export function formBody(form: HttpParams): Observable<string | Blob> {
+  const isLarge = form.keys().some((name) => form.get(name)!.length > LARGE_FIELD);
+  return isLarge ? timer(0).pipe(map(() => new Blob([form.toString()]))) : of(form.toString());
 }
