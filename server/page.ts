@@ -7,6 +7,7 @@ import { gifSettings } from './gifs';
 import { acceptedEncoding, compress, type Encoding } from './kernel/compression';
 import { originOf, respond } from './kernel/http';
 import type { ServerKeys } from './kernel/server-keys';
+import { STILL_STYLE } from './maps/tiles';
 import { standInSettings } from './whiteboard/stand-in';
 
 const COMPRESSIBLE = new Set(['.html', '.js', '.mjs', '.css', '.json', '.svg', '.wasm', '.txt', '.map']);
@@ -58,6 +59,7 @@ export class Page {
       pushUrl: origin,
       contractServiceBaseUrl: origin,
       ...gifSettings(origin),
+      mapStyle: STILL_STYLE,
       serverPublicKey: this.keys.publicKeyPem,
       ...standInSettings(request.socket.localPort),
       ...this.overrides,

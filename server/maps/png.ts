@@ -3,19 +3,19 @@ import { crc32, deflateSync } from 'node:zlib';
 const SIGNATURE = Buffer.from('89504e470d0a1a0a', 'hex');
 const INDEXED_COLOURS = 3;
 
-/** A square picture. `palette` holds colours such as "eceae2"; `colourAt` gives a position in it. */
+/** `palette` holds colours such as "eceae2"; `colourAt` gives a position in it. */
 export function encodePng(
-  size: number,
+  { width, height }: { width: number; height: number },
   palette: readonly string[],
   colourAt: (x: number, y: number) => number,
 ): Buffer {
   const header = Buffer.alloc(13);
-  header.writeUInt32BE(size, 0);
-  header.writeUInt32BE(size, 4);
+  header.writeUInt32BE(width, 0);
+  header.writeUInt32BE(height, 4);
   header.set([8, INDEXED_COLOURS], 8);
   // Each row begins with a zero: it is not filtered.
-  const rows = Buffer.alloc(size * (size + 1));
-  for (let y = 0; y < size; y++) for (let x = 0; x < size; x++) rows[y * (size + 1) + 1 + x] = colourAt(x, y);
+  const rows = Buffer.alloc(height * (width + 1));
+  for (let y = 0; y < height; y++) for (let x = 0; x < width; x++) rows[y * (width + 1) + 1 + x] = colourAt(x, y);
   return Buffer.concat([
     SIGNATURE,
     chunk('IHDR', header),

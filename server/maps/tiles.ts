@@ -3,16 +3,21 @@ import { encodePng } from './png';
 // An invented town that repeats all over the world, so that the demo has maps without internet.
 
 export const TILE_PATH = '/map-tiles';
+export const STILL_PATH = '/maps';
+/** The page's setting for organisations without a map server: an account of the map service, and a style. */
+export const STILL_STYLE = 'local/streets';
 /** Twice the size at which a tile is shown, which smooths its edges. */
 const SIZE = 512;
 const MAX_ZOOM = 24;
+const MAX_STILL_SIDE = 512;
+const PIN_RADIUS = 9;
 /** Lengths below are in pixels at this zoom. */
 const TOWN_ZOOM = 16;
 const BLOCK = { width: 190, height: 130 };
 const TILT = 0.22;
 const [COS, SIN] = [Math.cos(TILT), Math.sin(TILT)];
 
-const [LAND, STREET, MAIN_ROAD, BUILDING, PARK, WATER] = [0, 1, 2, 3, 4, 5];
+const [LAND, STREET, MAIN_ROAD, BUILDING, PARK, WATER, PIN] = [0, 1, 2, 3, 4, 5, 6];
 const PALETTES = new Map([
   ['streets', ['eeece3', 'ffffff', 'fbe6b8', 'dcd7cb', 'cfe0c3', 'b7d0e0']],
   ['night', ['262b35', '3a414f', '5c5744', '2f3541', '27382f', '1c2c3e']],
@@ -25,10 +30,41 @@ export function drawTile(path: string): Buffer | undefined {
   const [zoom, column, row] = numbers.map(Number);
   const palette = PALETTES.get(style);
   if (!palette || zoom > MAX_ZOOM || Math.max(column, row) >= 2 ** zoom) return undefined;
-  // From far away the streets would be noise, so the town is drawn larger there.
-  const step = (256 / SIZE) * 2 ** Math.min(TOWN_ZOOM - zoom, 2);
-  return encodePng(SIZE, palette, (x, y) => groundAt((column * SIZE + x) * step, (row * SIZE + y) * step));
+  const step = (256 / SIZE) * scaleAt(zoom);
+  return encodePng({ width: SIZE, height: SIZE }, palette, (x, y) =>
+    groundAt((column * SIZE + x) * step, (row * SIZE + y) * step),
+  );
 }
+
+/**
+ * The picture at an address such as "/maps/local/streets/static/pin-s+6d95c7(9.8,54.4)/9.8,54.4,15/336x250". The pin
+ * stands in its middle.
+ */
+export function drawStill(path: string): Buffer | undefined {
+  const [, style, pinColour, ...numbers] =
+    /^\/\w+\/(\w+)\/static\/pin-s\+([\da-f]{6})\([^/]*\)\/([^/,]+),([^/,]+),(\d+)\/(\d+)x(\d+)$/.exec(
+      path.slice(STILL_PATH.length),
+    ) ?? [];
+  const [longitude, latitude, zoom, width, height] = numbers.map(Number);
+  const palette = PALETTES.get(style);
+  const isPlace = Math.abs(longitude) <= 180 && Math.abs(latitude) <= 85;
+  const fits = [width, height].every((side) => side > 0 && side <= MAX_STILL_SIDE);
+  if (!palette || !isPlace || !fits || zoom > MAX_ZOOM) return undefined;
+  // The projection of the tiles, so that both show the same streets.
+  const world = 256 * 2 ** zoom;
+  const middleX = world * (0.5 + longitude / 360);
+  const middleY = world * (0.5 - Math.asinh(Math.tan((latitude * Math.PI) / 180)) / (2 * Math.PI));
+  const step = scaleAt(zoom);
+  return encodePng({ width, height }, [...palette, pinColour], (x, y) => {
+    const [right, down] = [x - width / 2, y - height / 2];
+    const toPin = Math.hypot(right, down);
+    if (toPin < PIN_RADIUS + 3) return toPin < PIN_RADIUS ? PIN : STREET;
+    return groundAt((middleX + right) * step, (middleY + down) * step);
+  });
+}
+
+/** From far away the streets would be noise, so the town is drawn larger there. */
+const scaleAt = (zoom: number): number => 2 ** Math.min(TOWN_ZOOM - zoom, 2);
 
 function groundAt(x: number, y: number): number {
   const [along, across] = [x * COS - y * SIN, x * SIN + y * COS];
