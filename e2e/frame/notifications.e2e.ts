@@ -45,7 +45,7 @@ test('what happens elsewhere appears in the open panel, and an invitation stays 
   const invitation = card(page, 'Channel invitation').filter({ hasText: 'safety-first' });
   await expect(invitation).toContainText('invited you to the channel safety-first.');
   await expect(invitation.getByRole('button', { name: 'Accept' })).toBeInViewport();
-  await expect(page.locator('app-notification-bell .badge')).toHaveText('3');
+  await expect(page.locator('app-notification-bell .badge')).toHaveText('4');
   await expectAccessible(page);
 
   server.faults.next('/channels/acceptInvite', { refuse: 'operation_failed' });
@@ -159,6 +159,39 @@ test.describe('on a phone', () => {
     await expect(page.locator('app-chat-head')).toContainText('night-shift');
     await expect(page.locator('app-notification-center')).toBeHidden();
   });
+});
+
+test('a desktop notice shows formatted text without its marks, though the chats were never opened', async ({
+  page,
+  server,
+}) => {
+  await signIn(page);
+  await page.goto(`${server.url}/#/calendar`);
+  await page.reload();
+  await bell(page).waitFor();
+  const bodies = await page.evaluateHandle(() => {
+    const shown: string[] = [];
+    const Fake = function (_title: string, { body }: { body: string }) {
+      shown.push(body);
+    };
+    Object.assign(window, { Notification: Object.assign(Fake, { permission: 'granted' }) });
+    return shown;
+  });
+  const henrik = await colleague(server, 'Henrik');
+  const { id: channel_id } = channel(server, 'field-service-east');
+  // Written again until the push connection is there to bring it.
+  await expect
+    .poll(async () => {
+      await henrik.call('/message/send', {
+        target: 'channel',
+        channel_id,
+        type: 'text',
+        text: '**Ice** ahead',
+        encrypted: false,
+      });
+      return bodies.evaluate((all) => all[0]);
+    })
+    .toBe('Ice ahead');
 });
 
 test('valid server notices show one after another, before any login', async ({ context, server }) => {

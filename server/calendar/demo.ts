@@ -1,4 +1,5 @@
 import dayjs, { type Dayjs } from 'dayjs';
+import { addMessage } from '../chats/messages';
 import type { Demo } from '../demo/demo';
 import { unixNow } from '../kernel/clock';
 import type { EventInviteRecord, Repeat } from './tables';
@@ -15,6 +16,8 @@ interface DemoEvent {
   description?: string;
   /** With neither a channel nor an organisation, the event is personal. */
   channel?: string;
+  /** The channel's history ends with a line about it. */
+  isAnnounced?: boolean;
   company?: string;
   invites?: Record<string, EventInviteRecord['status']>;
 }
@@ -41,7 +44,7 @@ const events: DemoEvent[] = [
   { name: 'Dry run', by: 'lene', day: 2, time: '09:00-11:00', channel: 'control-room' },
   { name: 'First aid', by: 'lene', day: 2, time: '16:00-17:30', company: GRID, location: 'Room 2.14' },
   { name: 'Desk plan', by: 'ilse', day: 3, time: '10:30-11:00', channel: 'control-room' },
-  { name: 'Night switching', by: 'lene', day: 4, time: '22:00-02:00', channel: 'on-call' },
+  { name: 'Night switching', by: 'lene', day: 4, time: '22:00-02:00', channel: 'on-call', isAnnounced: true },
   { name: 'Cutover', by: 'lene', day: 5, time: '06:00-09:00', channel: 'control-room', location: 'New control room' },
   { name: 'Final review', by: 'ilse', day: 1, time: '13:30-15:00', location: 'New control room', description: 'Last walk through the checklist. Bring open points.', invites: { lene: 'open', mara: 'accepted', tobias: 'declined' } },
   { name: 'Move debrief', by: 'lene', day: 5, time: '15:00-16:00', invites: { mara: 'open', ilse: 'accepted' } },
@@ -87,6 +90,12 @@ export function addDemoEvents({ state, userIds }: Demo): void {
       ...{ repeat_end: null, modifier_id: null, last_modified: created },
       ...{ created_dst: false, no_notification: false },
     });
+    if (channel && more.isAnnounced)
+      addMessage(state, channel, event.creator_id, {
+        kind: 'event_created',
+        activity: { type: 'event', id: event.id },
+        time: Math.min(channel.last_action + 60, unixNow()),
+      });
     for (const [person, status] of Object.entries(invites)) {
       const responded = status === 'open' ? null : created + 600;
       state.eventInvites.add({

@@ -5,13 +5,15 @@ import type { NotificationType } from './tables';
 
 const HOUR = 3600;
 
-/** Lene has been admitted to one channel, and is invited to another. */
+/** Lene has been admitted to one channel, and is invited to another and to an event. */
 export function addDemoNotifications({ state, userIds }: Demo): void {
   const user_id = userIds.get('lene')!;
   const channel = (wanted: string) => state.channels.find(({ name }) => name === wanted)!;
   const notify = (type: NotificationType, subject_id: number, time: number) =>
     state.notifications.add({ user_id, type, subject_id, time, seen: null });
   notify('membership_granted', channel('Works council').id, unixNow() - 50 * HOUR);
+  const review = state.events.find(({ name }) => name === 'Final review')!;
+  notify('event_invite', review.id, unixNow() - 3 * HOUR);
 
   const invite = state.invites.add({
     ...noKey,

@@ -30,6 +30,7 @@ import { QuickAccessComponent } from '../quick-access/quick-access.component';
 import { SidebarComponent } from '../sidebar/sidebar.component';
 import { rememberLeftData } from '../start/window-session';
 import { ChangelogComponent } from './changelog.component';
+import { keepMarksOutOfNotices } from './plain-notices';
 
 /** The frame of every signed-in screen. */
 @Component({
@@ -94,6 +95,7 @@ export class DashboardComponent {
     void loadKeyMigration().then((component) => this.keyMigration.set(component));
     rememberLeftData(this.session.stayLoggedIn);
     leaveClosedContacts();
+    keepMarksOutOfNotices();
     // A tap beside the bars puts them away before the screen handles it, as the screen may open a panel.
     afterNextRender(() =>
       this.main().nativeElement.addEventListener('click', () => this.handleClickOnMain(), { capture: true }),

@@ -19,7 +19,7 @@ export class MessageNoticeService {
   private readonly push = inject(PushService);
   private readonly translate = inject(TranslateService);
 
-  /** Takes the marks out of formatted text. The markdown parser sets it once it is loaded. */
+  /** Takes the marks out of formatted text. The frame sets it: the parser lies in a higher layer. */
   toPlainText = (text: string): Promise<string | null> => Promise.resolve(text);
 
   async announce(message: Message, chat: Chat | null): Promise<void> {

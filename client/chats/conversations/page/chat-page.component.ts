@@ -53,7 +53,7 @@ export class ChatPageComponent {
 
   constructor() {
     afterNextRender(() => whenIdle(() => void prepareChatScreen()));
-    // Its worker starts while the chats load, and notices of new messages go without marks from then on.
+    // Its worker starts while the chats load.
     inject(ParserService);
     if (this.lastUrl !== CHATS) this.returnTo = this.lastUrl;
     this.router.events

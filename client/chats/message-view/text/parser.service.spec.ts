@@ -1,6 +1,5 @@
 import { TestBed } from '@angular/core/testing';
 import { DeveloperFlags, DeveloperToolsService } from '@core/services/developer-tools.service';
-import { MessageNoticeService } from '@messaging/notifications/message-notice.service';
 import { type MarkdownReply, type MarkdownRequest, ParserMessageType } from '@workers/markdown-messages';
 import { Subject, firstValueFrom } from 'rxjs';
 import { MARKDOWN_WORKER, ParserService, ParserWorkerStatusEnum } from './parser.service';
@@ -35,7 +34,6 @@ describe('ParserService', () => {
       providers: [
         { provide: MARKDOWN_WORKER, useValue: makeWorker },
         { provide: DeveloperToolsService, useValue: { isFlagEnabled } },
-        { provide: MessageNoticeService, useValue: {} },
       ],
     });
     return TestBed.inject(ParserService);

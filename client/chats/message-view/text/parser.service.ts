@@ -2,7 +2,6 @@ import { Injectable, InjectionToken, inject } from '@angular/core';
 import { getAppBaseUrl } from '@base/utils';
 import { DeveloperFlags, DeveloperToolsService } from '@core/services/developer-tools.service';
 import type { WorkerWrapper } from '@crypto/worker-wrapper';
-import { MessageNoticeService } from '@messaging/notifications/message-notice.service';
 import { type MarkdownReply, type ParseRequest, ParserMessageType } from '@workers/markdown-messages';
 import {
   AsyncSubject,
@@ -57,7 +56,6 @@ export class ParserService {
   private timer?: ReturnType<typeof setTimeout>;
 
   constructor() {
-    inject(MessageNoticeService).toPlainText = (text) => firstValueFrom(this.parseMarkdown(text, true));
     this.startWorker();
   }
 
