@@ -114,7 +114,6 @@ export class ChatService extends ChatFinder {
   location: GeoLocation | null = null;
   /** Messages by hash, for the quotes in other messages. */
   readonly messagesMap = new Map<string, Message>();
-  readonly scrollOffset = new BehaviorSubject(0);
   readonly activeGlobalSearch$ = new BehaviorSubject(false);
 
   readonly showExportMessages$ = dialogRequests();

@@ -5,7 +5,10 @@ import type { Chat } from '@core/models/chats/chat';
 import type { Message } from '@core/models/chats/message';
 import type { ApiError } from '@core/request/api-error';
 import { ActiveSidebarTypeEnum } from '@core/store/active-sidebar';
+import { SetThreadAction } from '@core/store/message-panels';
 import { injectDialogs } from '@kit/modal/dialogs';
+import { ChatService } from '@messaging/chats/chat.service';
+import { Store } from '@ngrx/store';
 import { type Observable, firstValueFrom } from 'rxjs';
 import { type MessageChange, liking, locationEnd, setting } from '../history/message-changes';
 import { MessageChangesService } from '../history/message-changes.service';
@@ -18,6 +21,8 @@ import { MessageSelectionService } from './message-selection.service';
 @Injectable({ providedIn: 'root' })
 export class MessageActionsService {
   private readonly messages = inject(MessageService);
+  private readonly chats = inject(ChatService);
+  private readonly store = inject(Store);
   private readonly changes = inject(MessageChangesService);
   private readonly selection = inject(MessageSelectionService);
   private readonly notices = inject(GlobalDialogMessageService);
@@ -58,6 +63,12 @@ export class MessageActionsService {
     if (!this.selection.showsReactions) return;
     this.selection.select(message, chat);
     this.selection.openPanel(ActiveSidebarTypeEnum.MessageReactions);
+  }
+
+  /** No menu offers this yet: the server keeps no threads, so nothing could be written into one. */
+  openThread(message: Message, chat: Chat): void {
+    this.selection.openPanel(ActiveSidebarTypeEnum.Threads);
+    this.store.dispatch(new SetThreadAction(message.thread ?? this.chats.createDummyThread(message, chat)));
   }
 
   forward(message: Message): void {

@@ -120,6 +120,22 @@ describe('OpenChat', () => {
     await vi.waitFor(() => expect(texts(opened)).toEqual(['1', '2', 'new']));
   });
 
+  it('fetches the lines about members who came or left, and keeps what it shows', async () => {
+    const opened = await open(channel(5));
+    api.getMessages.mockClear().mockReturnValue(of({ items: [message(3)], received: 1 }));
+    harness.raise('channel_members_joined', { channel: { id: 6 } });
+    harness.raise('channel_members_joined', { channel: { id: 5 } });
+    await vi.waitFor(() => expect(texts(opened)).toEqual(['1', '2', '3']));
+    expect(api.getMessages).toHaveBeenCalledOnce();
+  });
+
+  it('shows the first message of a new thread without asking the server', async () => {
+    api.getMessages.mockClear();
+    const opened = await open(harness.inject(ChatService).createDummyThread(message(7), channel(5)));
+    expect(texts(opened)).toEqual(['7']);
+    expect(api.getMessages).not.toHaveBeenCalled();
+  });
+
   it('follows deletions, likes and bookmarks', async () => {
     const opened = await open(conversation(5));
     api.messageFlagChange.next(message(1, { flagged: true }));

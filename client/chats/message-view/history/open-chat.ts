@@ -2,7 +2,7 @@ import { LiveAnnouncer } from '@angular/cdk/a11y';
 import { inject, signal } from '@angular/core';
 import { type MessagePaging, MessageService } from '@api/messages/message.service';
 import type { Page } from '@api/page';
-import { ChannelTypeEnum, type Chat } from '@core/models/chats/chat';
+import { ChannelTypeEnum, type Chat, ChatTypeEnum } from '@core/models/chats/chat';
 import type { Message } from '@core/models/chats/message';
 import type { User } from '@core/models/people/user';
 import { ApiError } from '@core/request/api-error';
@@ -14,12 +14,13 @@ import { CacheService } from '@messaging/cache/cache.service';
 import { ChatService } from '@messaging/chats/chat.service';
 import { MegolmDecryption } from '@messaging/receiving/megolm-decryption';
 import { type MessageQueueItem, MessageQueueService } from '@messaging/sending/message-queue.service';
+import { ChannelSocketService } from '@messaging/events/channel-socket.service';
 import { MessageSyncSocketService } from '@messaging/events/message-sync-socket.service';
 import { SocketService } from '@messaging/events/socket.service';
 import { TypingMembersService } from '@messaging/chats/typing-members.service';
 import { fullName } from '@messaging/notifications/message-notice.service';
 import { TranslateService } from '@ngx-translate/core';
-import { EMPTY, asapScheduler, filter, firstValueFrom, merge, observeOn, Subscription } from 'rxjs';
+import { EMPTY, asapScheduler, filter, firstValueFrom, merge, observeOn, Subscription, throttle } from 'rxjs';
 import { QuotedMessagesService } from '../bubble/quoted-messages.service';
 import { MessageMarkupService } from '../text/message-markup.service';
 import { messageKey } from './loaded-messages';
@@ -89,6 +90,15 @@ export class OpenChat {
         void this.history.catchUp(disconnectedAt);
       }),
     );
+    // The lines about who came and left need not be pushed. Changes during a request share the next one.
+    follow.add(
+      inject(ChannelSocketService)
+        .membersChanged$.pipe(
+          filter(({ channelId }) => chat.is({ id: channelId, type: ChatTypeEnum.Channel })),
+          throttle(() => this.history.catchUp(new Date()), { trailing: true }),
+        )
+        .subscribe(),
+    );
     follow.add(
       this.typing.select(chat.id, chat.type).subscribe((members) => this.typingMembers.set(members)),
     );
@@ -155,6 +165,9 @@ export class OpenChat {
   }
 
   private async fetchPage(options: MessagePaging): Promise<Page<Message> | ApiError> {
+    // A thread that the server does not know has its first message only.
+    const { id, threadStart } = this.chat;
+    if (threadStart && !id) return { items: [threadStart], received: 1 };
     if (this.chat.channelType === ChannelTypeEnum.Encrypted)
       await this.megolm.megolmParseParkedKeysForChat(this.chat);
     const page = await firstValueFrom(this.api.getMessages(this.chat, options));

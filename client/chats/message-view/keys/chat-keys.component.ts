@@ -16,6 +16,7 @@ import {
   DialogMessageKind,
   ErrorMessageReaction,
   GlobalDialogMessageService,
+  GlobalErrorKey,
 } from '@core/dialogs/global-dialog-message.service';
 import { type Chat, chatKey } from '@core/models/chats/chat';
 import { SocketConnectionService } from '@core/push/socket-connection.service';
@@ -160,6 +161,7 @@ export class ChatKeysComponent {
 
   protected async ignoreSignature(): Promise<void> {
     if (await this.care.updateCheckAccessKeySignature(this.chat())) this.dialog.set(null);
+    else this.dialogs.showToastError(GlobalErrorKey.GeneralRequestError);
   }
 
   private async check(): Promise<void> {
@@ -167,7 +169,7 @@ export class ChatKeysComponent {
     const isCurrent = () => state === this.keyState();
     this.dialog.set(null);
     if (!chat.membership.isMember) return;
-    if (!chat.encrypted) return this.upgrade(chat);
+    if (!chat.encrypted) return this.checkForEncryptionUpgrade(chat);
     if (!usesChatKey(chat)) return;
     // One after the other: the key that the first page was read with must be known when the next one opens.
     const key = await (this.opening = this.opening.then(() => this.care.openKey(chat)));
@@ -183,7 +185,7 @@ export class ChatKeysComponent {
   }
 
   /** The chat's record says so itself once it is encrypted, and the view opens anew. */
-  private async upgrade(chat: Chat): Promise<void> {
+  private async checkForEncryptionUpgrade(chat: Chat): Promise<void> {
     if ((await this.care.upgrade(chat)) !== 'refused') return;
     this.dialogs
       .showMessage(
