@@ -15,7 +15,8 @@ export function encodePng(
   header.set([8, INDEXED_COLOURS], 8);
   // Each row begins with a zero: it is not filtered.
   const rows = Buffer.alloc(height * (width + 1));
-  for (let y = 0; y < height; y++) for (let x = 0; x < width; x++) rows[y * (width + 1) + 1 + x] = colourAt(x, y);
+  for (let y = 0; y < height; y++)
+    for (let x = 0; x < width; x++) rows[y * (width + 1) + 1 + x] = colourAt(x, y);
   return Buffer.concat([
     SIGNATURE,
     chunk('IHDR', header),
