@@ -30,7 +30,9 @@ export async function checkPassword(
   password: string,
 ): Promise<Readonly<UserRecord>> {
   const user = state.usersByEmail.first(email.trim().toLowerCase());
-  const isRight = await compare(password, user?.password ?? NOBODY);
+  const hash = user?.password ?? NOBODY;
+  // A password that is reset during the comparison must not open one more session.
+  const isRight = (await compare(password, hash)) && hash === state.users.get(user?.id)?.password;
   // Read after the comparison, which takes a moment: of many guesses at once only the first may count.
   const failures = state.signInFailures.get(user?.id);
   if (failures && failures.count >= MAX_FAILURES && unixNow() - failures.last < LOCKED_SECONDS) {

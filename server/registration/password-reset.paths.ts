@@ -1,4 +1,5 @@
 import { hashNewPassword, strictestRules } from '../auth/passwords';
+import { endSession } from '../auth/sign-in';
 import { unixNow } from '../kernel/clock';
 import { shortText, text } from '../kernel/fields';
 import { openPath } from '../kernel/path';
@@ -46,7 +47,7 @@ openPath(
 openPath(
   '/auth/change_password',
   { token: shortText, password: text, password_repeat: text },
-  async ({ state }, form) => {
+  async ({ state, push }, form) => {
     const companies = companiesOf(state, requireOwner(state, form.token).id);
     if (form.password !== form.password_repeat) refuse('invalid_value', 'The passwords differ');
     const password = await hashNewPassword(form.password, companies);
@@ -55,6 +56,8 @@ openPath(
     state.users.update(user, { password, email_validated: user.email_validated ?? unixNow() });
     state.passwordResets.delete(user.id);
     state.signInFailures.delete(user.id);
+    // Whoever got in with the old password must not stay in.
+    for (const device of state.devicesByUser.get(user.id)) endSession(state, push, device);
     return { success: true };
   },
 );

@@ -116,6 +116,24 @@ it('opens a prepared account once, or hands its place to an existing one', async
   assert.equal(state.usersByEmail.first('ada@looms.example'), undefined);
 });
 
+it('ends the sessions of an account whose password is reset, and no others', async (test) => {
+  const { server, mails, ada, ben, codeOf } = await start(test);
+  const sessions = await Promise.all([ada, ada, ben].map(({ email }) => Client.signIn(server, email)));
+  const areOpen = () =>
+    Promise.all(
+      sessions.map(
+        async ({ clientKey, deviceId }) =>
+          !(await codeOf('/users/me', { client_key: clientKey, device_id: deviceId })),
+      ),
+    );
+
+  await codeOf('/auth/reset_password', { email: ada.email });
+  assert.deepEqual(await areOpen(), [true, true, true], 'anybody can ask for the mail');
+  const token = mails.at(-1)!.split('/').at(-1)!;
+  await codeOf('/auth/change_password', { token, ...twice('a new password') });
+  assert.deepEqual(await areOpen(), [false, false, true]);
+});
+
 it('resets a password once, by the newest link, under the rules of every organisation', async (test) => {
   const { server, state, mails, ada, other, codeOf } = await start(test);
   join(state, other.id, ada.id, []);
