@@ -1,7 +1,7 @@
 import { ChangeDetectionStrategy, Component, computed, inject, input, output, signal } from '@angular/core';
 
 import { TolvarinService } from '@core/session/tolvarin.service';
-import { TranslatePipe } from '@ngx-translate/core';
+import { TranslatePipe, TranslateService } from '@ngx-translate/core';
 
 import { CheckboxComponent } from '../controls/checkbox.component';
 import { SearchInputComponent } from '../controls/search-input.component';
@@ -44,6 +44,7 @@ export class ChipContainerComponent<T extends ChipItem> {
 
   protected readonly icons = IconBaseEnum;
   private readonly edition = inject(TolvarinService).appType;
+  private readonly translate = inject(TranslateService);
   protected readonly width = computed(() => `${this.containerWidth().value}${this.containerWidth().type}`);
   protected readonly isOpen = signal(false);
   protected readonly searchText = signal('');
@@ -51,11 +52,16 @@ export class ChipContainerComponent<T extends ChipItem> {
   protected readonly unticked = signal<ReadonlySet<T>>(new Set());
   protected readonly found = computed(() => {
     const parts = this.searchText().toLowerCase().split(',');
-    return this.chips().filter(({ name }) => name && parts.some((part) => name.toLowerCase().includes(part)));
+    return this.chips().filter((chip) => {
+ const name = this.nameOf(chip).toLowerCase();
+ return name && parts.some((part) => name.includes(part));
+});
   });
 
-  protected nameOf(chip: T): { text: string; isKey: boolean } {
-    return this.chipType() === 'userRole' ? roleName(chip, this.edition) : { text: chip.name, isKey: false };
+  protected nameOf(chip: T): string {
+    if (this.chipType() !== 'userRole') return chip.name ?? '';
+    const { text, isKey } = roleName(chip, this.edition);
+    return isKey ? this.translate.instant(text) : text;
   }
 
   protected toggle(chip: T): void {

@@ -2,7 +2,7 @@ import { TestBed } from '@angular/core/testing';
 import { Brands } from '@base/brands';
 import { Role } from '@core/models/company/role';
 import { TolvarinService } from '@core/session/tolvarin.service';
-import { provideTranslateService } from '@ngx-translate/core';
+import { provideTranslateService, TranslateService } from '@ngx-translate/core';
 
 import { ChipContainerComponent } from './chip-container.component';
 import { type ChipItem, roleName } from './chip-name';
@@ -10,13 +10,16 @@ import { type ChipItem, roleName } from './chip-name';
 const items = Array.from({ length: 6 }, (_, id): ChipItem => ({ id, name: `User ${id}` }));
 
 describe('chips', () => {
-  it('hides what exceeds its room in a dialog, and removes what was unticked there when it closes', async () => {
+  beforeEach(() => {
     TestBed.configureTestingModule({
       providers: [
         provideTranslateService(),
         { provide: TolvarinService, useValue: { appType: Brands.Tolvarin } },
       ],
     });
+  });
+
+  it('hides what exceeds its room in a dialog, and removes what was unticked there when it closes', async () => {
     const fixture = TestBed.createComponent(ChipContainerComponent<ChipItem>);
     const removed: number[] = [];
     fixture.componentInstance.removeChip.subscribe(({ id }) => removed.push(Number(id)));
@@ -35,6 +38,29 @@ describe('chips', () => {
     expect(removed).toEqual([]);
     document.querySelector<HTMLElement>('[role="dialog"] header button')!.click();
     expect(removed).toEqual([4, 2]);
+    fixture.destroy();
+  });
+
+  it('lists and finds a built-in role by the name that the user sees', async () => {
+    const translate = TestBed.inject(TranslateService);
+    translate.setTranslation('en', { 'role.{{guests}}': 'Visitors' });
+    translate.use('en');
+    const roles = [
+      { id: 1, name: '{{guests}}', editable: false },
+      { id: 2, name: 'Crew', editable: true },
+    ].map((role) => Object.assign(new Role(), role));
+    const fixture = TestBed.createComponent(ChipContainerComponent<ChipItem>);
+    for (const [name, value] of Object.entries({ chipType: 'userRole', maxChips: 1, chips: roles }))
+      fixture.componentRef.setInput(name, value);
+    await fixture.whenStable();
+    fixture.nativeElement.querySelector('.showMore').click();
+    await fixture.whenStable();
+
+    const search = document.querySelector<HTMLInputElement>('[role="searchbox"]')!;
+    search.value = 'visit';
+    search.dispatchEvent(new Event('input'));
+    const rows = () => [...document.querySelectorAll('app-select-scroller-item')];
+    await expect.poll(() => rows().map((row) => row.textContent.replace(/\s/g, ''))).toEqual(['VIVisitors']);
     fixture.destroy();
   });
 

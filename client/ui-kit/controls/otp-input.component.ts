@@ -9,6 +9,8 @@ import {
 } from '@angular/core';
 import { TranslatePipe } from '@ngx-translate/core';
 
+import { withLatinDigits } from '../text/latin-digits';
+
 /** Six fields for the digits of a one-time code. It reports what the fields show and takes nothing in. */
 @Component({
   selector: 'app-otp-input',
@@ -23,6 +25,7 @@ import { TranslatePipe } from '@ngx-translate/core';
         [attr.autocomplete]="$first ? 'one-time-code' : 'off'"
         [attr.aria-label]="'shared.components.otpInput.digit' | translate: { number: place + 1 }"
         (input)="edit(place)"
+        (paste)="paste($event)"
         (keydown.backspace)="stepBack($event, place)"
         (keyup.enter)="enter.emit()"
         (focus)="field.select()"
@@ -79,13 +82,19 @@ export class OtpInputComponent implements OnInit {
 
   protected edit(place: number): void {
     const field = this.fieldAt(place)!;
-    field.value = field.value.replace(/[^0-9]/g, '');
+    field.value = digitsOf(field.value);
     if (field.value) this.fieldAt(place + 1)?.focus();
-    this.value.set(
-      this.fields()
-        .map(({ nativeElement }) => nativeElement.value)
-        .join(''),
-    );
+    this.report();
+  }
+
+  /** A whole code fills all fields, whichever of them has the focus. */
+  protected paste(event: ClipboardEvent): void {
+    const code = digitsOf(event.clipboardData?.getData('text') ?? '');
+    if (code.length !== this.places.length) return;
+    event.preventDefault();
+    for (const place of this.places) this.fieldAt(place)!.value = code[place];
+    this.fieldAt(code.length - 1)!.focus();
+    this.report();
   }
 
   /** The key would delete in the field that has just got the focus. */
@@ -96,7 +105,13 @@ export class OtpInputComponent implements OnInit {
     previous.focus();
   }
 
+  private report(): void {
+    this.value.set(this.places.map((place) => this.fieldAt(place)!.value).join(''));
+  }
+
   private fieldAt(place: number): HTMLInputElement | undefined {
     return this.fields()[place]?.nativeElement;
   }
 }
+
+const digitsOf = (text: string): string => withLatinDigits(text).replace(/\D/g, '');

@@ -3,7 +3,7 @@ import { provideTranslateService } from '@ngx-translate/core';
 
 import { OtpInputComponent } from './otp-input.component';
 
-it('takes one digit a field, moves along with the typing and reports what the fields show', async () => {
+it('takes one digit a field or a pasted code, moves along with the typing and reports what the fields show', async () => {
   TestBed.configureTestingModule({ providers: [provideTranslateService()] });
   const fixture = TestBed.createComponent(OtpInputComponent);
   document.body.append(fixture.nativeElement);
@@ -39,4 +39,17 @@ it('takes one digit a field, moves along with the typing and reports what the fi
   type('');
   backspace();
   expect(place()).toBe(0);
+
+  const paste = (text: string) => {
+    const clipboardData = new DataTransfer();
+    clipboardData.setData('text', text);
+    document.activeElement!.dispatchEvent(new ClipboardEvent('paste', { clipboardData }));
+  };
+  paste('1234567');
+  expect(values.at(-1)).toBe('2396');
+  fields[2].focus();
+  paste('654 321\n');
+  expect([place(), values.at(-1)]).toEqual([5, '654321']);
+  type('٧');
+  expect(values.at(-1)).toBe('654327');
 });

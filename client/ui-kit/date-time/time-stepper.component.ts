@@ -3,7 +3,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 
 import { IconBaseEnum } from '../icon/icon-table';
 import { IconComponent } from '../icon/icon.component';
-import { withLatinDigits } from './typed-date-adapter';
+import { withLatinDigits } from '../text/latin-digits';
 
 type Part = 'hour' | 'minute';
 

@@ -1,5 +1,7 @@
 import dayjs from 'dayjs';
 
+import { withLatinDigits } from '../text/latin-digits';
+
 export type PickerType = 'both' | 'calendar' | 'timer';
 
 const datePattern = /^(\d{1,2})\s*[./-]\s*(\d{1,2})\s*[./-]\s*(\d{4}|\d{2})(?:[\s,،]+(.+))?$/;
@@ -41,7 +43,3 @@ function withTime(day: Date, text: string): Date | null {
   const hours = half ? (+hour % 12) + (half.toLowerCase() === 'pm' ? 12 : 0) : +hour;
   return new Date(day.getFullYear(), day.getMonth(), day.getDate(), hours, +minute);
 }
-
-/** An Arabic keyboard types digits of its own. In both of their ranges the last four bits are the value. */
-export const withLatinDigits = (text: string): string =>
-  text.replace(/[٠-٩۰-۹]/g, (digit) => String(digit.charCodeAt(0) & 0xf));

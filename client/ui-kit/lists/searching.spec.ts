@@ -3,8 +3,10 @@ import { TestBed } from '@angular/core/testing';
 import { provideTranslateService } from '@ngx-translate/core';
 
 import { SearchInputComponent } from '../controls/search-input.component';
+import { SearchSelectComponent } from '../controls/search-select.component';
 import { SelectScrollerItemComponent } from './select-scroller-item.component';
 import { SelectScrollerComponent } from './select-scroller.component';
+import { SelectionListComponent, SelectionListItemComponent } from './selection-list.component';
 
 @Component({
   changeDetection: ChangeDetectionStrategy.OnPush,
@@ -92,4 +94,39 @@ describe('search field and keyboard list', () => {
     expect(event.defaultPrevented).toBe(false);
     expect(log).toEqual([]);
   });
+});
+
+@Component({
+  changeDetection: ChangeDetectionStrategy.OnPush,
+  imports: [SearchSelectComponent, SelectionListComponent, SelectionListItemComponent],
+  template: `
+    <app-search-select [selectionOverlay]="true">
+      <app-selection-list>
+        @for (name of ['Ada', 'Ben']; track name) {
+          <app-selection-list-item (select)="chosen.push(name)">{{ name }}</app-selection-list-item>
+        }
+      </app-selection-list>
+    </app-search-select>
+  `,
+})
+class SelectHostComponent {
+  readonly chosen: string[] = [];
+}
+
+it('chooses from a search select by keyboard, and only while its list is open', async () => {
+  TestBed.configureTestingModule({ providers: [provideTranslateService()] });
+  const fixture = TestBed.createComponent(SelectHostComponent);
+  await fixture.whenStable();
+  const field: HTMLInputElement = fixture.nativeElement.querySelector('input');
+  const press = async (...keys: string[]) => {
+    for (const key of keys) {
+      await fixture.whenStable();
+      field.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }));
+    }
+  };
+
+  await press('Enter');
+  field.dispatchEvent(new FocusEvent('focus'));
+  await press('ArrowDown', 'Enter', 'Escape', 'Enter');
+  expect(fixture.componentInstance.chosen).toEqual(['Ben']);
 });

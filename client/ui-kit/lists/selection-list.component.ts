@@ -1,4 +1,4 @@
-import { ChangeDetectionStrategy, Component, input, model } from '@angular/core';
+import { ChangeDetectionStrategy, Component, forwardRef, input, model } from '@angular/core';
 
 import { SelectScrollerComponent } from './select-scroller.component';
 import { SelectScrollerItemComponent } from './select-scroller-item.component';
@@ -24,7 +24,7 @@ export class SelectionListComponent extends SelectScrollerComponent {
   readonly asOverlay = model(false);
 }
 
-/** An entry of the list under a search field. The arrow keys pass it by; the pointer and Enter choose it. */
+/** An entry of the list under a search field. */
 @Component({
   selector: 'app-selection-list-item',
   template: '<ng-content />',
@@ -48,6 +48,10 @@ export class SelectionListComponent extends SelectScrollerComponent {
     }
   `,
   changeDetection: ChangeDetectionStrategy.OnPush,
+  // The list finds its entries under this type, and only those can be reached by keyboard.
+  providers: [
+    { provide: SelectScrollerItemComponent, useExisting: forwardRef(() => SelectionListItemComponent) },
+  ],
   host: { '[class.disabled-test]': 'disabledTest()' },
 })
 export class SelectionListItemComponent extends SelectScrollerItemComponent {
