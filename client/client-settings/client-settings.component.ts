@@ -92,7 +92,7 @@ export class ClientSettingsComponent {
       permissions: this.permissions(),
       isDC: this.session.isDC,
       appType: this.session.appType,
-      helpUrl: settings().helpUrl ?? '',
+      helpUrl: settings().helpUrl,
       aboutLabel: `${this.about()} ${this.session.appTitle}`,
     }),
   );

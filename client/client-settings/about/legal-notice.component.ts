@@ -3,6 +3,7 @@ import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { ActivatedRoute, Router } from '@angular/router';
 import { Brands } from '@base/brands';
 import { environment } from '@core/environment/environment';
+import { settings } from '@core/environment/settings';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
@@ -31,8 +32,8 @@ export class LegalNoticeComponent {
   protected readonly appName = this.session.appTitle;
   protected readonly appVersion = this.session.appVersion;
   protected readonly isDefaultEdition = this.session.appType === Brands.Tolvarin;
-  protected readonly contact = this.session.appType === Brands.Harnow ? '' : environment.contact;
-  protected readonly supportLink = environment.supportLink;
+  protected readonly contact = this.session.appType === Brands.Harnow ? '' : settings().contact;
+  protected readonly supportLink = settings().supportLink;
   protected readonly supportLinkText = environment.supportLinkText;
   protected readonly documents: { key: LegalDocument; label: string }[] = [
     ...(this.isDefaultEdition

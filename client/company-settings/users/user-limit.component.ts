@@ -1,5 +1,5 @@
 import { ChangeDetectionStrategy, Component, output } from '@angular/core';
-import { environment } from '@core/environment/environment';
+import { settings } from '@core/environment/settings';
 import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import {
@@ -46,5 +46,5 @@ export class UserLimitComponent {
   readonly closed = output<void>();
 
   protected readonly looks = ButtonEnum;
-  protected readonly contact = environment.supportLink;
+  protected readonly contact = settings().supportLink;
 }

@@ -10,6 +10,8 @@ export interface Environment {
   readonly contact: string;
   /** Holds the legal pages that the login page links to. */
   readonly websiteUrl: string;
+  /** The online help, in editions that link to one. */
+  readonly helpUrl: string;
   readonly supportLink: string;
   /** Translation key of the support link's label. */
   readonly supportLinkText: string;
@@ -52,6 +54,7 @@ export const environment: Environment = {
   title: 'tolvarin',
   contact: 'Tolvarin\nsupport@tolvarin.example',
   websiteUrl: 'https://www.tolvarin.example',
+  helpUrl: '',
   supportLink: 'https://support.tolvarin.example',
   supportLinkText: 'dashboard.settings.legalNotice.openCustomerPortal',
   production: !isDevMode(),
@@ -75,3 +78,15 @@ export const environment: Environment = {
   versionNotesUrl: '',
   version: packageInfo.version,
 };
+
+const OWN_SITES: Partial<Record<Brands, Partial<Environment>>> = {
+  [Brands.Marbelon]: { websiteUrl: 'https://www.marbelon.example', helpUrl: 'https://help.marbelon.example' },
+  [Brands.Pemo]: { websiteUrl: 'https://www.pemo.example' },
+  [Brands.Ostrel]: { versionNotesUrl: 'https://www.ostrel.example/versions' },
+};
+
+/** A build can run as another edition, which then has its own name and web pages. */
+export function environmentOf(brand: Brands): Environment {
+  if (brand === environment.brand) return environment;
+  return { ...environment, brand, title: brand, ...OWN_SITES[brand] };
+}

@@ -1,8 +1,14 @@
 import { Brands } from '@base/brands';
 import { sleep } from '@base/sleep';
-import { environment } from './environment';
+import { environment, environmentOf } from './environment';
 
 const NAMES = [
+  'title',
+  'contact',
+  'websiteUrl',
+  'helpUrl',
+  'supportLink',
+  'versionNotesUrl',
   'apiBaseUrl',
   'serverPublicKey',
   'turnHost',
@@ -26,8 +32,6 @@ type TextSettings = Record<(typeof NAMES)[number], string>;
 /** What a deployment may set in `settings.json` beside the page; the edition's environment record fills the gaps. */
 export type Settings = TextSettings & {
   pushUrl?: string;
-  /** The online help, in editions that link to one. */
-  helpUrl?: string;
   edition: Brands;
   /** The developer flags that start switched on. */
   developerFlags: readonly string[];
@@ -41,7 +45,7 @@ const PAUSE_MS = 300;
 /** Reads the settings file, unless the server has written it into the page. The page starts without one, too. */
 export async function loadSettings(address = './settings.json'): Promise<void> {
   const json: Record<string, unknown> = await readFile(address).catch(() => ({}));
-  const named = [...NAMES, 'pushUrl', 'helpUrl'].map((name) => [name, json[name]]);
+  const named = [...NAMES, 'pushUrl'].map((name) => [name, json[name]]);
   fromFile = Object.fromEntries(named.filter(([, value]) => value && typeof value === 'string'));
   const edition = Object.values(Brands).find((brand) => brand === json['edition']);
   if (edition) fromFile.edition = edition;
@@ -61,8 +65,10 @@ async function readFile(address: string): Promise<Record<string, unknown>> {
 }
 
 export function settings(): Readonly<Settings> {
-  const defaults = Object.fromEntries(NAMES.map((name) => [name, environment[name]])) as TextSettings;
-  return { ...defaults, edition: environment.brand, developerFlags: [], ...fromFile };
+  const edition = fromFile.edition ?? environment.brand;
+  const built = environmentOf(edition);
+  const defaults = Object.fromEntries(NAMES.map((name) => [name, built[name]])) as TextSettings;
+  return { ...defaults, edition, developerFlags: [], ...fromFile };
 }
 
 /** The server that a client without a stored choice talks to. */

@@ -1,5 +1,5 @@
 import { Brands } from '@base/brands';
-import { environment } from '../environment/environment';
+import { settings } from '../environment/settings';
 
 export enum ChangelogEntryType {
   Text = 'text',
@@ -26,7 +26,7 @@ export function changelogOf(edition: string): Changelog {
       en: [text('General optimizations and bug fixes.')],
     };
   }
-  const notes: ChangelogEntry = { type: ChangelogEntryType.Link, description: environment.versionNotesUrl };
+  const notes: ChangelogEntry = { type: ChangelogEntryType.Link, description: settings().versionNotesUrl };
   return {
     de: [
       text(

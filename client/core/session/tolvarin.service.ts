@@ -73,7 +73,7 @@ export class TolvarinService {
 
   readonly appVersion = environment.version || packageInfo.version;
   readonly appType: string = settings().edition;
-  readonly appTitle = environment.title || 'tolvarin';
+  readonly appTitle = settings().title || 'tolvarin';
   readonly isDC = this.bridge.isShellApp;
   readonly appBaseUrl = this.isDC ? environment.baseUrl : location.host + location.pathname;
   readonly machineId = this.bridge.shellBridge?.getMachineIDSync() ?? '';

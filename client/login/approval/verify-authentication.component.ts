@@ -28,7 +28,7 @@ import { UnknownLoginComponent } from '../requests/unknown-login.component';
     UnknownLoginComponent,
   ],
   template: `
-    <app-start-step heading="login.loginForm.verify.title">
+    <app-start-step heading="login.loginForm.verify.title" [alwaysShowsLogo]="true">
       <p class="purpose" role="status">
         {{ requestResult() || 'login.loginForm.verify.description' | translate }}
       </p>

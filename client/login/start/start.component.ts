@@ -1,7 +1,7 @@
 import { ChangeDetectionStrategy, Component, inject, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { RouterOutlet } from '@angular/router';
-import { environment } from '@core/environment/environment';
+import { settings } from '@core/environment/settings';
 import { type ComponentLog, LOG } from '@core/logging/log';
 import { DeveloperFlags, DeveloperToolsService } from '@core/services/developer-tools.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
@@ -36,7 +36,7 @@ export class StartComponent {
   protected readonly appBrand = this.session.appType;
   protected readonly slides = slidesOf(this.appBrand);
   protected readonly legalPages = legalPagesOf(this.appBrand, this.session.defaultLanguage);
-  protected readonly website = environment.websiteUrl;
+  protected readonly website = settings().websiteUrl;
   protected readonly developerToolsEnabled = this.developerTools.isFlagEnabled(
     DeveloperFlags.DevToolsEnabled,
   );

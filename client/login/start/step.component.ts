@@ -26,7 +26,7 @@ import { TranslatePipe } from '@ngx-translate/core';
         <app-icon [icon]="icons.ActionBackwards" />{{ backText() | translate }}
       </button>
     }
-    @if (hasLogo) {
+    @if (hasLogo || alwaysShowsLogo()) {
       <img class="logo" [src]="logo()" [alt]="title" />
     }
     <h1 tabindex="-1">{{ heading() | translate }}</h1>
@@ -104,6 +104,8 @@ export class StepComponent {
   readonly text = input<string>();
   readonly backText = input('label.back');
   readonly canGoBack = input(false);
+  /** For a page that a mail opens: it says whose it is in every edition. */
+  readonly alwaysShowsLogo = input(false);
   readonly back = output<void>();
   private readonly session = inject(TolvarinService);
 

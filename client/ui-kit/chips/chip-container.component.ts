@@ -53,9 +53,9 @@ export class ChipContainerComponent<T extends ChipItem> {
   protected readonly found = computed(() => {
     const parts = this.searchText().toLowerCase().split(',');
     return this.chips().filter((chip) => {
- const name = this.nameOf(chip).toLowerCase();
- return name && parts.some((part) => name.includes(part));
-});
+      const name = this.nameOf(chip).toLowerCase();
+      return name && parts.some((part) => name.includes(part));
+    });
   });
 
   protected nameOf(chip: T): string {
