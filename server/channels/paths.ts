@@ -20,7 +20,7 @@ import { requirePermission } from '../people/access';
 import { maySeeChannel, requireChannel, requireChannelMember, requireManager } from '../chats/access';
 import { tellChannel } from '../chats/events';
 import { admit, dismiss, putMember } from '../chats/membership';
-import { messagesOf } from '../chats/messages';
+import { deleteExpired, messagesOf } from '../chats/messages';
 import { channelView } from '../chats/views';
 import { matchesSearch, page, sortByKeys } from '../kernel/listing';
 import { memberOf, membersOf, placeOfChat, type ChannelRecord } from '../chats/tables';
@@ -31,7 +31,6 @@ import { membershipOf } from '../people/tables';
 import { sortKeys } from '../chats/conversations.paths';
 import { deleteChannel } from './delete-channel';
 import { editChannel, readPassword, readTtl, requireFreeName, setChannelImage } from './changes';
-import { hasStorageTime } from '../chats/storage-times';
 
 const BY_HAND = ['public', 'closed', 'password', 'encrypted'] as const;
 const WEEK = 7 * 24 * 3600;
@@ -62,8 +61,7 @@ path(
       last_activity: (a, b) => a.channel.last_activity - b.channel.last_activity,
     });
     const shown = page(sorted, offset, limit).map(({ channel }) => channel);
-    // Expired messages go first: a badge must not count them.
-    for (const channel of shown) if (hasStorageTime(call.state, channel)) messagesOf(call.state, channel);
+    for (const channel of shown) deleteExpired(call.state, channel);
     return { channels: shown.map((channel) => channelView(call, channel)) };
   },
 );

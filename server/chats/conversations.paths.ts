@@ -16,7 +16,7 @@ import { requireConversation, requireMember, requireMemberOf, placeFromForm } fr
 import { tellChannel, tellChatChange } from './events';
 import { hasKeys, readKeyEntries, withNewKey } from './keys';
 import { putMember } from './membership';
-import { addChatEvent } from './messages';
+import { addChatEvent, deleteExpired } from './messages';
 import { conversationView, membersWithoutKey } from './views';
 import { matchesSearch, page, sortByKeys } from '../kernel/listing';
 import { memberIdsOf, memberOf, touchChat, type ChatMemberRecord, type ConversationRecord } from './tables';
@@ -66,7 +66,9 @@ path(
       last_action: (a, b) => a.chat.last_action - b.chat.last_action,
       last_activity: (a, b) => a.chat.last_activity - b.chat.last_activity,
     });
-    return { conversations: page(sorted, offset, limit).map(({ chat }) => conversationView(call, chat)) };
+    const shown = page(sorted, offset, limit).map(({ chat }) => chat);
+    for (const chat of shown) deleteExpired(call.state, chat);
+    return { conversations: shown.map((chat) => conversationView(call, chat)) };
   },
 );
 

@@ -27,12 +27,14 @@ import {
 import { tellChange, tellChannel, tellMessageChange, tellUnread } from './events';
 import {
   countReaders,
+  deleteExpired,
   deleteMessage,
   findRetried,
   markRead,
   messagesOf,
   openChat,
   sendMessage,
+  withoutExpired,
   type NewMessage,
 } from './messages';
 import { mayWrite, messageView } from './views';
@@ -112,7 +114,7 @@ path(
     if (message_ids.length > MAX_INFOS) refuse('limit_reached', `At most ${MAX_INFOS} messages at once`);
     const messages = message_ids.flatMap((id) => call.state.messages.get(id) ?? []);
     return {
-      messages: messages
+      messages: withoutExpired(call.state, messages)
         .filter(({ chat }) => mayRead(call.state, chat, call.user.id))
         .map((message) => only(fields ?? [], messageView(call, message))),
     };
@@ -121,7 +123,8 @@ path(
 
 path('/message/hash', { hash: text }, (call, { hash }) => {
   const message = call.state.messagesByHash.first(hash);
-  if (!message) return refuse('no_permission', 'There is no such message');
+  if (!message || !withoutExpired(call.state, [message]).length)
+    return refuse('no_permission', 'There is no such message');
   requireReadable(call, message.chat);
   return { message: messageView(call, message) };
 });
@@ -341,7 +344,8 @@ path(
   '/message/list_flagged_messages',
   { type: chatType, type_id: integer, offset: integer, limit: integer },
   (call, { type, type_id, offset, limit }) => {
-    const { member } = requireMemberOf(call, type, type_id);
+    const { chat, member } = requireMemberOf(call, type, type_id);
+    deleteExpired(call.state, chat);
     const messages = call.state.bookmarksByMember
       .get(member.id)
       .flatMap(({ message_id }) => call.state.messages.get(message_id) ?? [])

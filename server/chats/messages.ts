@@ -1,5 +1,6 @@
 import type { Call } from '../kernel/path';
 import {
+  chatAt,
   memberId,
   memberOf,
   membersOf,
@@ -17,7 +18,7 @@ import type { State } from '../kernel/state';
 import { readersOf, type OwnChat } from './access';
 import { tellChange, tellMessageChange, tellMessagesChanged, tellUnread } from './events';
 import { messageView, viewerOf } from './views';
-import { expiredAmong } from './storage-times';
+import { expiredIn } from './storage-times';
 
 type Teller = Pick<Call, 'state' | 'push'>;
 export type NewMessage = Partial<Omit<MessageRecord, 'id' | 'chat' | 'hash'>>;
@@ -204,13 +205,25 @@ function dropTraces(state: State, { id, chat }: Readonly<MessageRecord>): void {
   }
 }
 
-/** The chat's messages, oldest first. Those past their time are deleted for good before anybody sees them. */
+/** The chat's messages, oldest first. */
 export function messagesOf(state: State, chat: Readonly<ChatRecord>): Readonly<MessageRecord>[] {
-  const messages = state.messagesByChat.get(placeOfChat(chat));
-  const expired = expiredAmong(state, chat, messages);
-  for (const message of expired) {
+  deleteExpired(state, chat);
+  return state.messagesByChat.get(placeOfChat(chat));
+}
+
+/** Deletes the messages past their time for good. Whatever shows or counts a chat's messages calls it first. */
+export function deleteExpired(state: State, chat: Readonly<ChatRecord>): void {
+  for (const message of expiredIn(state, chat)) {
     dropTraces(state, message);
     state.messages.delete(message.id);
   }
-  return expired.length ? state.messagesByChat.get(placeOfChat(chat)) : messages;
+}
+
+/** For messages that were looked up one by one. */
+export function withoutExpired(
+  state: State,
+  messages: readonly Readonly<MessageRecord>[],
+): Readonly<MessageRecord>[] {
+  for (const place of new Set(messages.map(({ chat }) => chat))) deleteExpired(state, chatAt(state, place)!);
+  return messages.filter(({ id }) => state.messages.get(id));
 }

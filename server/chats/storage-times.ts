@@ -1,17 +1,16 @@
 import { unixNow } from '../kernel/clock';
 import type { State } from '../kernel/state';
-import { companiesOf, membershipOf, type CompanyRecord } from '../people/tables';
+import type { CompanyRecord } from '../people/tables';
 import { membersOf, placeOfChat, type ChatRecord, type MessageRecord } from './tables';
 
 type Chat = Readonly<ChatRecord>;
 type Message = Readonly<MessageRecord>;
 
-export const hasStorageTime = (state: State, chat: Chat): boolean =>
-  storageTimes(state, chat).normal < Infinity;
-
-/** Those of a chat's messages, given oldest first, whose time is over. */
-export function expiredAmong(state: State, chat: Chat, messages: readonly Message[]): Message[] {
+/** Those of a chat's messages whose time is over. */
+export function expiredIn(state: State, chat: Chat): Message[] {
   const { normal, marked } = storageTimes(state, chat);
+  if (normal === Infinity) return [];
+  const messages = state.messagesByChat.get(placeOfChat(chat));
   const now = unixNow();
   const young = messages.findIndex(({ time }) => time >= now - normal);
   const old = young === -1 ? messages : messages.slice(0, young);
@@ -21,23 +20,30 @@ export function expiredAmong(state: State, chat: Chat, messages: readonly Messag
   return old.filter(({ id, time }) => !markedIds.has(id) || time < now - marked);
 }
 
-/** Seconds. A channel's own time goes before those of its organisation; nothing outlasts the server's. */
+/**
+ * Seconds. A channel's own time goes before those of its organisation; nothing outlasts the server's. Of several
+ * organisations the longest time counts: the administrators of one must not delete what another keeps.
+ */
 function storageTimes(state: State, chat: Chat): { normal: number; marked: number } {
   const companies = companiesOfChat(state, chat);
-  const shortest = (key: string) =>
-    Math.min(...companies.map(({ settings }) => Number(settings[key]) || Infinity));
   const own = chat.kind === 'channel' ? chat.message_ttl : 0;
-  const longest = shortest('ttl_server_content');
-  return {
-    normal: Math.min(own || shortest('ttl_content'), longest),
-    marked: Math.min(own || shortest('ttl_marked_content'), longest),
+  const longest = (key: string) => {
+    const times = companies.map(({ settings }) =>
+      Math.min(own || Number(settings[key]) || Infinity, Number(settings['ttl_server_content']) || Infinity),
+    );
+    return times.length ? Math.max(...times) : Infinity;
   };
+  return { normal: longest('ttl_content'), marked: longest('ttl_marked_content') };
 }
 
-/** A conversation is under the rules of the organisations that all its members belong to. */
+/** A conversation is under the rules of the organisations that all its members belong to, deactivated or not. */
 function companiesOfChat(state: State, chat: Chat): Readonly<CompanyRecord>[] {
   if (chat.kind === 'channel') return [state.companies.get(chat.company_id)!];
-  const [first, ...others] = membersOf(state, placeOfChat(chat));
-  const companies = first ? companiesOf(state, first.user_id) : [];
-  return companies.filter(({ id }) => others.every(({ user_id }) => membershipOf(state, user_id, id)));
+  const [first = [], ...others] = membersOf(state, placeOfChat(chat)).map(({ user_id }) =>
+    state.membershipsByUser.get(user_id).map(({ company_id }) => company_id),
+  );
+  return first
+    .filter((id) => others.every((ids) => ids.includes(id)))
+    .map((id) => state.companies.get(id)!)
+    .filter(({ deleted }) => !deleted);
 }

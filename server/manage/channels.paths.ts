@@ -108,6 +108,7 @@ path(
   },
   (call, { company_id, channel_id, filter = 'members', ...listing }) => {
     const channel = administered(call, { company_id, channel_id }, 'admin_list_channels');
+    requirePermission(call, company_id, 'admin_list_users');
     return { members: listChannelMembers(call, channel, filter, listing) };
   },
 );

@@ -1,12 +1,14 @@
 import assert from 'node:assert/strict';
 import { afterEach, beforeEach, it } from 'node:test';
 import { messagesOf } from '../chats/messages';
-import { membersOf, placeOfChat } from '../chats/tables';
+import { memberIdsOf, membersOf, placeOfChat } from '../chats/tables';
 import { demoAccounts } from '../demo/demo';
 import { spaceOf } from '../files/tables';
 import { unixNow } from '../kernel/clock';
 import type { State } from '../kernel/state';
 import { startServer, type RunningServer } from '../start';
+import { createRole } from '../people/create';
+import { membershipOf } from '../people/tables';
 import { Client, post, silent } from '../testing';
 import { addRegistrationLink } from '../registration/testing';
 
@@ -108,6 +110,59 @@ it('deletes messages after the storage times, bookmarked ones later', async () =
   assert.deepEqual(kept(), [false, false, true]);
 });
 
+it('deletes in a conversation only what none of its organisations keeps', async () => {
+  const chat = state.conversations.find(
+    (one) =>
+      memberIdsOf(state, placeOfChat(one)).sort().join() === [lene.user.id, mara.user.id].sort().join(),
+  )!;
+  const [oldest] = messagesOf(state, chat);
+  state.messages.update(oldest, { time: unixNow() - 400 * DAY });
+  await set('ttl_server_content', 100 * DAY, 2);
+  const membership = membershipOf(state, mara.user.id, 1)!;
+  for (const deactivated of [unixNow(), null]) {
+    state.memberships.update(membership, { deactivated });
+    assert.ok(messagesOf(state, chat).includes(oldest));
+  }
+  await set('ttl_content', 300 * DAY);
+  await lene.call('/message/conversations', { limit: 100, offset: 0, archive: false });
+  assert.equal(state.messages.get(oldest.id), undefined);
+});
+
+it('hands out no expired message, however it is asked for', async () => {
+  const channel = channelNamed('canteen');
+  await set('ttl_server_content', 300 * DAY);
+  const ways: [string, (message: { id: number; hash: string }) => Form][] = [
+    ['/message/infos', ({ id }) => ({ message_ids: `[${id}]` })],
+    ['/message/hash', ({ hash }) => ({ hash })],
+    ['/message/list_flagged_messages', () => ({ type: 'channel', type_id: channel.id, offset: 0, limit: 9 })],
+  ];
+  for (const [path, formFor] of ways) {
+    const messages = messagesOf(state, channel);
+    const message = messages.find(({ kind }) => kind === 'message')!;
+    const isServed = async () =>
+      JSON.stringify(await lene.call(path, formFor(message))).includes(message.hash);
+    await lene.call('/message/flag', { message_id: message.id });
+    assert.equal(await isServed(), true, path);
+    for (const old of messages.slice(0, messages.indexOf(message) + 1))
+      state.messages.update(old, { time: unixNow() - 400 * DAY });
+    assert.equal(await isServed(), false, path);
+  }
+});
+
+it("lists a channel's members only for who may list users", async () => {
+  const role = createRole(state, 1, 'Channels', ['admin_list_channels']);
+  state.memberships.update(membershipOf(state, tobias.user.id, 1)!, { role_ids: [role.id] });
+  const form = {
+    company_id: 1,
+    channel_id: channelNamed('canteen').id,
+    limit: 9,
+    offset: 0,
+    sorting: 'null',
+  };
+  assert.equal(await outcome(tobias, '/manage/list_channels', { company_id: 1 }), 'OK');
+  assert.equal(await outcome(tobias, '/manage/list_channel_members', form), 'no_permission');
+});
+
 it("keeps a manager in every channel but a contact group's, and each channel within its organisation", async () => {
   const demoteAll = (name: string) => {
     const channel = channelNamed(name);
@@ -189,12 +244,18 @@ it('deletes any organisation but the first', async () => {
   assert.equal(state.channelsByCompany.count(2), 0);
 });
 
-it("shows a link to the administrators of its creator's organisations", async () => {
+it("shows a link to the administrators of its creator's organisations, or of its channel's", async () => {
   const [link] = state.shareLinks.all();
   const lookUp = (client: Client, share_link: string) =>
     client.call('/manage/get_sharelink_details', { share_link });
   const address = `${server.url}/s/${link.key}`;
   assert.equal((await lookUp(mara, address)).payload.share_files.length, 4);
+  const folder = state.folders.get(link.folder_id)!;
+  const { space } = folder;
+  state.folders.update(folder, { space: spaceOf('channel', channelNamed('canteen').id) });
+  assert.equal((await lookUp(mara, address)).status.short_message, 'no_permission');
+  assert.equal((await lookUp(lene, address)).status.value, 'OK');
+  state.folders.update(folder, { space });
   state.shareLinks.update(link, {
     created_by: state.users.find(({ first_name }) => first_name === 'Ilse')!.id,
   });

@@ -6,6 +6,7 @@ import { path } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
 import type { State } from '../kernel/state';
 import { companiesOf, hasPermission } from '../people/tables';
+import { companiesOverLinks } from '../shares/access';
 import { linkView } from '../shares/paths';
 import { PUBLIC_PATH } from '../shares/public-link';
 import type { ShareLinkRecord } from '../shares/tables';
@@ -17,19 +18,19 @@ const refuseViewer = () => refuse('no_permission', 'You may not look into this l
 
 path('/manage/get_sharelink_details', { share_link: text }, (call, { share_link }) => {
   const { state, user } = call;
-  const administeredOf = (userId: number) =>
-    companiesOf(state, userId).find(({ id }) => hasPermission(state, user.id, id, PERMISSION));
-  if (!administeredOf(user.id)) refuseViewer();
+  const isAdministered = ({ id }: { id: number }) => hasPermission(state, user.id, id, PERMISSION);
+  if (!companiesOf(state, user.id).some(isAdministered)) refuseViewer();
 
   const address = share_link.trim();
   if (!URL.canParse(address)) refuse('invalid_value', 'This is not an address (1)');
   const { pathname } = new URL(address);
   if (!pathname.startsWith(PUBLIC_PATH))
     refuse('invalid_value', 'This is not the address of a share link (3)');
-  const link =
-    state.shareLinksByKey.first(pathname.slice(PUBLIC_PATH.length)) ??
-    refuse('invalid_value', 'There is no such link (2)');
-  const company = administeredOf(link.created_by) ?? refuseViewer();
+  const link = state.shareLinksByKey.first(pathname.slice(PUBLIC_PATH.length));
+  const item = link && (state.files.get(link.file_id) ?? state.folders.get(link.folder_id));
+  if (!item) return refuse('invalid_value', 'There is no such link (2)');
+  const company =
+    companiesOverLinks(state, link.created_by, item.space).find(isAdministered) ?? refuseViewer();
 
   audit(call, company.id, 'storage', 'get_sharelink_details', { params: { share_id: link.id } });
   // A preview would show content that the link's password protects.

@@ -1,7 +1,7 @@
 import type { State } from '../kernel/state';
 import { mayChangeSpace } from '../files/access';
 import { partsOf, type Space } from '../files/tables';
-import { currentMemberships } from '../people/tables';
+import { companiesOf, type CompanyRecord } from '../people/tables';
 import type { SharedItem } from './tables';
 
 /** Only the owner of a file or the creator of a folder sees and changes its link. */
@@ -18,12 +18,16 @@ export function mayPublish(state: State, userId: number, item: SharedItem): bool
   return !file?.encrypted && mayChangeSpace({ state, user }, space) && allowsLinks(state, userId, space);
 }
 
-/** A channel's organisation decides for its files, any of the user's organisations for the others. */
+/** One ban is enough: a user has one personal storage for all their organisations. */
 function allowsLinks(state: State, userId: number, space: Space): boolean {
+  const companies = companiesOverLinks(state, userId, space);
+  return companies.length > 0 && companies.every(({ settings }) => settings['share_links'] === true);
+}
+
+/** Who has a say about a user's links: for a channel's files its organisation, for the others all of the user's. */
+export function companiesOverLinks(state: State, userId: number, space: Space): Readonly<CompanyRecord>[] {
   const { type, id } = partsOf(space);
-  const companyIds =
-    type === 'channel'
-      ? [state.channels.get(id)?.company_id]
-      : currentMemberships(state, userId).map(({ company_id }) => company_id);
-  return companyIds.some((companyId) => state.companies.get(companyId)?.settings['share_links'] === true);
+  if (type !== 'channel') return companiesOf(state, userId);
+  const company = state.companies.get(state.channels.get(id)?.company_id);
+  return company ? [company] : [];
 }

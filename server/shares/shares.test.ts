@@ -42,11 +42,11 @@ it('serves a protected link only after its password', async () => {
   assert.deepEqual([views, downloads], [1, 1]);
 });
 
-it('serves a folder as an archive, until the organisation forbids links', async () => {
+it("serves a folder as an archive, until one of the creator's organisations forbids links", async () => {
   const { url } = await create({ folder_id: state.folders.find(({ name }) => name === 'Projects')!.id });
   assert.match(await (await fetch(url)).text(), /^PK.*Control room\/Cabling\/Desk plan\.png/s);
-  for (const company of state.companies.all())
-    state.companies.update(company, { settings: { ...company.settings, share_links: false } });
+  const [company] = state.companies.all();
+  state.companies.update(company, { settings: { ...company.settings, share_links: false } });
   assert.equal(await statusOf(url), 404);
   assert.equal((await lene.call('/share/create', { file_id })).status.short_message, 'no_permission');
 });
