@@ -1,4 +1,4 @@
-import type { Page } from '@playwright/test';
+import type { Page, Route } from '@playwright/test';
 import { demoAccounts } from '../../server/demo/demo';
 import type { RunningServer } from '../../server/start';
 import { expectAccessible } from '../support/accessibility';
@@ -38,6 +38,28 @@ function formsTo(page: Page, path: string): Record<string, string>[] {
   return forms;
 }
 
+/** Holds back the request that an action sends. The function returned lets it through, and waits until it is over. */
+async function holdBack(page: Page, path: string, action: () => Promise<void>): Promise<() => Promise<void>> {
+  let hold!: (route: Route) => void;
+  const held = new Promise<Route>((resolve) => (hold = resolve));
+  await page.route(`**${path}`, hold);
+  await action();
+  const route = await held;
+  await page.route(`**${path}`, (later) => later.continue());
+  return async () => {
+    await route.continue();
+    await (await route.request().response())?.finished();
+  };
+}
+
+/** Unlike a click, the keyboard leaves the page open. */
+async function administer(page: Page, name: string): Promise<void> {
+  const box = page.locator('app-company-selector').getByRole('combobox');
+  await box.fill(name);
+  await expect(page.getByRole('option')).toHaveCount(1);
+  await box.press('Enter');
+}
+
 test("saves what was changed, keeps a refused change pending, and reaches a colleague's open client", async ({
   page,
   otherPage,
@@ -66,6 +88,14 @@ test("saves what was changed, keeps a refused change pending, and reaches a coll
   await expect(page.getByLabel('Days', { exact: true })).toHaveValue('365');
   expect(changes()).toEqual([`ttl_server_content=${365 * 86_400}`]);
   expect(server.state.companies.get(1)!.settings['ttl_server_content']).toBe(365 * 86_400);
+
+  await page.getByRole('searchbox', { name: 'Search settings' }).clear();
+  await page.getByRole('switch').first().click();
+  await button(page, 'Save').click();
+  await expect(page.getByText('Your changes were saved.')).toBeVisible();
+  expect(changes()).toEqual(['manual_account_creation=0']);
+  await page.locator('a[href$="/company-settings/user"]').click();
+  await expect(button(page, 'New user')).toBeDisabled();
 });
 
 test('creates, edits, hides and deletes channels', async ({ page, otherPage, server }) => {
@@ -160,6 +190,47 @@ test('edits another organisation than the active one, and a new logo leaves unsa
   await expect(name).toHaveValue('Norrvik Grid');
 });
 
+test('every page asks for the administered organisation, and offers a retry while the server is gone', async ({
+  page,
+  server,
+}) => {
+  const company = server.state.companies.get(2)!;
+  server.state.companies.update(company, { features: [...company.features, 'tolvarin-connect'] });
+  const answerForFirst = await holdBack(page, '/manage/list_channels', () => open(page, 'channels'));
+  await administer(page, 'Coast');
+  await expect(row(page, 'boats')).toBeVisible();
+  await answerForFirst();
+  await expect(page.getByRole('row')).toHaveCount(4);
+
+  const sent = ['/manage/', '/server/', '/connections/', '/contracts/', '/company/'].map((path) =>
+    formsTo(page, path),
+  );
+  const pages: [route: string, path: string][] = [
+    ['settings', '/company/settings'],
+    ['company', '/company/details'],
+    ['channels', '/manage/list_channels'],
+    ['mailtemplates', '/server/get_email_templates'],
+    ['stats', '/manage/accounts'],
+    ['contracts', '/contracts/status'],
+    ['ldap', '/connections/servers'],
+    ['tolvarin-connect', '/manage/list_federation_servers'],
+    ['backups', '/server/list_backup'],
+  ];
+  for (const [route, path] of pages) {
+    await test.step(route, async () => {
+      server.faults.every(path, 'gone');
+      await page.locator(`a[href$="/company-settings/${route}"]`).click();
+      await expect(page.locator('app-load-failed')).toBeVisible();
+      server.faults.clear();
+      const answered = page.waitForResponse(`**${path}`);
+      await page.locator('app-load-failed').getByRole('button').click();
+      await answered;
+      await expect(page.locator('.sheet').locator('app-load-failed, app-spinner')).toHaveCount(0);
+    });
+  }
+  expect(new Set(sent.flat().flatMap((form) => form['company_id'] ?? []))).toEqual(new Set(['2']));
+});
+
 test('shows what lies behind a share link, and why a lookup failed', async ({ page, server }) => {
   await open(page, 'shared-links-info');
   const lookUp = async (address: string) => {
@@ -169,7 +240,12 @@ test('shows what lies behind a share link, and why a lookup failed', async ({ pa
   await lookUp(`${server.url}/s/control-room-plans`);
   await expect(row(page, 'Video wall.png')).toContainText('Lene');
   await expectAccessible(page);
+  const answerOlder = await holdBack(page, '/manage/get_sharelink_details', () =>
+    lookUp(`${server.url}/s/control-room-plans`),
+  );
   await lookUp(`${server.url}/s/unknown`);
+  await expect(page.getByText('This link does not exist.')).toBeVisible();
+  await answerOlder();
   await expect(page.getByText('This link does not exist.')).toBeVisible();
   await expect(page.getByRole('grid')).toBeHidden();
 });

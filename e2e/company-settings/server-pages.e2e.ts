@@ -67,7 +67,8 @@ test('one changed word leaves the rest of a mail as it was, and formatting keeps
   server,
 }) => {
   const id = '1/channel_notification';
-  const content = `<table border=0>\n<tr><td style='color:#123456;mso-x:1'>Dear reader</td><td>&copy; Us<br/></td></tr></table><script>document.write('ran')</script>`;
+  const content = `<table border=0>\n<tr><td style='color:#123456;mso-x:1'>Dear reader</td><td>&copy; Us<br/></td></tr></table><script>document.write('ran')</script><img src="/never.png">`;
+  await page.route('**/never.png', () => undefined);
   server.state.mailTemplates.put({ id, content });
   const card = page.getByRole('group', { name: 'New message in a channel (HTML)' });
   const cell = page.frameLocator('iframe').locator('td').first();

@@ -20,23 +20,23 @@ import {
   ModalHeadComponent,
 } from '@kit/modal/modal-slots.component';
 import { ModalComponent } from '@kit/modal/modal.component';
-import { AlertComponent } from '@kit/panels/alert.component';
 import { TranslatePipe } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
 import { hasRequiredValues, RecordFieldsComponent } from '../record-form/record-fields.component';
+import { RefusalComponent } from '../refusal.component';
 import { type BackupDraft, fields } from './backup-fields';
 
 /** Adds a backup job or changes one. After saving it closes with all jobs of the server. */
 @Component({
   selector: 'app-backup-form',
   imports: [
-    AlertComponent,
     ButtonComponent,
     ModalComponent,
     ModalContentComponent,
     ModalFooterComponent,
     ModalHeadComponent,
     RecordFieldsComponent,
+    RefusalComponent,
     TranslatePipe,
   ],
   template: `
@@ -45,8 +45,8 @@ import { type BackupDraft, fields } from './backup-fields';
       <app-modal-content><app-record-fields [fields]="fields" [(record)]="draft" /></app-modal-content>
       <app-modal-footer>
         <div class="foot">
-          @if (error()) {
-            <app-alert type="danger">{{ error() | translate }}</app-alert>
+          @if (refusal(); as error) {
+            <app-refusal [error]="error" />
           }
           <app-button
             type="button"
@@ -81,18 +81,18 @@ export class BackupFormComponent {
   protected readonly draft = linkedSignal<BackupDraft>(() => this.job());
   protected readonly isValid = computed(() => hasRequiredValues(this.draft(), fields));
   protected readonly isSaving = signal(false);
-  protected readonly error = signal('');
+  protected readonly refusal = signal<ApiError | null>(null);
 
   protected async save(): Promise<void> {
     if (this.isSaving()) return;
     const job = Object.assign(new BackupJob(), this.draft());
-    this.error.set('');
+    this.refusal.set(null);
     this.isSaving.set(true);
     const answer = await firstValueFrom(
       job.id === null ? this.companyApi.addBackup(job) : this.companyApi.editBackup(job),
     );
     this.isSaving.set(false);
-    if (answer instanceof ApiError) this.error.set(answer.message ?? 'globalError.RequestFailed.title');
+    if (answer instanceof ApiError) this.refusal.set(answer);
     else if (!this.lifetime.destroyed) this.closed.emit(answer);
   }
 }

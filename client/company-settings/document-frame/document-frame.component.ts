@@ -16,6 +16,7 @@ export interface FramedDocument {
   styles: Map<Element, { written: string; applied: string }>;
 }
 
+const WATCH_MS = 20;
 const BASE_STYLE = ':where(body) { font: 14px/1.45 sans-serif; overflow-wrap: break-word; outline: none }';
 
 /** Shows HTML from elsewhere, such as a mail or a contract. Nothing in it runs, and it leads nowhere. */
@@ -54,21 +55,30 @@ export class DocumentFrameComponent {
       frame.title = untracked(this.label);
       frame.style.cssText = 'width: 100%; height: 100%; border: 0';
       frame.src = address;
-      frame.addEventListener('load', () => this.prepare(frame.contentDocument!), { once: true });
+      // The frame's "load" event waits for every picture, and a mail may name a host that never answers.
+      const watch = setInterval(() => {
+        const view = frame.contentWindow;
+        if (view?.location.href !== address || view.document.readyState === 'loading') return;
+        clearInterval(watch);
+        this.prepare(view);
+      }, WATCH_MS);
       this.host.append(frame);
       onCleanup(() => {
+        clearInterval(watch);
         frame.remove();
         URL.revokeObjectURL(address);
       });
     });
   }
 
-  private prepare(document: Document): void {
-    document.addEventListener('click', (event) => {
+  private prepare(view: Window): void {
+    const { document } = view;
+    // On the window: an element's name can hide any method of its document.
+    view.addEventListener('click', (event) => {
       if ((event.target as Element).closest('a, area')) event.preventDefault();
     });
     // Keys do not leave a frame, and a dialog around it waits for this one.
-    document.addEventListener('keydown', ({ key, keyCode }) => {
+    view.addEventListener('keydown', ({ key, keyCode }) => {
       if (key === 'Escape')
         this.host.dispatchEvent(
           new KeyboardEvent('keydown', { key, keyCode, bubbles: true, cancelable: true }),

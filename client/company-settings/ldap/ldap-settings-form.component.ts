@@ -11,30 +11,35 @@ import {
 } from '@angular/core';
 import { CompanyService } from '@api/company/company.service';
 import { LdapServer } from '@core/models/company/ldap-server';
-import type { ApiError } from '@core/request/api-error';
+import { ApiError } from '@core/request/api-error';
 import { FeedbackService } from '@core/services/feedback.service';
 import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import { FormRedirectionGuardComponent } from '@kit/modal/form-redirection-guard.component';
 import { FullscreenModalComponent } from '@kit/modal/fullscreen-modal.component';
-import { AlertComponent } from '@kit/panels/alert.component';
 import { TabItemComponent, TabsComponent } from '@kit/tabs/tabs.component';
 import { TranslatePipe, TranslateService } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
 import { hasRequiredValues, RecordFieldsComponent } from '../record-form/record-fields.component';
+import { RefusalComponent } from '../refusal.component';
 import { draftOf, fields, groupRolesOf, tabs } from './ldap-fields';
 
 const T = 'dashboard.companySettings.ldap';
+
+const REFUSALS: Record<string, string | undefined> = {
+  server_unavailable: `${T}.create.unavailableServer`,
+  invalid_login: `${T}.create.invalidLogin`,
+};
 
 /** Adds a directory server or changes one. It closes with true once the server has taken the change. */
 @Component({
   selector: 'app-ldap-settings-form',
   imports: [
-    AlertComponent,
     ButtonComponent,
     FormRedirectionGuardComponent,
     FullscreenModalComponent,
     RecordFieldsComponent,
+    RefusalComponent,
     TabItemComponent,
     TabsComponent,
     TranslatePipe,
@@ -56,8 +61,8 @@ const T = 'dashboard.companySettings.ldap';
               </app-tab-item>
             }
           </app-tabs>
-          @if (error()) {
-            <app-alert type="danger">{{ error() | translate }}</app-alert>
+          @if (failure(); as failure) {
+            <app-refusal [error]="failure.error" [text]="failure.text" />
           }
           <div class="buttons">
             <app-button
@@ -125,7 +130,7 @@ export class LdapSettingsFormComponent {
   protected readonly isNew = computed(() => this.selectedLdap().id === null);
   protected readonly isValid = computed(() => hasRequiredValues(this.ldap(), fields));
   protected readonly isSaving = signal(false);
-  protected readonly error = signal('');
+  protected readonly failure = signal<{ error: ApiError; text?: string } | null>(null);
 
   /** A change that is on its way may still arrive, so the list is then loaded again. */
   protected leave(): void {
@@ -135,8 +140,9 @@ export class LdapSettingsFormComponent {
   protected async save(): Promise<void> {
     if (this.isSaving()) return;
     const server = Object.assign(new LdapServer(), this.ldap(), { groupRoles: groupRolesOf(this.ldap()) });
-    if (!isJson(server.groupRoles ?? '[]')) return this.error.set(`${T}.create.invalidGroupRoles`);
-    this.error.set('');
+    if (!isJson(server.groupRoles ?? '[]'))
+      return this.failure.set({ error: new ApiError(), text: `${T}.create.invalidGroupRoles` });
+    this.failure.set(null);
     this.isSaving.set(true);
     const answer = await firstValueFrom(
       server.id === null
@@ -144,19 +150,14 @@ export class LdapSettingsFormComponent {
         : this.companyApi.editLdap(this.companyId(), server.id, server),
     );
     this.isSaving.set(false);
-    if (answer !== true) return this.error.set(reasonOf(answer));
+    if (answer !== true)
+      return this.failure.set({ error: answer, text: REFUSALS[answer.shortMessage ?? ''] });
     if (server.id === null) {
       const text = this.translations.instant(`${T}.create.success`) as string;
       this.feedback.setFeedback({ type: 'success', text, milliseconds: 3000 });
     }
     if (!this.lifetime.destroyed) this.closed.emit(true);
   }
-}
-
-function reasonOf({ shortMessage, message }: ApiError): string {
-  if (shortMessage === 'server_unavailable') return `${T}.create.unavailableServer`;
-  if (shortMessage === 'invalid_login') return `${T}.create.invalidLogin`;
-  return message ?? 'globalError.RequestFailed.title';
 }
 
 function isJson(text: string): boolean {

@@ -14,7 +14,7 @@ import { TranslatePipe, TranslateService } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
 import { CompanySettingsService } from '../company-settings.service';
 import { SettingCardComponent } from './setting-card.component';
-import { settingCards } from './setting-cards';
+import { settingCards, type SettingKey } from './setting-cards';
 import { SettingsForm } from './settings-form';
 
 const LEAST_SCORE = 0.3;
@@ -77,7 +77,8 @@ const LEAST_SCORE = 0.3;
 export class SettingsSettingsComponent {
   private readonly companyApi = inject(CompanyService);
   private readonly translate = inject(TranslateService);
-  private readonly company = inject(CompanySettingsService).selectedCompany;
+  private readonly administration = inject(CompanySettingsService);
+  private readonly company = this.administration.selectedCompany;
   private readonly companyId = this.company().id;
 
   protected readonly icon = IconBaseEnum.Settings;
@@ -122,11 +123,14 @@ export class SettingsSettingsComponent {
     const form = this.form();
     if (!form || this.isSaving()) return;
     this.isSaving.set(true);
-    this.wasSaved.set(
-      await form.save((key, value) =>
-        firstValueFrom(this.companyApi.saveSetting(this.companyId, key, value)),
-      ),
-    );
+    const sent = form.values();
+    const send = async (key: SettingKey, value: string | number) => {
+      const answer = await firstValueFrom(this.companyApi.saveSetting(this.companyId, key, value));
+      // The other pages of the administration go by these settings too.
+      if (answer === true) this.administration.updateSettings(this.companyId, { [key]: sent[key] });
+      return answer;
+    };
+    this.wasSaved.set(await form.save(send));
     this.isSaving.set(false);
   }
 }
