@@ -6,7 +6,7 @@ import type { AuditCategory } from './tables';
 const HOUR = 3600;
 
 const entries: [hoursAgo: number, AuditCategory, action: string, AuditDetails][] = [
-  [610, 'companysetting', 'setSettingsKey', { params: { key: 'email_validation' }, old: false, new: true }],
+  [610, 'companysetting', 'set_settings_key', { params: { key: 'link_preview' }, old: false, new: true }],
   [530, 'group', 'create_group', { new: 'On call' }],
   [412, 'channel', 'create_channel', { params: { type: 'closed' }, new: 'control-room' }],
   [290, 'server', 'edit_backup', { params: { backup_id: 1 }, old: { keep: 7 }, new: { keep: 14 } }],

@@ -61,7 +61,7 @@ path(
       last_activity: (a, b) => a.channel.last_activity - b.channel.last_activity,
     });
     const shown = page(sorted, offset, limit).map(({ channel }) => channel);
-    for (const channel of shown) deleteExpired(call.state, channel);
+    for (const channel of shown) deleteExpired(call, channel);
     return { channels: shown.map((channel) => channelView(call, channel)) };
   },
 );
@@ -104,9 +104,7 @@ path('/channels/recommendations', { company: integer }, (call, { company }) => {
     (channel) => channel.visible && !memberOf(call.state, placeOfChat(channel), call.user.id),
   );
   const counted = open.map((channel) => {
-    const recent = messagesOf(call.state, channel).filter(
-      ({ time, kind }) => kind === 'message' && time >= since,
-    );
+    const recent = messagesOf(call, channel).filter(({ time, kind }) => kind === 'message' && time >= since);
     return { channel, message_count: recent.length };
   });
   return {

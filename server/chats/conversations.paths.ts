@@ -67,7 +67,7 @@ path(
       last_activity: (a, b) => a.chat.last_activity - b.chat.last_activity,
     });
     const shown = page(sorted, offset, limit).map(({ chat }) => chat);
-    for (const chat of shown) deleteExpired(call.state, chat);
+    for (const chat of shown) deleteExpired(call, chat);
     return { conversations: shown.map((chat) => conversationView(call, chat)) };
   },
 );

@@ -81,7 +81,7 @@ path(
     const place = placeFromForm(form);
     const chat = requireReadable(call, place);
     const member = memberOf(call.state, place, call.user.id);
-    const wanted = messagesOf(call.state, chat).filter(
+    const wanted = messagesOf(call, chat).filter(
       (message) =>
         (since === undefined || toMilliseconds(message.time) >= toMilliseconds(since)) &&
         (before === undefined || toMilliseconds(message.time) < toMilliseconds(before)) &&
@@ -114,7 +114,7 @@ path(
     if (message_ids.length > MAX_INFOS) refuse('limit_reached', `At most ${MAX_INFOS} messages at once`);
     const messages = message_ids.flatMap((id) => call.state.messages.get(id) ?? []);
     return {
-      messages: withoutExpired(call.state, messages)
+      messages: withoutExpired(call, messages)
         .filter(({ chat }) => mayRead(call.state, chat, call.user.id))
         .map((message) => only(fields ?? [], messageView(call, message))),
     };
@@ -123,7 +123,7 @@ path(
 
 path('/message/hash', { hash: text }, (call, { hash }) => {
   const message = call.state.messagesByHash.first(hash);
-  if (!message || !withoutExpired(call.state, [message]).length)
+  if (!message || !withoutExpired(call, [message]).length)
     return refuse('no_permission', 'There is no such message');
   requireReadable(call, message.chat);
   return { message: messageView(call, message) };
@@ -345,7 +345,7 @@ path(
   { type: chatType, type_id: integer, offset: integer, limit: integer },
   (call, { type, type_id, offset, limit }) => {
     const { chat, member } = requireMemberOf(call, type, type_id);
-    deleteExpired(call.state, chat);
+    deleteExpired(call, chat);
     const messages = call.state.bookmarksByMember
       .get(member.id)
       .flatMap(({ message_id }) => call.state.messages.get(message_id) ?? [])
@@ -398,7 +398,7 @@ path(
     const isShared = ({ type, location }: Readonly<MessageRecord>) =>
       location && (type === 'location' || isRunning(location));
     return {
-      locations: messagesOf(call.state, chat)
+      locations: messagesOf(call, chat)
         .filter(isShared)
         .reverse()
         .map((message) => liveView(call, message)),

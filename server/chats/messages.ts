@@ -12,6 +12,8 @@ import {
   type ChatRecord,
   type MessageRecord,
 } from './tables';
+import { deleteFile } from '../files/delete-file';
+import { chatsHolding } from '../files/events';
 import { randomToken } from '../people/create';
 import { unixNow } from '../kernel/clock';
 import type { State } from '../kernel/state';
@@ -206,24 +208,33 @@ function dropTraces(state: State, { id, chat }: Readonly<MessageRecord>): void {
 }
 
 /** The chat's messages, oldest first. */
-export function messagesOf(state: State, chat: Readonly<ChatRecord>): Readonly<MessageRecord>[] {
-  deleteExpired(state, chat);
-  return state.messagesByChat.get(placeOfChat(chat));
+export function messagesOf(teller: Teller, chat: Readonly<ChatRecord>): Readonly<MessageRecord>[] {
+  deleteExpired(teller, chat);
+  return teller.state.messagesByChat.get(placeOfChat(chat));
 }
 
 /** Deletes the messages past their time for good. Whatever shows or counts a chat's messages calls it first. */
-export function deleteExpired(state: State, chat: Readonly<ChatRecord>): void {
-  for (const message of expiredIn(state, chat)) {
+export function deleteExpired(teller: Teller, chat: Readonly<ChatRecord>): void {
+  const { state } = teller;
+  const expired = expiredIn(state, chat);
+  for (const message of expired) {
     dropTraces(state, message);
     state.messages.delete(message.id);
+  }
+  if (chat.kind !== 'channel' || !chat.message_ttl) return;
+  // A channel's own period covers the files sent into its storage, unless another message still shows them.
+  for (const id of expired.flatMap(({ file_ids }) => file_ids)) {
+    const file = state.files.get(id);
+    if (file?.space === placeOfChat(chat) && !chatsHolding(state, file).size) deleteFile(teller, file);
   }
 }
 
 /** For messages that were looked up one by one. */
 export function withoutExpired(
-  state: State,
+  teller: Teller,
   messages: readonly Readonly<MessageRecord>[],
 ): Readonly<MessageRecord>[] {
-  for (const place of new Set(messages.map(({ chat }) => chat))) deleteExpired(state, chatAt(state, place)!);
+  const { state } = teller;
+  for (const place of new Set(messages.map(({ chat }) => chat))) deleteExpired(teller, chatAt(state, place)!);
   return messages.filter(({ id }) => state.messages.get(id));
 }

@@ -1,5 +1,5 @@
 import { integer, jsonIntegers, oneOf, optional, shortText, text } from '../kernel/fields';
-import { path, type Call } from '../kernel/path';
+import { path } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
 import { mayRead } from '../chats/access';
 import { chatAt } from '../chats/tables';
@@ -13,9 +13,9 @@ import {
   requireSpace,
   requireWritableFolder,
 } from './access';
+import { deleteFile } from './delete-file';
 import { chatsHolding, tellFile } from './events';
 import { usageOf } from './folders';
-import type { FileRecord } from './tables';
 import { fileView } from './views';
 import { quotaOf } from '../people/tables';
 
@@ -107,14 +107,6 @@ path(
     return { success: true };
   },
 );
-
-export function deleteFile(call: Call, file: Readonly<FileRecord>): void {
-  const { state } = call;
-  for (const { id } of state.fileKeysByFile.get(file.id)) state.fileKeys.delete(id);
-  state.contents.delete(file.id);
-  state.files.delete(file.id);
-  tellFile(call, file, 'delete');
-}
 
 path(
   '/file/quota',

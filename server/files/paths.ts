@@ -22,7 +22,8 @@ import {
   requireWritableFolder,
 } from './access';
 import { tellFolder } from './events';
-import { deleteFile, spaceType } from './files.paths';
+import { deleteFile } from './delete-file';
+import { spaceType } from './files.paths';
 import { insideFolder } from './folders';
 import { deleteSync } from './syncs';
 import { partsOf, type FileRecord, type Space } from './tables';

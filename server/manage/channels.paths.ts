@@ -116,7 +116,7 @@ path(
 path('/manage/get_channel_statistics', channelFields, (call, form) => {
   const { state } = call;
   const channel = administered(call, form, 'admin_list_channels');
-  const sent = messagesOf(state, channel).filter(({ kind }) => kind === 'message');
+  const sent = messagesOf(call, channel).filter(({ kind }) => kind === 'message');
   const read = sent.flatMap(({ id }) => state.receiptsByMessage.get(id)).filter(({ seen }) => seen !== null);
   return { statistics: { num_messages_sent_total: sent.length, num_messages_read_total: read.length } };
 });

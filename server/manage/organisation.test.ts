@@ -97,11 +97,12 @@ it('ends the session that went unused for longest when a device too many signs i
 
 it('deletes messages after the storage times, bookmarked ones later', async () => {
   const channel = channelNamed('canteen');
-  const [marked, plain, ...young] = messagesOf(state, channel).filter(({ kind }) => kind === 'message');
-  for (const message of messagesOf(state, channel))
+  const [marked, plain, ...young] = messagesOf(server, channel).filter(({ kind }) => kind === 'message');
+  for (const message of messagesOf(server, channel))
     if (message.time <= plain.time) state.messages.update(message, { time: message.time - 400 * DAY });
   assert.equal(await outcome(lene, '/message/flag', { message_id: marked.id }), 'OK');
-  const kept = () => [marked, plain, young[0]].map((message) => messagesOf(state, channel).includes(message));
+  const kept = () =>
+    [marked, plain, young[0]].map((message) => messagesOf(server, channel).includes(message));
   await set('ttl_content', 200 * DAY, 2);
   assert.deepEqual(kept(), [true, true, true]);
   await set('ttl_content', 200 * DAY);
@@ -115,17 +116,35 @@ it('deletes in a conversation only what none of its organisations keeps', async 
     (one) =>
       memberIdsOf(state, placeOfChat(one)).sort().join() === [lene.user.id, mara.user.id].sort().join(),
   )!;
-  const [oldest] = messagesOf(state, chat);
+  const [oldest] = messagesOf(server, chat);
   state.messages.update(oldest, { time: unixNow() - 400 * DAY });
   await set('ttl_server_content', 100 * DAY, 2);
   const membership = membershipOf(state, mara.user.id, 1)!;
   for (const deactivated of [unixNow(), null]) {
     state.memberships.update(membership, { deactivated });
-    assert.ok(messagesOf(state, chat).includes(oldest));
+    assert.ok(messagesOf(server, chat).includes(oldest));
   }
   await set('ttl_content', 300 * DAY);
   await lene.call('/message/conversations', { limit: 100, offset: 0, archive: false });
   assert.equal(state.messages.get(oldest.id), undefined);
+});
+
+it("deletes, after a channel's own period, the files that nothing else needs", () => {
+  const channel = channelNamed('canteen');
+  const { id: _id, ...personal } = state.filesBySpace.first(spaceOf('personal', lene.user.id))!;
+  const space = spaceOf('channel', channel.id);
+  const [sent, sentAgain, unsent, own] = [space, space, space, personal.space].map(
+    (where) => state.files.add({ ...personal, space: where, folder_id: 0 }).id,
+  );
+  const messages = messagesOf(server, channel);
+  state.messages.update(messages[0], { time: unixNow() - 400 * DAY, file_ids: [sent, sentAgain, own] });
+  state.messages.update(messages.at(-1)!, { file_ids: [sentAgain] });
+  state.channels.update(channel, { message_ttl: 300 * DAY });
+  messagesOf(server, channel);
+  assert.deepEqual(
+    [sent, sentAgain, unsent, own].filter((id) => state.files.get(id)),
+    [sentAgain, unsent, own],
+  );
 });
 
 it('hands out no expired message, however it is asked for', async () => {
@@ -137,7 +156,7 @@ it('hands out no expired message, however it is asked for', async () => {
     ['/message/list_flagged_messages', () => ({ type: 'channel', type_id: channel.id, offset: 0, limit: 9 })],
   ];
   for (const [path, formFor] of ways) {
-    const messages = messagesOf(state, channel);
+    const messages = messagesOf(server, channel);
     const message = messages.find(({ kind }) => kind === 'message')!;
     const isServed = async () =>
       JSON.stringify(await lene.call(path, formFor(message))).includes(message.hash);

@@ -31,7 +31,7 @@ path(
         ? [requireReadable(call, placeFromForm(form))]
         : state.chatMembersByUser.get(user.id).flatMap(({ chat }) => findOwnChat(call, chat)?.chat ?? []);
     const found = chats
-      .flatMap((chat) => messagesOf(state, chat))
+      .flatMap((chat) => messagesOf(call, chat))
       .filter(
         ({ kind, deleted, time }) =>
           kind === 'message' && !deleted && time >= start_time && time < end_time + 1,
