@@ -1,4 +1,7 @@
-import { promises as fs } from 'node:fs';
+import { execFile } from 'node:child_process';
+import { promises as fs, watch } from 'node:fs';
+import { join } from 'node:path';
+import { promisify } from 'node:util';
 import type { ProxyConfig } from '../services/proxy';
 import { connectThrough, type Transport } from './services/transport';
 
@@ -27,6 +30,9 @@ export interface SyncEnvironment {
   /** Without change notifications, each tick scans the folder. */
   usePolling: boolean;
   fs: typeof fs;
+  watch: typeof watch;
+  /** Keeps a folder whose name begins with a dot out of the file manager. */
+  hide(path: string): Promise<unknown>;
   /** The time of day, against which the times of files are read. */
   now(): Date;
   moveToTrash(path: string): Promise<void>;
@@ -44,11 +50,18 @@ export interface SyncOptions extends Partial<Omit<SyncEnvironment, 'times'>> {
   times?: Partial<typeof DEFAULT_TIMES>;
 }
 
+function setHiddenAttribute(path: string): Promise<unknown> {
+  const attrib = join(process.env['SystemRoot'] ?? 'C:\\Windows', 'System32/attrib.exe');
+  return promisify(execFile)(attrib, ['+h', path], { timeout: 10_000, windowsHide: true });
+}
+
 export const createEnvironment = (options: SyncOptions): SyncEnvironment => ({
   platform: process.platform,
   usePolling: false,
   now: () => new Date(),
   fs,
+  watch,
+  hide: async (path) => process.platform === 'win32' && setHiddenAttribute(path),
   moveToTrash: async (path) => (await import('trash')).default(path, { glob: false }),
   detectType: async (start) => (await (await import('file-type')).fileTypeFromBuffer(start))?.mime,
   proxy: () => ({ type: 'without' }),

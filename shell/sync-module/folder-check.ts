@@ -1,4 +1,4 @@
-import { lstatSync } from 'node:fs';
+import { lstatSync, realpathSync } from 'node:fs';
 import { lstat, readdir } from 'node:fs/promises';
 import { isAbsolute, join, relative, sep } from 'node:path';
 import type { SyncFolderCheck } from '@base/folder-sync';
@@ -25,8 +25,17 @@ export async function getFolderSize(dir: string, platform: NodeJS.Platform): Pro
   return total;
 }
 
+/** A link further up gives one folder a second path. */
+function withoutLinks(path: string): string {
+  try {
+    return realpathSync(path);
+  } catch {
+    return path;
+  }
+}
+
 export function relationOf(path: string, syncedPath: string): SyncFolderCheck['relation'] {
-  const way = relative(syncedPath, path);
+  const way = relative(withoutLinks(syncedPath), withoutLinks(path));
   const steps = way.split(sep);
   if (!way) return 'alreadySynced';
   if (steps.every((step) => step === '..')) return 'isTopPath';

@@ -27,6 +27,8 @@ export interface UploadNote {
   knownIds: number[];
   /** The version that is deleted once the upload has arrived. */
   replaces?: CloudPlace;
+  /** What the server has made of it, which may have another name. */
+  stored?: { id: number; name: string };
   /** How often the server has refused to say or do what ends the upload. */
   refusals?: number;
 }

@@ -96,7 +96,7 @@ export class SyncEngine {
   getPathRelation(path: string, cloudId?: number | null): SyncFolderCheck['relation'] {
     if (!issetPath(path)) return 'notValidPath';
     const relations = this.activeSyncs
-      .filter(({ syncPath }) => syncPath.pathExists && syncPath.folderId !== cloudId)
+      .filter(({ isStopped, syncPath }) => !isStopped && syncPath.folderId !== cloudId)
       .map(({ syncPath }) => relationOf(path, syncPath.path));
     return relations.find((relation) => relation !== null) ?? null;
   }

@@ -104,6 +104,14 @@ export class SyncRoot {
     return false;
   }
 
+  /** The cloud folder or the registration may have been deleted elsewhere. An unclear answer ends nothing. */
+  async stopIfUnregistered(): Promise<void> {
+    const listed = await this.syncService.folder.listSyncs(this.stopped).catch(() => undefined);
+    if (!listed || listed.some(({ id }) => id === this.syncPath.id)) return;
+    SyncLogger.error(this, `no longer registered, stopping sync for path: ${this.syncPath.path}`);
+    void this.stopSync();
+  }
+
   async prepareComparison(): Promise<void> {
     this.looks.clear();
     this.dropFailedUploads();

@@ -1,5 +1,6 @@
 import { messageOf } from '../../host';
 import { settleUpload } from '../queue/operations/create/upload-note';
+import { Refusal } from '../services/api-client';
 import { SyncLogger } from '../sync-logger';
 import type { SyncRoot } from '../sync-root';
 import { Comparison } from './comparison';
@@ -209,10 +210,11 @@ export class CloudWatcher {
   private exclusively(work: () => Promise<void>): void {
     this.check = this.root
       .track(work())
-      .catch((error: unknown) => {
+      .catch(async (error: unknown) => {
         if (this.root.isStopped) return;
         SyncLogger.error(this, `catched error: ${messageOf(error)}: `);
         this.noteFailure();
+        if (error instanceof Refusal) await this.root.track(this.root.stopIfUnregistered());
       })
       .finally(() => (this.check = undefined));
   }

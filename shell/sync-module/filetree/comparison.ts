@@ -55,7 +55,7 @@ interface Move {
 export class Comparison {
   private readonly plan: Plan = { operations: [], records: [], isPartial: false };
   private readonly moves: QueueOperation[] = [];
-  /** They run last, so that a version has arrived at its new place before it leaves the old one. */
+  /** They start last, so that a file that was moved in the cloud is here anew before it leaves its old place. */
   private readonly removals: QueueOperation[] = [];
   /** Paths that are not judged now, nor anything below them. */
   private readonly held = new Map<string, Outcome>();

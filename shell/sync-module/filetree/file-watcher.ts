@@ -1,4 +1,4 @@
-import { type BigIntStats, type FSWatcher, watch } from 'node:fs';
+import type { BigIntStats, FSWatcher } from 'node:fs';
 import { sep } from 'node:path';
 import { messageOf } from '../../host';
 import type { SyncEnvironment } from '../environment';
@@ -174,7 +174,7 @@ export class FileWatcher {
     };
     try {
       const options = { recursive: WATCHES_WHOLE_TREES, persistent: false };
-      const watcher = watch(this.folder.absolute(path), options, (event, name) => {
+      const watcher = this.environment.watch(this.folder.absolute(path), options, (event, name) => {
         const names = name?.split(sep) ?? [];
         if (names.some((one) => isIgnored(one, this.environment.platform))) return;
         const changed = path + names.join('/');

@@ -2,6 +2,7 @@ import { createHash, randomUUID } from 'node:crypto';
 import { type BigIntStats, constants } from 'node:fs';
 import type { FileHandle } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
+import { messageOf } from '../../host';
 import type { SyncEnvironment } from '../environment';
 import type { SyncBase } from '../sync-base';
 import { SyncLogger } from '../sync-logger';
@@ -51,6 +52,9 @@ export class LocalFolder {
       if (!hasCode(error, 'EEXIST')) throw error;
     });
     if (!(await this.fs.lstat(this.hidden)).isDirectory()) throw new Error(`${this.hidden} is no folder.`);
+    await this.environment
+      .hide(this.hidden)
+      .catch((error: unknown) => SyncLogger.error(this, `${this.hidden} stays visible: ${messageOf(error)}`));
     const marker = `${randomUUID()}.root`;
     await this.fs.writeFile(join(this.hidden, marker), '');
     return marker;
@@ -191,7 +195,8 @@ export class LocalFolder {
   }
 
   private async settleAside(slot: string): Promise<void> {
-    if (await this.statusAt(slot)) {
+    // On a shared disk somebody else could put a link here, to have the files behind it moved into the root.
+    if ((await this.statusAt(slot))?.isDirectory()) {
       for (const name of await this.fs.readdir(slot)) {
         const aside = join(slot, name);
         // There is no note for a file that the user has restored from the trash.
@@ -231,8 +236,8 @@ export class LocalFolder {
       // Unlike a rename, this never replaces.
       await this.fs.link(source, target);
     } catch (error) {
-      // Some file systems have no hard links.
-      if (hasCode(error, 'EEXIST', 'ENOENT', 'ENOTDIR')) throw error;
+      if (hasCode(error, 'EEXIST', 'ENOENT', 'ENOTDIR', 'EBUSY', 'EIO')) throw error;
+      // Some file systems have no hard links. There a moment remains between the look and the rename.
       if (await this.statusAt(target))
         throw Object.assign(new Error(`${path} is taken.`), { code: 'EEXIST' });
       return this.fs.rename(source, target);

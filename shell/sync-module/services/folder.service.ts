@@ -74,10 +74,10 @@ export class FolderService {
     return listOf((await this.api.call('/folder/list_sync_changes', fields, signal)).sync_changes);
   }
 
-  /** This device's registrations. */
-  /** Those of all the user's devices. */
-  async listSyncs(): Promise<SyncPath[]> {
-    return listOf((await this.api.call('/folder/list_syncs')).syncs).map((entry) => readSyncPath(entry));
+  /** The registrations of all the user's devices. */
+  async listSyncs(signal?: AbortSignal): Promise<SyncPath[]> {
+    const { syncs } = await this.api.call('/folder/list_syncs', {}, signal);
+    return listOf(syncs).map((entry) => readSyncPath(entry));
   }
 
   async setSyncStatus(folderId: number, path: string, pathExists = true): Promise<Folder> {

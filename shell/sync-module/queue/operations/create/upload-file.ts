@@ -21,6 +21,8 @@ const MAX_RETRIES = 4;
 const TYPE_BYTES = 64 * 1024;
 const BYTES_PER_KILOBYTE = 1000;
 
+class CloudChanged extends Error {}
+
 /** Sends one version of a file in chunks. It runs beside the queue, which it tells when it pauses or resumes. */
 export class UploadFile extends QueueOperation implements UploadControls {
   /** Absent until the upload has started. */
@@ -183,12 +185,17 @@ export class UploadFile extends QueueOperation implements UploadControls {
     const { root, name, signal } = this;
     for (let retries = 0; ;) {
       try {
-        // If only the answer was lost, some servers would make a second file of a repeated last chunk.
-        const file = ending && retries > 0 && (await findUploaded(root, ending, signal));
-        if (file) return { file };
+        if (ending && retries > 0) {
+          // If only the answer was lost, some servers would make a second file of a repeated last chunk.
+          const file = await findUploaded(root, ending, signal);
+          if (file) return { file };
+          // The failed attempt may have taken minutes.
+          await this.requireCloudUnchanged(ending.folderId, 'afresh');
+        }
         return await root.syncService.tolvarinAPI.postFile('/file/upload', fields, name, bytes, signal);
       } catch (error) {
         signal.throwIfAborted();
+        if (error instanceof CloudChanged) throw error;
         const message = messageOf(error);
         if (error instanceof Refusal)
           throw new Error(
@@ -220,7 +227,7 @@ export class UploadFile extends QueueOperation implements UploadControls {
     const files = await this.root.filesIn(folderId, this.signal, look ?? (replaces ? 'afresh' : 'recently'));
     const hasRival = files.some(({ id, name }) => name === this.name && !this.knownIds.includes(id));
     const hasBase = !replaces || files.some(({ id, md5 }) => id === replaces.id && md5 === replaces.md5);
-    if (hasRival || !hasBase) throw new Error(`"${this.name}" has changed in the cloud.`);
+    if (hasRival || !hasBase) throw new CloudChanged(`"${this.name}" has changed in the cloud.`);
   }
 
   private fail(): void {

@@ -13,12 +13,15 @@ export async function findUploaded(
   signal: AbortSignal,
 ): Promise<File | undefined> {
   const files = await root.filesIn(note.folderId, signal, 'afresh');
-  return files.find(({ name, md5 }) => name === nameOf(note.path) && md5 === note.md5);
+  const isStored = ({ id, name }: File) => id === note.stored?.id && name === note.stored.name;
+  return files.find((file) => file.md5 === note.md5 && (file.name === nameOf(note.path) || isStored(file)));
 }
 
 /** Makes the uploaded file the base, and only then deletes the version that it replaces. */
 export async function finishUpload(root: SyncRoot, note: UploadNote, uploaded: File, signal: AbortSignal) {
   const { path, md5, localId, replaces } = note;
+  if (uploaded.name !== nameOf(path))
+    root.base.setUploadNote(path, { ...note, stored: { id: uploaded.id, name: uploaded.name } });
   root.base.insert({ path, md5, localId, cloudId: uploaded.id });
   if (replaces) await takePlaceOf(replaces, root, note, uploaded, signal);
   root.base.setUploadNote(path, null);
