@@ -187,7 +187,7 @@ describe('changes', () => {
       { file: 'one' },
       through(async (post, send) => {
         const answer = await send(post);
-        if (!post.body.includes('\r\ntwo\r\n')) return answer;
+        if (!post.body.some((part) => String(part) === 'two')) return answer;
         void device.stop();
         throw new Error('The process was killed.');
       }),

@@ -381,6 +381,6 @@ class Trial {
 
 /** A form without its session, or the name of an uploaded file. */
 function fieldsOf({ body }: Post): string {
-  const text = body.toString();
+  const text = body.join('');
   return /filename="(.*)"/.exec(text)?.[1] ?? text.replace(/&?client_key=.*/, '');
 }

@@ -50,11 +50,11 @@ export class ApiClient {
     const texts = Object.entries(fields).map(([field, value]) => `${head(field)}\r\n\r\n${value}\r\n`);
     const filename = name.replace(/["\r\n]/g, encodeURIComponent);
     texts.push(`${head('file')}; filename="${filename}"\r\nContent-Type: application/octet-stream\r\n\r\n`);
-    const body = Buffer.concat([Buffer.from(texts.join('')), bytes, Buffer.from(`\r\n--${boundary}--\r\n`)]);
+    const body = [Buffer.from(texts.join('')), bytes, Buffer.from(`\r\n--${boundary}--\r\n`)];
     return this.exchange(path, `multipart/form-data; boundary=${boundary}`, body, signal);
   }
 
-  private async exchange(path: string, contentType: string, body: Buffer, outer?: AbortSignal) {
+  private async exchange(path: string, contentType: string, body: Buffer[], outer?: AbortSignal) {
     outer?.throwIfAborted();
     const request = new AbortController();
     const abort = () => request.abort(outer?.reason);
@@ -80,12 +80,12 @@ export class ApiClient {
     }
   }
 
-  private encode(fields: Fields): Buffer {
+  private encode(fields: Fields): Buffer[] {
     const pairs = Object.entries({ ...fields, ...this.session }).map(([name, value]) => [
       name,
       String(value),
     ]);
-    return Buffer.from(new URLSearchParams(pairs).toString());
+    return [Buffer.from(new URLSearchParams(pairs).toString())];
   }
 
   private urlOf(path: string): URL {

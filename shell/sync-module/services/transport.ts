@@ -1,11 +1,13 @@
 import { isIPv6 } from 'node:net';
+import { Readable } from 'node:stream';
 import type { ProxyConfig } from '../../services/proxy';
 import { Upstream } from '../../upstream';
 
 export interface Post {
   url: URL;
   contentType: string;
-  body: Buffer;
+  /** In parts, since joining those of an upload would hold up the shell. */
+  body: Buffer[];
   signal: AbortSignal;
 }
 
@@ -24,9 +26,10 @@ export function connectThrough({ type, host, port, user, pass }: ProxyConfig): T
 
   return async ({ url, contentType, body, signal }) => {
     upstream ??= new Upstream(rule, () => logins.pop());
-    const headers = { 'Content-Type': contentType, 'Content-Length': body.length };
+    const length = body.reduce((sum, part) => sum + part.length, 0);
+    const headers = { 'Content-Type': contentType, 'Content-Length': length };
     const answer = await untilAborted(
-      upstream.request(url, { method: 'POST', headers, body, signal }),
+      upstream.request(url, { method: 'POST', headers, body: Readable.from(body), signal }),
       signal,
     );
     if (answer.statusCode! >= 200 && answer.statusCode! < 300) return answer;

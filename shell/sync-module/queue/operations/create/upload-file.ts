@@ -1,4 +1,4 @@
-import { createHash, randomUUID } from 'node:crypto';
+import { createHash, type Hash, randomUUID } from 'node:crypto';
 import type { FileHandle } from 'node:fs/promises';
 import { IPCCalls } from '@base/ipc-calls';
 import { messageOf } from '../../../../host';
@@ -19,6 +19,8 @@ export const CHUNK_SIZE = 5 * 1024 * 1024;
 const MAX_RETRIES = 4;
 /** Enough to tell a file's media type. */
 const TYPE_BYTES = 64 * 1024;
+/** Hashing more at once would hold up the shell. */
+const READ_BYTES = 1024 * 1024;
 const BYTES_PER_KILOBYTE = 1000;
 
 class CloudChanged extends Error {}
@@ -134,14 +136,14 @@ export class UploadFile extends QueueOperation implements UploadControls {
     const totalChunks = Math.ceil(size / CHUNK_SIZE);
     const identifier = createHash('md5').update(`${Date()}${name}${size}${randomUUID()}`).digest('hex');
     const sent = createHash('md5');
+    const room = Buffer.allocUnsafe(Math.min(CHUNK_SIZE, size));
     let mimeType: string | undefined;
 
     for (let chunkNumber = 1, position = 0; ; chunkNumber++) {
       const started = Date.now();
-      const buffer = Buffer.allocUnsafe(Math.min(CHUNK_SIZE, size - position));
-      const { bytesRead } = await handle.read(buffer, 0, buffer.length, position);
+      const buffer = room.subarray(0, size - position);
+      const bytesRead = await readChunk(handle, position, buffer, sent);
       const isLast = chunkNumber >= totalChunks;
-      sent.update(buffer);
       // The server makes no file without the last chunk, so a mix of two versions never arrives.
       if (bytesRead < buffer.length || (isLast && sent.digest('hex') !== note.md5))
         throw new Error(`"${name}" has changed during its upload.`);
@@ -247,4 +249,17 @@ export class UploadFile extends QueueOperation implements UploadControls {
     const record = this.uploadFile!;
     this.root.environment.notify(IPCCalls.MRUpdateSyncProgress, record.filePath, record.getIPCFileUpload());
   }
+}
+
+/** Yields how much of the buffer the file could fill. */
+async function readChunk(handle: FileHandle, position: number, buffer: Buffer, md5: Hash): Promise<number> {
+  let filled = 0;
+  while (filled < buffer.length) {
+    const piece = buffer.subarray(filled, filled + READ_BYTES);
+    const { bytesRead } = await handle.read(piece, 0, piece.length, position + filled);
+    if (!bytesRead) break;
+    md5.update(piece.subarray(0, bytesRead));
+    filled += bytesRead;
+  }
+  return filled;
 }
