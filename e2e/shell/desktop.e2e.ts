@@ -11,7 +11,7 @@ import { expectAccessible } from '../support/accessibility';
 import { test as base } from '../support/fixtures';
 import { signIn, signInWithForm } from '../support/sign-in';
 import { expect, logIn, test as withDesktop } from './desktop-fixture';
-import { httpProxy, socksProxy } from './proxies';
+import { httpProxy, socksProxy } from '../../tools/proxies';
 
 declare const ShellBridge: ShellBridge;
 
