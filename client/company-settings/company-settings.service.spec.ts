@@ -64,6 +64,14 @@ it('keeps the newest selection and its rights, whatever arrives later', async ()
   expect(router.navigateByUrl).not.toHaveBeenCalled();
 });
 
+it('leaves the page of an organisation that the user has lost', async () => {
+  const { admin, router, select } = start();
+  await select(1)(listing);
+  await select(1)(Object.assign(new ApiError(), { shortMessage: 'no_permission' }));
+  expect(admin.permissions().adminListUsers).toBe(false);
+  expect(router.navigateByUrl).toHaveBeenCalledWith('/company-settings');
+});
+
 it.each([
   ['/company-settings/user', [['/company-settings']]],
   ['/company-settings/user(print:print/export-registration)', [['/company-settings']]],

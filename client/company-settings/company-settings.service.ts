@@ -6,7 +6,7 @@ import { CompanyService } from '@api/company/company.service';
 import { ManageService } from '@api/manage/manage.service';
 import { GlobalDialogMessageService, GlobalErrorKey } from '@core/dialogs/global-dialog-message.service';
 import { Company, CompanySettings } from '@core/models/company/company';
-import type { Permissions } from '@core/models/company/permissions';
+import { Permissions } from '@core/models/company/permissions';
 import type { User } from '@core/models/people/user';
 import { ApiError } from '@core/request/api-error';
 import { TolvarinService } from '@core/session/tolvarin.service';
@@ -25,6 +25,9 @@ const AREA = '/company-settings';
 
 const changed = (company: Company, changes: Partial<Company>): Company =>
   Object.assign(new Company(), company, changes);
+
+const isRefused = (answer: unknown): boolean =>
+  answer instanceof ApiError && answer.shortMessage === 'no_permission';
 
 const withRights = (company: Company, permissions: Permissions): Company =>
   changed(company, { permissions, hasAdminPermission: permissions.hasAdminPermissions() });
@@ -59,6 +62,8 @@ export class CompanySettingsService implements AdministeredCompany {
   readonly companies = this.listed.asReadonly();
   /** The organisation that is being selected, until its rights have arrived. */
   readonly awaitedId = this.awaited.asReadonly();
+  /** The selector names another organisation already, while the page still shows the former one. */
+  readonly isSwitching = computed(() => (this.awaited() ?? this.companyId()) !== this.companyId());
 
   // The right sidebar's user panel asks the users page for its dialogs.
   readonly openUserRegistration = new Subject<User>();
@@ -94,13 +99,15 @@ export class CompanySettingsService implements AdministeredCompany {
     if (!id) return;
     const request = ++this.newestSelection;
     this.awaited.set(id);
-    const [company, rights] = await Promise.all([
+    const [company, answer] = await Promise.all([
       entry instanceof Company ? entry : firstValueFrom(this.companyApi.info(id)),
       firstValueFrom(this.manage.getUsersPermissions(id)),
     ]);
     if (request !== this.newestSelection) return;
     this.awaited.set(null);
-    if (company instanceof ApiError && company.shortMessage === 'no_permission') return this.leave('/chats');
+    if (isRefused(company)) return this.leave('/chats');
+    // The user has lost the organisation that they are looking at.
+    const rights = isRefused(answer) && id === this.companyId() ? new Permissions() : answer;
     if (company instanceof ApiError || rights instanceof ApiError) {
       if (id !== this.companyId()) this.messages.showToastError(GlobalErrorKey.GeneralRequestError);
       return;
@@ -113,7 +120,7 @@ export class CompanySettingsService implements AdministeredCompany {
 
   /** Asks for the rights again, such as after a role has changed. */
   refreshPermissions(): void {
-    if (this.awaitedId() === null) void this.setSelectedCompany(this.selectedCompany());
+    if (!this.isSwitching()) void this.setSelectedCompany(this.selectedCompany());
   }
 
   /** Shows a changed record everywhere. It changes neither the selection nor the user's rights. */

@@ -113,7 +113,9 @@ test('imports a list, and prints a letter for each new user', async ({ page, ser
   await press(page, 'Registration letter');
   const letters = page.locator('app-export-user-registration article');
   await expect.poll(() => page.clock.runFor(50).then(() => letters.count())).toBe(2);
-  await expect(letters.first()).toContainText(server.state.activationKeys.get(id)!.key!);
+  await expect(letters.first()).toContainText(
+    server.keys.unseal(server.state.activationKeys.get(id)!.sealed_key)!,
+  );
   const pdf = (await page.pdf({ preferCSSPageSize: true })).toString('latin1');
   expect(pdf.match(/\/MediaBox \[0 0 59[45]\S* 84[12]/g)).toHaveLength(2);
   await page.clock.resume();

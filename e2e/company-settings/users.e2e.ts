@@ -88,6 +88,49 @@ test('creates a user despite a refused step, who then registers with the key', a
   await expect.poll(() => memberNamed(server, 'Aada').user.active).not.toBeNull();
 });
 
+test('edits a user while the server is gone and back, invites them, and minds the limit', async ({
+  page,
+  server,
+  serverLog,
+}) => {
+  const { state } = server;
+  state.companies.update(state.companies.get(1)!, { max_users: state.membershipsByCompany.count(1) });
+  const { user, membership } = memberNamed(server, 'Oskar');
+  const { role_ids, membership_expiry } = membership;
+  await openUsers(page);
+  await page.getByRole('button', { name: 'New user' }).click();
+  await expect(dialog(page)).toContainText('Maximum user limit reached');
+  await page.keyboard.press('Escape');
+
+  await search(page, 'Oskar');
+  await row(page, 'Oskar').click();
+  const panel = page.locator('app-user-info');
+  const fromPanel = async (name: RegExp) => {
+    await panel.getByRole('button', { name: 'More' }).click();
+    await page.getByRole('menuitem', { name }).click();
+  };
+  await fromPanel(/^Edit/);
+  await page.getByLabel('Last name').fill('Lindqvist');
+  await page.getByLabel('Extension').fill('77');
+  server.faults.next('/manage/edit_user', 'gone');
+  await confirm(page, 'Save');
+  await expect(dialog(page)).toContainText('could not be saved: name and roles');
+  await confirm(page, 'Save');
+  await expect(panel).toContainText('Oskar Lindqvist');
+  await expect(row(page, 'Oskar Lindqvist')).toBeVisible();
+  expect(membership).toMatchObject({ role_ids, membership_expiry, attributes: { 2: '77' } });
+
+  await fromPanel(/e-?mail/i);
+  await dialog(page).getByRole('textbox').fill(mara.email);
+  await page.keyboard.press('Enter');
+  await expect(dialog(page).getByRole('alert')).toBeVisible();
+  await dialog(page).getByRole('textbox').fill('oskar@norrvik.example');
+  await page.keyboard.press('Enter');
+  await expect.poll(() => user.email).toBe('oskar@norrvik.example');
+  await panel.getByRole('link', { name: 'Registration key' }).click();
+  await expect(panel).toContainText(serverLog.at(-1)!.split('/').at(-1)!);
+});
+
 test('groups, limits and removes people in bulk', async ({ page, server }) => {
   await openUsers(page);
   const names = ['Amira', 'Anneke'];
@@ -166,8 +209,13 @@ test('switches and creates organisations; nothing chosen in one reaches the next
   await openUsers(page);
   await search(page, 'Amira');
   const selector = page.getByRole('combobox', { name: 'Organisation' });
+  let answer!: () => void;
+  const answered = new Promise<void>((resolve) => (answer = resolve));
+  await page.route('**/manage/get_users_permissions', (route) => answered.then(() => route.continue()));
   await selector.fill('coast');
   await selector.press('Enter');
+  await expect(page.locator('[inert] app-user-settings')).toBeAttached();
+  answer();
   await expect(page.getByRole('heading', { name: 'All users (5)' })).toBeVisible();
   await expect(page.getByRole('row')).toHaveCount(6);
 

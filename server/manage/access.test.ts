@@ -156,9 +156,14 @@ describe('roles', () => {
     const { payload } = await send('/permissions/get', { company_id: 2 });
     assert.equal(payload.roles[0].id, role_id);
 
+    const edit = (right: string) =>
+      outcome('/permissions/edit', role('All', [right], { role_id, isGlobal: true }));
+    state.registerLinks.put({ id: 1, company_id: 2, role_id } as never);
+    assert.equal(await edit('admin_list_users'), 'no_permission');
+    state.registerLinks.delete(1);
     state.memberships.update(state.membershipsByCompany.first(2)!, { role_ids: [role_id] });
-    const raised = role('All', ['admin_list_users'], { role_id, isGlobal: true });
-    assert.equal(await outcome('/permissions/edit', raised), 'no_permission');
+    for (const right of ['admin_list_users', 'restriction_login_web'])
+      assert.equal(await edit(right), 'no_permission', right);
   });
 });
 

@@ -8,7 +8,14 @@ import type { State } from '../kernel/state';
 import { mayGrant, requireDomain, type Caller } from '../people/access';
 import { createUser, join } from '../people/create';
 import { memberFrom, type Member } from '../people/directory';
-import { availableRoles, type CompanyRecord, type MembershipRecord, type UserRecord } from '../people/tables';
+import {
+  availableRoles,
+  hasPermission,
+  permissionsOf,
+  type CompanyRecord,
+  type MembershipRecord,
+  type UserRecord,
+} from '../people/tables';
 import { managedUserView } from '../people/views';
 import { currentKey, inviteAccount } from '../registration/invitations';
 import { requireMembershipOf } from './memberships';
@@ -43,9 +50,34 @@ export function requireGrantable(call: Caller, companyId: number, roleIds: reado
 }
 
 /** Whoever can get into an account gets its rights, so they must hold them already. */
-export const holdsRightsOf = (call: Call, { user, membership }: Member): boolean =>
+export const holdsRightsOf = (call: Call, { user }: Member): boolean =>
   (call.user.server_admin || !user.server_admin) &&
-  membership.role_ids.every((id) => mayGrant(call, membership.company_id, id));
+  placesOf(call.state, user.id).every(({ company_id, role_ids }) =>
+    role_ids.every((id) => mayGrant(call, company_id, id)),
+  );
+
+/** Nobody renames, limits, shuts out or lets back in an administrator who may do more than they. */
+export function requireNoSuperior(call: Call, { user, membership }: Member): void {
+  if (call.user.server_admin) return;
+  const { state } = call;
+  const held = permissionsOf(state, call.user.id, membership.company_id);
+  const theirs = membership.role_ids.flatMap((id) => state.roles.get(id)?.permissions ?? []);
+  if (user.server_admin || theirs.some((name) => name.startsWith('admin_') && !held.has(name)))
+    refuse('no_permission', 'This account has rights that you lack');
+}
+
+/** A name or a second factor belongs to the account, so changing it takes the right in each of its organisations. */
+export function requireEverywhere(call: Call, { user }: Member, right: string): void {
+  for (const membership of placesOf(call.state, user.id)) {
+    if (!hasPermission(call.state, call.user.id, membership.company_id, right))
+      refuse('no_permission', `This needs the permission ${right} in each organisation of the account`);
+    requireNoSuperior(call, memberFrom(call.state, membership)!);
+  }
+}
+
+/** Also those that have ended: they can be taken up again. */
+const placesOf = (state: State, userId: number) =>
+  state.membershipsByUser.get(userId).filter(({ company_id }) => !state.companies.get(company_id)?.deleted);
 
 /** An organisation must not be left without those who can let people back in. */
 export function requireDispensable({ state, user }: Call, { id, membership }: Member): void {
@@ -122,12 +154,15 @@ export function removeMember(call: Call, { user, membership }: Member): void {
   tellCompanyChanged(call, membership.company_id, [user.id]);
 }
 
-/** A member as administrators see them, with the key of a registration that is not finished. */
+/** A member as administrators see them, with the key of an unfinished registration for those who may hand it out. */
 export function memberView(call: Call, member: Member, options: { keys?: boolean } = {}) {
   const { user, membership } = member;
-  const showsKey = !user.active && holdsRightsOf(call, member);
+  const showsKey =
+    !user.active &&
+    hasPermission(call.state, call.user.id, membership.company_id, 'admin_add_users') &&
+    holdsRightsOf(call, member);
   return {
     ...managedUserView(call, member, options),
-    key: showsKey ? { key: currentKey(call.state, user, membership.company_id) } : null,
+    key: showsKey ? { key: currentKey(call, user, membership.company_id) } : null,
   };
 }

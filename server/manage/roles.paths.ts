@@ -4,7 +4,7 @@ import { boolean, integer, jsonTexts, shortText } from '../kernel/fields';
 import { path, type Call } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
 import type { State } from '../kernel/state';
-import { requirePermission } from '../people/access';
+import { isRestriction, requirePermission } from '../people/access';
 import { createRole } from '../people/create';
 import {
   availableRoles,
@@ -52,10 +52,11 @@ path('/permissions/edit', { ...roleData, role_id: integer }, (call, { company_id
   ];
   if (!changed.length && form.name === role.name && isGlobal === role.global) return { success: true };
   if (!role.editable) refuse('no_permission', 'A built-in role cannot be changed');
-  // A global role takes effect in every organisation in which somebody holds it.
+  // A global role takes effect in every organisation in which somebody holds it, or a link hands it out.
   const holders = holdersOf(state, role);
-  for (const id of new Set([role.company_id, ...holders.map((holder) => holder.company_id)]))
-    requireHeld(call, id, changed);
+  const links = state.registerLinks.filter(({ role_id }) => role_id === role.id);
+  for (const id of new Set([role, ...holders, ...links].map((each) => each.company_id)))
+    if (state.companies.get(id)?.deleted === null) requireHeld(call, id, [EDIT, ...changed]);
   const name = requireFreeName(state, role.company_id, form.name, role);
 
   const old = { ...role };
@@ -88,10 +89,10 @@ function requireRole(call: Call, companyId: number, roleId: number): Role {
   return role;
 }
 
-/** Nobody gives or takes a right that they lack. Restrictions are no rights, so they do not count. */
+/** Nobody gives or takes a right that they lack. */
 function requireHeld({ state, user }: Call, companyId: number, names: readonly string[]): void {
   const held = permissionsOf(state, user.id, companyId);
-  if (!names.every((name) => name.startsWith('restriction_') || held.has(name)))
+  if (!names.every((name) => isRestriction(name) || held.has(name)))
     refuse('no_permission', 'You can only assign permissions that you hold');
 }
 

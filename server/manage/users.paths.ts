@@ -1,6 +1,5 @@
 import { audit } from '../audit/audit';
-import { endSession } from '../auth/sign-in';
-import { checkPassword, checkSecondFactor } from '../auth/sign-in';
+import { checkPassword, checkSecondFactor, endSession } from '../auth/sign-in';
 import { tellCompanyChanged } from '../company/events';
 import { unixNow } from '../kernel/clock';
 import {
@@ -33,10 +32,12 @@ import {
   memberView,
   removeMember,
   requireDispensable,
+  requireEverywhere,
   requireGrantable,
   requireInvitable,
   requireMember,
   requireNames,
+  requireNoSuperior,
   sendKey,
 } from './members';
 
@@ -47,6 +48,13 @@ const someUsers = { company_id: integer, user_ids: jsonIntegers };
 function membersFor(call: Call, right: string, companyId: number, userIds: readonly number[]): Member[] {
   requirePermission(call, companyId, right);
   return [...new Set(userIds)].map((id) => requireMember(call.state, companyId, id));
+}
+
+/** For what decides whether they get in. */
+function membersBelow(call: Call, right: string, companyId: number, userIds: readonly number[]): Member[] {
+  const members = membersFor(call, right, companyId, userIds);
+  for (const member of members) requireNoSuperior(call, member);
+  return members;
 }
 
 const userStates = {
@@ -130,12 +138,13 @@ path(
   },
 );
 
-function requireRoleChange(call: Call, { membership }: Member, roleIds: readonly number[]): boolean {
-  const { company_id, role_ids } = membership;
+function requireRoleChange(call: Call, member: Member, roleIds: readonly number[]): boolean {
+  const { company_id, role_ids } = member.membership;
   const gained = roleIds.filter((id) => !role_ids.includes(id));
   const lost = role_ids.filter((id) => !roleIds.includes(id) && call.state.roles.get(id));
   if (!gained.length && !lost.length) return false;
   requireAnyPermission(call, company_id, 'admin_rename_users', 'admin_edit_company_roles');
+  requireNoSuperior(call, member);
   // Nobody takes away what they could not give back.
   requireGrantable(call, company_id, [...gained, ...lost]);
   return true;
@@ -154,7 +163,7 @@ path(
     };
     const isRenamed = first_name !== old.first_name || last_name !== old.last_name;
     if (isRenamed) {
-      requirePermission(call, company_id, 'admin_rename_users');
+      requireEverywhere(call, member, 'admin_rename_users');
       requireNames(first_name, last_name);
     }
     const hasNewRoles = !!roles && requireRoleChange(call, member, roles);
@@ -186,7 +195,7 @@ path(
   '/manage/set_user_company_membership_expiry',
   { ...someUsers, expiry: optional(seconds) },
   (call, { company_id, user_ids, expiry = null }) => {
-    const members = membersFor(call, 'admin_rename_users', company_id, user_ids);
+    const members = membersBelow(call, 'admin_rename_users', company_id, user_ids);
     if (expiry !== null) for (const member of members) requireDispensable(call, member);
     changeMemberships(call, members, { membership_expiry: expiry });
     sendExpiryNotices(call, call.state.membershipsByCompany.get(company_id));
@@ -220,7 +229,7 @@ path(
 );
 
 path('/manage/deactivate_user_memberships', someUsers, (call, { company_id, user_ids }) => {
-  const members = membersFor(call, 'admin_delete_users', company_id, user_ids);
+  const members = membersBelow(call, 'admin_delete_users', company_id, user_ids);
   for (const member of members) requireDispensable(call, member);
   changeMemberships(
     call,
@@ -232,7 +241,7 @@ path('/manage/deactivate_user_memberships', someUsers, (call, { company_id, user
 });
 
 path('/manage/activate_user_memberships', someUsers, (call, { company_id, user_ids }) => {
-  changeMemberships(call, membersFor(call, 'admin_delete_users', company_id, user_ids), {
+  changeMemberships(call, membersBelow(call, 'admin_delete_users', company_id, user_ids), {
     deactivated: null,
   });
   audit(call, company_id, 'useraccountsecurity', 'activate_user_memberships', { params: { user_ids } });
@@ -240,7 +249,7 @@ path('/manage/activate_user_memberships', someUsers, (call, { company_id, user_i
 });
 
 path('/manage/delete_users', someUsers, (call, { company_id, user_ids }) => {
-  const members = membersFor(call, 'admin_delete_users', company_id, user_ids);
+  const members = membersBelow(call, 'admin_delete_users', company_id, user_ids);
   for (const member of members) requireDispensable(call, member);
   for (const member of members) removeMember(call, member);
   const old = members.map(({ first_name, last_name }) => `${first_name} ${last_name}`);
@@ -279,7 +288,7 @@ path(
   { ...oneUser, deviceID: shortText },
   (call, { company_id, user_id, deviceID }) => {
     const { state, push } = call;
-    membersFor(call, 'admin_delete_user_devices', company_id, [user_id]);
+    membersBelow(call, 'admin_delete_user_devices', company_id, [user_id]);
     const device = state.devicesByUser.get(user_id).find(({ device_id }) => device_id === deviceID);
     endSession(state, push, device ?? refuse('device_not_found', 'There is no such device'));
     audit(call, company_id, 'useraccountsecurity', 'remove_device', {
@@ -292,7 +301,7 @@ path(
 
 path('/manage/remove_all_devices_by_user', oneUser, (call, { company_id, user_id }) => {
   const { state, push } = call;
-  membersFor(call, 'admin_delete_user_devices', company_id, [user_id]);
+  membersBelow(call, 'admin_delete_user_devices', company_id, [user_id]);
   for (const device of state.devicesByUser.get(user_id)) endSession(state, push, device);
   audit(call, company_id, 'useraccountsecurity', 'remove_all_devices_by_user', { params: { user_id } });
   return { success: true };
@@ -304,6 +313,7 @@ path(
   async (call, { company_id, user_id, password, token, recoveryCode }) => {
     const { state } = call;
     const [member] = membersFor(call, 'admin_rename_users', company_id, [user_id]);
+    requireEverywhere(call, member, 'admin_rename_users');
     if (!holdsRightsOf(call, member)) refuse('no_permission', 'This account has rights that you lack');
     if (!call.user.totp?.verified) refuse('no_permission', 'This needs a second factor of your own');
     checkSecondFactor(state, await checkPassword(state, call.user.email, password), token, recoveryCode);

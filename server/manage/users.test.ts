@@ -1,9 +1,11 @@
 import assert from 'node:assert/strict';
 import { it, type TestContext } from 'node:test';
+import { totpCode } from '../auth/totp';
+import { unixNow } from '../kernel/clock';
 import { createCompany, createRole, join } from '../people/create';
 import { membershipOf } from '../people/tables';
 import { startServer } from '../start';
-import { Client, post, seedTwo } from '../testing';
+import { Client, PASSWORD, post, seedTwo } from '../testing';
 
 const RIGHTS = ['admin_list_users', 'admin_add_users', 'admin_rename_users', 'admin_delete_users'];
 
@@ -71,12 +73,51 @@ it('lets nobody gain rights through roles or keys, and changes nobody when it re
   assert.equal(JSON.stringify(state.memberships.all()), before);
 });
 
-it('keeps the key of a prepared account readable until the account is removed', async (test) => {
-  const { server, log, manage } = await start(test);
+it('changes neither a higher administrator nor the account of somebody in another organisation', async (test) => {
+  const { state, ada, ben, higher, other, manage } = await start(test);
+  const totp = { secret: 'ABCDEFGHIJKLMNOP', verified: true, recovery: [] };
+  for (const { user } of [ada, ben]) state.users.update(state.users.get(user.id)!, { totp });
+  const [user_id, user_ids] = [ben.user.id, `[${ben.user.id}]`];
+  const outcomes = async (attempts: Record<string, Parameters<typeof manage>[1]>) => {
+    const codes = new Set<string>();
+    for (const [name, form] of Object.entries(attempts))
+      codes.add((await manage(name, form)).status.short_message);
+    return [...codes];
+  };
+  const onAccount = {
+    edit_user: { ...cleo, user_id, roles: 'null' },
+    destroyTotp: { user_id, password: PASSWORD, token: totpCode(totp.secret, unixNow()) },
+  };
+  const barred = createRole(state, 1, 'Barred', ['restriction_login_web']).id;
+  const place = membershipOf(state, user_id, 1)!;
+  const onMembership = {
+    assign_roles: { user_ids, role_ids: JSON.stringify([...place.role_ids, higher, barred]) },
+    set_user_company_membership_expiry: { user_ids, expiry: 1 },
+    deactivate_user_memberships: { user_ids },
+    activate_user_memberships: { user_ids },
+    delete_users: { user_ids },
+  };
+
+  assert.deepEqual(await outcomes(onAccount), ['no_permission']);
+  join(state, other, ada.user.id, [createRole(state, other, 'Staff', RIGHTS).id]);
+  const { role_ids } = place;
+  state.memberships.update(place, { role_ids: [...role_ids, higher] });
+  assert.deepEqual(await outcomes({ ...onAccount, ...onMembership }), ['no_permission']);
+  state.memberships.update(place, { role_ids });
+  await outcomes(onAccount);
+  assert.deepEqual([state.users.get(user_id)!.first_name, state.users.get(user_id)!.totp], ['Cleo', null]);
+});
+
+it('shows the key of a prepared account only to those who add users, until the account is removed', async (test) => {
+  const { server, state, log, ben, manage } = await start(test);
   const { id, key } = (await manage('add_user', { ...cleo, email: 'cleo@example.org' })).payload.user;
   assert.ok(log.some((line) => line.includes(key)));
   assert.equal((await manage('get_user', { user_id: id })).payload.user.key.key, key);
   assert.equal((await post(server, '/register/check', { key })).status.value, 'OK');
+  assert.ok(!JSON.stringify(state.activationKeys.all()).includes(key));
+  const reader = createRole(state, 1, 'Reader', ['admin_list_users']).id;
+  state.memberships.update(membershipOf(state, ben.user.id, 1)!, { role_ids: [reader] });
+  assert.equal((await ben.call('/manage/get_user', { company_id: 1, user_id: id })).payload.user.key, null);
 
   await manage('delete_users', { user_ids: `[${id}]` });
   assert.equal((await post(server, '/register/check', { key })).status.short_message, 'invalid_token');

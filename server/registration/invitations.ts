@@ -29,6 +29,8 @@ export interface KeyInvitation {
   membership: Readonly<MembershipRecord>;
 }
 
+type KeyKeeper = Pick<OpenCall, 'state' | 'keys'>;
+
 export type Invitation = LinkInvitation | KeyInvitation;
 
 export const registrationAddress = (serverAddress: string, token: string): string =>
@@ -36,28 +38,35 @@ export const registrationAddress = (serverAddress: string, token: string): strin
 
 /** Mails a member whose account is not active yet the key that opens it, and returns the key. */
 export function inviteAccount(
-  { state, push, mail }: Pick<OpenCall, 'state' | 'push' | 'mail'>,
+  call: Pick<OpenCall, 'state' | 'keys' | 'push' | 'mail'>,
   user: Readonly<UserRecord>,
   company_id: number,
 ): string {
-  const { id, email } = user;
-  const key = newKey(state, { id, email }, company_id);
-  if (!email) return key;
-  const values = { KEY: key, LINK: registrationAddress(push.address, key) };
-  sendMail({ state, push, mail }, user, 'send_register_key', values, company_id);
+  const key = newKey(call, user, company_id);
+  if (!user.email) return key;
+  const values = { KEY: key, LINK: registrationAddress(call.push.address, key) };
+  sendMail(call, user, 'send_register_key', values, company_id);
   return key;
 }
 
 /** The key that opens a prepared account now: one that has run out is replaced. */
-export function currentKey(state: State, user: Readonly<UserRecord>, companyId: number): string {
-  const record = state.activationKeys.get(user.id);
-  return record?.key && record.expiry >= unixNow() ? record.key : newKey(state, user, companyId);
+export function currentKey(call: KeyKeeper, user: Readonly<UserRecord>, companyId: number): string {
+  const record = call.state.activationKeys.get(user.id);
+  const key = record && record.expiry >= unixNow() ? call.keys.unseal(record.sealed_key) : undefined;
+  return key ?? newKey(call, user, companyId);
 }
 
-function newKey(state: State, { id, email }: Pick<UserRecord, 'id' | 'email'>, company_id: number): string {
+function newKey({ state, keys }: KeyKeeper, { id, email }: Readonly<UserRecord>, company_id: number): string {
   const key = randomToken(KEY_LENGTH);
   const expiry = unixNow() + KEY_VALID_SECONDS;
-  state.activationKeys.put({ id, key, key_hash: hashOf(key), company_id, email, expiry });
+  state.activationKeys.put({
+    id,
+    sealed_key: keys.seal(key),
+    key_hash: hashOf(key),
+    company_id,
+    email,
+    expiry,
+  });
   return key;
 }
 

@@ -8,6 +8,7 @@ import { openPath, type OpenCall } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
 import { findSession } from '../kernel/session';
 import type { State } from '../kernel/state';
+import { setGroupsOf } from '../manage/groups';
 import { hasDomainRule, requireDomain } from '../people/access';
 import { createUser, join } from '../people/create';
 import { membershipOf, type CompanyRecord, type MembershipRecord, type UserRecord } from '../people/tables';
@@ -73,7 +74,7 @@ openPath('/register/activate', activation, async (call, form) => {
   if (form.password !== form.password_repeat) refuse('invalid_value', 'The passwords differ');
   if (form.user_id) {
     const user = await identify(state, form);
-    addMembership(state, invitation(), user);
+    addMembership(call, invitation(), user);
     joinCompanyChannels(call, company.id, user.id);
   } else {
     const password = await hashNewPassword(form.password ?? '', [company]);
@@ -97,31 +98,39 @@ function openAccount(call: OpenCall, invitation: Invitation, form: Form, passwor
   const { company } = invitation;
   const email = requireAddress(form.email ?? '');
   requireDomain(company, email);
-  const owner = state.usersByEmail.first(email);
   let user: User;
   if ('link' in invitation) {
     const [first_name, last_name] = [form.first_name?.trim(), form.last_name?.trim()];
-    if (owner) refuseAddressInUse();
     if (!first_name || !last_name) refuse('missing_values', 'A first and a last name are needed');
     requireRoom(state, company);
+    claimAddress(state, email);
     const language = String(company.settings['language'] ?? 'en');
     user = createUser(state, { first_name, last_name, email, password, language, email_validated: null });
     joinByLink(state, invitation, user);
   } else {
     const { prepared } = invitation;
-    if (owner && owner.id !== prepared.id) refuseAddressInUse();
-    // The key came by mail, which proves the address that it was sent to.
-    const email_validated = email === prepared.email ? unixNow() : null;
-    user = state.users.update(prepared, { email, password, active: unixNow(), email_validated });
+    claimAddress(state, email);
+    // The key proves no address: administrators can read it, whichever address they had it sent to.
+    user = state.users.update(prepared, { email, password, active: unixNow(), email_validated: null });
     state.activationKeys.delete(user.id);
   }
-  if (!user.email_validated && company.settings['email_validation'] !== 'deactivated')
-    askForProof(call, user);
+  if (company.settings['email_validation'] !== 'deactivated') askForProof(call, user);
   return user;
 }
 
+/** A prepared account gives way, and keeps its key: else any organisation could bar an address by inviting it. */
+function claimAddress(state: State, email: string): void {
+  const owner = state.usersByEmail.first(email);
+  if (!owner) return;
+  if (owner.active) refuse('email_address_in_use', 'This address belongs to another account');
+  state.users.update(owner, { email: '' });
+  const record = state.activationKeys.get(owner.id);
+  if (record) state.activationKeys.update(record, { email: '' });
+}
+
 /** Lets an existing account join the organisation, or stay longer. */
-function addMembership(state: State, invitation: Invitation, user: User): void {
+function addMembership(call: OpenCall, invitation: Invitation, user: User): void {
+  const { state } = call;
   const { company } = invitation;
   requireDomain(company, user.email);
   if (placesIn(state, company, user).some(({ deactivated }) => deactivated))
@@ -137,7 +146,11 @@ function addMembership(state: State, invitation: Invitation, user: User): void {
   if (!current && 'link' in invitation) requireRoom(state, company);
 
   if (current) state.memberships.update(current, { membership_expiry });
-  else for (const { id } of placesIn(state, company, user)) state.memberships.delete(id);
+  else
+    for (const former of placesIn(state, company, user)) {
+      setGroupsOf(call, former, []);
+      state.memberships.delete(former.id);
+    }
 
   if ('link' in invitation) {
     if (current) countUse(state, invitation, user);
@@ -145,8 +158,11 @@ function addMembership(state: State, invitation: Invitation, user: User): void {
     return;
   }
   const { prepared, membership } = invitation;
+  // The groups' channels pass from the prepared account to the user.
+  const { group_ids } = membership;
+  setGroupsOf(call, membership, []);
   if (current) state.memberships.delete(membership.id);
-  else state.memberships.update(membership, { user_id: user.id });
+  else setGroupsOf(call, state.memberships.update(membership, { user_id: user.id }), group_ids);
   state.activationKeys.delete(prepared.id);
   if (!state.membershipsByUser.get(prepared.id).length) state.users.update(prepared, { deleted: unixNow() });
 }
@@ -180,5 +196,3 @@ function requireRoom(state: State, { id, max_users }: Company): void {
     .filter(({ user_id }) => membershipOf(state, user_id, id) && !state.users.get(user_id)?.deleted);
   if (max_users && members.length >= max_users) refuse('userlimit_reached', 'The organisation is full');
 }
-
-const refuseAddressInUse = () => refuse('email_address_in_use', 'This address belongs to another account');

@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict';
 import { it, type TestContext } from 'node:test';
 import { unixNow } from '../kernel/clock';
+import { memberIdsOf, placeOfChat } from '../chats/tables';
+import { addToGroup, createGroup } from '../manage/groups';
 import { createCompany, createRole, createUser, join } from '../people/create';
 import { membershipOf, type CompanyRecord, type RegisterLinkRecord } from '../people/tables';
 import { startServer } from '../start';
@@ -109,9 +111,17 @@ it('opens a prepared account once, or hands its place to an existing one', async
   assert.equal(await activate({ key, email, ...twice(PASSWORD) }), '');
   assert.equal(await activate({ key, email, ...twice('taken over') }), 'invalid_token');
   await Client.signIn(server, email);
+  assert.equal(state.usersByEmail.first(email)!.email_validated, null, 'administrators know the key too');
+
+  const [waiting, used] = [prepare('dora@example.org'), prepare('')];
+  assert.equal(await activate({ key: used, email: 'dora@example.org', ...twice(PASSWORD) }), '');
+  assert.equal((await post(server, '/register/check', { key: waiting })).status.value, 'OK');
 
   const merge = { key: prepare('ada@looms.example'), user_id: ada.id, email: ada.email, ...twice(PASSWORD) };
+  const group = createGroup(server, other.id, { name: 'Night', create_channel: true });
+  addToGroup(server, group, state.membershipsByUser.get(state.usersByEmail.first('ada@looms.example')!.id));
   assert.equal(await activate(merge), '');
+  assert.deepEqual(memberIdsOf(state, placeOfChat(state.channelsByCompany.first(other.id)!)), [ada.id]);
   assert.deepEqual(membershipOf(state, ada.id, other.id)?.role_ids, [role_id]);
   assert.equal(state.usersByEmail.first('ada@looms.example'), undefined);
 });

@@ -5,8 +5,8 @@ export interface ActivationKeyRecord {
   /** The user's id: a new key replaces the one before. */
   id: number;
   key_hash: string;
-  /** Administrators read it again, to print it on a letter. */
-  key?: string;
+  /** Administrators read it again, to print it on a letter; see `ServerKeys.seal`. */
+  sealed_key: string;
   company_id: number;
   /** Where the key was sent. */
   email: string;

@@ -34,6 +34,7 @@ import { CompanySelectorComponent } from './company-selector.component';
       appTouchHandler
       class="sheet"
       [class.covered]="isMobile && showSidebar()"
+      [inert]="admin.isSwitching()"
       [disableDefaultCtxMenu]="false"
       (onLeftSwipe)="swipe(true)"
       (onRightSwipe)="swipe(false)"
@@ -61,6 +62,10 @@ import { CompanySelectorComponent } from './company-selector.component';
       flex: 1;
       display: grid;
       grid-template: minmax(0, 1fr) / minmax(0, 1fr);
+    }
+
+    .sheet[inert] {
+      opacity: 0.5;
     }
 
     .covered,

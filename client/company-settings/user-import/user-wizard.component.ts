@@ -51,6 +51,7 @@ import { Store } from '@ngrx/store';
 import { TranslatePipe, TranslateService } from '@ngx-translate/core';
 import { mayGrant } from '@widgets/role-picker/user-role-picker.component';
 import { firstValueFrom } from 'rxjs';
+import { UserAttributesService } from '../user-infos/user-attributes.service';
 import { isValidMapping } from './column-mapping';
 import { ConflictUserModalComponent } from './conflict-user-modal.component';
 import { importColumns } from './import-columns';
@@ -137,6 +138,7 @@ export class UserWizardComponent {
   /** True once an import has been sent, whatever came of it. */
   readonly closed = output<boolean>();
   private readonly manage = inject(ManageService);
+  protected readonly attributeList = inject(UserAttributesService);
   private readonly permissionsApi = inject(PermissionsService);
   private readonly session = inject(TolvarinService);
   private readonly store = inject(Store);
@@ -152,7 +154,7 @@ export class UserWizardComponent {
   private readonly wizard = viewChild(WizardComponent);
   private readonly stepViews = viewChildren(WizardStepComponent);
 
-  protected readonly attributes = loadedList(() => this.manage.listCompanyUserAttributes(this.company().id));
+  protected readonly attributes = computed(() => this.attributeList.attributes() ?? []);
   protected readonly allRoles = loadedList(() => this.permissionsApi.get(this.company().id));
   protected readonly roles = computed(() =>
     this.allRoles.items().filter((role) => mayGrant(role, this.company().permissions)),
@@ -176,7 +178,7 @@ export class UserWizardComponent {
   protected readonly showConfirmModal = signal(false);
   protected readonly result = signal<Result | null>(null);
 
-  protected readonly source = new ImportFile(this.attributes.items);
+  protected readonly source = new ImportFile(this.attributes);
   protected readonly mappingValidation = computed(() => isValidMapping(this.source.mapping()));
   protected readonly list = signal<ImportMemberList | undefined>(undefined);
   protected readonly columnDefs = computed(() => importColumns(this.translations, this.list()));

@@ -15,6 +15,7 @@ import type { CreatedUser } from '@api/users/users.service';
 import { DialogMessageKind, ErrorMessageReaction } from '@core/dialogs/dialog-message';
 import { GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
 import type { User } from '@core/models/people/user';
+import { userAttributeMaxLength } from '@core/models/people/user-attribute';
 import { UserGroup } from '@core/models/people/user-group';
 import { UserPickerEndpoints } from '@core/models/people/user-search';
 import { ApiError } from '@core/request/api-error';
@@ -35,6 +36,7 @@ import { UserRolePickerComponent } from '@widgets/role-picker/user-role-picker.c
 import { UserPickerComponent } from '@widgets/user-picker/user-picker.component';
 import { firstValueFrom } from 'rxjs';
 import { CompanySettingsService } from '../company-settings.service';
+import { UserAttributesService } from '../user-infos/user-attributes.service';
 import { UserChanges, type UserDraft, type UserPart } from './user-changes';
 import { ValidityFieldComponent } from './validity-field.component';
 
@@ -85,6 +87,7 @@ export class UserFormComponent {
   readonly closed = output<void>();
   private readonly admin = inject(CompanySettingsService);
   private readonly manage = inject(ManageService);
+  protected readonly definitions = inject(UserAttributesService);
   private readonly messages = inject(GlobalDialogMessageService);
   private readonly translations = inject(TranslateService);
   private readonly lifetime = inject(DestroyRef);
@@ -93,7 +96,7 @@ export class UserFormComponent {
 
   protected readonly looks = ButtonEnum;
   protected readonly groupsEndpoint = UserPickerEndpoints.UserGroupWizard;
-  protected readonly maxChars = 80;
+  protected readonly maxChars = userAttributeMaxLength;
   protected readonly editMode = computed(() => !!this.user().id);
   protected readonly groups = loadedList(() =>
     this.editMode() && this.permissions.adminViewCompanyGroups
@@ -103,7 +106,6 @@ export class UserFormComponent {
   protected readonly values = loadedList(() =>
     this.editMode() ? this.manage.listUserAttributes(this.companyId, this.user().id) : null,
   );
-  private readonly definitions = loadedList(() => this.manage.listCompanyUserAttributes(this.companyId));
 
   protected readonly firstName = linkedSignal(() => this.user().firstName);
   protected readonly lastName = linkedSignal(() => this.user().lastName);
@@ -119,7 +121,7 @@ export class UserFormComponent {
   protected readonly userAttributes = computed(() => {
     const values = new Map(this.values.items().map(({ id, value }) => [id, value]));
     const names = new Map(
-      [...this.definitions.items(), ...this.values.items()].map(({ id, name }) => [id, name]),
+      [...(this.definitions.attributes() ?? []), ...this.values.items()].map(({ id, name }) => [id, name]),
     );
     return [...names].map(([id, name]) => ({
       id,
@@ -149,8 +151,10 @@ export class UserFormComponent {
     const id = this.user().id || (this.result() ?? (await this.createUser(wanted)))?.user.id;
     const failed = id ? await this.save(id, wanted) : null;
     this.isLoading.set(false);
-    if (!failed || this.lifetime.destroyed) return;
+    if (this.lifetime.destroyed) return;
+    // Also after a failed creation: only its answer may have been lost.
     this.onChange()();
+    if (!failed) return;
     if (failed.length) this.failedParts.set(failed.map((part) => `${TEXTS}.notSaved.${part}`));
     else if (this.editMode()) this.closed.emit();
     else this.displayResult.set(true);

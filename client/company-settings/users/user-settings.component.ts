@@ -166,6 +166,7 @@ export class UserSettingsComponent {
     const activeId = computed(() => this.activeCompany()?.id);
     effect(() => {
       activeId();
+      this.admin.isSwitching();
       untracked(() => this.closeUserDetails());
     });
     inject(DestroyRef).onDestroy(() => {
