@@ -112,9 +112,10 @@ test('edits a user while the server is gone and back, invites them, and minds th
   await fromPanel(/^Edit/);
   await page.getByLabel('Last name').fill('Lindqvist');
   await page.getByLabel('Extension').fill('77');
-  server.faults.next('/manage/edit_user', 'gone');
+  server.faults.every('/manage/edit_user', 'gone');
   await confirm(page, 'Save');
   await expect(dialog(page)).toContainText('could not be saved: name and roles');
+  server.faults.clear();
   await confirm(page, 'Save');
   await expect(panel).toContainText('Oskar Lindqvist');
   await expect(row(page, 'Oskar Lindqvist')).toBeVisible();
@@ -140,7 +141,9 @@ test('groups, limits and removes people in bulk', async ({ page, server }) => {
   };
   const places = () => names.map((name) => memberNamed(server, name).membership);
 
+  server.faults.next('/manage/list_groups', { refuse: 'operation_failed' });
   await bulk('Edit contact groups');
+  await confirm(page, 'Retry');
   await dialog(page).getByRole('option', { name: 'On call' }).click();
   await dialog(page).getByRole('checkbox', { name: 'Replace old contact groups' }).press('Space');
   await expectAccessible(page);

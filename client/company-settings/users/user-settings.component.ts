@@ -19,14 +19,13 @@ import { BrowserSupportService } from '@core/services/browser-support.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { ActiveSidebarTypeEnum } from '@core/store/active-sidebar';
 import { selectActiveCompany } from '@core/store/companies';
-import { ButtonEnum } from '@kit/button/button-styles';
-import { ButtonComponent } from '@kit/button/button.component';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { SearchInputComponent } from '@kit/controls/search-input.component';
 import { IconBaseEnum as Icon } from '@kit/icon/icon-table';
 import { RightSidebarService } from '@kit/layout/right-sidebar.service';
 import { loadedList } from '@kit/lists/loaded-list';
 import { type FilterResult, OptionsListComponent } from '@kit/lists/options-list.component';
+import { AddButtonComponent } from '@kit/settings/add-button.component';
 import { TablePageComponent } from '@kit/settings/table-page.component';
 import { TableCellDirective } from '@kit/table/table-cell.directive';
 import type { TableRow } from '@kit/table/table-model';
@@ -52,7 +51,7 @@ import { UserStatusComponent, UserValidityComponent } from './user-state.compone
 @Component({
   selector: 'app-user-settings',
   imports: [
-    ButtonComponent,
+    AddButtonComponent,
     IconButtonComponent,
     OptionsListComponent,
     RoleNamePipe,
@@ -84,7 +83,6 @@ export class UserSettingsComponent {
   private readonly companyId = this.admin.companyId();
 
   protected readonly icons = Icon;
-  protected readonly looks = ButtonEnum;
   protected readonly table = new UserSettingsTableDataManager(
     {
       companyId: this.companyId,

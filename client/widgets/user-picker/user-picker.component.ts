@@ -119,6 +119,7 @@ export class UserPickerComponent implements OnInit {
   protected readonly searchTerm = signal('');
   protected readonly showUserGroupFilterModal = signal(false);
   protected readonly groups = new PickerGroups();
+  protected readonly haveGroupsFailed = signal(false);
   protected readonly listing = new PagedList<User>({
     pageSize: PAGE_SIZE,
     fetch: (offset) => this.requestPage(offset),
@@ -268,6 +269,24 @@ export class UserPickerComponent implements OnInit {
     return this.isFull() && !!this.userInfo().permissions?.createChannels && this.createChannel$.observed;
   }
 
+  protected loadGroups(companyId: number): void {
+    this.groupRequest?.unsubscribe();
+    this.haveGroupsFailed.set(false);
+    const isManaged = !this.showUsers() || this.isCompanySettings();
+    // The saved filter holds from the first page on, before its groups are loaded.
+    const saved = isManaged ? [] : (this.userSettings?.getSearchFilter(companyId, this.searchFilter()) ?? []);
+    this.filterIds = saved;
+    this.groupRequest = (
+      isManaged ? this.lists.managedGroups(companyId) : this.lists.groups(companyId)
+    ).subscribe((groups) => {
+      if (groups instanceof ApiError) return this.haveGroupsFailed.set(true);
+      this.groups.take(groups, saved);
+      this.filterIds = this.groups.selectedFilterGroups().map(({ id }) => id);
+      // Nobody is in a group that was deleted.
+      if (this.filterIds.length < saved.length) this.listing.restart();
+    });
+  }
+
   private notAmongChips<T extends Identified>(listed: readonly T[], chosen: readonly T[]): readonly T[] {
     return this.showChips() ? listed.filter((item) => !has(chosen, item)) : listed;
   }
@@ -282,23 +301,6 @@ export class UserPickerComponent implements OnInit {
     this.groups.reset();
     this.loadGroups(companyId);
     this.listing.restart();
-  }
-
-  private loadGroups(companyId: number): void {
-    this.groupRequest?.unsubscribe();
-    const isManaged = !this.showUsers() || this.isCompanySettings();
-    // The saved filter holds from the first page on, before its groups are loaded.
-    const saved = isManaged ? [] : (this.userSettings?.getSearchFilter(companyId, this.searchFilter()) ?? []);
-    this.filterIds = saved;
-    this.groupRequest = (
-      isManaged ? this.lists.managedGroups(companyId) : this.lists.groups(companyId)
-    ).subscribe((groups) => {
-      if (groups instanceof ApiError) return;
-      this.groups.take(groups, saved);
-      this.filterIds = this.groups.selectedFilterGroups().map(({ id }) => id);
-      // Nobody is in a group that was deleted.
-      if (this.filterIds.length < saved.length) this.listing.restart();
-    });
   }
 
   private requestPage(offset: number): Observable<User[] | ApiError> | null {
