@@ -129,7 +129,12 @@ test('edits a user while the server is gone and back, invites them, and minds th
   await page.keyboard.press('Enter');
   await expect.poll(() => user.email).toBe('oskar@norrvik.example');
   await panel.getByRole('link', { name: 'Registration key' }).click();
-  await expect(panel).toContainText(serverLog.at(-1)!.split('/').at(-1)!);
+  await expect(panel).toContainText(
+    serverLog
+      .find((mail) => mail.includes('/register/'))!
+      .split('/')
+      .at(-1)!,
+  );
 });
 
 test('groups, limits and removes people in bulk', async ({ page, server }) => {
