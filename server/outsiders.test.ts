@@ -1,19 +1,25 @@
 import assert from 'node:assert/strict';
-import { after, before, it } from 'node:test';
+import { after, before, it, mock } from 'node:test';
 import { putMember } from './chats/membership';
 import { placeOfChat } from './chats/tables';
 import { demoAccounts } from './demo/demo';
+import * as domains from './domains';
 import { spaceOf } from './files/tables';
+import { allPaths } from './kernel/path';
 import { membershipOf } from './people/tables';
 import { createCompany, createUser, join } from './people/create';
 import { startServer, type RunningServer } from './start';
-import { Client, silent } from './testing';
+import { Client, post, silent } from './testing';
 
 // "This path refuses an outsider": every feature adds a row for each path that reads or changes something protected.
+// The last test fails for a path that has no row and is in none of the lists of paths that need none.
 
 let server: RunningServer;
 let ids: ReturnType<typeof prepare>;
+let owner: Client;
 let outsiders: Record<Outsider, Client>;
+let lenesUpload: string;
+let lenesLoginRequest: string;
 
 /**
  * - colleague: in Lene's organisation, without rights, and in none of her chats.
@@ -21,7 +27,7 @@ let outsiders: Record<Outsider, Client>;
  */
 type Outsider = 'colleague' | 'former';
 type Form = Record<string, string | number | boolean>;
-type Row = [who: Outsider, path: string, form: () => Form];
+type Row = [who: Outsider, path: string, form: () => Form, code?: string];
 
 /** Lene's things, which the rows try to reach. */
 function prepare({ state }: RunningServer) {
@@ -33,6 +39,18 @@ function prepare({ state }: RunningServer) {
     state.folders.add({ name: 'Guarded', space, parent_id: 0, creator: lene, created: 0 }).id;
   return {
     lene,
+    group: state.groups.find(({ company_id }) => company_id === open.company_id)!.id,
+    invite: state.invitesByRecipient.first(lene)!.id,
+    userImport: state.userImports.put({
+      ...{ id: 'guarded', company_id: open.company_id, role_id: 1, time: 0, created: 0, queued: 0 },
+    }).id,
+    userWithAttributes: state.membershipsByCompany
+      .get(open.company_id)
+      .find(({ attributes }) => Object.keys(attributes).length)!.user_id,
+    mxDevice: state.mxDevices.put({
+      ...{ id: `${lene}/DESK`, user_id: lene, device_id: 'desk', mx_device_id: 'DESK', keys: '{}' },
+      ...{ signature: 's', onetime_keys: {}, fallback_key: { key: 'k' }, fallback_key_used: false },
+    }).mx_device_id,
     broadcastList: state.broadcastListsByUser.first(lene)!.id,
     poll: state.polls.all()[0].id,
     question: state.pollQuestions.all()[0].id,
@@ -87,6 +105,7 @@ const event = (type: string) => ({
   ...{ type, company_id: ids.company, name: 'Mine', start: 0, end: 60, allday: '0', repeat: 'none' },
   ...{ no_notification: '0', created_dst: false, invite_user_ids: '[]', invite_channel_ids: 'null' },
 });
+const some = { limit: 10, offset: 0 };
 const top = { folder_id: 0, folder_only: 'no' };
 
 const directory = { port: 389, read_user_name: 'x', read_password: 'x', type: 'ldap', dc: 'x' };
@@ -112,6 +131,40 @@ const rows: Row[] = [
   ['former', '/message/content', () => ({ source: 'channel', channel_id: ids.publicChannel, ...firstPage })],
   ['colleague', '/message/like', () => ({ message_id: ids.message })],
   ['former', '/message/delete', () => ({ message_id: ids.message })],
+  ['colleague', '/message/hash', () => ({ hash: server.state.messages.get(ids.message)!.hash })],
+  ...Object.entries<Form>({ conversation: {}, archiveConversation: {}, encryptionUpgradeAvailable: {}, upgradeConversationEncryption: { users: '[]' }, set_favorite: { favorite: true }, send: { target: 'conversation', type: 'text', text: 'Hello', encrypted: false } }).map(([name, form]): Row => ['colleague', `/message/${name}`, () => ({ conversation_id: ids.conversation, ...form })]),
+  ['colleague', '/message/createEncryptedConversation', () => ({ unique_identifier: 'mine', members: JSON.stringify([{ id: ids.lene }, { id: outsiders.colleague.user.id }]) })],
+  ...(['colleague', 'former'] as const).flatMap((who): Row[] => [
+    [who, '/message/send', () => ({ target: 'channel', channel_id: ids.publicChannel, type: 'text', text: 'Hello', encrypted: false })],
+    [who, '/message/unflag', () => ({ message_id: ids.message })],
+    [who, '/message/mark_chat_as_unread', () => ({ chat_type: 'channel', chat_id: ids.closedChannel })],
+    [who, '/message/list_chat_members_not_having_keys', () => storage('channel', ids.closedChannel)],
+    [who, '/message/list_flagged_messages', () => ({ ...storage('channel', ids.closedChannel), ...some })],
+    [who, '/push/disable_notifications', () => ({ type: 'channel', content_id: ids.closedChannel, duration: 60 })],
+    [who, '/push/enable_notifications', () => ({ type: 'channel', content_id: ids.closedChannel })],
+    [who, '/search/messages', () => ({ channel_id: ids.closedChannel, start_time: 0, end_time: 2 ** 32, ...some })],
+    [who, '/search/files', () => ({ ...storage('channel', ids.closedChannel), searchtag: '', folder_id: 0 })],
+    [who, '/search/folders', () => ({ ...storage('personal', ids.lene), searchtag: '', folder_id: 0 })],
+    [who, '/security/set_missing_key', () => ({ ...storage('channel', ids.closedChannel), user_id: ids.lene, key: 'k' })],
+    [who, '/security/reset_content_key', () => ({ channel_id: ids.closedChannel })],
+    [who, '/security/set_file_access_key', () => ({ file_id: ids.file, target: 'channel', target_id: ids.closedChannel, key: 'k', iv: 'i' })],
+    [who, '/security/set_personal_access_keys', () => ({ keys: JSON.stringify({ channels: { [ids.closedChannel]: 'k' }, conversations: {} }), signatures: '{"channels":{},"conversations":{}}' })],
+  ]),
+
+  // People and organisations
+  ...['/company/details', '/company/settings', '/company/quit', '/manage/get_users_permissions'].map((path): Row => ['former', path, () => ({ company_id: ids.company })]),
+  ['former', '/users/info', () => ({ user_id: ids.lene }), 'access_to_user_not_allowed'],
+  ['former', '/groups/get_company_groups', () => ({ company: ids.company, sorting: 'name_asc' })],
+  ...(['colleague', 'former'] as const).flatMap((who): Row[] => [
+    [who, '/users/listing', () => ({ company: ids.company, key_hashes: true, ...some })],
+    [who, '/users/grouped', () => ({ company: ids.company, type: 'all' })],
+    [who, '/groups/list_members', () => ({ group_id: ids.group, search: '', sorting: '[]', ...some })],
+  ]),
+
+  // Devices
+  ['colleague', '/account/deactivate_device', () => ({ device_to_remove: owner.deviceId }), 'device_not_found'],
+  ['colleague', '/auth/get_device_by_auth_secret', () => ({ auth_secret: lenesLoginRequest })],
+  ['colleague', '/auth/verify', () => ({ auth_secret: lenesLoginRequest, action: 'accept' })],
 
   // Message actions and locations
   ['colleague', '/message/unlike', () => ({ message_id: ids.message })],
@@ -127,6 +180,21 @@ const rows: Row[] = [
   // Channels
   ['colleague', '/channels/delete', () => ({ channel_id: ids.publicChannel })],
   ['former', '/channels/delete', () => ({ channel_id: ids.closedChannel })],
+  ...(['colleague', 'former'] as const).flatMap((who): Row[] => [
+    ...Object.entries<Form>({
+      members: some, availableInvites: some, createInvite: { users: '[]' }, quit: {}, accept_disclaimer: {},
+      confirmMembershipRequest: { user_id: 1 }, declineMembershipRequest: { user_id: 1 }, removeUser: { user_id: 1 },
+      addModeratorStatus: { user_id: 1 }, removeModeratorStatus: { user_id: 1 }, setUserWritePermissions: { users: '[]', writable: true },
+      encryptionUpgradeAvailable: {}, upgradeChannelEncryption: { users: '[]' },
+      edit: {}, rename: { channel_name: 'Mine' }, editDescription: { description: 'Mine' }, editPassword: { password: 'Mine' },
+      changePermissions: { writable: 'all' }, setImage: { imgBase64: '' },
+    }).map(([name, form]): Row => [who, `/channels/${name}`, () => ({ channel_id: ids.closedChannel, ...form })]),
+    [who, '/channels/acceptInvite', () => ({ invite_id: ids.invite }), 'invalid_value'],
+    [who, '/channels/declineInvite', () => ({ invite_id: ids.invite }), 'invalid_value'],
+  ]),
+  ['former', '/channels/join', () => ({ channel_id: ids.publicChannel, password: '' })],
+  ['colleague', '/channels/create', () => ({ company: ids.company, unique_identifier: 'mine', channel_name: 'Mine', type: 'public', writable: 'all', inviteable: 'all', show_activities: true, show_membership_activities: true })],
+  ...Object.entries<Form>({ subscripted: {}, visible: some, recommendations: {} }).map(([name, form]): Row => ['former', `/channels/${name}`, () => ({ company: ids.company, ...form }), 'no_valid_company_memberships']),
 
   // Notifications
   ['colleague', '/notifications/delete', () => ({ notification_id: ids.notification })],
@@ -191,6 +259,8 @@ const rows: Row[] = [
   ['colleague', '/folder/rename', () => ({ folder_id: ids.publicFolder, name: 'Mine' })],
   ['colleague', '/folder/move', () => ({ folder_id: ids.publicFolder, parent_id: 0 })],
   ['colleague', '/folder/delete', () => ({ folder_id: ids.publicFolder })],
+  ['colleague', '/folder/getBreadcrumbs', () => ({ ...storage('personal', outsiders.colleague.user.id), folder_id: ids.personalFolder })],
+  ['colleague', '/file/quota', () => storage('personal', ids.lene)],
 
   // File sync
   ['colleague', '/folder/set_sync_status', () => ({ folder_id: ids.personalFolder, path: '/mine' })],
@@ -252,6 +322,7 @@ const rows: Row[] = [
   ['colleague', '/events/respond', () => ({ event_id: ids.events[0], user_id: ids.lene, status: 'declined' })],
 
   // Uploads
+  ['colleague', '/file/upload_chunk', () => ({ identifier: lenesUpload, current_chunk_number: 1, current_chunk_size: 1 }), 'upload_context_not_found'],
   ['colleague', '/file/create_upload_context', () => upload('personal', ids.lene)],
   ['colleague', '/file/create_upload_context', () => upload('channel', ids.publicChannel)],
   ['former', '/file/create_upload_context', () => upload('channel', ids.closedChannel)],
@@ -304,6 +375,12 @@ const rows: Row[] = [
 
   // Administration
   ...Object.entries<Form>({
+    list_channels: {}, get_channel_count: {}, list_groups: { offset: 0, sorting: '[]' }, list_users: { limit: 10, search: '', not_member_of_any_group: false },
+  }).map(([name, form]): Row => ['colleague', `/manage/${name}`, () => ({ company_id: ids.company, ...form })]),
+  ['colleague', '/manage/list_companies', () => ({})],
+  ['colleague', '/manage/import_status', () => ({ hash: ids.userImport })],
+  ['colleague', '/users/list_register_link_users', () => ({ company_id: ids.company, invite_link_id: 1, invite_link_token: 'any' })],
+  ...Object.entries<Form>({
     get_user: {}, list_devices_by_users: {}, remove_all_devices_by_user: {}, remove_device: { deviceID: 'any' },
     destroyTotp: { password: 'any' }, edit_user: { first_name: 'A', last_name: 'B', roles: 'null' },
   }).map(([name, form]): Row => ['colleague', `/manage/${name}`, () => ({ company_id: ids.company, user_id: ids.lene + 1, ...form })]),
@@ -316,6 +393,67 @@ const rows: Row[] = [
   ['colleague', '/manage/set_user_company_membership_tags', () => ({ company_id: ids.company, user_ids_tags: '[]' })],
   ['colleague', '/manage/send_email_invite', () => ({ user_id: ids.lene, email: 'out@example.org' })],
   ['colleague', '/server/add_company', () => ({ name: 'Own', manager_id: ids.lene, quota: 1 })],
+];
+
+type SiftingRow = [who: Outsider, path: string, form: () => Form, found: (payload: any) => unknown[]];
+const lenesDevices = () => ({ query: JSON.stringify([{ user_id: ids.lene }]) });
+
+/** Paths that take many ids do not refuse: they leave out what is not the caller's to see. */
+// prettier-ignore
+const siftingRows: SiftingRow[] = [
+  ['colleague', '/message/infos', () => ({ message_ids: `[${ids.message}]` }), (p) => p.messages],
+  ['colleague', '/file/infos', () => ({ file_ids: `[${ids.file}]` }), (p) => p.files],
+  ['former', '/channels/infos', () => ({ channel_ids: `[${ids.closedChannel}]` }), (p) => p.channels],
+  ['former', '/users/infos', () => ({ user_ids: `[${ids.lene}]` }), (p) => p.users],
+  ['former', '/users/list_user_attributes', () => ({ user_id: ids.userWithAttributes }), (p) => p.user_attributes],
+  ['former', '/users/list_online_users', () => ({ user_ids: `[${ids.lene}]` }), (p) => p.online_user_ids],
+  ['former', '/security/query_devices', () => ({ user_ids: `[${ids.lene}]` }), (p) => p.devices[0].mx_device_ids],
+  ['former', '/security/query_device_keys', lenesDevices, (p) => p.device_keys[0].devices],
+  ['former', '/security/claim_onetime_keys', lenesDevices, (p) => p.onetime_keys[0].onetime_keys],
+  ['former', '/security/send_device_to_device_messages', () => ({ messages: JSON.stringify([{ user_id: ids.lene, mx_device_id: ids.mxDevice, payload: { type: 'm', content: {} } }]) }), (p) => (p.invalid.length ? [] : ['delivered'])],
+];
+
+const within = (domain: string, names: string) => names.split(/\s+/).map((name) => `/${domain}/${name}`);
+
+/** Open to every member: they read or change only what is the caller's own, or what is public. */
+const forEveryMember = [
+  ...within(
+    'account',
+    `settings change_status change_email change_password delete list_active_devices store_profile_image
+     reset_profile_image set_search_filter set_user_display set_user_sorting toggle_allows_voip_calls
+     toggle_device_notifications toggle_enter_is_newline toggle_notifications toggle_online_status toggle_read_status`,
+  ),
+  ...within(
+    'security',
+    `get_password get_private_key store_key_pair lock_key_generation reset_encryption get_public_keys
+     store_master_encryption_key get_master_encryption_key store_verified_key get_verified_keys get_missing_keys
+     upload_keys get_unclaimed_onetime_key_count list_device_to_device_messages store_session_keys get_session_keys`,
+  ),
+  ...within('auth', 'check logout'),
+  ...within('folder', 'list_syncs list_uploaded_files'),
+  ...within('notifications', 'get count'),
+  ...['/channels/list_invites', '/company/member', '/link/details', '/location/get'],
+  ...['/message/conversations', '/search/conversations', '/users/me'],
+];
+
+/** Asked before there is a session. What is not public needs a password, a token or a key in the form. */
+const withoutSession = [
+  '/',
+  ...within(
+    'auth',
+    `get_server_config time notices method login oauth request cancel_auth_request reset_password
+     get_password_restrictions change_password`,
+  ),
+  ...within('register', 'auth resend_validation_email check_register_token check check_email activate'),
+  ...within('totp', 'init verify destroy'),
+];
+
+/** Raw routes that are public, or that a secret in the address or the request opens. Their domains test that. */
+const openRoutes = [
+  ...['/authenticate/', '/boards/', '/calendars/', '/confirm-address/', '/s/', '/webhooks/'],
+  ...['/identity-provider', '/map-tiles/', '/marketplace-pictures/', '/pictures/'],
+  ...within('desktop', 'update register log deleted'),
+  ...within('gif-service', 'media/ v1/gifs/search v1/gifs/trending'),
 ];
 
 async function addPerson(name: string, companyId: number): Promise<Client> {
@@ -341,17 +479,47 @@ before(async () => {
   join(state, createCompany(state, { name: 'Elsewhere', manager_id: former.user.id }).id, former.user.id, []);
   state.memberships.delete(membershipOf(state, former.user.id, ids.company)!.id);
   outsiders = { colleague, former };
+
+  const { email, password } = demoAccounts[0];
+  owner = await Client.signIn(server, email, password);
+  lenesUpload = (await owner.call('/file/create_upload_context', upload('personal', ids.lene))).payload.identifier;
+  const asking = { device_id: 'the-new-laptop-of-lene', app_name: 'tolvarin-browser-test', auth_type: 'device', email, devicePublicKey: '{}' };
+  lenesLoginRequest = (await post(server, '/auth/request', asking)).payload.auth_secret;
+  mock.method(server.push, 'isOnline', (userId: number) => userId === ids.lene);
 });
 after(() => server.close());
 
-for (const [who, path, form] of rows)
+for (const [who, path, form, code = 'no_permission'] of rows)
   it(`${path} refuses a ${who === 'former' ? 'former member' : who}`, async () => {
     const { status } = await outsiders[who].call(path, form());
-    assert.equal(status.short_message, 'no_permission', `${status.message} ${JSON.stringify(form())}`);
+    assert.equal(status.short_message, code, `${status.message} ${JSON.stringify(form())}`);
   });
+
+for (const [who, path, form, found] of siftingRows)
+  it(`${path} leaves out what is not for a ${who === 'former' ? 'former member' : who}`, async () => {
+    assert.notDeepEqual(found((await owner.call(path, form())).payload), []);
+    assert.deepEqual(found((await outsiders[who].call(path, form())).payload), []);
+  });
+
+it('/poll/export gives an outsider no results', async () => {
+  const { clientKey: client_key, deviceId: device_id } = outsiders.colleague;
+  const body = new URLSearchParams({ client_key, device_id, poll_id: String(ids.poll) });
+  const response = await fetch(`${server.url}/poll/export`, { method: 'POST', body });
+  assert.equal(response.status, 404);
+});
 
 it('/file/download serves no file by its id alone', async () => {
   for (const outsider of Object.values(outsiders))
     assert.equal((await outsider.download(ids.file)).status, 404);
   assert.equal((await new Client(server, 'no device', 'no key').download(ids.file)).status, 403);
+});
+
+it('knows of every path and route who may use it', () => {
+  const refusing = [...rows, ...siftingRows].map(([, path]) => path);
+  const known = [...refusing, ...forEveryMember, ...withoutSession, ...openRoutes, '/file/download', '/poll/export'];
+  const routes = Object.values(domains).flatMap((domain) => domain.routes ?? []);
+  const served = [...allPaths().keys(), ...routes.map(({ path }) => path)];
+  assert.deepEqual(served.filter((path) => !known.includes(path)), [], 'These need a row, or a place in a list');
+  assert.deepEqual(known.filter((path) => !served.includes(path)), [], 'These are not served any more');
+  assert.deepEqual(forEveryMember.filter((path) => !allPaths().get(path)!.session), [], 'These need a session');
 });

@@ -53,6 +53,8 @@ export function openPath<F extends Fields>(name: string, fields: F, handler: Han
 
 export const findPath = (name: string): Path | undefined => paths.get(name);
 
+export const allPaths = (): ReadonlyMap<string, Path> => paths;
+
 function register(name: string, entry: Path): void {
   if (paths.has(name)) throw new Error(`${name} is registered twice`);
   paths.set(name, entry);
