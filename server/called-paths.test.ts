@@ -7,7 +7,11 @@ import { allPaths } from './kernel/path';
 /** The client's services offer these for an organisation's servers, but no screen uses them. */
 const withoutScreen = [
   ...['/file/storePreviewImage', '/link/short', '/message/availableContacts'],
-  ...['/manage/add_company_connection', '/manage/delete_company_connection', '/manage/list_connected_companies'],
+  ...[
+    '/manage/add_company_connection',
+    '/manage/delete_company_connection',
+    '/manage/list_connected_companies',
+  ],
   ...['/manage/delete_user', '/manage/set_read_only', '/manage/promote_user', '/manage/demote_user'],
   ...['/manage/promote_to_server_admin', '/manage/demote_from_server_admin'],
   ...['/permissions/add_users', '/permissions/remove_users'],

@@ -482,8 +482,15 @@ before(async () => {
 
   const { email, password } = demoAccounts[0];
   owner = await Client.signIn(server, email, password);
-  lenesUpload = (await owner.call('/file/create_upload_context', upload('personal', ids.lene))).payload.identifier;
-  const asking = { device_id: 'the-new-laptop-of-lene', app_name: 'tolvarin-browser-test', auth_type: 'device', email, devicePublicKey: '{}' };
+  lenesUpload = (await owner.call('/file/create_upload_context', upload('personal', ids.lene))).payload
+    .identifier;
+  const asking = {
+    device_id: 'the-new-laptop-of-lene',
+    app_name: 'tolvarin-browser-test',
+    auth_type: 'device',
+    email,
+    devicePublicKey: '{}',
+  };
   lenesLoginRequest = (await post(server, '/auth/request', asking)).payload.auth_secret;
   mock.method(server.push, 'isOnline', (userId: number) => userId === ids.lene);
 });
@@ -516,10 +523,29 @@ it('/file/download serves no file by its id alone', async () => {
 
 it('knows of every path and route who may use it', () => {
   const refusing = [...rows, ...siftingRows].map(([, path]) => path);
-  const known = [...refusing, ...forEveryMember, ...withoutSession, ...openRoutes, '/file/download', '/poll/export'];
+  const known = [
+    ...refusing,
+    ...forEveryMember,
+    ...withoutSession,
+    ...openRoutes,
+    '/file/download',
+    '/poll/export',
+  ];
   const routes = Object.values(domains).flatMap((domain) => domain.routes ?? []);
   const served = [...allPaths().keys(), ...routes.map(({ path }) => path)];
-  assert.deepEqual(served.filter((path) => !known.includes(path)), [], 'These need a row, or a place in a list');
-  assert.deepEqual(known.filter((path) => !served.includes(path)), [], 'These are not served any more');
-  assert.deepEqual(forEveryMember.filter((path) => !allPaths().get(path)!.session), [], 'These need a session');
+  assert.deepEqual(
+    served.filter((path) => !known.includes(path)),
+    [],
+    'These need a row, or a place in a list',
+  );
+  assert.deepEqual(
+    known.filter((path) => !served.includes(path)),
+    [],
+    'These are not served any more',
+  );
+  assert.deepEqual(
+    forEveryMember.filter((path) => !allPaths().get(path)!.session),
+    [],
+    'These need a session',
+  );
 });

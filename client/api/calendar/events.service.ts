@@ -80,7 +80,9 @@ export class EventsService extends BaseApiService {
 
   listAvailableCalendars(): Observable<Json[] | ApiError> {
     const read = (p: Json) => listOfValues<Json>(p?.available_calendars);
-    return this.call('/events/list_available_calendars', {}, read, { emptyPayload: true });
+    // Whoever knows a calendar's address may read it.
+    const log = ['url', 'url_generic', 'url_apple'];
+    return this.call('/events/list_available_calendars', {}, read, { emptyPayload: true, log });
   }
 
   getAvailableEventTypes(permissions: Permissions, hasChannels: boolean): CalendarEventType[] {

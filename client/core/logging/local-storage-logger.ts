@@ -5,6 +5,9 @@ import { ownConsole } from './own-console';
 const storageKey = 'LOGS';
 const maxLogSize = 500;
 
+/** Also for a run that logs into the database: an earlier one may have left its entries here. */
+export const removePlainLog = (): void => localStorage.removeItem(storageKey);
+
 /** Stands in when the log database does not answer: the newest entries, without the high-volume traces. */
 export class LocalStorageLogger extends LogPublisher {
   constructor() {
@@ -28,7 +31,7 @@ export class LocalStorageLogger extends LogPublisher {
   }
 
   clear(): Promise<void> {
-    localStorage.removeItem(storageKey);
+    removePlainLog();
     return Promise.resolve();
   }
 

@@ -10,6 +10,7 @@ import { IndexedDBDatabase } from '../databases/indexed-db-schema';
 import { environment } from '../environment/environment';
 import { packageInfo } from '../environment/package-info';
 import { computePushUrl, defaultIceServers, defaultServerAddress, settings } from '../environment/settings';
+import { removePlainLog } from '../logging/local-storage-logger';
 import { type ComponentLog, LOG } from '../logging/log';
 import { Company } from '../models/company/company';
 import { type ClientUISettings, defaultClientUISettings, OnDoubleClickEnum } from './ui-settings';
@@ -143,6 +144,8 @@ export class TolvarinService {
   readonly isLightMode = new BehaviorSubject(true);
   readonly showChangelog$ = new BehaviorSubject(false);
   readonly baseUrlChanged$ = new Subject<string>();
+  /** The user logs out: time to take back what is shown outside the page, which its reload does not reach. */
+  readonly ended$ = new Subject<void>();
 
   cacheStorage: Cache | undefined;
   private transactions = 0;
@@ -309,6 +312,7 @@ export class TolvarinService {
 
   /** Ends the session on this machine. Reload the page once this is done: the databases are gone then. */
   async reset(): Promise<void> {
+    this.ended$.next();
     // Windows of users who don't stay signed in have sessions of their own, whose values need the key.
     const hasShared = localStorage.getItem(entryName(StorageKey.ClientSecret)) !== null;
     const spared = hasShared ? [] : [IndexedDBDatabase.BaseDB];
@@ -318,6 +322,7 @@ export class TolvarinService {
     this.clientUISettings = defaultClientUISettings;
     this.storedProxy = this.defaultProxy;
     await Promise.all([this.cleanUpCacheStorage(true), this.databases.deleteAll(...spared), deviceKeysGone]);
+    removePlainLog();
   }
 
   /** For somebody who signs in where the last user has not logged out. Reload the page before they work in it. */
@@ -326,6 +331,7 @@ export class TolvarinService {
     EncryptedLocalStorage.forget(...VALUES_OF_ANY_USER);
     // The key of the stored values stays: the next ones are written with it.
     await Promise.all([this.cleanUpCacheStorage(true), this.databases.deleteAll(IndexedDBDatabase.BaseDB)]);
+    removePlainLog();
   }
 
   @LOG('TolvarinService')

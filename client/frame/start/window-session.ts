@@ -1,5 +1,6 @@
 import { sleep } from '@base/sleep';
 import { IndexedDBDatabase } from '@core/databases/indexed-db-schema';
+import { removePlainLog } from '@core/logging/local-storage-logger';
 import { keepIn } from '@core/storage/keep-in';
 
 /** Marks that a user who does not stay signed in left their data in the databases of this browser. */
@@ -48,5 +49,6 @@ async function deleteLeftData(): Promise<void> {
     .then((names) => Promise.all(names.map((name) => window.caches.delete(name))));
   const patience = sleep(PATIENCE_MS);
   await Promise.race([Promise.allSettled([...databases, caches]), patience]);
+  removePlainLog();
   localStorage.removeItem(LEAVES_DATA);
 }

@@ -125,6 +125,14 @@ describe('desktop notices', () => {
     expect(notices()).toHaveLength(2);
   });
 
+  it('go with the logout', async () => {
+    const { harness, push, shell, raised } = open();
+    push.emit('', '', picture, about(1));
+    const key = await raised(1);
+    harness.session.ended$.next();
+    expect(shell.closeNotification).toHaveBeenCalledWith(key);
+  });
+
   it('tell when an answer typed into one could not be sent', async () => {
     const { push, shell, replied, notices, raised } = open();
     push.emit('', '', picture, about(1));
@@ -164,4 +172,7 @@ it('counts unread chats of the active organisation, conversations, and news from
   const chat = channel(6, { type: ChatTypeEnum.Channel, companyId: 4 });
   news.next(Object.assign(new Message(), { chat }));
   expect([total(), unread()]).toEqual([7, [2, 1]]);
+
+  harness.session.ended$.next();
+  expect(total()).toBe(0);
 });

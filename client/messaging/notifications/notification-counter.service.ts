@@ -19,6 +19,7 @@ import {
   selectUnreadChatsCount,
 } from '@core/store/unread-chats-count';
 import { Store, createSelector } from '@ngrx/store';
+import { endWith, map, takeUntil } from 'rxjs';
 import { FaviconBadge } from './favicon-badge';
 import { SocketService } from '../events/socket.service';
 
@@ -63,7 +64,12 @@ export class NotificationCounterService {
       .subscribe((count) => this.setCount(SET_CONVERSATIONS_COUNT, count));
     this.store
       .select(selectUnreadChatsCount)
-      .subscribe(({ channels, conversations }) => this.showBadge(channels + conversations));
+      .pipe(
+        map(({ channels, conversations }) => channels + conversations),
+        takeUntil(inject(TolvarinService).ended$),
+        endWith(0),
+      )
+      .subscribe((count) => this.showBadge(count));
     inject(SocketService).notifications$.subscribe((message) => this.countElsewhere(message));
   }
 

@@ -45,6 +45,9 @@ export class PushService {
   private readonly pushSourceMap = new Map<string, Notice>();
 
   constructor() {
+    this.session.ended$.subscribe(() => {
+      for (const key of this.pushSourceMap.keys()) this.close(key);
+    });
     this.shell?.onNotificationClicked((key) => this.onClick(key));
     this.shell?.onNotificationReply(({ chatId: key, text }) => {
       const chat = this.pushSourceMap.get(key)?.source?.chat as Chat | undefined;

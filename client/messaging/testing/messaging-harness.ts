@@ -54,6 +54,7 @@ export class MessagingHarness {
     encryptionEnabled: true,
     userSettings: {},
     userLanguage$: new BehaviorSubject('en'),
+    ended$: new Subject<void>(),
   };
   /** Every call to the server, as "name argument". */
   readonly calls: string[] = [];

@@ -1,0 +1,45 @@
+import type { Page } from '@playwright/test';
+import { demoAccounts } from '../../server/demo/demo';
+import { expect, test } from '../support/fixtures';
+import { signIn } from '../support/sign-in';
+
+test.use({ serverSettings: { developerFlags: ['megolm'] } });
+
+/** These tell nothing about the user. */
+const HARMLESS = ['changelogVersion', 'startTheme', '__ENC__MIGRATION_LIST'];
+
+const stores = (page: Page) =>
+  page.evaluate(async () => ({
+    entries: [...Object.keys(localStorage), ...Object.keys(sessionStorage)],
+    databases: (await indexedDB.databases()).map(({ name }) => name),
+    caches: await caches.keys(),
+    cookies: document.cookie,
+  }));
+
+test('a logout leaves nothing of chats, files and the administration in the browser', async ({
+  page,
+  server,
+}) => {
+  await signIn(page, { ...demoAccounts[0], stays: true });
+  await page.getByRole('link', { name: 'Mara Lindqvist' }).first().click();
+  await page.getByRole('textbox', { name: 'Write to' }).fill('A draft that nobody else may read');
+  await page.locator('app-navigation a[href$="/cloud"]').click();
+  await expect(page.getByText('Radio channels.txt', { exact: true })).toBeVisible();
+  await page.evaluate(() => (location.hash = '/company-settings/user'));
+  await expect(page.getByRole('row').filter({ hasText: 'Amira' })).toBeVisible();
+  // What a run without the log database leaves.
+  await page.evaluate(() => localStorage.setItem('LOGS', '[{"message":"Mara Lindqvist"}]'));
+  await expect
+    .poll(async () => (await stores(page)).databases)
+    .toContainEqual(expect.stringMatching(/^CryptoDB/));
+  expect((await stores(page)).entries).toContain('__ENC__im_privateKey');
+
+  // The reload gets an empty page, since the client would fill the stores with its initial values.
+  await page.route(`${server.url}/`, (route) => route.fulfill({ contentType: 'text/html', body: '' }));
+  await Promise.all([page.waitForEvent('load'), page.evaluate(() => (location.hash = '/logout'))]);
+
+  // On a busy machine a deletion may outlast the page that asked for it.
+  await expect.poll(async () => (await stores(page)).databases).toEqual([]);
+  const { entries, caches, cookies } = await stores(page);
+  expect([entries.filter((name) => !HARMLESS.includes(name)), caches, cookies]).toEqual([[], [], '']);
+});
