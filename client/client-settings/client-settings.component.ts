@@ -1,6 +1,6 @@
 import { ChangeDetectionStrategy, Component, computed, DestroyRef, inject } from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
-import { Router, RouterOutlet } from '@angular/router';
+import { NavigationEnd, Router, RouterOutlet } from '@angular/router';
 import { AccountService } from '@api/account/account.service';
 import { DialogMessageKind } from '@core/dialogs/dialog-message';
 import { GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
@@ -18,9 +18,11 @@ import { ResponsiveWebAppService } from '@kit/layout/responsive-web-app.service'
 import { SettingsNavComponent, type SettingsNavEntry } from '@kit/settings/settings-nav.component';
 import { Store } from '@ngrx/store';
 import { TranslateService } from '@ngx-translate/core';
-import { skip, takeUntil } from 'rxjs';
+import { filter, skip, startWith, takeUntil } from 'rxjs';
 import { ClientSettingsSidebarType, offeredSections } from './sections';
 
+/** Where the navigation bar leads. */
+const ENTRANCES = [ClientSettingsSidebarType.Email, ClientSettingsSidebarType.UserInfo];
 const GESTURE_CLICKS = 5;
 const GESTURE_PAUSE_MS = 200;
 const GESTURE_TEXT = 'Developer tools enabled !! Please reload to see them.';
@@ -101,6 +103,7 @@ export class ClientSettingsComponent {
 
   constructor() {
     this.reloadAccount();
+    this.uncoverLinkedPages();
     // A phone that comes back to the settings starts at their list.
     inject(DestroyRef).onDestroy(() => this.panes.setShowClientSettingsbar(true));
   }
@@ -125,6 +128,20 @@ export class ClientSettingsComponent {
     } else if (panes.showRightSidebar$.value) panes.setShowRightSidebar(false);
     else if (hasNavigation) panes.setShowClientSettingsbar(true);
     else panes.setShowNavigationbar(true);
+  }
+
+  /** On a phone the list would cover the very page that a notification or quick access has led to. */
+  private uncoverLinkedPages(): void {
+    this.router.events
+      .pipe(
+        filter((event) => event instanceof NavigationEnd),
+        startWith(null),
+        takeUntilDestroyed(),
+      )
+      .subscribe(() => {
+        const isEntrance = ENTRANCES.some((page) => this.router.url.endsWith(page));
+        if (!isEntrance && this.showClientSettingsbar()) this.changeSidebarVisibility();
+      });
   }
 
   private aboutBtnClicked(): void {

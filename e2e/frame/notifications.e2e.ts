@@ -159,6 +159,22 @@ test.describe('on a phone', () => {
     await expect(page.locator('app-chat-head')).toContainText('night-shift');
     await expect(page.locator('app-notification-center')).toBeHidden();
   });
+
+  test('a card that leads into the settings shows the page, not the list of pages', async ({ page, server }) => {
+    const { state } = server;
+    const { id: userId } = state.users.find(({ email }) => email === lene.email)!;
+    const membership = state.membershipsByUser.first(userId)!;
+    const expiry = Date.UTC(2099, 5, 15, 12) / 1000;
+    state.memberships.update(membership, { membership_expiry: expiry, expiry_notice: { expiry, time: 0 } });
+    addNotification(state, userId, 'membership_expires', membership.id);
+    await signIn(page);
+    await page.getByRole('link', { name: 'control-room' }).tap();
+    await swipe(page.locator('app-chat-message').last(), 350, 50);
+    await bell(page).tap();
+    await page.getByRole('button', { name: 'Manage account' }).tap();
+    await expect(page.locator('app-companies-overview')).toBeVisible();
+    await expect(page.locator('app-settings-nav')).toBeHidden();
+  });
 });
 
 test('a desktop notice shows formatted text without its marks, though the chats were never opened', async ({

@@ -21,6 +21,7 @@ type Share = 'personal' | 'chat';
         <button
           type="button"
           class="personal"
+          animate.enter="slide-right-enter"
           [style.width.%]="quota.personalUsedPercent"
           [attr.aria-label]="personalName"
           [attr.aria-expanded]="shown() === 'personal'"
@@ -30,6 +31,7 @@ type Share = 'personal' | 'chat';
         <button
           type="button"
           class="total"
+          animate.enter="slide-right-enter"
           [class.quota-warning]="quota.usedPercent >= 80 && quota.usedPercent < 95"
           [class.quota-alert]="quota.usedPercent >= 95"
           [style.width.%]="quota.usedPercent"

@@ -30,12 +30,6 @@ import { IconBaseEnum } from '../icon/icon-table';
       />
     }
   `,
-  styles: `
-    :host {
-      --icon-button-fill: var(--action);
-      --on-news: var(--on-action);
-    }
-  `,
   changeDetection: ChangeDetectionStrategy.OnPush,
 })
 export class AddButtonComponent {

@@ -76,7 +76,6 @@ import { MessageActionsService } from '../actions/message-actions.service';
     }
 
     .live {
-      --icon-button-fill: var(--action);
       display: flex;
       align-items: center;
       justify-content: space-between;
