@@ -160,7 +160,10 @@ test.describe('on a phone', () => {
     await expect(page.locator('app-notification-center')).toBeHidden();
   });
 
-  test('a card that leads into the settings shows the page, not the list of pages', async ({ page, server }) => {
+  test('a card that leads into the settings shows the page, not the list of pages', async ({
+    page,
+    server,
+  }) => {
     const { state } = server;
     const { id: userId } = state.users.find(({ email }) => email === lene.email)!;
     const membership = state.membershipsByUser.first(userId)!;

@@ -75,9 +75,9 @@ export class CompaniesOverviewTableDataManager extends LazyTableLoader<Company> 
     const { page } = this;
     const type = ColumnTypes.Template;
     const columns = [
-      { key: 'status', headerName: `${prefix}.table.status`, type, width: 12 },
-      { key: 'valid', headerName: `${prefix}.table.validity`, type, width: 16 },
-      { key: 'roles', headerName: `${prefix}.table.role`, type, width: 36 },
+      { key: 'status', headerName: `${prefix}.table.status`, type, width: 14 },
+      { key: 'valid', headerName: `${prefix}.table.validity`, type, width: 20 },
+      { key: 'roles', headerName: `${prefix}.table.role`, type, width: 24 },
     ];
     return new TableModel<CompanyRow>({
       lazyLoader: this,
@@ -87,7 +87,7 @@ export class CompaniesOverviewTableDataManager extends LazyTableLoader<Company> 
       predefinedColumns: {
         nameColumn: {
           header: `${prefix}.table.name`,
-          width: page.mobileBrowser ? 100 : 36,
+          width: page.mobileBrowser ? 100 : 42,
           defaultImg: IconBaseEnum.Company,
         },
       },

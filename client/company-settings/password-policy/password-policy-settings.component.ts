@@ -54,13 +54,6 @@ const OPTIONS = 'dashboard.companySettings.passwordPolicies.passwordConditions.o
       color: var(--text-soft);
       font: var(--type-note);
     }
-
-    footer {
-      display: flex;
-      align-items: center;
-      justify-content: space-between;
-      gap: var(--space-3);
-    }
   `,
   changeDetection: ChangeDetectionStrategy.OnPush,
 })

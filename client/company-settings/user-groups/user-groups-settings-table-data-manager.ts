@@ -117,7 +117,11 @@ export class UserGroupsSettingsTableDataManager extends LazyTableLoader<UserGrou
       lazyLoader: this,
       showContext: page.isMobile,
       predefinedColumns: {
-        nameColumn: { header: `${TEXTS}.column.name`, width: 30, defaultImg: IconBaseEnum.At },
+        nameColumn: {
+          header: `${TEXTS}.column.name`,
+          width: page.isMobile ? 50 : 30,
+          defaultImg: IconBaseEnum.At,
+        },
       },
       columns,
       onRowClick: ({ data }) => page.editGroup(data.group),

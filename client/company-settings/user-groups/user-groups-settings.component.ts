@@ -51,12 +51,6 @@ const TEXTS = 'dashboard.companySettings.userGroups';
       font: var(--type-label);
     }
 
-    app-search-input {
-      flex: 1 1 120px;
-      max-width: 310px;
-      margin-inline-start: auto;
-    }
-
     app-options-list {
       flex-basis: 100%;
     }

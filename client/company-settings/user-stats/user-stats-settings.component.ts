@@ -67,12 +67,6 @@ const DELETION = 'dashboard.companySettings.userStatus.deleteStatus';
       </app-table>
     </app-table-page>
   `,
-  styles: `
-    app-search-input {
-      flex: 0 1 310px;
-      margin-inline-start: auto;
-    }
-  `,
   changeDetection: ChangeDetectionStrategy.OnPush,
 })
 export class UserStatsSettingsComponent implements UserStatsPage {

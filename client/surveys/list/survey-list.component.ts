@@ -8,6 +8,7 @@ import { ApiError } from '@core/request/api-error';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { DownloadService } from '@files/entries/downloads';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
+import { ChipComponent } from '@kit/chips/chip.component';
 import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { loadedList } from '@kit/lists/loaded-list';
@@ -37,6 +38,7 @@ const emptyTexts: Record<SurveyListConstraint, string> = {
 @Component({
   selector: 'app-survey-list',
   imports: [
+    ChipComponent,
     FormatDatePipe,
     IconButtonComponent,
     IconComponent,
@@ -68,6 +70,10 @@ export class SurveyListComponent {
   protected readonly icons = IconBaseEnum;
   protected readonly tabs = SurveyListConstraint;
   protected readonly emptyTexts = emptyTexts;
+  protected readonly statusLooks: Record<string, 'success' | 'warning' | undefined> = {
+    active: 'success',
+    notStarted: 'warning',
+  };
   protected readonly table = new SurveyListTableDataManager({
     actionsOf: (survey) => getDisplayedButtons(survey, this.activeTab(), this.isOwn(survey)),
     run: (action, survey) => this.run(action, survey),

@@ -30,13 +30,24 @@ const labels: Record<SurveyAction, string> = {
 
 const NAME_HEADER = 'dashboard.surveys.surveysOverview.list.header.name';
 const columns = [
-  { key: 'createdTime', headerName: 'dashboard.surveys.surveysOverview.list.header.createTime', width: 15 },
-  { key: 'status', headerName: 'dashboard.surveys.surveysOverview.list.header.status', width: 15 },
-  { key: 'membersCount', headerName: 'dashboard.surveys.surveysOverview.list.header.members', width: 10 },
+  {
+    key: 'createdTime',
+    headerName: 'dashboard.surveys.surveysOverview.list.header.createTime',
+    width: 15,
+    classes: 'md-display-none',
+  },
+  { key: 'status', headerName: 'dashboard.surveys.surveysOverview.list.header.status', width: 18 },
+  {
+    key: 'membersCount',
+    headerName: 'dashboard.surveys.surveysOverview.list.header.members',
+    width: 15,
+    classes: 'sm-display-none',
+  },
   {
     key: 'pendingCount',
     headerName: 'dashboard.surveys.surveysOverview.list.header.participation',
-    width: 25,
+    width: 22,
+    classes: 'sm-display-none',
   },
 ];
 

@@ -56,6 +56,7 @@ import { ModalComponent } from './modal.component';
     }
   `,
   changeDetection: ChangeDetectionStrategy.OnPush,
+  host: { '[attr.title]': 'null' },
 })
 export class ModalConfirmationComponent {
   readonly showConfirmationModal = input(true);

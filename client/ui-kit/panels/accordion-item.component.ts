@@ -77,7 +77,7 @@ import { IconComponent } from '../icon/icon.component';
     }
   `,
   changeDetection: ChangeDetectionStrategy.OnPush,
-  host: { '[class.expanded]': 'showContent()' },
+  host: { '[class.expanded]': 'showContent()', '[attr.title]': 'null' },
 })
 export class AccordionItemComponent {
   readonly title = input('');

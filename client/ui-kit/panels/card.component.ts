@@ -72,6 +72,7 @@ const toStyle = (length: Length | null | undefined) => (length ? `${length.value
     }
   `,
   changeDetection: ChangeDetectionStrategy.OnPush,
+  host: { '[attr.title]': 'null' },
 })
 export class CardComponent {
   readonly title = input<string | null>('');

@@ -34,10 +34,12 @@ import { IconComponent } from '../icon/icon.component';
     header {
       flex: none;
       display: flex;
+      flex-wrap: wrap;
       align-items: center;
-      gap: var(--space-3);
-      height: 60px;
-      padding-inline: var(--space-4);
+      justify-content: flex-end;
+      gap: var(--space-2) var(--space-3);
+      min-height: 60px;
+      padding: 7px var(--space-4);
       border-block-end: 1px solid var(--line);
     }
 
@@ -52,7 +54,7 @@ import { IconComponent } from '../icon/icon.component';
     }
 
     h1 {
-      flex: 1;
+      flex: 1 1 64px;
       font: var(--type-heading);
     }
 
