@@ -242,6 +242,26 @@ export class ChatService extends ChatFinder {
     this.batchTimer ??= setTimeout(() => this.applyChanges(), isBusy ? BUSY_BATCH_MS : BATCH_MS);
   }
 
+  /** Writes the collected changes now. Call it before a fresh record enters the store: it counts their messages already. */
+  applyChanges(): void {
+    clearTimeout(this.batchTimer);
+    this.batchTimer = undefined;
+    const changed = new Map<string, Chat>();
+    for (const { chat, change } of this.waitingChanges.splice(0)) {
+      const key = chatKey(chat);
+      const stored = changed.get(key) ?? this.findChat(chat.id, chat.type);
+      if (!stored) continue;
+      const record = changed.get(key) ?? copyOf(stored);
+      changed.set(key, Object.assign(record, change(record)));
+    }
+    const chats = [...changed.values()];
+    const channels = chats.filter(({ type }) => type === ChatTypeEnum.Channel);
+    const conversations = chats.filter(({ type }) => type !== ChatTypeEnum.Channel);
+    if (channels.length) this.store.dispatch(new ChannelAction(ChannelActionType.ADD_CHANNELS, channels));
+    if (conversations.length)
+      this.store.dispatch(new ConversationAction(ConversationActionType.ADD_CONVERSATIONS, conversations));
+  }
+
   /** Yields null when the user cancelled, or was told why there is no conversation. */
   createConversation(members: readonly User[]): Observable<Chat | null> {
     return this.messages.createConversation(members).pipe(
@@ -399,25 +419,6 @@ export class ChatService extends ChatFinder {
     );
     if (chat instanceof Chat) this.store.dispatch(addAction(chat));
     return chat;
-  }
-
-  private applyChanges(): void {
-    clearTimeout(this.batchTimer);
-    this.batchTimer = undefined;
-    const changed = new Map<string, Chat>();
-    for (const { chat, change } of this.waitingChanges.splice(0)) {
-      const key = chatKey(chat);
-      const stored = changed.get(key) ?? this.findChat(chat.id, chat.type);
-      if (!stored) continue;
-      const record = changed.get(key) ?? copyOf(stored);
-      changed.set(key, Object.assign(record, change(record)));
-    }
-    const chats = [...changed.values()];
-    const channels = chats.filter(({ type }) => type === ChatTypeEnum.Channel);
-    const conversations = chats.filter(({ type }) => type !== ChatTypeEnum.Channel);
-    if (channels.length) this.store.dispatch(new ChannelAction(ChannelActionType.ADD_CHANNELS, channels));
-    if (conversations.length)
-      this.store.dispatch(new ConversationAction(ConversationActionType.ADD_CONVERSATIONS, conversations));
   }
 
   private tellWhyNotCreated({ shortMessage }: ApiError): void {

@@ -265,6 +265,7 @@ export class DataManagerService {
       ? early
       : await this.untilLoaded(() => this.channelsApi.channelsSubscripted(companyId));
     if (!channels) return;
+    this.chats.applyChanges();
     this.store.dispatch(new ChannelAction(ChannelActionType.ADD_CHANNELS, channels));
     this.channelsLoaded = true;
     this.checkCompletion();

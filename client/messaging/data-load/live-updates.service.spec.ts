@@ -29,6 +29,15 @@ describe('what follows the push server', () => {
   });
   afterEach(() => vi.useRealTimers());
 
+  it('does not count a message again that a fresh record of its chat includes', async () => {
+    harness.server.getConversation = () => conversation(5, { unreadMessages: 2 });
+    harness.raise('notification', { message: { conversation_id: 5, hash: 'new' } });
+    await pass(0);
+    change('unarchived', 'conversation', { id: 5 });
+    await pass();
+    expect(chats.findChat(5, Conversation)?.unreadMessages).toBe(2);
+  });
+
   it('counts reading on other devices down, never below zero', async () => {
     for (const id of [1, 2]) change('read', 'message', { id, conversation_id: 5, channel_id: 0 });
     change('read', 'message', { id: 3, conversation_id: 0, channel_id: 5 });

@@ -273,6 +273,7 @@ export class LiveUpdatesService {
   /** Puts fresh records of one type into the store; what the user is reading right now has nothing unread. */
   private put(chats: Chat[]): void {
     if (!chats.length) return;
+    this.chats.applyChanges();
     for (const chat of chats) {
       if (this.readingPlace.isReading(chat)) chat.unreadMessages = 0;
       // The server may not have the message yet that the user just wrote there.

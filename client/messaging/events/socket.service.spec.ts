@@ -127,6 +127,21 @@ describe('SocketService', () => {
       await vi.waitFor(() => expect([unread(), unread(ChatTypeEnum.Channel)]).toEqual([150, 3]));
     });
 
+    it('neither shows nor announces the text of a message that is deleted on its way', async () => {
+      harness.server.getMessagesByIds = (ids: number[]) => {
+        harness.server.hash = () => Object.assign(signed(5), { deleted: true, text: '' });
+        const object = { id: 5, ...inTalk, sender: { id: 2 } };
+        harness.raise('object_change', { event: 'deleted', type: 'message', object, time: 1 });
+        return ids.map((id) => signed(id));
+      };
+      announce([4, 5, 6]);
+      await vi.waitFor(() => expect(heard).toHaveLength(3));
+      expect(heard.map(({ text }) => text)).toEqual(['signed 4', '', 'signed 6']);
+      await vi.waitFor(() =>
+        expect(harness.notices.mock.calls.map(([, body]) => body)).toEqual(['signed 4', 'signed 6']),
+      );
+    });
+
     it.each([
       ['leaves some out', () => [signed(4)]],
       ['brings another message under an announced id', () => [signed(2), signed(3, 'other'), signed(4)]],

@@ -3,7 +3,7 @@ import { StringUtils } from '@base/text/string-utils';
 import { LogCategory, LoggerService } from '@core/logging/logger.service';
 import { ChannelInvite, Chat, ChatTypeEnum } from '@core/models/chats/chat';
 import { Device } from '@core/models/people/device';
-import type { Message } from '@core/models/chats/message';
+import { Message } from '@core/models/chats/message';
 import { flag, integer, timeOrNone, type Json } from '@core/models/reading';
 import { RTCSignal } from '@core/models/calls/rtc-signal';
 import { SocketConnectionService, SocketEvent } from '@core/push/socket-connection.service';
@@ -17,6 +17,7 @@ import { MessageNoticeService, fullName } from '../notifications/message-notice.
 import { PushService } from '../notifications/push.service';
 import { ReadingPlaceService } from '../chats/reading-place.service';
 import { AnnouncedMessagesService } from './announced-messages.service';
+import { ObjectChangeSocketService } from './object-change-socket.service';
 
 export interface TypingEvent {
   chatType: ChatTypeEnum;
@@ -68,6 +69,8 @@ export class SocketService {
   readonly callSignaling$ = new Subject<RTCSignal>();
   /** For each chat the end of its last message's way through this service. */
   private readonly lastOfChat = new Map<string, Promise<void>>();
+  /** The messages that are announced and not yet published, by id, and whether they have been deleted meanwhile. */
+  private readonly onTheirWay = new Map<number, { isDeleted: boolean }>();
   /** Collects the new messages that come while the first lists are loading. */
   private held?: Json[];
 
@@ -91,6 +94,10 @@ export class SocketService {
     );
     on(SocketEvent.Signal, (signal) => this.callSignaling$.next(RTCSignal.deserialize(signal)));
     on(SocketEvent.NewDeviceLogin, (payload) => this.onDeviceLogin(payload));
+    inject(ObjectChangeSocketService).messageDeleted$.subscribe(({ event: { message } }) => {
+      const awaited = message instanceof Message && this.onTheirWay.get(message.id);
+      if (awaited) awaited.isDeleted = true;
+    });
   }
 
   /** New messages wait for the first lists, which would else overwrite their counts, and for the user's keys. */
@@ -153,27 +160,33 @@ export class SocketService {
     const key = record.conversation_id
       ? `conversation${record.conversation_id}`
       : `channel${record.channel_id}`;
-    const message = this.receive(record, wasHeld).catch((error: unknown) => {
-      console.error('[ERROR] SocketService.onNotification failed to receive a message', error);
-      return null;
-    });
-    // Messages are fetched side by side, but those of one chat come out in the order of their events.
     const before = this.lastOfChat.get(key);
-    const turn = Promise.all([message, before]).then(([received]) => {
-      if (this.lastOfChat.get(key) === turn) this.lastOfChat.delete(key);
-      if (received) this.notifications$.next(received);
+    const turn = this.receive(record, wasHeld, before).catch(async (error: unknown) => {
+      console.error('[ERROR] SocketService.onNotification failed to receive a message', error);
+      await before;
     });
     this.lastOfChat.set(key, turn);
     await turn;
+    if (this.lastOfChat.get(key) === turn) this.lastOfChat.delete(key);
   }
 
-  private async receive(record: Json, wasHeld: boolean): Promise<Message | null> {
-    const chat = await this.countMessage(record, wasHeld);
-    const message = await this.announced.fetch(record, chat);
-    if (!message) return null;
-    if (chat) message.chat = chat;
-    if (!chat || !this.readingPlace.isReading(chat)) void this.messageNotices.announce(message, chat);
-    return message;
+  /** Messages are fetched side by side, but those of one chat come out in the order of their events. */
+  private async receive(record: Json, wasHeld: boolean, before?: Promise<void>): Promise<void> {
+    const awaited = { isDeleted: false };
+    this.onTheirWay.set(Number(record.id), awaited);
+    try {
+      const chat = await this.countMessage(record, wasHeld);
+      let [message] = await Promise.all([this.announced.fetch(record, chat), before]);
+      // No list had the message when it was deleted, so this copy would stay as it is.
+      if (awaited.isDeleted && !message?.deleted) message = await this.announced.fetch(record, chat);
+      if (!message) return;
+      if (chat) message.chat = chat;
+      const isSeen = !!chat && this.readingPlace.isReading(chat);
+      if (!isSeen && !message.deleted) void this.messageNotices.announce(message, chat);
+      this.notifications$.next(message);
+    } finally {
+      this.onTheirWay.delete(Number(record.id));
+    }
   }
 
   /** The chat of a new message, with its counters brought up to date. */

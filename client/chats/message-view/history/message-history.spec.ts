@@ -202,6 +202,31 @@ describe('MessageHistory', () => {
     expect(ids(history)).toEqual(upTo(1, server.messages.length));
   });
 
+  it('follows what happens while it catches up: a deletion, a second disconnect, and pages that get lost', async () => {
+    vi.useFakeTimers();
+    const server = new Server(10);
+    let requests = 0;
+    const history = new MessageHistory(async (options) => {
+      const page = await server.fetch(options);
+      if (options.before === undefined) return page;
+      if (++requests === 1) {
+        history.apply(deletion(600, true));
+        history.noteDisconnect();
+        server.add(761);
+        void history.catchUp(new Date());
+      }
+      return requests % 3 ? page : new ApiError();
+    });
+    await history.open();
+    history.noteDisconnect();
+    server.add(...upTo(11, 760));
+    void history.catchUp(new Date());
+    await vi.advanceTimersByTimeAsync(60_000);
+    vi.useRealTimers();
+    expect(ids(history)).toEqual(upTo(1, 761));
+    expect(history.messages()[599]).toMatchObject({ deleted: true, text: '' });
+  });
+
   it('stops catching up when it is closed', async () => {
     const server = new Server(10);
     const history = new MessageHistory((options) => {

@@ -49,6 +49,8 @@ export class MessageHistory {
   private failed?: () => Promise<boolean>;
   /** What arrived while a page was on its way: it belongs behind that page if that is the last one. */
   private arrivals: Message[] = [];
+  /** What happened to messages while pages were on their way, which may hold them as they were before. */
+  private changesMeanwhile: MessageChange[] = [];
   private newestBeforeDisconnect?: number;
   private missingSince?: number;
   private isCatchingUp = false;
@@ -118,7 +120,9 @@ export class MessageHistory {
   }
 
   /** False when it concerns no message of the list. */
-  apply({ concerns, apply }: MessageChange): boolean {
+  apply(change: MessageChange): boolean {
+    if (this.isLoading() || this.isCatchingUp) this.changesMeanwhile.push(change);
+    const { concerns, apply } = change;
     const changed = new Map(
       this.list()
         .filter(concerns)
@@ -155,16 +159,20 @@ export class MessageHistory {
     this.newestBeforeDisconnect = undefined;
     // From a stretch of older messages, the way to the newest leads past the missing ones.
     if (!this.hasNewest()) return;
-    if (this.missingSince === undefined || since < this.missingSince) this.missingSince = since;
+    this.missingSince = Math.min(since, this.missingSince ?? Infinity);
     if (this.isCatchingUp) return;
     this.isCatchingUp = true;
     while (this.missingSince !== undefined) {
+      const { stretch } = this;
       const from: number = this.missingSince;
-      const isComplete = await this.loadSince(from);
-      if (isComplete && this.missingSince === from) this.missingSince = undefined;
-      if (!isComplete) await sleep(CATCH_UP_PAUSE_MS);
+      // What a further disconnect leaves missing meanwhile is newer than these pages, and gets a round of its own.
+      this.missingSince = undefined;
+      if ((await this.loadSince(from)) || stretch !== this.stretch) continue;
+      this.missingSince = Math.min(from, this.missingSince ?? Infinity);
+      await sleep(CATCH_UP_PAUSE_MS);
     }
     this.isCatchingUp = false;
+    if (!this.isLoading()) this.changesMeanwhile = [];
   }
 
   /** Lets go of everything. */
@@ -177,6 +185,7 @@ export class MessageHistory {
     this.marksUnread = false;
     this.failed = undefined;
     this.missingSince = undefined;
+    this.changesMeanwhile = [];
     this.list.set([]);
     this.firstUnread.set(null);
     this.hasOldest.set(false);
@@ -195,6 +204,7 @@ export class MessageHistory {
     const isLoaded = await request();
     if (stretch !== this.stretch) return false;
     this.isLoading.set(false);
+    if (!this.isCatchingUp) this.changesMeanwhile = [];
     this.hasFailed.set(!isLoaded);
     this.failed = isLoaded ? undefined : request;
     return isLoaded;
@@ -257,35 +267,46 @@ export class MessageHistory {
     // With a fixed end, what is written meanwhile does not shift the pages.
     const before = newest.items.length ? justAfter(newest.items[0]) : undefined;
     const rest = await this.fetchBetween(since, before);
-    if (stretch !== this.stretch || !rest) return false;
+    if (stretch !== this.stretch) return false;
     this.takeMissed(rest);
     return true;
   }
 
-  /** All messages between two times, oldest first, several pages side by side. Null when a page did not come. */
-  private async fetchBetween(since: number, before?: number): Promise<Message[] | null> {
+  /** All messages between two times, oldest first, several pages side by side. A page that does not come is asked for again. */
+  private async fetchBetween(since: number, before?: number): Promise<Message[]> {
     const { stretch } = this;
     const pages: Message[][] = [];
     let next = 0;
-    let isOver = false;
-    let hasFailed = false;
+    let last = Infinity;
     const fetchPages = async () => {
-      while (!isOver && stretch === this.stretch) {
-        const at = next++;
+      for (let at = next++; at <= last && stretch === this.stretch;) {
         const page = await this.fetch({ limit: CATCH_UP_PAGE, offset: at * CATCH_UP_PAGE, since, before });
-        if (page instanceof ApiError) hasFailed = true;
-        else pages[at] = page.items;
-        isOver ||= page instanceof ApiError || page.received < CATCH_UP_PAGE;
+        if (page instanceof ApiError) {
+          await sleep(CATCH_UP_PAUSE_MS);
+          continue;
+        }
+        pages[at] = page.items;
+        if (page.received < CATCH_UP_PAGE) last = Math.min(last, at);
+        at = next++;
       }
     };
     await Promise.all(Array.from({ length: CATCH_UP_REQUESTS }, fetchPages));
-    return hasFailed ? null : pages.reverse().flat();
+    return pages.reverse().flat();
   }
 
   private takeMissed(missed: readonly Message[]): void {
-    this.review(missed);
+    this.review(this.upToDate(missed));
     if (this.marksUnread) this.arrivals.push(...missed);
     else this.merge(missed);
+  }
+
+  private upToDate(messages: readonly Message[]): Message[] {
+    return messages.map((fetched) =>
+      this.changesMeanwhile.reduce(
+        (message, { concerns, apply }) => (concerns(message) ? apply(message) : message),
+        fetched,
+      ),
+    );
   }
 
   private reviewedFrom(since: number): number {
@@ -321,7 +342,7 @@ export class MessageHistory {
   }
 
   private merge(incoming: readonly Message[]): readonly Message[] {
-    const { messages, added } = mergeMessages(this.list(), incoming);
+    const { messages, added } = mergeMessages(this.list(), this.upToDate(incoming));
     this.list.set(messages);
     // Whoever hears of the messages may mark them as read.
     if (this.marksUnread) this.firstUnread.set(this.findFirstUnread());
