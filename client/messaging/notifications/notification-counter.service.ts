@@ -75,7 +75,12 @@ export class NotificationCounterService {
 
   @LOG('NotificationCounterService')
   async getLog(): Promise<ComponentLog> {
-    return { activeCompany: !!this.active().company, companies: this.companies().length };
+    return {
+      activeCompany: !!this.active().company,
+      conversations: this.store.selectSignal(selectConversations)().length,
+      channels: this.store.selectSignal(selectActiveCompanyChannels)().length,
+      companies: this.companies().length,
+    };
   }
 
   /** The channels of other organisations are not all in the store, so their messages are counted one by one. */
