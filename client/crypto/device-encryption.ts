@@ -1,8 +1,6 @@
-import { Injectable } from '@angular/core';
 import type { MxDeviceKeys } from './key-records';
 
-/** What the user's keys need of the encryption between devices. Until a higher layer provides one, there is none. */
-@Injectable({ providedIn: 'root', useFactory: () => new NoDeviceEncryption() })
+/** What the user's keys need of the encryption between devices, which a higher layer provides. */
 export abstract class DeviceEncryption {
   /** True once this device has its own keys. */
   abstract readonly ready: boolean;
@@ -23,21 +21,4 @@ export abstract class DeviceEncryption {
     mxDeviceId: string,
     key: string,
   ): Promise<boolean>;
-}
-
-class NoDeviceEncryption extends DeviceEncryption {
-  readonly ready = false;
-  readonly libraryLoaded = false;
-
-  async init(): Promise<void> {}
-  async retrieveD2DMessages(): Promise<void> {}
-  sendQueuedKeyRequests(): void {}
-
-  isValidDeviceKeys(_keys: unknown): _keys is MxDeviceKeys {
-    return false;
-  }
-
-  async verifySignature(): Promise<boolean> {
-    return false;
-  }
 }

@@ -1,7 +1,6 @@
-import { Injectable } from '@angular/core';
 import type { Chat } from '@core/models/chats/chat';
 import type { Json } from '@core/models/reading';
-import { NEVER, Observable } from 'rxjs';
+import type { Observable } from 'rxjs';
 
 /** A message of a device-encrypted channel as the device encryption takes it. */
 export interface MegolmEvent {
@@ -23,8 +22,7 @@ export interface LateClearText {
   decrypted: MegolmClearText;
 }
 
-/** What the messaging core needs of the device encryption. Until that is provided, its messages stay closed. */
-@Injectable({ providedIn: 'root', useFactory: () => notAvailable })
+/** What the messaging core needs of the device encryption. */
 export abstract class MegolmDecryption {
   abstract readonly pendingEventDecrypted$: Observable<LateClearText>;
   /** null while the key is missing. */
@@ -32,9 +30,3 @@ export abstract class MegolmDecryption {
   /** Takes up the keys that came with the invitation to a channel. Never fails. */
   abstract megolmParseParkedKeysForChat(chat: Chat): Promise<void>;
 }
-
-const notAvailable: MegolmDecryption = {
-  pendingEventDecrypted$: NEVER,
-  decryptEvent: () => Promise.resolve(null),
-  megolmParseParkedKeysForChat: () => Promise.resolve(),
-};

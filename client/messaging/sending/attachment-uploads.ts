@@ -1,9 +1,7 @@
-import { Injectable } from '@angular/core';
 import type { ByteSource } from '@base/crypto/constants';
 import type { ChatTypeEnum } from '@core/models/chats/chat';
 import type { CloudFile, FileEncryptionMethod } from '@core/models/files/cloud-file';
 import type { Observable } from 'rxjs';
-import { NotSendable } from './not-sendable';
 
 /** One file on its way into a chat's storage. */
 export interface AttachmentUpload {
@@ -18,8 +16,7 @@ export interface AttachmentUpload {
   resume(): void;
 }
 
-/** What sending needs of the file storage. Until that is provided, a message with a picked file fails at once. */
-@Injectable({ providedIn: 'root', useFactory: () => notAvailable })
+/** What sending needs of the file storage. */
 export abstract class AttachmentUploads {
   /** null when the files do not fit into the storage. Without type and id, that is the user's own. */
   abstract addFiles(
@@ -32,7 +29,3 @@ export abstract class AttachmentUploads {
     withThumbnail: boolean,
   ): Promise<AttachmentUpload[] | null>;
 }
-
-const notAvailable: AttachmentUploads = {
-  addFiles: () => Promise.reject(new NotSendable('There is no file storage to upload to yet.')),
-};

@@ -21,6 +21,7 @@ import { DataManagerService } from '../data-load/data-manager.service';
 import { MessageQueueService } from '../sending/message-queue.service';
 import { loadMessaging, provideMessaging } from '../provide-messaging';
 import { SocketService } from '../events/socket.service';
+import defaultProviders from './default-providers';
 import { serverCalls } from './server-calls';
 
 const nameOf = ({ type, id }: Pick<Chat, 'type' | 'id'>) => `${type}/${id}`;
@@ -36,6 +37,7 @@ async function start() {
       { provide: OnlineUsersSource, useValue: { listOnlineUsers: () => of([]) } },
       provideCoreStart(),
       provideMessaging(),
+      defaultProviders,
     ],
   });
   const chats = injector.get(ChatService);
