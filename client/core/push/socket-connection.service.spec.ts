@@ -2,6 +2,7 @@ import { TestBed } from '@angular/core/testing';
 import { TranslateService } from '@ngx-translate/core';
 import { LoggerService } from '../logging/logger.service';
 import { ServerClockService } from '../request/server-clock.service';
+import { FeedbackService } from '../services/feedback.service';
 import { ShellBridgeService } from '../session/shell-bridge.service';
 import { TolvarinService } from '../session/tolvarin.service';
 import { PUSH_CONNECTOR, SocketConnectionService, SocketEvent } from './socket-connection.service';
@@ -162,4 +163,21 @@ it('logs events without the secrets in them', () => {
     { type: 'auth_request_verified', payload: [{ action: 'allow', client_key: true, auth_secret: true }] },
     'socket',
   );
+});
+
+it('keeps a dismissed notice of an outage away until the next outage', () => {
+  const [socket] = sockets;
+  const notices = vi.spyOn(TestBed.inject(FeedbackService), 'setFeedback');
+  const failAttempt = () => socket.io.raise('reconnect_error');
+  failAttempt();
+  failAttempt();
+  notices.mock.lastCall![0].callback!();
+  failAttempt();
+  expect(notices).toHaveBeenCalledTimes(2);
+
+  socket.connect();
+  vi.advanceTimersByTime(1000);
+  socket.drop();
+  failAttempt();
+  expect(notices).toHaveBeenCalledTimes(3);
 });

@@ -62,6 +62,7 @@ export class SocketConnectionService {
   private missingSince?: Date;
   /** Rises with every introduction; answers to an earlier one no longer count. */
   private identification = 0;
+  private isOutageDismissed = false;
 
   constructor() {
     globalThis.socketEvents$ = this.socketEvents$;
@@ -168,8 +169,7 @@ export class SocketConnectionService {
     this.on(SocketManagerEvent.ReconnectError, (error) => {
       this.logger.error(`[PUSH] Reconnection attempt failed ${now()}`, error);
       this.markDown();
-      const text = this.translate.instant('dashboard.connectionError') as string;
-      this.feedback.setFeedback({ type: 'error', text, milliseconds: bannerTime });
+      this.showOutage();
     });
     this.on(SocketManagerEvent.ReconnectFailed, () =>
       this.logger.error('[PUSH] Reconnection attempt failed.'),
@@ -215,6 +215,7 @@ export class SocketConnectionService {
     this.identification++;
     this.logger.info(`[PUSH] connected: ${new Date().toLocaleString()}`);
     this.connected = true;
+    this.isOutageDismissed = false;
     this.lastConnectionDate = new Date();
     this.connected$.next(true);
     this.shell.shellBridge?.setInternetStatus(true);
@@ -235,6 +236,17 @@ export class SocketConnectionService {
     this.missingSince ??= this.lastConnectionDate;
     this.connected = false;
     this.shell.shellBridge?.setInternetStatus(false);
+  }
+
+  /** The banner covers the head of every screen, so once dismissed it stays away for the rest of the outage. */
+  private showOutage(): void {
+    if (this.isOutageDismissed) return;
+    this.feedback.setFeedback({
+      type: 'error',
+      text: this.translate.instant('dashboard.connectionError') as string,
+      milliseconds: bannerTime,
+      callback: () => (this.isOutageDismissed = !this.connected),
+    });
   }
 
   private reconnectLater(socket: Socket): void {
