@@ -30,6 +30,7 @@ const ownDrawings: Record<string, string> = {
 
 /** These have no second form, and are solid in their only one. */
 const SOLID: string[] = [
+  IconBaseEnum.CloudFolder,
   IconBaseEnum.SendMessage,
   IconBaseEnum.VoipCallAnswer,
   IconBaseEnum.VoipCallHangup,

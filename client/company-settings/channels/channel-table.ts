@@ -43,7 +43,7 @@ export const channelButtons = [
   { id: Button.ChangeVisibilityOn, displayString: `${TEXTS}.context.changeVisibility` },
   { id: Button.ChangeVisibilityOff, displayString: `${TEXTS}.context.changeVisibility` },
   { id: Button.Edit, displayString: `${TEXTS}.context.editItem` },
-  { id: Button.Delete, displayString: `${TEXTS}.context.deleteItem` },
+  { id: Button.Delete, displayString: `${TEXTS}.context.deleteItem`, danger: true },
 ];
 
 const columns: TableColumn[] = [

@@ -81,6 +81,7 @@ export class FederationServerTableDataManager extends WholeListLoader<Federation
           id: FederationServerTableButtons.Delete,
           displayString: `${T}.delete`,
           icon: IconBaseEnum.Trash,
+          danger: true,
           callbackFn: ({ data }) => this.page.delete(data.server),
         },
       ],

@@ -74,6 +74,7 @@ export class PermissionSettingsTableDataManager extends WholeListLoader<Role> {
           id: Delete,
           displayString: `${TEXTS}.table.delete`,
           icon: IconBaseEnum.Delete,
+          danger: true,
           callbackFn: ({ data }) => page.deleteRole(data.role),
         },
       ],

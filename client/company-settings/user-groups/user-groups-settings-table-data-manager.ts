@@ -143,6 +143,7 @@ export class UserGroupsSettingsTableDataManager extends LazyTableLoader<UserGrou
           id: Delete,
           displayString: `${TEXTS}.deleteGroup.title`,
           icon: IconBaseEnum.Delete,
+          danger: true,
           callbackFn: (row) => page.deleteFromRow(row),
         },
       ],

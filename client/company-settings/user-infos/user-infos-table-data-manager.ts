@@ -44,6 +44,7 @@ export class UserInfosTableDataManager extends LazyTableLoader<CompanyUserAttrib
           id: Delete,
           displayString: `${TEXTS}.delete`,
           icon: IconBaseEnum.Delete,
+          danger: true,
           callbackFn: ({ data }) => page.askToRemove(data),
         },
       ],

@@ -43,6 +43,7 @@ export class UserStatsTableDataManager extends WholeListLoader<UserStatus> {
           id: UserStatusTableButtons.Delete,
           displayString: `${TEXTS}.tableContext.delete`,
           icon: IconBaseEnum.Delete,
+          danger: true,
           callbackFn: ({ data }) => page.deleteStatus(data),
         },
       ],

@@ -199,6 +199,7 @@ export class UserSettingsTableDataManager extends LazyTableLoader<User, UserFilt
       buttons: buttons.map(({ id, text }) => ({
         id,
         displayString: text,
+        danger: id === Button.Delete,
         callbackFn: ({ data }) => page.run(id, data),
       })),
       sorting: new TableSorting({

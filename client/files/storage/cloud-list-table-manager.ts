@@ -139,6 +139,7 @@ export class CloudListTableManager extends LazyTableLoader<StorageItem> {
       buttons: BUTTON_LABELS.map(([id, displayString]) => ({
         id,
         displayString,
+        danger: id === CloudListButton.Delete,
         callbackFn: (row) => handlers.act(id, row.data.item),
       })),
       sorting: new TableSorting({

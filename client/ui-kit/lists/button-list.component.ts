@@ -21,6 +21,8 @@ export interface TableButton<T = any> {
   /** Colour of the icon. */
   fill?: string;
   popover?: PopoverComponent;
+  /** Marks in a row's menu what cannot be undone. */
+  danger?: boolean;
 }
 
 /** The actions of a table row: icons first, the rest in a menu. */
