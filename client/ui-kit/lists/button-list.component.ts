@@ -55,9 +55,12 @@ export interface TableButton<T = any> {
       <app-icon-button hoverText="label.more" [icon]="more" [appMenu]="menu" />
       <app-menu #menu>
         @for (button of groups().overflow; track button.id) {
-          <app-menu-item [appPopover]="button.popover" (action)="button.callbackFn(object())">{{
-            button.displayString | translate
-          }}</app-menu-item>
+          <app-menu-item
+            [class.danger]="button.danger"
+            [appPopover]="button.popover"
+            (action)="button.callbackFn(object())"
+            >{{ button.displayString | translate }}</app-menu-item
+          >
         }
       </app-menu>
     }
