@@ -451,7 +451,7 @@ const withoutSession = [
 /** Raw routes that are public, or that a secret in the address or the request opens. Their domains test that. */
 const openRoutes = [
   ...['/authenticate/', '/boards/', '/calendars/', '/confirm-address/', '/s/', '/webhooks/'],
-  ...['/identity-provider', '/map-tiles/', '/marketplace-pictures/', '/pictures/'],
+  ...['/identity-provider', '/map-tiles/', '/maps/', '/marketplace-pictures/', '/pictures/'],
   ...within('desktop', 'update register log deleted'),
   ...within('gif-service', 'media/ v1/gifs/search v1/gifs/trending'),
 ];
