@@ -157,6 +157,19 @@ it('follows sent and deleted messages, and catches up after a disconnect', async
   expect(await textsOf(team)).toContain('missed');
 });
 
+it('writes messages that come together at once, but never ahead of another change', async () => {
+  const [team] = channels;
+  await restart();
+  const writes = vi.spyOn(harness.inject(CacheDatabase), 'putAll');
+  const burst = ['one', 'two', 'three'].map((text) => cache.storeMessages([write(team, text)]));
+  expect([await Promise.all(burst), writes.mock.calls.length]).toEqual([[true, true, true], 1]);
+
+  void cache.storeMessages([write(team, 'before')]);
+  void cache.removeMessages(team);
+  await cache.storeMessages([write(team, 'after')]);
+  expect(await textsOf(team)).toEqual(['after']);
+});
+
 it('learns of deletions that it missed when messages are checked', async () => {
   const [team] = channels;
   const [kept, regretted] = ['kept', 'regretted', 'expired'].map((text) => write(team, text));

@@ -72,6 +72,8 @@ export class CacheService {
   private _encryptionKey?: Promise<CryptoKey>;
   private sync?: CacheSync;
   private lastWrite: Promise<unknown> = Promise.resolve();
+  /** The last write in line, as long as it is one of messages and has not begun. */
+  private joinable?: { messages: Map<number, Message>; written: Promise<boolean> };
   /** Whether a manager deleted it, by message id: a page that was fetched before a deletion may be stored after it. */
   private readonly deletions = new Map<number, boolean>();
 
@@ -179,7 +181,13 @@ export class CacheService {
     source = SyncSource.APIRequest,
   ): Promise<boolean> {
     if (source !== SyncSource.InitialSync && !this.messageSyncDone.value) return false;
-    return this.inTurn('storeMessages', () => this.writeMessages(messages, key));
+    if (key) return this.inTurn('storeMessages', () => this.writeMessages(messages, key));
+    const kept = messages.filter((message) => this.isKept(message));
+    if (!kept.length || !this.running) return false;
+    // Messages that arrive one by one share a transaction while they wait for their turn.
+    const write = this.joinable ?? this.lineUpMessages();
+    for (const message of kept) write.messages.set(message.id, message);
+    return write.written;
   }
 
   /** Changes the cached copy of a message, if there is one. */
@@ -251,11 +259,22 @@ export class CacheService {
     return this.chats.get(chatKey(chatOfRecord(message)));
   }
 
-  private async writeMessages(messages: readonly Message[], givenKey?: CryptoKey | null): Promise<boolean> {
-    const kept = messages.filter((message) => {
-      const chat = this.chatOf(message);
-      return message.id && message.decrypted && chat && isCacheable(chat);
+  private isKept(message: Message): boolean {
+    const chat = this.chatOf(message);
+    return !!message.id && message.decrypted && !!chat && isCacheable(chat);
+  }
+
+  private lineUpMessages() {
+    const messages = new Map<number, Message>();
+    const written = this.inTurn('storeMessages', () => {
+      if (this.joinable?.messages === messages) this.joinable = undefined;
+      return this.writeMessages([...messages.values()]);
     });
+    return (this.joinable = { messages, written });
+  }
+
+  private async writeMessages(messages: readonly Message[], givenKey?: CryptoKey | null): Promise<boolean> {
+    const kept = messages.filter((message) => this.isKept(message));
     const key = givenKey ?? (await this.getEncryptionKey());
     for (const batch of batchesOf(kept)) {
       const records = await Promise.all(batch.map((message) => encryptMessage(this.latest(message), key)));
@@ -273,6 +292,7 @@ export class CacheService {
   /** Writes run in the order of their calls, so that a slow one cannot undo a later one. */
   private async inTurn(name: string, write: () => Promise<boolean>): Promise<boolean> {
     if (!this.running) return false;
+    this.joinable = undefined;
     const result = this.lastWrite.then(write).catch((error: unknown) => {
       console.error(`[ERROR] CacheService.${name} failed`, error);
       // Nothing says any more which chat misses something.
