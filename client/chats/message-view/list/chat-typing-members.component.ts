@@ -67,17 +67,6 @@ const TEXTS = 'dashboard.chats.chat.chatTyping.';
       animation-delay: 0.5s;
     }
 
-    @keyframes hop {
-      0%,
-      30%,
-      100% {
-        translate: 0 0;
-      }
-      15% {
-        translate: 0 -3px;
-      }
-    }
-
     @media (prefers-reduced-motion: reduce) {
       i {
         animation: none;
