@@ -105,6 +105,16 @@ describe('ChatMessageComponent', () => {
     expect(menu()).toBeNull();
   });
 
+  it.each([
+    ['<img src=x> & "more"\nlines', []],
+    ['see https://norrvik.example/plan', ['A']],
+    ['well done 👍', ['IMG']],
+  ])('makes elements only of the links and emoji in %j', async (words, tags) => {
+    const shown = (await show(message({ text: words }))).element.querySelector('.message-text')!;
+    expect([...shown.children].map(({ tagName }) => tagName)).toEqual(tags);
+    expect(shown.textContent).toBe(words.replace('👍', ''));
+  });
+
   it('names in one line what it cannot show yet', async () => {
     vi.spyOn(StickerService.prototype, 'isStickerAvailable').mockReturnValue(undefined);
     const file = Object.assign(new CloudFile(), { name: 'Plan <b>.pdf', ext: 'pdf' });

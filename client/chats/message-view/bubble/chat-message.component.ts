@@ -41,6 +41,7 @@ import { LinkCardComponent } from '../links/link-card.component';
 import { LinkPreviewService } from '../links/link-preview.service';
 import { MessageLocationComponent } from '../locations/message-location.component';
 import { ChatMessageTextDirective } from '../text/chat-message-text.directive';
+import { MessageMarkupService } from '../text/message-markup.service';
 import { ChatAnswerPreviewComponent } from './chat-answer-preview.component';
 import {
   filesOf,
@@ -129,6 +130,7 @@ export class ChatMessageComponent {
   protected readonly actions = inject(MessageActionsService);
   private readonly selection = inject(MessageSelectionService);
   private readonly translations = inject(MessageTranslationService);
+  private readonly markup = inject(MessageMarkupService);
   private readonly fileActions = inject(MessageFilesService);
   private readonly showLinks = inject(LinkPreviewService).isLinkPreviewAllowedAndTurnedOn();
   private readonly session = inject(TolvarinService);
@@ -137,6 +139,12 @@ export class ChatMessageComponent {
 
   protected readonly icons = IconBaseEnum;
   protected readonly text = computed(() => wordsOf(this.message()));
+  /** Most texts need no markup, for each piece of which the sanitiser builds two documents. */
+  protected readonly plainText = computed(() => {
+    const text = this.text();
+    if (!text || this.highlightedText() || this.jumpTo()) return null;
+    return this.markup.withoutMarkup({ text, metaInfo: this.message().metaInfo });
+  });
   protected readonly files = computed(() => filesOf(this.message()));
   protected readonly place = computed(() => placeOf(this.message()));
   protected readonly stickerAvailable = injectStickerAvailable(this.message);

@@ -16,6 +16,7 @@ import {
   viewChild,
   viewChildren,
 } from '@angular/core';
+import { whenIdle } from '@base/when-idle';
 import type { Chat } from '@core/models/chats/chat';
 import type { Message } from '@core/models/chats/message';
 import { PerformanceMonitorService, TrackedInteraction } from '@core/services/performance-monitor.service';
@@ -194,7 +195,8 @@ export class ChatScrollerComponent {
         this.isPainted = true;
         const chat = this.chat();
         if (chat) this.performance.endTrackingInteraction(TrackedInteraction.OpenChat, chat.id);
-        this.drawWhatIsNear();
+        // Rows out of sight are the most work of all; the user's first keys and what is in sight go before them.
+        whenIdle(() => !this.isGone && this.drawWhatIsNear());
       }),
     );
   }

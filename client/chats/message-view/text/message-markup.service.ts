@@ -62,6 +62,14 @@ export class MessageMarkupService {
     return hitMarkup(this.parsedText(message, true) ?? text, highlightedText, loadAll);
   }
 
+  /** The text as it is shown, if it has no formats, links or emoji; else null. */
+  withoutMarkup(message: MessageText): string | null {
+    const text = displayText(message.text);
+    // Only in markup does a carriage return break the line.
+    if (isFormatted(message) || text.includes('\r')) return null;
+    return this.atOnce(message) === escapeHtml(text) ? text : null;
+  }
+
   /** Markup for other programs, which have none of the page's pictures. */
   render(message: MessageText): Observable<string> {
     return this.prepare([message]).pipe(
