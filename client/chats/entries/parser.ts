@@ -1,1 +1,1 @@
-export { ParserService } from '../message-view/text/parser.service';
+export { ParserService, hasMarks } from '../message-view/text/parser.service';

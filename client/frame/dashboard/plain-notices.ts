@@ -6,7 +6,7 @@ import { firstValueFrom } from 'rxjs';
 export function keepMarksOutOfNotices(): void {
   const injector = inject(Injector);
   inject(MessageNoticeService).toPlainText = async (text) => {
-    const { ParserService } = await import('@chats/entries/parser');
-    return firstValueFrom(injector.get(ParserService).parseMarkdown(text, true));
+    const { ParserService, hasMarks } = await import('@chats/entries/parser');
+    return hasMarks(text) ? firstValueFrom(injector.get(ParserService).parseMarkdown(text, true)) : text;
   };
 }

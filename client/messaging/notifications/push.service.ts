@@ -128,8 +128,9 @@ export class PushService {
   }
 
   private async showInBrowser(key: string, title: string, body: string, icon: string, silent: boolean) {
-    const isAsked = Notification.permission !== 'default';
-    const permission = isAsked ? Notification.permission : await Notification.requestPermission();
+    // Each look at it stops the page until the browser has answered.
+    let { permission } = Notification;
+    if (permission === 'default') permission = await Notification.requestPermission();
     const notice = this.pushSourceMap.get(key);
     if (!notice) return;
     if (permission !== 'granted') return void this.pushSourceMap.delete(key);

@@ -15,7 +15,7 @@ import {
   viewChild,
 } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
-import { type Chat, chatKey, ChatTypeEnum } from '@core/models/chats/chat';
+import { type Chat, ChatTypeEnum } from '@core/models/chats/chat';
 import { BrowserSupportService } from '@core/services/browser-support.service';
 import { DeveloperFlags, DeveloperToolsService } from '@core/services/developer-tools.service';
 import { PerformanceMonitorService, TrackedInteraction } from '@core/services/performance-monitor.service';
@@ -40,6 +40,7 @@ import { DataManagerService } from '@messaging/data-load/data-manager.service';
 import { TypingMembersService } from '@messaging/chats/typing-members.service';
 import { Store } from '@ngrx/store';
 import { TranslatePipe } from '@ngx-translate/core';
+import { map } from 'rxjs';
 import { EarlyTypingService } from '../../composer/early-typing.service';
 import { ChatDialogsComponent } from '../dialogs/chat-dialogs.component';
 import { ChatListItemComponent } from './chat-list-item.component';
@@ -147,12 +148,13 @@ export class ChatListComponent implements AfterViewInit {
     source: () => ({ latest: this.latestSections(), isPressed: this.isPressed() }),
     computation: ({ latest, isPressed }, former) => (isPressed && former ? former.value : latest),
   });
-  private readonly typingMembers = toSignal(inject(TypingMembersService).typingMembers$, {
-    requireSync: true,
-  });
-  private readonly chatsWithTyping = computed(
-    () =>
-      new Set(this.typingMembers().map(({ chatType, chatId }) => chatKey({ type: chatType, id: chatId }))),
+  /** Only the face of a conversation shows it, so nothing is drawn for those who type in a channel. */
+  private readonly conversationsWithTyping = toSignal(
+    inject(TypingMembersService).typingMembers$.pipe(
+      map((members) => members.filter(({ chatType }) => chatType === ChatTypeEnum.Conversation)),
+      map((members) => new Set(members.map(({ chatId }) => chatId))),
+    ),
+    { requireSync: true, equal: (a, b) => a.size === b.size && [...a].every((id) => b.has(id)) },
   );
 
   private readonly scroller = viewChild.required<ElementRef<HTMLElement>>('scroller');
@@ -206,7 +208,7 @@ export class ChatListComponent implements AfterViewInit {
   }
 
   protected isUserTyping(chat: Chat): boolean {
-    return this.chatsWithTyping().has(chatKey(chat));
+    return chat.type === ChatTypeEnum.Conversation && this.conversationsWithTyping().has(chat.id);
   }
 
   private listed(chats: readonly Chat[]): Chat[] {
