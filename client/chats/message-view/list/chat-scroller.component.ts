@@ -306,8 +306,10 @@ export class ChatScrollerComponent {
     // Thousands of missed messages may have come between two drawn rows.
     if (!this.followsEnd) return { start: kept.start, end: Math.min(kept.end, kept.start + most) };
     const grown = { start: kept.start, end: messages.length };
-    // After a long absence, only the last of many new messages come into sight.
-    return sizeOf(grown) > most ? this.endRange(messages) : grown;
+    if (sizeOf(grown) <= most) return grown;
+    // Only the last of many new messages come into sight, and they show before the rows above them are drawn.
+    this.isPainted = false;
+    return this.endRange(messages);
   }
 
   private endRange = (messages: readonly Message[]): RowRange => ({
