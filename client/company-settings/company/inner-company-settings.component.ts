@@ -57,8 +57,8 @@ const SAVE_ERRORS: Record<string, GlobalErrorKey | undefined> = {
   ],
   templateUrl: './inner-company-settings.component.html',
   styleUrl: '../cards.css',
+  styles: ':host { display: contents; }',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  host: { style: 'display: contents' },
 })
 export class InnerCompanySettingsComponent {
   private readonly administration = inject(CompanySettingsService);

@@ -56,10 +56,12 @@ export interface SettingsNavGroup {
                 </a>
               } @else {
                 <a
+                  #anchor
                   #link="routerLinkActive"
                   routerLinkActive="active"
                   ariaCurrentWhenActive="page"
                   [routerLink]="entry.path"
+                  (isActiveChange)="$event && anchor.scrollIntoView({ block: 'nearest' })"
                   (click)="chosen.emit(entry)"
                   (mouseenter)="currentlyHovering.set(entry.path)"
                   (mouseleave)="currentlyHovering.set(null)"

@@ -57,14 +57,14 @@ import { SettingsPageComponent } from './settings-page.component';
       gap: var(--space-2);
     }
 
-    .tools ::ng-deep app-search-input {
+    .tools ::ng-deep > app-search-input {
       flex: 1 1 120px;
       min-width: 0;
       max-width: 310px;
       margin-inline-start: auto;
     }
 
-    :host-context(.phone) .tools ::ng-deep app-search-input {
+    :host-context(.phone) .tools ::ng-deep > app-search-input {
       max-width: none;
     }
 
