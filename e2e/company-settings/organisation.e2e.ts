@@ -168,6 +168,8 @@ test('edits another organisation than the active one, and a new logo leaves unsa
   await page.getByRole('link', { name: 'Organisation', exact: true }).click();
   const name = page.getByRole('textbox', { name: 'Name' });
   await expect(name).toHaveValue('Coast Watch Norrvik');
+  // A title left on a card would show its text key as a tooltip.
+  await expect(page.locator('app-card[title]')).toHaveCount(0);
   await expectAccessible(page);
 
   await name.fill('Sea Rescue');
