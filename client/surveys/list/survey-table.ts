@@ -36,7 +36,7 @@ const columns = [
     width: 15,
     classes: 'md-display-none',
   },
-  { key: 'status', headerName: 'dashboard.surveys.surveysOverview.list.header.status', width: 18 },
+  { key: 'status', headerName: 'dashboard.surveys.surveysOverview.list.header.status', width: 16 },
   {
     key: 'membersCount',
     headerName: 'dashboard.surveys.surveysOverview.list.header.members',
@@ -46,7 +46,7 @@ const columns = [
   {
     key: 'pendingCount',
     headerName: 'dashboard.surveys.surveysOverview.list.header.participation',
-    width: 22,
+    width: 25,
     classes: 'sm-display-none',
   },
 ];
