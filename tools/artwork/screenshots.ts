@@ -14,7 +14,7 @@ const SCENES: Record<string, (page: Page) => Promise<unknown>> = {
   files: (page) => go(page, '/cloud'),
   calendar: (page) => go(page, '/calendar/monthly'),
   surveys: (page) => go(page, '/surveys'),
-  administration: (page) => go(page, '/company-settings'),
+  administration: (page) => go(page, '/company-settings/user'),
 };
 
 async function save(page: Page, name: string): Promise<void> {
