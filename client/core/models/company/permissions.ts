@@ -74,6 +74,9 @@ const RESTRICTIONS = [
 ] as const;
 
 export const PERMISSIONS = [...GENERAL, ...ADMINISTRATION, ...RESTRICTIONS] as const;
+
+/** Worked out once: each user in each answer has permissions. */
+const SERVER_NAMES = PERMISSIONS.map((flag) => [flag, StringUtils.camelCaseToUnderscore(flag)] as const);
 export type Permission = (typeof PERMISSIONS)[number];
 
 /** Declares a flag for each permission; the constructor below sets them. */
@@ -89,7 +92,7 @@ export class Permissions extends Flags {
     const names = new Set(
       Object.values(granted ?? {}).filter((name): name is string => typeof name === 'string' && name !== ''),
     );
-    for (const flag of PERMISSIONS) this[flag] = names.delete(StringUtils.camelCaseToUnderscore(flag));
+    for (const [flag, name] of SERVER_NAMES) this[flag] = names.delete(name);
     this.otherNames = [...names];
   }
 
@@ -99,7 +102,7 @@ export class Permissions extends Flags {
 
   serverNames(): string[] {
     return [
-      ...PERMISSIONS.filter((flag) => this[flag]).map(StringUtils.camelCaseToUnderscore),
+      ...SERVER_NAMES.filter(([flag]) => this[flag]).map(([, name]) => name),
       ...this.otherNames,
     ];
   }
