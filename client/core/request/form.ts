@@ -1,7 +1,9 @@
 import { HttpParameterCodec, HttpParams } from '@angular/common/http';
-import { map, type Observable, of, timer } from 'rxjs';
+import { sleep } from '@base/sleep';
+import { from, type Observable, of } from 'rxjs';
 
 const LARGE_FIELD = 250_000;
+const BLOB_PIECE = 1_000_000;
 
 /** null and undefined are not sent; a date travels as whole unix seconds, a list joined by commas. */
 export type FormValue = string | number | boolean | Date | null | undefined | readonly (string | number)[];
@@ -38,8 +40,19 @@ export function buildURLSearchParams(record: FormFields): HttpParams {
   return new HttpParams({ fromObject: fields, encoder: new UrlParamCodec() });
 }
 
-/** A list of thousands is encoded in a task of its own, and as a blob the browser sends it without holding the page up. */
+/** A list of thousands is prepared over several tasks and sent as a blob, so that it does not hold the page up. */
 export function formBody(form: HttpParams): Observable<string | Blob> {
   const isLarge = form.keys().some((name) => form.get(name)!.length > LARGE_FIELD);
-  return isLarge ? timer(0).pipe(map(() => new Blob([form.toString()]))) : of(form.toString());
+  return isLarge ? from(toBlob(form)) : of(form.toString());
+}
+
+async function toBlob(form: HttpParams): Promise<Blob> {
+  await sleep(0);
+  const text = form.toString();
+  const pieces: Blob[] = [];
+  for (let at = 0; at < text.length; at += BLOB_PIECE) {
+    await sleep(0);
+    pieces.push(new Blob([text.slice(at, at + BLOB_PIECE)]));
+  }
+  return new Blob(pieces);
 }

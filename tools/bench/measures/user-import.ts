@@ -1,3 +1,4 @@
+import { writeFile } from 'node:fs/promises';
 import { allMembersOf } from '../../../server/people/directory';
 import type { Figure } from '../figures';
 import type { Stage } from '../stage';
@@ -7,7 +8,9 @@ export async function measureUserImport(stage: Stage): Promise<Figure[]> {
   const rows = allMembersOf(stage.server.state, 1).map(({ id, first_name, last_name, user, membership }) =>
     [membership.tag || `X${id}`, first_name, last_name, user.email, `Region ${(id % 20) + 1}`, id].join(';'),
   );
-  const buffer = Buffer.from(['ID;Firstname;Lastname;E-Mail;Contact group;Extension', ...rows].join('\n'));
+  // Handed over as bytes, the list would be decoded by the driver on the page's thread.
+  const file = 'dist/bench-users.csv';
+  await writeFile(file, ['ID;Firstname;Lastname;E-Mail;Contact group;Extension', ...rows].join('\n'));
   const desk = await stage.enter();
   const { page } = desk;
   const press = (name: string | RegExp) => page.getByRole('button', { name, exact: true }).last().click();
@@ -29,7 +32,7 @@ export async function measureUserImport(stage: Stage): Promise<Figure[]> {
   const from = await page.evaluate(() => performance.now());
   await page
     .locator('app-user-wizard input[type=file]')
-    .setInputFiles({ name: 'all.csv', mimeType: 'text/csv', buffer });
+    .setInputFiles(file);
   await press('Next');
   await reach('Confirm', 'Check the list');
   await press('Next');
