@@ -1,4 +1,13 @@
-import { ChangeDetectionStrategy, Component, computed, inject, input } from '@angular/core';
+import {
+  afterNextRender,
+  ChangeDetectionStrategy,
+  Component,
+  computed,
+  inject,
+  input,
+  signal,
+} from '@angular/core';
+import { whenIdle } from '@base/when-idle';
 import type { CalendarEvent } from '@core/models/calendar/calendar-event';
 import { BrowserSupportService } from '@core/services/browser-support.service';
 import { RovingListDirective } from '@kit/lists/roving-list.directive';
@@ -7,6 +16,8 @@ import { occurrenceKey } from '../calendar-dates';
 import { EventEntryDirective } from './event-entry.directive';
 
 const DISPLAY_EVENTS_PER_DAY = 10;
+const WEEKS = 6;
+const ROW_HEIGHT = 24;
 const MAX_NAME_LENGTH = 13;
 
 function shorten(name: string): string {
@@ -42,11 +53,19 @@ export class EventListComponent {
   readonly events = input.required<readonly CalendarEvent[]>();
   protected readonly showCompactEventInfo = inject(BrowserSupportService).isMobileBrowser;
 
+  /** At first only what a cell can show without scrolling, so that a full month appears sooner. */
+  private readonly drawnRows = signal(
+    Math.min(DISPLAY_EVENTS_PER_DAY, Math.floor(innerHeight / WEEKS / ROW_HEIGHT) - 1),
+  );
   protected readonly entries = computed(() =>
     this.events()
-      .slice(0, DISPLAY_EVENTS_PER_DAY)
+      .slice(0, this.drawnRows())
       .map((event) => ({ event, key: occurrenceKey(event), name: shorten(event.name) })),
   );
   /** Of the events that have no entry. */
   protected readonly count = computed(() => this.events().length - DISPLAY_EVENTS_PER_DAY);
+
+  constructor() {
+    afterNextRender(() => whenIdle(() => this.drawnRows.set(DISPLAY_EVENTS_PER_DAY)));
+  }
 }

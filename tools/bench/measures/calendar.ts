@@ -9,11 +9,19 @@ const MONTH = dayjs('2040-05-01');
 /** Stepping to a month with a thousand events: from the server's answer until they are painted. */
 export async function measureCalendar(stage: Stage): Promise<Figure[]> {
   addEvents(stage);
+  return [
+    { name: 'a month of 1,000 events, after its answer', unit: 'ms', value: await showMonth(stage, 3000) },
+    { name: 'the same while the start still loads', unit: 'ms', value: await showMonth(stage, 0) },
+  ];
+}
+
+async function showMonth(stage: Stage, pauseMs: number): Promise<number> {
   const desk = await stage.enter();
   const { page } = desk;
   const before = MONTH.subtract(1, 'month').format('YYYY-MM-DD');
   await page.evaluate((day) => (location.hash = `#/calendar/monthly/${day}`), before);
   await page.locator('app-calendar-overview [aria-busy=false] app-monthly-view').waitFor();
+  await page.waitForTimeout(pauseMs);
   const duration = page.evaluate(async () => {
     performance.clearResourceTimings();
     const painted = await probe.painted(() => document.querySelectorAll('app-event-list .more').length > 20);
@@ -23,7 +31,7 @@ export async function measureCalendar(stage: Stage): Promise<Figure[]> {
   await page.locator('app-calendar-overview .actions').getByRole('button', { name: 'Next' }).click();
   const value = await duration;
   await desk.close();
-  return [{ name: 'a month of 1,000 events, after its answer', unit: 'ms', value }];
+  return value;
 }
 
 function addEvents({ server: { state }, colleagues: { readerId } }: Stage): void {

@@ -30,9 +30,7 @@ export async function measureUserImport(stage: Stage): Promise<Figure[]> {
   await page.locator('app-user-wizard [aria-busy]').waitFor({ state: 'detached' });
   await reach('Confirm', 'Upload your list');
   const from = await page.evaluate(() => performance.now());
-  await page
-    .locator('app-user-wizard input[type=file]')
-    .setInputFiles(file);
+  await page.locator('app-user-wizard input[type=file]').setInputFiles(file);
   await press('Next');
   await reach('Confirm', 'Check the list');
   await press('Next');

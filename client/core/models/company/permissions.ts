@@ -101,9 +101,6 @@ export class Permissions extends Flags {
   }
 
   serverNames(): string[] {
-    return [
-      ...SERVER_NAMES.filter(([flag]) => this[flag]).map(([, name]) => name),
-      ...this.otherNames,
-    ];
+    return [...SERVER_NAMES.filter(([flag]) => this[flag]).map(([, name]) => name), ...this.otherNames];
   }
 }
