@@ -34,7 +34,7 @@ const STAGES = {
   chat: ['client/chats/message-view/chat-messages.component.ts', 'client/chats/composer/quill.ts'],
 };
 type Stage = keyof typeof STAGES;
-const COMPILED_AHEAD: readonly string[] = ['signed-in', 'chat'] satisfies Stage[];
+const COMPILED_AHEAD: readonly string[] = ['chat'] satisfies Stage[];
 
 /**
  * The builder makes a file for every combination of screens that share some code: a hundred, most of them tiny, and a
