@@ -4,11 +4,13 @@
  */
 import { spawn } from 'node:child_process';
 import { watch } from 'node:fs';
+import { writeLegalPages } from './legal-pages';
 import { textFiles, writeLanguageFiles } from './texts/sources';
 
 const run = (...command: string[]) => spawn('npx', command, { stdio: 'inherit' });
 
 writeLanguageFiles();
+writeLegalPages();
 for (const file of textFiles())
   watch(file, () => {
     try {
