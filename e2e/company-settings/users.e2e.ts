@@ -199,7 +199,7 @@ test("resets a member's second factor with the administrator's own", async ({ pa
   await signIn(page, lene);
   for (const name of ['Lene', 'Amira'])
     server.state.users.update(memberNamed(server, name).user, {
-      totp: { secret, verified: true, recovery: [] },
+      totp: { sealed_secret: server.keys.seal(secret), verified: true, recovery: [] },
     });
   await loadUsersPage(page, server);
   await choose(page, 'Amira', 'Reset multi-factor authentication');

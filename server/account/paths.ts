@@ -47,10 +47,12 @@ path('/account/change_password', { new_password: text, old_password: text }, asy
   if (companies.some(({ settings }) => !settings['may_change_password'])) {
     refuse('no_permission', 'Your organisation does not let you change your password');
   }
-  if (!(await compare(form.old_password, call.user.password))) {
-    refuse('old_password_incorrect', 'The current password is wrong');
-  }
-  const password = await hashNewPassword(form.new_password, companies);
+  const former = call.user.password;
+  const isRight = await compare(form.old_password, former);
+  const password = isRight && (await hashNewPassword(form.new_password, companies));
+  // Of a reset at the same time, the new password stays.
+  if (!password || call.user.password !== former)
+    return refuse('old_password_incorrect', 'The current password is wrong');
   call.state.users.update(call.user, { password });
   return { success: true };
 });

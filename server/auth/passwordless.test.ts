@@ -160,7 +160,7 @@ it("trades the provider's code for a session once, and only with the device that
 
 it('leaves no way round a second factor', async () => {
   const { users } = server.state;
-  users.update(users.get(ada.user.id)!, { totp: { secret: 'A', verified: true, recovery: [] } });
+  users.update(users.get(ada.user.id)!, { totp: { sealed_secret: 'A', verified: true, recovery: [] } });
   const { payload } = await post(server, '/auth/method', { device_id: 'd', app_name: 'a', email });
   assert.deepEqual(payload.methods, ['regular']);
   await ask('email');

@@ -1,11 +1,10 @@
 import { boolean, optional, shortText, text } from '../kernel/fields';
-import { openPath, path } from '../kernel/path';
+import { type OpenCall, openPath, path } from '../kernel/path';
 import { Refusal, refuse } from '../kernel/refusal';
 import { admitDevice, checkAccess, checkPassword, checkSecondFactor, endSession } from './sign-in';
 import { beginSignOn } from './single-sign-on';
 import { unixNow } from '../kernel/clock';
 import { type UserRecord } from '../people/tables';
-import type { State } from '../kernel/state';
 
 const METHODS = ['regular', 'email', 'device', 'qrcode', 'oauth'];
 
@@ -57,7 +56,7 @@ openPath(
   async (call, form) => {
     const { password } = form;
     if (password === undefined) return { oauth_url: beginSignOn(call, form) };
-    const user = await letIn(call.state, { ...form, password });
+    const user = await letIn(call, { ...form, password });
     return admitDevice(call, user, {
       device_id: form.device_id,
       app_name: form.app_name,
@@ -97,7 +96,8 @@ interface SignInForm {
 }
 
 /** Only here a refusal says that there is no client key: on any other path the client would sign out. */
-async function letIn(state: State, form: SignInForm): Promise<Readonly<UserRecord>> {
+async function letIn(call: OpenCall, form: SignInForm): Promise<Readonly<UserRecord>> {
+  const { state } = call;
   try {
     if (form.device_id.length < 16) refuse('invalid_parameters', 'The device id is too short');
     const user = await checkPassword(state, form.email, form.password);
@@ -106,7 +106,7 @@ async function letIn(state: State, form: SignInForm): Promise<Readonly<UserRecor
     if (holder && holder.user_id !== user.id)
       refuse('invalid_parameters', 'This is the device of somebody else');
     checkAccess(state, user, form.app_name);
-    checkSecondFactor(state, user, form.token, form.recoveryCode);
+    checkSecondFactor(call, user, form.token, form.recoveryCode);
     return user;
   } catch (error) {
     if (error instanceof Refusal) refuse(error.code, error.message, { client_key: false });

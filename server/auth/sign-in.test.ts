@@ -62,6 +62,7 @@ it('asks for what the organisation demands, and tells each refusal apart', async
   assert.equal(await login(), 'totp_enforced_but_not_setup');
   const account = { email: ada.email, password: PASSWORD };
   const { secret, recoveryCodes } = (await post(server, '/totp/init', account)).payload;
+  assert.ok(!JSON.stringify(ada).includes(secret), 'a copy of the records must not give the secret away');
   const token = totpCode(secret, Date.now() / 1000);
   assert.equal((await post(server, '/totp/verify', { ...account, token })).status.value, 'OK');
   assert.equal(state.notificationsByUser.get(ada.id).at(-1)?.type, 'totp_verified');
@@ -84,6 +85,22 @@ it('locks an account for a while after too many wrong passwords', async () => {
   const [failures] = server.state.signInFailures.all();
   server.state.signInFailures.update(failures, { last: failures.last - 301 });
   assert.equal(await codeOf(server), '');
+});
+
+it('keeps the password of a reset that comes while the old one is being changed', async (t) => {
+  const server = await start();
+  const ada = await Client.signIn(server, 'ada');
+  const { users } = server.state;
+  const record = users.get(ada.user.id)!;
+  const get = users.get.bind(users);
+  t.mock.method(users, 'get', (id: number) => {
+    // Runs as soon as the path waits for the first comparison.
+    queueMicrotask(() => users.update(record, { password: 'reset' }));
+    return get(id);
+  });
+  const change = { new_password: 'another good one', old_password: PASSWORD };
+  await ada.call('/account/change_password', change);
+  assert.equal(record.password, 'reset');
 });
 
 it('keeps a wrong password on any other path from ending the session', async () => {

@@ -4,6 +4,7 @@ import { addNotification } from '../notifications/tables';
 import { deviceView, ownView, type Viewer } from '../people/views';
 import { randomToken } from '../people/create';
 import { unixNow } from '../kernel/clock';
+import type { OpenCall } from '../kernel/path';
 import { hashOf } from '../kernel/session';
 import {
   companiesOf,
@@ -16,6 +17,8 @@ import type { State } from '../kernel/state';
 import { isTotpCode } from './totp';
 import type { Push } from '../kernel/push';
 import { removeMxDevices } from '../device-keys/devices';
+
+type KeyKeeper = Pick<OpenCall, 'state' | 'keys'>;
 
 const MAX_FAILURES = 10;
 const LOCKED_SECONDS = 300;
@@ -46,9 +49,15 @@ export async function checkPassword(
   return user;
 }
 
+/** Whether the user's authenticator app shows this code. */
+export function isCodeOf(keys: KeyKeeper['keys'], { totp }: Readonly<UserRecord>, code: string): boolean {
+  const secret = totp && keys.unseal(totp.sealed_secret);
+  return !!secret && isTotpCode(secret, code, unixNow());
+}
+
 /** Checks the second factor: a code of the authenticator app, or a recovery code, which is then used up. */
 export function checkSecondFactor(
-  state: State,
+  { state, keys }: KeyKeeper,
   user: Readonly<UserRecord>,
   code?: string,
   recoveryCode?: string,
@@ -65,7 +74,7 @@ export function checkSecondFactor(
     });
   } else if (!code) {
     refuse('totp_token_required', 'A code of the authenticator app is needed');
-  } else if (!isTotpCode(user.totp.secret, code, unixNow())) {
+  } else if (!isCodeOf(keys, user, code)) {
     countFailure(state, user.id);
     refuse('totp_validation_failed', 'This code is not valid');
   }

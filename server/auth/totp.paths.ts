@@ -1,21 +1,22 @@
 import { optional, text } from '../kernel/fields';
 import { openPath } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
-import { checkPassword, checkSecondFactor, countFailure } from './sign-in';
+import { checkPassword, checkSecondFactor, countFailure, isCodeOf } from './sign-in';
 import { addNotification } from '../notifications/tables';
 import { randomToken } from '../people/create';
 import { unixNow } from '../kernel/clock';
 import { hashOf } from '../kernel/session';
-import { isTotpCode, newTotpSecret } from './totp';
+import { newTotpSecret } from './totp';
 
 const RECOVERY_CODES = 8;
 
-openPath('/totp/init', { email: text, password: text }, async ({ state }, { email, password }) => {
+openPath('/totp/init', { email: text, password: text }, async ({ state, keys }, { email, password }) => {
   const user = await checkPassword(state, email, password);
   if (user.totp?.verified) refuse('operation_failed', 'The second factor is set up already');
   const secret = newTotpSecret();
   const recoveryCodes = Array.from({ length: RECOVERY_CODES }, () => randomToken(12));
-  state.users.update(user, { totp: { secret, verified: false, recovery: recoveryCodes.map(hashOf) } });
+  const totp = { sealed_secret: keys.seal(secret), verified: false, recovery: recoveryCodes.map(hashOf) };
+  state.users.update(user, { totp });
   const label = encodeURIComponent(`Tolvarin:${user.email}`);
   return { secret, recoveryCodes, otpauthUri: `otpauth://totp/${label}?secret=${secret}&issuer=Tolvarin` };
 });
@@ -23,9 +24,9 @@ openPath('/totp/init', { email: text, password: text }, async ({ state }, { emai
 openPath(
   '/totp/verify',
   { email: text, password: text, token: text },
-  async ({ state }, { email, password, token }) => {
+  async ({ state, keys }, { email, password, token }) => {
     const user = await checkPassword(state, email, password);
-    if (!user.totp || !isTotpCode(user.totp.secret, token, unixNow())) {
+    if (!user.totp || !isCodeOf(keys, user, token)) {
       countFailure(state, user.id);
       return refuse('token_invalid', 'This code is not valid');
     }
@@ -38,9 +39,10 @@ openPath(
 openPath(
   '/totp/destroy',
   { email: text, password: text, token: optional(text), recoveryCode: optional(text) },
-  async ({ state }, { email, password, token, recoveryCode }) => {
+  async (call, { email, password, token, recoveryCode }) => {
+    const { state } = call;
     const user = await checkPassword(state, email, password);
-    checkSecondFactor(state, user, token, recoveryCode);
+    checkSecondFactor(call, user, token, recoveryCode);
     state.users.update(user, { totp: null, totp_changed: unixNow() });
     addNotification(state, user.id, 'totp_resetted');
     return { success: true };

@@ -40,6 +40,12 @@ it('a broadcast reaches each current recipient once, in their conversation with 
     ['send', { text: '', files: '[]' }, 'missing_values'],
     ['send', { files: `[${foreignFile.id}]` }, 'no_permission'],
     ['send', { files: `[${encryptedFile.id}]` }, 'invalid_value'],
+    ['send', { files: JSON.stringify(Array.from({ length: 31 }, (_, id) => id)) }, 'limit_reached'],
+    [
+      'send',
+      { text: 'a', files: '[]', metainfo: JSON.stringify({ a: 'a'.repeat(10_000) }) },
+      'data_too_large',
+    ],
   ] as const)
     assert.equal((await lene.call(`/broadcast/${path}`, { list_id, ...form })).status.short_message, refusal);
 

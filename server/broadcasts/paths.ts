@@ -1,6 +1,6 @@
+import { requireContent, requireFiles } from '../chats/message-limits';
 import type { MessageRecord } from '../chats/tables';
 import { messageView } from '../chats/views';
-import { mayReadFile } from '../files/access';
 import {
   boolean,
   decimal,
@@ -150,11 +150,11 @@ path(
   { list_id: integer, text: optional(text), files: jsonIntegers, metainfo: optional(jsonRecord) },
   (call, { list_id, text = '', files, metainfo }) => {
     const list = requireList(call, list_id);
-    if (!text && !files.length) refuse('missing_values', 'The message is empty');
-    if (!files.every((id) => mayReadFile(call, id))) refuse('no_permission', 'You have no such file');
-    if (files.some((id) => call.state.files.get(id)!.encrypted))
+    const file_ids = requireFiles(call, files);
+    if (file_ids.some((id) => call.state.files.get(id)!.encrypted))
       refuse('invalid_value', 'The recipients could not open an encrypted file');
-    const message = { text, file_ids: files, metainfo: metainfo ? JSON.stringify(metainfo) : null };
+    const message = { text, file_ids, metainfo: metainfo ? JSON.stringify(metainfo) : null };
+    requireContent(message);
     return { message: broadcastView(call, deliver(call, list, message)) };
   },
 );

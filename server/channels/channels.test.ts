@@ -41,3 +41,28 @@ it('refuses what the channel form does not offer', async (t) => {
   assert.equal((await edit({ channel_name: 'Other' })).short_message, 'channel_is_group_based');
   assert.equal((await edit({ channel_name: ofGroup.name, disclaimer: 'Be kind.' })).value, 'OK');
 });
+
+it('lets the invited decline, and tells members alone what changes in a hidden channel', async (t) => {
+  const server = await startServer({ log: silent });
+  t.after(() => server.close());
+  const { state, push } = server;
+  const [lene, mara] = await Promise.all(
+    demoAccounts.slice(0, 2).map(({ email, password }) => Client.signIn(server, email, password)),
+  );
+  const form = { channel_name: 'Hidden', company: 1, type: 'closed', visible: false, writable: 'selected' };
+  const activities = { inviteable: 'all', show_activities: true, show_membership_activities: true };
+  const { payload } = await lene.call('/channels/create', {
+    ...{ unique_identifier: 'hidden', ...form, ...activities },
+  });
+  const channel_id = payload.channel.id;
+  const told = t.mock.method(push, 'notify').mock;
+  await lene.call('/channels/setUserWritePermissions', {
+    ...{ channel_id, users: JSON.stringify([lene, mara].map(({ user }) => user.id)), writable: true },
+  });
+  assert.deepEqual(told.calls[0].arguments[0], [lene.user.id]);
+
+  await lene.call('/channels/createInvite', { channel_id, users: JSON.stringify([{ id: mara.user.id }]) });
+  const invite = state.invitesByChannel.first(channel_id)!;
+  const { status } = await mara.call('/channels/declineInvite', { invite_id: invite.id });
+  assert.deepEqual([status.value, invite.status], ['OK', 'declined']);
+});

@@ -78,11 +78,14 @@ path(
   },
 );
 
+function requireOpenMembership({ type, group_id }: Readonly<ChannelRecord>): void {
+  if (type === 'company' || group_id)
+    refuse('no_permission', 'The organisation chooses who is in this channel');
+}
+
 function requireInviter(call: Call, channelId: number): OwnChat<ChannelRecord> {
   const own = requireChannelMember(call, channelId);
-  if (own.chat.type === 'company' || own.chat.group_id) {
-    refuse('no_permission', 'The organisation chooses who is in this channel');
-  }
+  requireOpenMembership(own.chat);
   return own.chat.inviteable === 'all' || own.member.manager
     ? own
     : refuse('no_permission', 'Only managers invite into this channel');
@@ -155,7 +158,8 @@ path('/channels/acceptInvite', { invite_id: integer }, (call, { invite_id }) => 
 path('/channels/declineInvite', { invite_id: integer }, (call, { invite_id }) => {
   const invite = requireInvite(call, invite_id);
   call.state.invites.update(invite, { status: 'declined', ...noKey });
-  tellMembersChanged(call, requireChannel(call, invite.channel_id), call.user.id);
+  // Without the invitation, the user may no longer find a hidden channel.
+  tellMembersChanged(call, call.state.channels.get(invite.channel_id)!, call.user.id);
   return { success: true };
 });
 
@@ -201,7 +205,7 @@ function requireRequest({ state }: Call, id: string): void {
 
 path('/channels/removeUser', { channel_id: integer, user_id: integer }, (call, { channel_id, user_id }) => {
   const { chat } = requireManager(call, channel_id);
-  if (chat.group_id) refuse('no_permission', 'The organisation chooses who is in this channel');
+  requireOpenMembership(chat);
   dismiss(call, chat, user_id);
   return { channel: channelView(call, chat) };
 });
@@ -237,11 +241,10 @@ path(
   { channel_id: integer, users: jsonIntegers, writable: boolean },
   (call, { channel_id, users, writable }) => {
     const { chat, place } = requireManager(call, channel_id);
-    for (const id of users) {
-      const member = memberOf(call.state, place, id);
-      if (member) call.state.chatMembers.update(member, { write: writable });
-    }
-    tellChannel(call, users, 'channel_modified', chat, { property: 'writable', new_value: chat.writable });
+    const members = users.flatMap((id) => memberOf(call.state, place, id) ?? []);
+    for (const member of members) call.state.chatMembers.update(member, { write: writable });
+    const userIds = members.map(({ user_id }) => user_id);
+    tellChannel(call, userIds, 'channel_modified', chat, { property: 'writable', new_value: chat.writable });
     return { channel: channelView(call, chat) };
   },
 );

@@ -34,6 +34,8 @@ import { editChannel, readPassword, readTtl, requireFreeName, setChannelImage } 
 
 const BY_HAND = ['public', 'closed', 'password', 'encrypted'] as const;
 const WEEK = 7 * 24 * 3600;
+/** Everybody who finds the channel reads them. */
+const MAX_PROPERTIES_LENGTH = 1000;
 
 path(
   '/channels/subscripted',
@@ -204,6 +206,8 @@ function requireRightToCreate(call: Call, companyId: number, type: ChannelRecord
 
 /** The client writes the type as "encryptionType" and reads it as "encryptionMethod". */
 const readCryptoProperties = (sent: Record<string, unknown> | null | undefined) => {
+  if (JSON.stringify(sent ?? {}).length > MAX_PROPERTIES_LENGTH)
+    refuse('data_too_large', 'These are more than the properties of an encryption');
   const { encryptionType = 'Megolm', ...properties } = sent ?? {};
   return { ...properties, encryptionMethod: encryptionType };
 };

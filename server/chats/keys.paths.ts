@@ -1,4 +1,4 @@
-import { mayReadFile } from '../files/access';
+import { requireFile } from '../files/access';
 import { findOwnChat, requireMember } from './access';
 import { lacksKey, missingKeysFor } from './missing-keys';
 import { integer, json, oneOf, optional, seconds, text } from '../kernel/fields';
@@ -119,13 +119,15 @@ path(
   '/security/set_file_access_key',
   { file_id: integer, target: oneOf('channel', 'conversation'), target_id: integer, key: text, iv: text },
   (call, form) => {
-    if (!mayReadFile(call, form.file_id)) refuse('no_permission', 'There is no such file');
-    requireMember(call, placeOf(form.target, form.target_id));
-    const { fileKeys, files } = call.state;
-    const id = `${form.file_id}/${form.target}/${form.target_id}`;
-    // Forwarding a file to a chat that has its key is fine, but only the owner may replace that key.
-    if (!fileKeys.get(id) || files.get(form.file_id)!.owner_id === call.user.id)
-      fileKeys.put({ id, ...form });
+    const file = requireFile(call, form.file_id);
+    const { place } = requireMember(call, placeOf(form.target, form.target_id));
+    const { fileKeys, messagesByChat } = call.state;
+    const id = `${file.id}/${place}`;
+    // The key counts once the file is in the chat: then others may still forward it there, but only its owner may
+    // replace the key. Before, a member could leave a bad one behind for whoever sends the file.
+    const isInChat = () =>
+      file.space === place || messagesByChat.get(place).some(({ file_ids }) => file_ids.includes(file.id));
+    if (!fileKeys.get(id) || file.owner_id === call.user.id || !isInChat()) fileKeys.put({ id, ...form });
     return { success: true };
   },
 );

@@ -37,8 +37,8 @@ import {
   withoutExpired,
   type NewMessage,
 } from './messages';
+import { MAX_ATTACHED, requireContent, requireFiles } from './message-limits';
 import { mayWrite, messageView } from './views';
-import { mayReadFile } from '../files/access';
 import { page } from '../kernel/listing';
 import {
   chatAt,
@@ -54,10 +54,6 @@ import { userView } from '../people/views';
 
 const MAX_INFOS = 100;
 const MAX_BOOKMARKS = 100;
-/** Of files, and of links. Every reader fetches and draws what a message carries. */
-const MAX_ATTACHED = 30;
-const MAX_METAINFO_LENGTH = 10_000;
-const MAX_PAYLOAD_LENGTH = 1_000_000;
 const LIVE_SECONDS = 3600;
 const chatType = oneOf('channel', 'conversation');
 
@@ -156,9 +152,7 @@ path(
     const retried = findRetried(state, own.place, user.id, form.verification ?? '');
     if (retried) return { message: messageView(call, retried) };
 
-    const file_ids = [...new Set(form.files)];
-    if (file_ids.length > MAX_ATTACHED) refuse('limit_reached', `At most ${MAX_ATTACHED} files in a message`);
-    if (!file_ids.every((id) => mayReadFile(call, id))) refuse('no_permission', 'You have no such file');
+    const file_ids = requireFiles(call, form.files ?? []);
     if (own.chat.encrypted) requireEncryptedFiles(call, file_ids);
     const answered = state.messages.get(form.reply_to);
     if (form.reply_to && !(answered && mayRead(state, answered.chat, user.id))) {
@@ -203,15 +197,6 @@ function requireEncryptedFiles({ state, user }: Call, fileIds: number[]): void {
     )
   )
     refuse('no_permission', 'Unencrypted files may not be shared into an encrypted chat');
-}
-
-function requireContent({ text, messagePayload, metainfo, file_ids, location }: NewMessage): void {
-  if ((metainfo ?? '').length > MAX_METAINFO_LENGTH || (messagePayload ?? '').length > MAX_PAYLOAD_LENGTH) {
-    refuse('data_too_large', 'The message is too large');
-  }
-  if (!text && !messagePayload && !file_ids?.length && !location) {
-    refuse('missing_values', 'The message is empty');
-  }
 }
 
 const isCiphertext = (value: string): boolean => /^([0-9a-f]{32})+$/i.test(value);

@@ -16,6 +16,8 @@ import type { MxDeviceRecord, SessionKeyRecord } from './tables';
 import { areColleagues } from '../people/tables';
 
 const PAGE = 100;
+/** Every colleague is told the keys of a new device. */
+const MAX_DEVICE_LENGTH = 10_000;
 
 path(
   '/security/upload_keys',
@@ -34,6 +36,8 @@ path(
     if (type === 'device') {
       const signature =
         fingerprint_key_signature || refuse('missing_values', 'The owner must sign their device');
+      if (JSON.stringify(keys).length + signature.length > MAX_DEVICE_LENGTH)
+        refuse('data_too_large', 'These are more than the keys of a device');
       // A device that starts anew under another name no longer reads what is sent to the old one.
       if (!listed) removeMxDevices(call, user.id, device.device_id);
       state.devices.update(device, { mx_device_id });

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { after, it } from 'node:test';
+import { memberIdsOf, placeOfChat } from '../chats/tables';
 import { demoAccounts } from '../demo/demo';
 import { startServer } from '../start';
 import { Client, silent } from '../testing';
@@ -28,14 +29,25 @@ it('serves a file whole or in a range', async () => {
   }
 });
 
-it("lets no member replace the key of another's file", async () => {
+it("lets no member replace the key of another's file, or leave a bad one for a chat that does not have it yet", async () => {
   const { target, target_id, key } = state.fileKeysByFile.first(file.id)!;
-  await lene.call('/security/set_file_access_key', {
-    file_id: file.id,
-    target,
-    target_id,
-    key: '00',
-    iv: '00',
-  });
+  const setKey = (client: Client, type: string, id: number, sent: string) =>
+    client.call('/security/set_file_access_key', {
+      ...{ file_id: file.id, target: type, target_id: id, key: sent, iv: '00' },
+    });
+  await setKey(lene, target, target_id, '00');
   assert.equal(state.fileKeysByFile.first(file.id)!.key, key);
+
+  const mara = await Client.signIn(server, demoAccounts[1].email, demoAccounts[1].password);
+  const { id } = state.conversations.find(
+    (chat) =>
+      memberIdsOf(state, placeOfChat(chat)).sort().join() ===
+      [lene, mara]
+        .map(({ user }) => user.id)
+        .sort()
+        .join(),
+  )!;
+  await setKey(mara, 'conversation', id, 'bad');
+  await setKey(lene, 'conversation', id, 'good');
+  assert.equal(state.fileKeys.get(`${file.id}/conversation/${id}`)!.key, 'good');
 });

@@ -81,7 +81,7 @@ const placesOf = (state: State, userId: number) =>
 
 /** An organisation must not be left without those who can let people back in. */
 export function requireDispensable({ state, user }: Call, { id, membership }: Member): void {
-  if (id === user.id) refuse('no_permission', 'You cannot end your own membership');
+  if (id === user.id) refuse('no_permission', 'Your own membership is for others to decide');
   if (id === state.companies.get(membership.company_id)?.manager_id)
     refuse('no_permission', 'The manager of the organisation stays a member');
 }

@@ -196,7 +196,10 @@ path(
   { ...someUsers, expiry: optional(seconds) },
   (call, { company_id, user_ids, expiry = null }) => {
     const members = membersBelow(call, 'admin_rename_users', company_id, user_ids);
-    if (expiry !== null) for (const member of members) requireDispensable(call, member);
+    // Whoever is a member for a time must not make that longer themselves.
+    const isOwnEnd = ({ id, membership }: Member) =>
+      id === call.user.id && membership.membership_expiry !== null;
+    for (const member of members) if (expiry !== null || isOwnEnd(member)) requireDispensable(call, member);
     changeMemberships(call, members, { membership_expiry: expiry });
     sendExpiryNotices(call, call.state.membershipsByCompany.get(company_id));
     audit(call, company_id, 'useraccount', 'set_user_company_membership_expiry', {
@@ -316,7 +319,7 @@ path(
     requireEverywhere(call, member, 'admin_rename_users');
     if (!holdsRightsOf(call, member)) refuse('no_permission', 'This account has rights that you lack');
     if (!call.user.totp?.verified) refuse('no_permission', 'This needs a second factor of your own');
-    checkSecondFactor(state, await checkPassword(state, call.user.email, password), token, recoveryCode);
+    checkSecondFactor(call, await checkPassword(state, call.user.email, password), token, recoveryCode);
     state.users.update(member.user, { totp: null, totp_changed: unixNow() });
     addNotification(state, user_id, 'totp_resetted');
     audit(call, company_id, 'useraccountsecurity', 'destroyTotp', { params: { user_id } });

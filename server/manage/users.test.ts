@@ -74,8 +74,9 @@ it('lets nobody gain rights through roles or keys, and changes nobody when it re
 });
 
 it('changes neither a higher administrator nor the account of somebody in another organisation', async (test) => {
-  const { state, ada, ben, higher, other, manage } = await start(test);
-  const totp = { secret: 'ABCDEFGHIJKLMNOP', verified: true, recovery: [] };
+  const { server, state, ada, ben, higher, other, manage } = await start(test);
+  const secret = 'ABCDEFGHIJKLMNOP';
+  const totp = { sealed_secret: server.keys.seal(secret), verified: true, recovery: [] };
   for (const { user } of [ada, ben]) state.users.update(state.users.get(user.id)!, { totp });
   const [user_id, user_ids] = [ben.user.id, `[${ben.user.id}]`];
   const outcomes = async (attempts: Record<string, Parameters<typeof manage>[1]>) => {
@@ -86,7 +87,7 @@ it('changes neither a higher administrator nor the account of somebody in anothe
   };
   const onAccount = {
     edit_user: { ...cleo, user_id, roles: 'null' },
-    destroyTotp: { user_id, password: PASSWORD, token: totpCode(totp.secret, unixNow()) },
+    destroyTotp: { user_id, password: PASSWORD, token: totpCode(secret, unixNow()) },
   };
   const barred = createRole(state, 1, 'Barred', ['restriction_login_web']).id;
   const place = membershipOf(state, user_id, 1)!;
@@ -125,4 +126,14 @@ it('shows the key of a prepared account only to those who add users, until the a
     (await manage('add_user', { ...cleo, email: 'cleo@example.org' })).payload.user.email,
     'cleo@example.org',
   );
+});
+
+it('lets nobody end or prolong their own membership', async (test) => {
+  const { state, ada, manage } = await start(test);
+  const own = state.memberships.update(membershipOf(state, ada.user.id, 1)!, { membership_expiry: 2 ** 31 });
+  const setEnd = async (more: Record<string, number>) =>
+    (await manage('set_user_company_membership_expiry', { user_ids: `[${ada.user.id}]`, ...more })).status;
+  assert.equal((await setEnd({})).short_message, 'no_permission');
+  assert.equal((await setEnd({ expiry: 2 ** 32 })).short_message, 'no_permission');
+  assert.equal(own.membership_expiry, 2 ** 31);
 });

@@ -32,7 +32,8 @@ export interface UserRecord {
   settings: UserSettingsRecord;
   /** What the user says they are doing: one of their organisation's suggestions or their own words. */
   status: StatusRecord | null;
-  totp: { secret: string; verified: boolean; recovery: string[] } | null;
+  /** The secret is sealed (see `ServerKeys.seal`), the recovery codes are hashed. */
+  totp: { sealed_secret: string; verified: boolean; recovery: string[] } | null;
   /** When the second factor was set up or removed. The logout of a session from before ends all such sessions. */
   totp_changed?: number | null;
 }
