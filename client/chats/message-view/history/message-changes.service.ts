@@ -46,7 +46,7 @@ export class MessageChangesService {
     this.published$.next(change);
   }
 
-  /** `holds` spares questions about messages that the list does not have. */
+  /** `holds` spares questions about messages that the list neither has nor awaits. */
   select(chat: Chat | null, holds: (id: number) => boolean): Observable<MessageChange> {
     const { messages } = this;
     return merge(

@@ -119,6 +119,11 @@ export class MessageHistory {
     return this.list().some((message) => message.id === id);
   }
 
+  /** Whether a message is in the list, or perhaps on a page that is on its way. */
+  mayShow(id: number): boolean {
+    return this.has(id) || this.isLoading() || this.isCatchingUp;
+  }
+
   /** False when it concerns no message of the list. */
   apply(change: MessageChange): boolean {
     if (this.isLoading() || this.isCatchingUp) this.changesMeanwhile.push(change);

@@ -146,4 +146,14 @@ describe('OpenChat', () => {
       { deleted: true, text: '' },
     ]);
   });
+
+  it('follows a like of a missed message that is still on its way', async () => {
+    const opened = await open(conversation(5));
+    const missed$ = new Subject();
+    api.getMessages.mockReturnValue(missed$);
+    harness.reconnect$.next(new Date());
+    api.messageLikeChange.next({ message: message(3, { likes: 3 }), event: 'liked' });
+    missed$.next({ items: [message(3)], received: 1 });
+    await vi.waitFor(() => expect(opened.history.messages()[2]).toMatchObject({ id: 3, likes: 3 }));
+  });
 });

@@ -69,7 +69,7 @@ export class OpenChat {
     follow.add(arrivals$.subscribe((message) => this.receive(message)));
     follow.add(
       inject(MessageChangesService)
-        .select(chat, (id) => this.history.has(id))
+        .select(chat, (id) => this.history.mayShow(id))
         .subscribe((change) => {
           if (!this.history.apply(change)) this.quotes.apply(change);
         }),
