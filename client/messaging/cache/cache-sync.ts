@@ -149,7 +149,7 @@ export class CacheSync implements OnDestroy {
     if (!progress.until || lastChange > progress.until) await this.syncMessages(chat, progress, isWanted);
     if (!isWanted()) return;
     await this.saveProgress(chat, { ...progress, until: Math.max(progress.until, lastChange) });
-    if (isWanted() && !progress.hasGaps) this.cache.completeChats.add(key);
+    if (isWanted() && !progress.hasGaps && this.isKeptAlike(chat)) this.cache.completeChats.add(key);
   }
 
   /** Another chat key may open what the last one could not. The first pass fetches a retention period whole. */
@@ -204,6 +204,12 @@ export class CacheSync implements OnDestroy {
       .map(({ settings }) => settings?.ttl_content ?? 0)
       .filter(Boolean);
     return ttls.length ? Math.min(...ttls) : 0;
+  }
+
+  /** Else the server may still have what was deleted here: a conversation stays as long as one of the organisations allows. */
+  private isKeptAlike({ type }: Chat): boolean {
+    const ttls = new Set(this.companies.map(({ settings }) => settings?.ttl_content ?? 0));
+    return type === ChatTypeEnum.Channel || ttls.size <= 1;
   }
 
   private async syncUsersIfDue(): Promise<void> {

@@ -215,6 +215,8 @@ it('deletes messages past the strictest retention period every hour', async () =
   await restart({ listing: () => [new User()] }, [company(3), Object.assign(company(4), { settings })]);
   for (const left of [['2.5h', '1.5h', '0.5h'], ['1.5h', '0.5h'], ['0.5h']]) {
     expect(await textsOf(talk)).toEqual(left);
+    // The other organisation lets the server keep them.
+    expect(cache.isComplete(talk)).toBe(false);
     vi.advanceTimersByTime(HOUR);
     await cache.storeChats([]);
   }

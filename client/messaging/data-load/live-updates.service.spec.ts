@@ -1,4 +1,5 @@
 import { TestBed } from '@angular/core/testing';
+import { sleep } from '@base/sleep';
 import { Store } from '@ngrx/store';
 import { ChatTypeEnum } from '@core/models/chats/chat';
 import { StorageQuota } from '@core/models/files/storage-quota';
@@ -33,6 +34,18 @@ describe('what follows the push server', () => {
     harness.server.getConversation = () => conversation(5, { unreadMessages: 2 });
     harness.raise('notification', { message: { conversation_id: 5, hash: 'new' } });
     await pass(0);
+    change('unarchived', 'conversation', { id: 5 });
+    await pass();
+    expect(chats.findChat(5, Conversation)?.unreadMessages).toBe(2);
+  });
+
+  it('keeps a message in the count that comes while the record of its chat is on its way', async () => {
+    const lastAction = new Date(1_700_000_000_000);
+    harness.server.getConversation = async () => {
+      harness.raise('notification', { message: { conversation_id: 5, hash: 'new', time: 1_700_000_000.5 } });
+      await sleep(100);
+      return conversation(5, { unreadMessages: 1, lastAction });
+    };
     change('unarchived', 'conversation', { id: 5 });
     await pass();
     expect(chats.findChat(5, Conversation)?.unreadMessages).toBe(2);

@@ -41,6 +41,7 @@ import { ChannelMembershipChange } from '../events/channel-changes';
 import { ChannelSocketService } from '../events/channel-socket.service';
 import { chatOfRecord } from '../chats/chat-records';
 import { type ChatReference, ChatService, unreadMark } from '../chats/chat.service';
+import { CountedMessages } from '../chats/counted-messages';
 import { MessageSyncSocketService } from '../events/message-sync-socket.service';
 import { ObjectChangeSocketService } from '../events/object-change-socket.service';
 import type { ChatNotice, FileNotice } from '../events/object-changes';
@@ -68,6 +69,7 @@ export class LiveUpdatesService {
   private readonly messages = inject(MessageService);
   private readonly folders = inject(CloudFolderService);
   private readonly chats = inject(ChatService);
+  private readonly counted = inject(CountedMessages);
   private readonly readingPlace = inject(ReadingPlaceService);
   private readonly objectChanges = inject(ObjectChangeSocketService);
   private readonly channelChanges = inject(ChannelSocketService);
@@ -136,15 +138,16 @@ export class LiveUpdatesService {
   private onRefresh(): void {
     console.log(`[INFO] DataMangerService.onRefresh refresh chats ${new Date().toString()}`);
     const companyId = this.chats.activeCompany?.id;
+    const askedAt = performance.now();
     if (companyId) {
       this.channelsApi.channelsSubscripted(companyId).subscribe((channels) => {
-        if (!(channels instanceof ApiError)) this.put(channels);
+        if (!(channels instanceof ApiError)) this.put(channels, askedAt);
       });
     }
     // All that are listed: what was read on another device meanwhile may stand anywhere among them.
     const limit = Math.max(LEAST_REFRESHED_CONVERSATIONS, this.chats.conversations.length);
     this.messages.getConversations({ limit, offset: 0, archive: false }).subscribe((page) => {
-      if (!(page instanceof ApiError)) this.put(page.items);
+      if (!(page instanceof ApiError)) this.put(page.items, askedAt);
     });
   }
 
@@ -184,8 +187,9 @@ export class LiveUpdatesService {
   }
 
   private fetchConversation(id: number): void {
+    const askedAt = performance.now();
     this.messages.getConversation(id).subscribe((conversation) => {
-      if (conversation instanceof Chat) this.put([conversation]);
+      if (conversation instanceof Chat) this.put([conversation], askedAt);
     });
   }
 
@@ -227,9 +231,10 @@ export class LiveUpdatesService {
       else lost.delete(channelId);
     });
     changedChannels$.pipe(buffer(changedChannels$.pipe(auditTime(CHANNEL_BATCH_MS)))).subscribe((ids) => {
+      const askedAt = performance.now();
       this.channelsApi.infos([...new Set(ids)]).subscribe((channels) => {
         if (channels instanceof ApiError) return;
-        this.put(channels);
+        this.put(channels, askedAt);
         // What the server no longer shows to a former member is gone for them.
         for (const id of ids) {
           if (lost.delete(id) && !channels.some((channel) => channel.id === id)) this.channelDeleted(id);
@@ -271,11 +276,12 @@ export class LiveUpdatesService {
   }
 
   /** Puts fresh records of one type into the store; what the user is reading right now has nothing unread. */
-  private put(chats: Chat[]): void {
+  private put(chats: Chat[], askedAt: number): void {
     if (!chats.length) return;
     this.chats.applyChanges();
     for (const chat of chats) {
       if (this.readingPlace.isReading(chat)) chat.unreadMessages = 0;
+      else chat.unreadMessages += this.counted.missingIn(chat, askedAt);
       // The server may not have the message yet that the user just wrote there.
       const known = this.chats.findChat(chat.id, chat.type);
       if (known && known.lastAction > chat.lastAction) chat.lastAction = known.lastAction;

@@ -13,6 +13,7 @@ import { EncryptionService } from '@crypto/encryption.service';
 import { TranslateService } from '@ngx-translate/core';
 import { type Observable, Subject, take } from 'rxjs';
 import { type ChatReference, ChatService, unreadMark } from '../chats/chat.service';
+import { CountedMessages } from '../chats/counted-messages';
 import { MessageNoticeService, fullName } from '../notifications/message-notice.service';
 import { PushService } from '../notifications/push.service';
 import { ReadingPlaceService } from '../chats/reading-place.service';
@@ -49,6 +50,7 @@ export class SocketService {
   private readonly session = inject(TolvarinService);
   private readonly encryption = inject(EncryptionService);
   private readonly chats = inject(ChatService);
+  private readonly counted = inject(CountedMessages);
   private readonly announced = inject(AnnouncedMessagesService);
   private readonly readingPlace = inject(ReadingPlaceService);
   private readonly messageNotices = inject(MessageNoticeService);
@@ -202,6 +204,7 @@ export class SocketService {
     const chat = await this.chats.forceFindChat(id, type);
     if (!(chat instanceof Chat)) return null;
     const isRead = this.readingPlace.isReading(chat);
+    if (!isRead) this.counted.add(chat, time);
     this.chats.changeChat(chat, ({ unreadMessages, lastAction }) => ({
       unreadMessages: isRead ? 0 : isCounted ? Math.max(unreadMessages, 1) : unreadMessages + 1,
       lastAction: isCounted && lastAction > time ? lastAction : time,

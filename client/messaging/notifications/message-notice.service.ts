@@ -3,6 +3,7 @@ import { type Chat, ChatTypeEnum } from '@core/models/chats/chat';
 import { type Message, MessageTypeEnum } from '@core/models/chats/message';
 import type { User } from '@core/models/people/user';
 import { TranslateService } from '@ngx-translate/core';
+import { ReadingPlaceService } from '../chats/reading-place.service';
 import { PushService } from './push.service';
 
 export const fullName = ({ firstName, lastName }: User): string => `${firstName} ${lastName}`.trim();
@@ -18,15 +19,25 @@ const wordless: Partial<Record<MessageTypeEnum, string>> = {
 export class MessageNoticeService {
   private readonly push = inject(PushService);
   private readonly translate = inject(TranslateService);
+  private readonly readingPlace = inject(ReadingPlaceService);
+
+  /** Formatted texts take longer to prepare, but the notices keep the order of their messages. */
+  private lastNotice = Promise.resolve();
 
   /** Takes the marks out of formatted text. The frame sets it: the parser lies in a higher layer. */
   toPlainText = (text: string): Promise<string | null> => Promise.resolve(text);
 
-  async announce(message: Message, chat: Chat | null): Promise<void> {
-    if (chat?.isMuted) return;
+  announce(message: Message, chat: Chat | null): Promise<void> {
+    if (chat?.isMuted) return Promise.resolve();
     const sender = fullName(message.sender);
     const title = chat?.type === ChatTypeEnum.Channel ? `${sender} @ ${chat.name}` : sender;
-    this.push.emit(title, await this.describe(message), message.sender.image, message);
+    const before = this.lastNotice;
+    return (this.lastNotice = this.describe(message).then(async (body) => {
+      await before;
+      // The user may have opened the chat while the text was prepared.
+      if (!chat || !this.readingPlace.isReading(chat))
+        this.push.emit(title, body, message.sender.image, message);
+    }));
   }
 
   private async describe({ files, type, text, encrypted, decrypted }: Message): Promise<string> {

@@ -17,8 +17,9 @@ import {
 import { SetCurrentlyEditingFormAction } from '@core/store/currently-editing-form';
 import { selectActiveSidebarType } from '@core/store/active-sidebar';
 import { Store } from '@ngrx/store';
-import { Subject } from 'rxjs';
+import { Subject, firstValueFrom } from 'rxjs';
 import { MessageQueueService } from '../sending/message-queue.service';
+import { MessageNoticeService } from './message-notice.service';
 import { NotificationCounterService } from './notification-counter.service';
 import { PushService } from './push.service';
 import { SocketService } from '../events/socket.service';
@@ -123,6 +124,19 @@ describe('desktop notices', () => {
     push.emit('', '', picture, about(3));
     await raised(2);
     expect(notices()).toHaveLength(2);
+  });
+
+  it('are raised in the order of their messages, whichever text is ready first', async () => {
+    const harness = new MessagingHarness();
+    const service = harness.inject(MessageNoticeService);
+    const formatted = new Subject<string>();
+    service.toPlainText = (text) => (text === '**1**' ? firstValueFrom(formatted) : Promise.resolve(text));
+    const announced = ['**1**', '2'].map((text) =>
+      service.announce(Object.assign(about(1), { text, sender: harness.user }), null),
+    );
+    formatted.next('1');
+    await Promise.all(announced);
+    expect(harness.notices.mock.calls.map(([, body]) => body)).toEqual(['1', '2']);
   });
 
   it('go with the logout', async () => {
