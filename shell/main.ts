@@ -75,7 +75,7 @@ export class Main {
     new Screenshot(host, logger, window);
     new Oauth(host, logger, window);
     new MediaDevicePermission(host, logger);
-    serveSync(host, window, this.proxy);
+    serveSync(host, window, this.proxy, configuration, this.localization);
     new DCPerformanceMonitor(host, window);
     messages.blocking(IPCCalls.RMGetMachineId, [], () => configuration.machineId);
 

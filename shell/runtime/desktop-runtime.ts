@@ -198,6 +198,8 @@ export interface DesktopRuntime extends EventEmitter<RuntimeEvents> {
   askForMediaAccess(type: 'camera' | 'microphone'): Promise<boolean>;
 
   setProxy(proxy: NetworkProxy): Promise<void>;
+  /** Forgets the pictures and other files that the pages have loaded from servers. */
+  clearCache(): Promise<void>;
   /** Asked when a proxy, and nothing else, wants a login. No value declines. */
   answerProxyLogins(answer: () => ProxyLogin | undefined): void;
   /** Goes through the proxy in force. The stream fails when the body breaks off. */

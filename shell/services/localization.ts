@@ -4,7 +4,7 @@ import en from '../i18n/en.json';
 
 export type MenuTexts = typeof en;
 
-/** The texts of the macOS menu. Some runtimes know the system's language only once they are ready. */
+/** The shell's own texts. Some runtimes know the system's language only once they are ready. */
 export class Localization {
   constructor(private readonly host: Host) {}
 

@@ -13,6 +13,8 @@ export const DEFAULT_TIMES = {
   quiet: 5000,
   /** A file that was written more recently than this may not be finished. */
   settle: 2000,
+  /** Between two looks whether a folder that the user has lost is theirs again. */
+  access: 300_000,
   /** For an operation that shows no progress. */
   watchdog: 45_000,
   /** For the answer to a request. A chunk of an upload must travel within it. */
@@ -43,6 +45,8 @@ export interface SyncEnvironment {
   connect(proxy: ProxyConfig): Transport;
   /** Sends a notice to the page. */
   notify(channel: string, ...args: unknown[]): void;
+  /** The folder's storage has become encrypted, which ended its sync. */
+  tellEncrypted(path: string): void;
 }
 
 export interface SyncOptions extends Partial<Omit<SyncEnvironment, 'times'>> {
@@ -67,6 +71,7 @@ export const createEnvironment = (options: SyncOptions): SyncEnvironment => ({
   proxy: () => ({ type: 'without' }),
   connect: connectThrough,
   notify: () => undefined,
+  tellEncrypted: () => undefined,
   ...options,
   times: { ...DEFAULT_TIMES, ...options.times },
 });

@@ -39,6 +39,8 @@ export interface SyncSetup {
   /** Names the marker that tells the root folder from another one at the same path. */
   marker?: string;
   owner?: Owner;
+  /** Whether the folder lay in the storage of an encrypted chat when the sync began. */
+  isEncrypted?: boolean;
 }
 
 /** The records of one sync in "sync.db". Only a verified transfer or comparison writes them. */

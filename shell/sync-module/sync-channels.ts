@@ -1,6 +1,9 @@
+import { basename } from 'node:path';
 import { IPCCalls } from '@base/ipc-calls';
 import { count, either, flag, optional, record, text, webAddress } from '../bridge/checks';
 import type { Host } from '../host';
+import type { Configuration } from '../services/configuration';
+import type { Localization } from '../services/localization';
 import type { Proxy } from '../services/proxy';
 import type { TolvarinWindow } from '../window/tolvarin-window';
 import type { SyncOptions } from './environment';
@@ -16,6 +19,8 @@ export function serveSync(
   { messages, runtime, system, paths, settings }: Host,
   window: TolvarinWindow,
   proxy: Proxy,
+  { pushIconPath }: Configuration,
+  localization: Localization,
 ): SyncEngine {
   SyncLogger.file = paths.syncLog;
   const engine = new SyncEngine({
@@ -24,6 +29,11 @@ export function serveSync(
     times: settings['syncTimes'] as SyncOptions['times'],
     proxy: () => proxy.config,
     notify: (channel, ...args) => window.window?.send(channel, ...args),
+    tellEncrypted(path) {
+      const { syncEnded, syncEndedByEncryption } = localization.translation;
+      const text = syncEndedByEncryption.replace('FOLDER', () => basename(path));
+      window.createDesktopNotification(pushIconPath, syncEnded, text, `sync ${path}`, false);
+    },
   });
   const target = (folderId: number, path: string, type?: string | null, typeId?: number | string | null) => ({
     folderId: idOf(folderId),
@@ -38,7 +48,11 @@ export function serveSync(
     (user, baseUrl, clientSecret, deviceId) =>
       engine.onUploadReady({ userId: idOf(user.id), baseUrl, clientSecret, deviceId }),
   );
-  messages.notice(IPCCalls.RMTolvarinLogout, [], () => engine.onLogout());
+  messages.notice(IPCCalls.RMTolvarinLogout, [], () => {
+    engine.onLogout();
+    // It holds people's pictures.
+    return runtime.clearCache();
+  });
   messages.notice(IPCCalls.RMSetInternetStatus, [flag], (connected) => engine.setInternetStatus(connected));
   messages.notice(IPCCalls.RMUpdateCachedQuota, [], () => engine.updateQuota());
 

@@ -8,7 +8,12 @@ import { type Owner, toType } from './models/records';
 import { type SessionValues, SyncService } from './services/sync.service';
 import { SyncDatabase } from './sync-database';
 import { SyncLogger } from './sync-logger';
-import { SyncRoot } from './sync-root';
+import { SyncRoot, type SyncRootEvents } from './sync-root';
+
+type Account = Pick<SessionValues, 'userId' | 'baseUrl'>;
+
+/** Whose syncs the database describes. */
+const ACCOUNT_TABLE = 'account';
 
 /** Keeps this device's registered folders in step with the cloud while somebody is signed in. It needs no window. */
 export class SyncEngine {
@@ -45,13 +50,15 @@ export class SyncEngine {
   /** Ends every sync for good. The local files stay. */
   onLogout(): void {
     const service = this.syncService;
-    if (!service) return;
+    // The page may learn at its start that its session has ended, before it has named it here.
+    const account = service?.session ?? this.syncDB.table<Account>(ACCOUNT_TABLE).get('');
     const registrations = this.activeSyncs.map(({ syncPath }) => syncPath);
     void this.stop();
     // The server's list may not have come yet, or a folder may be missing.
-    for (const { id, folderId } of [...registrations, ...this.syncDB.registrations()])
-      this.syncDB.write(endedTable(service), [[String(id), folderId]]);
+    for (const { id, folderId } of account ? [...registrations, ...this.syncDB.registrations()] : [])
+      this.syncDB.write(endedTable(account!), [[String(id), folderId]]);
     this.syncDB.deleteAll();
+    if (!service) return;
     void this.deleteEndedSyncs(service);
     SyncLogger.out(this, 'Goodbye');
   }
@@ -160,31 +167,41 @@ export class SyncEngine {
 
   /** Tries again at every tick until the server has answered. */
   private async getSyncPaths(service: SyncService): Promise<void> {
+    const { tick, access } = this.environment.times;
     try {
       await this.inTurn(async () => {
         const registrations = await service.folder.listSyncs();
-        const ended = new Set(this.syncDB.table(endedTable(service)).keys());
+        const { userId, baseUrl } = service.session;
+        if (service === this.syncService) this.syncDB.write(ACCOUNT_TABLE, [['', { userId, baseUrl }]]);
+        const ended = new Set(this.syncDB.table(endedTable(service.session)).keys());
         // The ended ones are listed under a former id of this device: a logout gives it a new one.
         if (service === this.syncService) await this.deleteEndedSyncs(service, registrations);
         for (const syncPath of registrations)
           if (syncPath.deviceId === service.session.deviceId && !ended.has(String(syncPath.id)))
             await this.resume(service, syncPath);
       });
+      if (this.activeSyncs.some(({ isUnregistered }) => isUnregistered)) this.resumeLater(service, access);
     } catch (error) {
       SyncLogger.error(this, `The syncs cannot be resumed yet: ${messageOf(error)}`);
-      if (service === this.syncService)
-        this.resumeTimeout = setTimeout(
-          () => this.getSyncPaths(service),
-          this.environment.times.tick,
-        ).unref();
+      this.resumeLater(service, tick);
     }
+  }
+
+  private resumeLater(service: SyncService, wait: number): void {
+    if (service !== this.syncService) return;
+    clearTimeout(this.resumeTimeout);
+    this.resumeTimeout = setTimeout(() => this.getSyncPaths(service), wait).unref();
   }
 
   private async resume(service: SyncService, syncPath: SyncPath): Promise<void> {
     const { folderId, path } = syncPath;
-    if (service !== this.syncService || this.activeSyncs.some((root) => root.syncPath.folderId === folderId))
-      return;
-    const exists = issetPath(path);
+    const known = this.activeSyncs.find((root) => root.syncPath.folderId === folderId);
+    if (service !== this.syncService || (known && !known.isUnregistered)) return;
+    if (known) await this.dropSyncs(folderId);
+    const relation = this.getPathRelation(path, folderId);
+    const exists = relation !== 'notValidPath';
+    // Meanwhile the user may have given the local folder to another sync.
+    if (exists && relation) return SyncLogger.error(this, `${path} is part of another sync`);
     if (exists) this.startSync(service, syncPath);
     else SyncLogger.error(this, `could not resolve path for directoy ${path}`);
     if (exists && syncPath.pathExists) return;
@@ -202,7 +219,8 @@ export class SyncEngine {
     const entry = own.find((one) => resolve(one.path) === path) ?? own[0];
     if (!entry) return syncPaths;
     const former = await this.dropSyncs(folderId);
-    if (service === this.syncService) this.syncDB.write(endedTable(service), [[String(entry.id), null]]);
+    if (service === this.syncService)
+      this.syncDB.write(endedTable(service.session), [[String(entry.id), null]]);
     this.startSync(service, { ...entry, path }, owner);
     former.forEach((id) => this.forgetUnused(id));
     return syncPaths;
@@ -212,14 +230,18 @@ export class SyncEngine {
     if (service !== this.syncService) return;
     const syncPath = { ...registration, path: resolve(registration.path), pathExists: true };
     SyncLogger.out(this, `local path added to sync list: ${syncPath.path}`);
-    const withdraw = () => {
-      this.syncDB.write(endedTable(service), [[String(syncPath.id), syncPath.folderId]]);
+    const withdrawn: SyncRootEvents['withdrawn'] = (reason) => {
+      this.syncDB.write(endedTable(service.session), [[String(syncPath.id), syncPath.folderId]]);
       void root.stopSync();
+      if (reason === 'encrypted') this.environment.tellEncrypted(syncPath.path);
       this.removeSync(syncPath.folderId)
         .then(() => this.deleteEndedSyncs(service))
         .catch((error: unknown) => SyncLogger.error(this, messageOf(error)));
     };
-    const root = new SyncRoot(syncPath, owner, service, this.syncDB, this.environment, withdraw);
+    const root = new SyncRoot(syncPath, owner, service, this.syncDB, this.environment, {
+      withdrawn,
+      unregistered: () => this.resumeLater(service, this.environment.times.access),
+    });
     this.activeSyncs.push(root);
     root.startSync();
   }
@@ -238,7 +260,7 @@ export class SyncEngine {
 
   /** A logout ends the client key before this can be sent, so most deletions wait for the user's next session. */
   private async deleteEndedSyncs(service: SyncService, listed?: SyncPath[]): Promise<void> {
-    const table = endedTable(service);
+    const table = endedTable(service.session);
     const deletions = [...this.syncDB.table<number>(table)].map(async ([id, folderId]) => {
       if (listed?.some((one) => String(one.id) === id) ?? true)
         await service.folder.deleteSync(folderId, Number(id));
@@ -265,7 +287,7 @@ export class SyncEngine {
 }
 
 /** Cloud folder ids by the id of a registration whose deletion the server has not confirmed. */
-const endedTable = ({ session }: SyncService): string => `ended/${session.userId}/${session.baseUrl}`;
+const endedTable = ({ userId, baseUrl }: Account): string => `ended/${userId}/${baseUrl}`;
 
 const ownerOf = ({ type, typeId }: FolderToSync, { session }: SyncService): Owner => ({
   type: toType(type),

@@ -13,6 +13,13 @@ import { SyncBase } from './sync-base';
 import type { SyncDatabase } from './sync-database';
 import { SyncLogger } from './sync-logger';
 
+export interface SyncRootEvents {
+  /** The user may not sync any more, or not this folder, so the sync ends for good. */
+  withdrawn(reason?: 'encrypted'): void;
+  /** The server does not list the registration any more, and may do so again. */
+  unregistered(): void;
+}
+
 /** One local folder that is kept in step with one cloud folder. Once stopped, it is never started again. */
 export class SyncRoot {
   readonly base: SyncBase;
@@ -25,6 +32,7 @@ export class SyncRoot {
   private readonly steps = new Set<Promise<unknown>>();
   private readonly looks = new Map<number, { time: number; files: Promise<File[]> }>();
   private hasFoundFolder = false;
+  isUnregistered = false;
 
   constructor(
     readonly syncPath: SyncPath,
@@ -32,8 +40,7 @@ export class SyncRoot {
     readonly syncService: SyncService,
     syncDB: SyncDatabase,
     readonly environment: SyncEnvironment,
-    /** The user may not sync any more. */
-    readonly withdraw: () => void,
+    readonly events: SyncRootEvents,
   ) {
     setMaxListeners(0, this.stopped);
     this.base = new SyncBase(syncDB, syncPath.id);
@@ -109,7 +116,9 @@ export class SyncRoot {
     const listed = await this.syncService.folder.listSyncs(this.stopped).catch(() => undefined);
     if (!listed || listed.some(({ id }) => id === this.syncPath.id)) return;
     SyncLogger.error(this, `no longer registered, stopping sync for path: ${this.syncPath.path}`);
+    this.isUnregistered = true;
     void this.stopSync();
+    this.events.unregistered();
   }
 
   async prepareComparison(): Promise<void> {
@@ -120,6 +129,14 @@ export class SyncRoot {
     const { type, typeId } = await this.syncService.folder.info(this.syncPath.folderId, this.stopped);
     this.knownOwner = { type, typeId: typeId || this.syncService.session.userId };
     this.base.setup = { ...this.base.setup!, owner: this.knownOwner };
+  }
+
+  /** The sync sends files as they are, so it must not go on in a chat that has been encrypted since it began. */
+  async hasBecomeEncrypted(): Promise<boolean> {
+    const isEncrypted = await this.syncService.folder.isInEncryptedChat(this.owner, this.stopped);
+    const setup = this.base.setup!;
+    if (setup.isEncrypted === undefined) this.base.setup = { ...setup, isEncrypted };
+    return isEncrypted && setup.isEncrypted === false;
   }
 
   /** Yields the cloud id of the entry's folder. Throws while that is not on both sides: its content waits for it. */

@@ -171,6 +171,14 @@ export class ChromiumRuntime extends EventEmitter<desktop.RuntimeEvents> impleme
     return Promise.all(this.displays().map(({ bounds }) => x11.captureArea(bounds, file())));
   }
 
+  async clearCache(): Promise<void> {
+    await this.main?.withPage(async (page) => {
+      const devtools = await page.context().newCDPSession(page);
+      await devtools.send('Network.clearBrowserCache');
+      await devtools.detach();
+    });
+  }
+
   async setProxy({ pacScript, proxyRules }: desktop.NetworkProxy): Promise<void> {
     if (pacScript && pacScript !== 'DIRECT') throw new Error('This runtime runs no configuration script.');
     this.forwarder.setRule(proxyRules);

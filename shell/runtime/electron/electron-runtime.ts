@@ -206,6 +206,8 @@ export class ElectronRuntime extends EventEmitter<desktop.RuntimeEvents> impleme
     return process.platform !== 'win32' || !['denied', 'restricted'].includes(this.mediaAccess(type));
   }
 
+  clearCache = (): Promise<void> => network().clearCache();
+
   async setProxy(proxy: desktop.NetworkProxy): Promise<void> {
     await network().setProxy(proxy.pacScript === 'DIRECT' ? { mode: 'direct' } : proxy);
     const before = this.proxyInForce;

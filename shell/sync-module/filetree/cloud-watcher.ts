@@ -120,7 +120,7 @@ export class CloudWatcher {
     if (!(await root.requireFolder())) return;
     const mustWait = this.hasFailed && this.ticksToSkip-- > 0;
     if (mustWait && this.wasComparisonBroken) return;
-    if (!(await root.syncService.getUsersMe(root.stopped)).includes('sync')) return root.withdraw();
+    if (!(await root.syncService.getUsersMe(root.stopped)).includes('sync')) return root.events.withdrawn();
     const isDue = !mustWait && (this.isComparisonDue || this.hasFailed);
     if (isDue || (await this.hasChanges())) await this.compare();
   }
@@ -158,6 +158,7 @@ export class CloudWatcher {
     this.isComparisonDue = this.wasComparisonBroken = true;
 
     await root.prepareComparison();
+    if (await root.hasBecomeEncrypted()) return root.events.withdrawn('encrypted');
     const uploads = [...queue.currentFileUploads];
     for (const note of [...base.uploadNotes.values()])
       if (!uploads.some(({ path }) => path === note.path)) await settleUpload(root, note, stopped);

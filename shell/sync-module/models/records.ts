@@ -73,7 +73,7 @@ function nameOf(value: unknown): string {
   return String(value);
 }
 
-const isSet = (value: unknown): boolean => !!value && value !== '0' && value !== 'false';
+export const isSet = (value: unknown): boolean => !!value && value !== '0' && value !== 'false';
 
 export const readFile = (input: any): File => ({
   id: idOf(input?.id),

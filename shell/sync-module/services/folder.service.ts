@@ -4,6 +4,7 @@ import {
   type Folder,
   type FolderTree,
   integerOf,
+  isSet,
   listOf,
   type Owner,
   readFile,
@@ -46,6 +47,17 @@ export class FolderService {
 
   async info(folderId: number, signal?: AbortSignal): Promise<Folder> {
     return readFolder((await this.api.call('/folder/info', { folder_id: folderId }, signal)).content);
+  }
+
+  async isInEncryptedChat({ type, typeId }: Owner, signal?: AbortSignal): Promise<boolean> {
+    if (type === 'conversation')
+      return isSet(
+        (await this.api.call('/message/conversation', { conversation_id: typeId }, signal)).conversation
+          .encrypted,
+      );
+    if (type !== 'channel') return false;
+    const { channels } = await this.api.call('/channels/infos', { channel_ids: `[${typeId}]` }, signal);
+    return isSet(listOf(channels)[0].encrypted);
   }
 
   move(folderId: number, parentId: number, signal?: AbortSignal): Promise<void> {
