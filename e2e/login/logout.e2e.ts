@@ -16,6 +16,17 @@ const stores = (page: Page) =>
     cookies: document.cookie,
   }));
 
+/** Whether the browser still has the picture, without asking the server. */
+const isCached = (page: Page, picture: string) =>
+  page.evaluate(
+    (address) =>
+      fetch(address, { cache: 'only-if-cached', mode: 'same-origin' }).then(
+        ({ ok }) => ok,
+        () => false,
+      ),
+    picture,
+  );
+
 test('a logout leaves nothing of chats, files and the administration in the browser', async ({
   page,
   server,
@@ -33,6 +44,8 @@ test('a logout leaves nothing of chats, files and the administration in the brow
     .poll(async () => (await stores(page)).databases)
     .toContainEqual(expect.stringMatching(/^CryptoDB/));
   expect((await stores(page)).entries).toContain('__ENC__im_privateKey');
+  const picture = await page.locator('img[src*="/pictures/"]').first().getAttribute('src');
+  expect(await isCached(page, picture!)).toBe(true);
 
   // The reload gets an empty page, since the client would fill the stores with its initial values.
   await page.route(`${server.url}/`, (route) => route.fulfill({ contentType: 'text/html', body: '' }));
@@ -42,4 +55,7 @@ test('a logout leaves nothing of chats, files and the administration in the brow
   await expect.poll(async () => (await stores(page)).databases).toEqual([]);
   const { entries, caches, cookies } = await stores(page);
   expect([entries.filter((name) => !HARMLESS.includes(name)), caches, cookies]).toEqual([[], [], '']);
+  // While requests are intercepted, the browser does not look into its cache.
+  await page.unrouteAll();
+  expect(await isCached(page, picture!)).toBe(false);
 });
