@@ -44,9 +44,6 @@ export class ChatMessageFileComponent {
   protected readonly types = FileTypeEnum;
   protected readonly name = computed(() => this.file().name);
   protected readonly typeRef = computed(() => typeRefs[this.file().ext]);
-  protected readonly kilobytes = computed(
-    () => (this.file().nativeFileObject?.size ?? this.file().sizeByte) / 1024,
-  );
   protected readonly isStored = computed(() => !!this.file().downloadUrl);
   protected readonly uploadProgress = toSignal(
     toObservable(this.file).pipe(switchMap((file) => file.uploadProgress$)),

@@ -238,9 +238,9 @@ export class CloudListTableManager extends LazyTableLoader<StorageItem> {
   override generateTableItemsViewModel(items: StorageItem[]): TableRow<RowData>[] {
     return items.map((item) => {
       const time = dayjs.unix(item.uploaded ?? 0);
-      const data = { item, size: sizes.transform(item.size, 2), created: formatTime(item.uploaded) };
+      const data = { item, size: sizes.transform(item.kilobytes, 2), created: formatTime(item.uploaded) };
       const description = this.isCompact
-        ? `${sizes.transform(item.size)} • ${time.format('DD.MM.YYYY | HH:mm')}`
+        ? `${sizes.transform(item.kilobytes)} • ${time.format('DD.MM.YYYY | HH:mm')}`
         : undefined;
       const image = { type: TableNameColumnImageTypes.FileStorageImg };
       return new TableRow(

@@ -88,6 +88,11 @@ export class CloudFile extends CloudItem {
     return (this.#uploadProgress$ ??= new BehaviorSubject<number | null>(null));
   }
 
+  /** From the exact size where it is known: servers round `size` in their own way, and messages have none. */
+  override get kilobytes(): number {
+    return (this.nativeFileObject?.size ?? this.sizeByte) / 1024 || this.size;
+  }
+
   override deserialize(json: Json): this {
     super.deserialize(json);
     this.deleted = flag(json.deleted);

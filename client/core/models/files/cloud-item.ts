@@ -27,6 +27,11 @@ export abstract class CloudItem {
   /** kilobytes */
   size = 0;
 
+  /** The size to show. */
+  get kilobytes(): number {
+    return this.size;
+  }
+
   deserialize(json: Json): this {
     this.id = integerOr(json.id, 0);
     this.name = itemName(text(json.name));

@@ -24,6 +24,8 @@ describe('building files', () => {
       { fileType: 'file', hasPreview: false, encryptionMethod: 'aes-256-cbc' },
     ],
     [{ id: 4, name: 'holiday\u202Egpj.exe' }, { name: 'holidaygpj.exe' }],
+    [{ id: 4, size: 30, size_byte: 29.5 * 1024 }, { kilobytes: 29.5 }],
+    [{ id: 4, size: 30 }, { kilobytes: 30 }],
     [{ id: 4, encrypted: 1, mxc_uri: 'mxc://a/b' }, { encryptionMethod: 'aes-256-ctr' }],
   ])('from the record %j', (record, file) => {
     const built = factory().create(record);
