@@ -89,10 +89,4 @@ export class AuthRequestModalComponent {
   protected readonly openMoreInformationModal = signal(false);
   protected readonly center = computed(() => coordinatesOf(this.authRequest().location));
   protected readonly time = computed(() => dayjs(this.authRequest().requestTime).format('DD.MM.YYYY HH:mm'));
-
-  protected show(step: VerificationSteps): void {
-    // The button that has the focus goes with its step.
-    document.activeElement?.closest<HTMLElement>('[role="dialog"]')?.focus();
-    this.step.set(step);
-  }
 }

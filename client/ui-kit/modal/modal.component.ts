@@ -99,6 +99,7 @@ export class ModalComponent implements AfterViewInit, OnDestroy {
     const box = this.overlay.overlayElement.querySelector<HTMLElement>('[role="dialog"]')!;
     // The dialog's host may lie inside something clickable.
     box.addEventListener('click', (event) => event.stopPropagation());
+    box.addEventListener('focusout', ({ relatedTarget }) => relatedTarget || this.keepFocus(box));
     this.focusTrap = this.focusTraps.create(box);
     this.releasePage = blockPageBehind(this.overlay.hostElement);
     box.focus({ preventScroll: true });
@@ -120,6 +121,13 @@ export class ModalComponent implements AfterViewInit, OnDestroy {
   protected onEnter(event: Event): void {
     // A key that is still held was pressed for what lies below.
     if (event.target === event.currentTarget && !(event as KeyboardEvent).repeat) this.enter.emit(event);
+  }
+
+  /** The control that had the focus may have gone with its step. The next Tab then begins at the dialog's start. */
+  private keepFocus(box: HTMLElement): void {
+    setTimeout(() => {
+      if (this.document.activeElement === this.document.body) box.focus({ preventScroll: true });
+    });
   }
 
   private createPlacement() {

@@ -26,7 +26,11 @@ import { ModalComponent } from './modal.component';
     @for (name of open(); track name) {
       <app-modal [allowClose]="name !== 'fixed'" [hideCloseBtn]="name === 'bare'" (close)="closed.push(name)">
         <app-modal-head>{{ name }}</app-modal-head>
-        <app-modal-content>Body</app-modal-content>
+        <app-modal-content>
+          @if (hasStep()) {
+            <button class="step">Next</button>
+          }
+        </app-modal-content>
       </app-modal>
     }
     <app-fullscreen-modal [visible]="layer()" (visibleChange)="layer.set($event)" />
@@ -37,6 +41,7 @@ import { ModalComponent } from './modal.component';
 })
 class HostComponent {
   readonly open = signal<string[]>([]);
+  readonly hasStep = signal(false);
   readonly layer = signal(false);
   readonly forms = signal<string[]>([]);
   readonly editing = signal('');
@@ -120,6 +125,16 @@ describe('dialogs', () => {
     host.layer.set(false);
     await fixture.whenStable();
     expect(document.activeElement).toBe(trigger);
+  });
+
+  it('keeps the focus when the control that has it goes away', async () => {
+    const { host, show } = await setUp();
+    host.hasStep.set(true);
+    await show('first');
+    document.querySelector<HTMLElement>('.step')!.focus();
+    host.hasStep.set(false);
+    await vi.waitFor(() => expect(document.activeElement?.role).toBe('dialog'));
+    await show();
   });
 
   it('lets nothing behind the topmost dialog take the focus, not even what is added later', async () => {
