@@ -67,9 +67,13 @@ test('one changed word leaves the rest of a mail as it was, and formatting keeps
   server,
 }) => {
   const id = '1/channel_notification';
-  const content = `<table border=0>\n<tr><td style='color:#123456;mso-x:1'>Dear reader</td><td>&copy; Us<br/></td></tr></table><script>document.write('ran')</script><img src="/never.png">`;
+  const content = `<style>td { padding: 9px }</style><table border=0>\n<tr><td style='color:#123456;mso-x:1'>Dear reader</td><td>&copy; Us<br/></td></tr></table><script>document.write('ran')</script><img src="/never.png">`;
   await page.route('**/never.png', () => undefined);
   server.state.mailTemplates.put({ id, content });
+  const refusals: string[] = [];
+  page.on('console', (message) => {
+    if (message.text().includes('Content Security Policy')) refusals.push(message.text());
+  });
   const card = page.getByRole('group', { name: 'New message in a channel (HTML)' });
   const cell = page.frameLocator('iframe').locator('td').first();
   const edit = async (change: () => Promise<void>) => {
@@ -93,7 +97,9 @@ test('one changed word leaves the rest of a mail as it was, and formatting keeps
   await card.getByRole('button', { name: 'Edit' }).click();
   await expect(cell).toHaveCSS('color', 'rgb(18, 52, 86)');
   await cell.dblclick({ position: { x: 8, y: 10 } });
+  expect(refusals).toEqual([]);
   await button(page, 'Centre').click();
+  await expect(cell).toHaveCSS('text-align', 'center');
   await button(page, 'Link').click();
   await page.getByLabel('Address', { exact: true }).fill('[[BASE_URL]]');
   await button(page, 'Insert').click();

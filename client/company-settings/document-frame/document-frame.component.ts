@@ -1,6 +1,7 @@
 import {
   ChangeDetectionStrategy,
   Component,
+  CSP_NONCE,
   effect,
   ElementRef,
   inject,
@@ -8,16 +9,18 @@ import {
   output,
   untracked,
 } from '@angular/core';
+import { applyStyles, markupOf, putStylesAside } from './framed-styles';
 
 /** A document that has been loaded into the frame. */
 export interface FramedDocument {
   document: Document;
-  /** The `style` attributes as they were written, and as the browser has spelled them since. */
-  styles: Map<Element, { written: string; applied: string }>;
+  /** The markup that `pick` takes from a copy of the document. */
+  read(pick: (copy: Document) => string): string;
 }
 
 const WATCH_MS = 20;
-const BASE_STYLE = ':where(body) { font: 14px/1.45 sans-serif; overflow-wrap: break-word; outline: none }';
+/** In a layer, so that every rule of the document goes before it. */
+const BASE_STYLE = '@layer { body { font: 14px/1.45 sans-serif; overflow-wrap: break-word; outline: none } }';
 
 /** Shows HTML from elsewhere, such as a mail or a contract. Nothing in it runs, and it leads nowhere. */
 @Component({
@@ -42,6 +45,7 @@ export class DocumentFrameComponent {
   /** Already translated. */
   readonly label = input.required<string>();
   readonly loaded = output<FramedDocument>();
+  private readonly nonce = inject(CSP_NONCE);
   private readonly host = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
 
   constructor() {
@@ -49,7 +53,7 @@ export class DocumentFrameComponent {
     effect((onCleanup) => {
       const frame = this.host.ownerDocument.createElement('iframe');
       const address = URL.createObjectURL(
-        new Blob([this.source().html], { type: 'text/html;charset=utf-8' }),
+        new Blob([putStylesAside(this.source().html, this.nonce)], { type: 'text/html;charset=utf-8' }),
       );
       frame.sandbox.value = 'allow-same-origin allow-modals';
       frame.title = untracked(this.label);
@@ -84,26 +88,10 @@ export class DocumentFrameComponent {
           new KeyboardEvent('keydown', { key, keyCode, bubbles: true, cancelable: true }),
         );
     });
-    this.loaded.emit({ document, styles: applyStyles(document) });
+    const baseStyle = new document.defaultView!.CSSStyleSheet();
+    baseStyle.replaceSync(BASE_STYLE);
+    document.adoptedStyleSheets = [baseStyle];
+    const applied = applyStyles(document);
+    this.loaded.emit({ document, read: (pick) => markupOf(document, applied, pick) });
   }
-}
-
-/** The frame inherits the page's content policy, which ignores styles in markup but not those that a script sets. */
-function applyStyles(document: Document): FramedDocument['styles'] {
-  const written = [...document.querySelectorAll('style')].map((style) => ({
-    rules: style.textContent,
-    media: style.media,
-  }));
-  document.adoptedStyleSheets = [{ rules: BASE_STYLE, media: '' }, ...written].map(({ rules, media }) => {
-    const sheet = new document.defaultView!.CSSStyleSheet({ media });
-    sheet.replaceSync(rules);
-    return sheet;
-  });
-  return new Map(
-    [...document.querySelectorAll<HTMLElement>('[style]')].map((element) => {
-      const written = element.getAttribute('style')!;
-      element.style.cssText = written;
-      return [element, { written, applied: element.getAttribute('style')! }];
-    }),
-  );
 }

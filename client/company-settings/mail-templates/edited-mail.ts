@@ -1,8 +1,7 @@
 import type { FramedDocument } from '../document-frame/document-frame.component';
+import { applyEditedStyles, TAG } from '../document-frame/framed-styles';
 
 const WHOLE_DOCUMENT = /<(!doctype|html|head|body)[\s>]/i;
-/** Splits markup into texts (even places) and what stands between them (odd places). */
-const TAG = /(<!--[^]*?-->|<[a-z/!](?:"[^"]*"|'[^']*'|[^"'>])*>)/i;
 
 /** What the frame is to load for a template. */
 export const documentOf = (template: string): string =>
@@ -17,6 +16,7 @@ export class EditedMail {
     private readonly frame: FramedDocument,
   ) {
     frame.document.body.contentEditable = 'true';
+    applyEditedStyles(frame.document);
     this.unedited = this.serialize();
   }
 
@@ -27,17 +27,11 @@ export class EditedMail {
   }
 
   private serialize(): string {
-    const { document, styles } = this.frame;
-    const copy = document.cloneNode(true) as Document;
-    const copies = copy.querySelectorAll('[style]');
-    document.querySelectorAll('[style]').forEach((element, index) => {
-      const style = styles.get(element);
-      if (style?.applied === element.getAttribute('style'))
-        copies[index].setAttribute('style', style.written);
+    return this.frame.read(({ body, documentElement }) => {
+      body.removeAttribute('contenteditable');
+      if (!WHOLE_DOCUMENT.test(this.template)) return body.innerHTML;
+      return (/^\s*<!doctype[^>]*>\s*/i.exec(this.template)?.[0] ?? '') + documentElement.outerHTML;
     });
-    copy.body.removeAttribute('contenteditable');
-    if (!WHOLE_DOCUMENT.test(this.template)) return copy.body.innerHTML;
-    return (/^\s*<!doctype[^>]*>\s*/i.exec(this.template)?.[0] ?? '') + copy.documentElement.outerHTML;
   }
 }
 
