@@ -220,7 +220,8 @@ test('switches and creates organisations; nothing chosen in one reaches the next
   let answer!: () => void;
   const answered = new Promise<void>((resolve) => (answer = resolve));
   await page.route('**/manage/get_users_permissions', (route) => answered.then(() => route.continue()));
-  await selector.fill('coast');
+  await page.getByRole('button', { name: 'Add organisation' }).press('Tab');
+  await page.keyboard.type('coast');
   await selector.press('Enter');
   await expect(page.locator('[inert] app-user-settings')).toBeAttached();
   answer();

@@ -101,9 +101,9 @@ import { MemberCountComponent } from './member-count.component';
   `,
   changeDetection: ChangeDetectionStrategy.OnPush,
   host: {
-    '(document:pointerdown)': 'usesPointer = true',
-    '(keydown)': 'usesPointer = false',
-    '(input)': 'usesPointer = false',
+    '(document:pointerdown)': 'noteInput(true)',
+    '(keydown)': 'noteInput(false)',
+    '(input)': 'noteInput(false)',
   },
 })
 export class CompanySelectorComponent {
@@ -112,7 +112,7 @@ export class CompanySelectorComponent {
   private readonly dialogs = injectDialogs();
 
   protected readonly icons = IconBaseEnum;
-  protected usesPointer = false;
+  private usesPointer = false;
   /** The selected organisation is named even before the list has arrived. */
   protected readonly options = computed(() => {
     const [selected, listed] = [this.admin.selectedCompany(), this.admin.companies()];
@@ -122,6 +122,11 @@ export class CompanySelectorComponent {
 
   protected readonly searchFn = (term: string, { value, text }: Option<number>): boolean =>
     text.toLocaleLowerCase().includes(term.toLocaleLowerCase()) || String(value).includes(term);
+
+  /** A method: a listener that yields false, as an assignment would, cancels the key. */
+  protected noteInput(isPointer: boolean): void {
+    this.usesPointer = isPointer;
+  }
 
   protected selected(id: number): void {
     const entry = [...this.admin.companies(), this.admin.selectedCompany()].find((each) => each.id === id);
