@@ -7,6 +7,7 @@ import type {
 import { ApiError } from '@core/request/api-error';
 import { LazyTableLoader } from '@kit/table/lazy-table-loader';
 import { ColumnTypes, SortingOrder, TableModel, TableRow, TableSorting } from '@kit/table/table-model';
+import { shortDatePattern } from '@kit/text/short-date';
 import dayjs from 'dayjs';
 import { type Observable, of, switchMap } from 'rxjs';
 
@@ -71,7 +72,7 @@ export class AuditLogTableDataManager extends LazyTableLoader<AuditLogEntry, Aud
   }
 
   generateTableItemsViewModel(entries: AuditLogEntry[]): TableRow[] {
-    const format = this.language === 'de' ? 'DD.MM.YYYY | HH:mm' : 'MM/DD/YYYY | HH:mm';
+    const format = `${shortDatePattern(this.language)} | HH:mm`;
     return entries.map((entry) => {
       const { id, action, company_id, time } = entry;
       const data = {

@@ -29,6 +29,7 @@ import { rememberFocus } from '@kit/overlay/focus-return';
 import { blockPageBehind } from '@kit/overlay/modal-layers';
 import { ConvertSizePipe } from '@kit/text/convert-size.pipe';
 import { FormatDatePipe } from '@kit/text/format-date.pipe';
+import { shortDatePattern } from '@kit/text/short-date';
 import { TranslatePipe } from '@ngx-translate/core';
 import { filter } from 'rxjs';
 import { DownloadService } from '../download/download.service';
@@ -38,7 +39,6 @@ import { ComponentSourceEnum } from './file-neighbours.service';
 import { identityOf } from './file-view-entries';
 import { FileViewService } from './file-view.service';
 
-const DATE_PATTERNS: Record<string, string | undefined> = { de: 'DD.MM.YYYY HH:mm', ar: 'YYYY/MM/DD HH:mm' };
 /** A held arrow key must not start a download for every file that it passes. */
 const STEP_PAUSE_MS = 300;
 
@@ -75,7 +75,7 @@ export class FileViewComponent implements AfterViewInit {
   protected readonly sources = ComponentSourceEnum;
   protected readonly identityOf = identityOf;
   protected readonly isShellApp = inject(ShellBridgeService).isShellApp;
-  protected readonly datePattern = DATE_PATTERNS[inject(TolvarinService).userLanguage] ?? 'MM/DD/YYYY HH:mm';
+  protected readonly datePattern = `${shortDatePattern(inject(TolvarinService).userLanguage)} HH:mm`;
   protected readonly state = toSignal(this.viewer.state$.pipe(filter((state) => state !== null)), {
     requireSync: true,
   });

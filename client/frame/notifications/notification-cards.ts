@@ -12,10 +12,8 @@ import {
 } from '@core/models/server/server-notification';
 import type { Survey } from '@core/models/surveys/survey';
 import type { NotificationActionsService } from '@messaging/notifications/notification-actions.service';
+import { shortDatePattern } from '@kit/text/short-date';
 import dayjs from 'dayjs';
-import localizedFormat from 'dayjs/plugin/localizedFormat';
-
-dayjs.extend(localizedFormat);
 
 export type Translate = (key: string, parameters?: Record<string, string>) => string;
 
@@ -47,7 +45,7 @@ const MAX_PIECE_LENGTH = 500;
 export function calendarDate(date: Date, translate: Translate, isAllDay = false): string {
   const moment = dayjs(date);
   const days = moment.startOf('day').diff(dayjs().startOf('day'), 'day');
-  let day = moment.format(days > 1 && days < 7 ? 'dddd' : 'L');
+  let day = moment.format(days > 1 && days < 7 ? 'dddd' : shortDatePattern(dayjs.locale()));
   if (days === 0 || days === 1) day = translate(days ? 'moment.tomorrow' : 'moment.today');
   return isAllDay ? day : `${day} | ${moment.format('HH:mm')}`;
 }

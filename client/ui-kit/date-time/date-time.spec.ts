@@ -22,6 +22,8 @@ describe('typed dates', () => {
     ['en', '12/24/2024, 6:30 pm', '2024-12-24 18:30'],
     ['en', '24/12/2024', null],
     ['ar', '١٢/٢٤/٢٠٢٤، ١٨:٣٠', '2024-12-24 18:30'],
+    ['ar', '٢٠٢٤/١٢/٢٤، ١٨:٣٠', '2024-12-24 18:30'],
+    ['de', '2024-12-24', '2024-12-24 00:00'],
   ])('reads %s "%s" as %s', (locale, text, expected) => {
     expect(local(new TypedDateAdapter(locale).parse(text))).toBe(expected);
   });

@@ -1,13 +1,18 @@
 import dayjs from 'dayjs';
 
 import { withLatinDigits } from '../text/latin-digits';
+import { shortDatePattern } from '../text/short-date';
 
 export type PickerType = 'both' | 'calendar' | 'timer';
 
 const datePattern = /^(\d{1,2})\s*[./-]\s*(\d{1,2})\s*[./-]\s*(\d{4}|\d{2})(?:[\s,،]+(.+))?$/;
+const yearFirstPattern = /^(\d{4})\s*[./-]\s*(\d{1,2})\s*[./-]\s*(\d{1,2})/;
 const timePattern = /^(\d{1,2})[:.](\d{1,2})\s*(am|pm)?$/i;
 
-/** Writes dates as text and reads them back: day first in German, month first in every other language. */
+/**
+ * Writes dates as text and reads them back. What begins with a year is read alike in every language, else German has
+ * the day first and every other language the month.
+ */
 export class TypedDateAdapter {
   constructor(
     readonly locale: string,
@@ -19,7 +24,7 @@ export class TypedDateAdapter {
     if (!date) return '';
     // Whatever the language, digits and "AM" stay those that `parse` reads.
     const moment = dayjs(date).locale('en');
-    const day = moment.format(this.locale === 'de' ? 'DD.MM.YYYY' : 'MM/DD/YYYY');
+    const day = moment.format(shortDatePattern(this.locale));
     const time = moment.format(this.has12Hours ? 'h:mm A' : 'HH:mm');
     return { both: `${day}, ${time}`, calendar: day, timer: time }[this.type];
   }
@@ -28,7 +33,8 @@ export class TypedDateAdapter {
   parse(typed: string, previous: Date | null = null): Date | null {
     const text = withLatinDigits(typed).trim();
     if (this.type === 'timer') return withTime(previous ?? new Date(), text);
-    const [, first, second, year, time = '0:00'] = datePattern.exec(text) ?? [];
+    const [, first, second, year, time = '0:00'] =
+      datePattern.exec(text.replace(yearFirstPattern, this.locale === 'de' ? '$3.$2.$1' : '$2/$3/$1')) ?? [];
     if (!year) return null;
     const [day, month] = this.locale === 'de' ? [first, second] : [second, first];
     // Day and month in the wrong order would otherwise carry over into another year.
