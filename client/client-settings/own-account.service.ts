@@ -2,13 +2,9 @@ import { computed, inject, Injectable } from '@angular/core';
 import { RegisterService } from '@api/auth/register.service';
 import { defaultPasswordRestrictions } from '@core/models/company/company';
 import { User } from '@core/models/people/user';
-import { ApiError } from '@core/request/api-error';
 import { selectUserInfo, UserInfoAction, UserInfoActionType } from '@core/store/user-info';
 import { Store } from '@ngrx/store';
 import { firstValueFrom } from 'rxjs';
-
-/** The server was never heard, or not believed: nothing is known about what was asked. */
-export const isUnanswered = (error: ApiError): boolean => !error.status && !error.shortMessage;
 
 export const NO_CONNECTION = 'dashboard.settings.noConnection';
 
@@ -34,7 +30,7 @@ export class OwnAccountService {
     const { id, email } = this.user();
     const answer = await firstValueFrom(this.register.auth(email, password));
     if (answer instanceof User) return answer.id === id ? null : wrongText;
-    if (isUnanswered(answer)) return NO_CONNECTION;
+    if (answer.isUnanswered) return NO_CONNECTION;
     return answer.shortMessage === 'account_locked' ? 'dashboard.settings.tooManyAttempts' : wrongText;
   }
 }

@@ -160,7 +160,10 @@ export class CompanySettingsService implements AdministeredCompany {
   /** Creates an organisation and selects it. */
   async createCompany(name: string): Promise<Company | ApiError> {
     const company = await firstValueFrom(this.companyApi.addCompany(name, this.session.userInfo!.id));
-    if (company instanceof ApiError) return company;
+    if (company instanceof ApiError) {
+      if (company.isUnanswered) void this.loadCompanies();
+      return company;
+    }
     this.listed.update((list) => [...list, company]);
     void this.loadCompanies();
     void this.setSelectedCompany(company);

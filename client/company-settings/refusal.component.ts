@@ -3,20 +3,24 @@ import type { ApiError } from '@core/request/api-error';
 import { AlertComponent } from '@kit/panels/alert.component';
 import { TranslatePipe } from '@ngx-translate/core';
 
+/** What was asked may have been done: a second attempt could create the same thing twice. */
+export const NO_ANSWER = 'globalError.NoAnswer.message';
+
 /** The text for a failure that the screen has no words of its own for: the server's reason, or that it gave no answer. */
-export function reasonOf({ message, shortMessage }: ApiError): [key: string, parameters: object] {
+export function reasonOf(refusal: ApiError): [key: string, parameters: object] {
+  const { isUnanswered, message, shortMessage } = refusal;
+  if (isUnanswered) return [NO_ANSWER, {}];
   if (shortMessage === 'no_permission') return ['globalError.NoPermission.message', {}];
-  const error = message ?? shortMessage;
-  return [error ? 'globalError.RequestFailed.message' : 'globalError.TimeoutError.message', { error }];
+  return ['globalError.RequestFailed.message', { error: message ?? shortMessage }];
 }
 
-/** Says why a change was not made. */
+/** Says why a change was not made, after what the screen says about it. */
 @Component({
   selector: 'app-refusal',
   imports: [AlertComponent, TranslatePipe],
   template: `
     @let reason = reasonOf(error());
-    <app-alert type="danger">{{ text() ?? reason[0] | translate: reason[1] }}</app-alert>
+    <app-alert type="danger"><ng-content /> {{ text() ?? reason[0] | translate: reason[1] }}</app-alert>
   `,
   styles: ':host { display: block; }',
   changeDetection: ChangeDetectionStrategy.OnPush,

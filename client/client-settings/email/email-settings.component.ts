@@ -21,7 +21,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
 import { AccountSetting } from '../account-setting';
 import { ServerSetting } from '../server-setting';
-import { isUnanswered, NO_CONNECTION, OwnAccountService } from '../own-account.service';
+import { NO_CONNECTION, OwnAccountService } from '../own-account.service';
 
 const TEXTS = 'dashboard.settings.email.emailAddress.';
 
@@ -81,7 +81,7 @@ export class EmailSettingsComponent {
     if (answer === true) {
       this.own.change({ email, emailValidated: null });
       this.wasResent.set(null);
-    } else if (isUnanswered(answer)) this.errorText.set(NO_CONNECTION);
+    } else if (answer.isUnanswered) this.errorText.set(NO_CONNECTION);
     else if (answer.shortMessage === ServerErrorCode.DomainNotAllowed)
       this.errorText.set(`${TEXTS}emailaddress_domain_error`);
     else this.errorText.set(`${TEXTS}used`);

@@ -8,7 +8,7 @@ import { EncryptionService } from '@crypto/encryption.service';
 import { KeyGenerationError } from '@crypto/key-progress';
 import { SecurityService } from '@crypto/security.service';
 import { BehaviorSubject, firstValueFrom } from 'rxjs';
-import { isUnanswered, OwnAccountService } from '../own-account.service';
+import { OwnAccountService } from '../own-account.service';
 import { openStoredKey } from './open-stored-key';
 
 export type KeyPasswordResult =
@@ -132,6 +132,6 @@ function answered<T>(answer: T | ApiError): T {
 }
 
 function failureOf(error: ApiError): KeyPasswordResult {
-  if (isUnanswered(error)) return 'noConnection';
+  if (error.isUnanswered) return 'noConnection';
   return error.shortMessage === ServerErrorCode.LockActive ? 'locked' : 'failed';
 }

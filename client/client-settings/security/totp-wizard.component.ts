@@ -33,7 +33,7 @@ import { SettingNoticeComponent } from '@kit/settings/setting-notice.component';
 import { TranslatePipe, TranslateService } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
 import { injectCopy } from '../inject-copy';
-import { isUnanswered, NO_CONNECTION, OwnAccountService } from '../own-account.service';
+import { NO_CONNECTION, OwnAccountService } from '../own-account.service';
 
 const TEXTS = 'dashboard.security.totp.setup.';
 const CODE_LENGTH = 6;
@@ -221,7 +221,7 @@ export class TotpWizardComponent {
 
   private getErrorMessage(error: ApiError, phase: 'init' | 'verify' | 'deactivate'): void {
     const key = `${TEXTS}error.${phase}.${SYNONYMS.get(error.shortMessage) ?? error.shortMessage}`;
-    if (isUnanswered(error)) this.totpError.set(NO_CONNECTION);
+    if (error.isUnanswered) this.totpError.set(NO_CONNECTION);
     else if (this.translate.instant(key) !== key) this.totpError.set(key);
     else this.totpError.set(error.message ?? 'globalError.RequestFailed.title');
   }

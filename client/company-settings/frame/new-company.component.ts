@@ -2,6 +2,7 @@ import { ChangeDetectionStrategy, Component, DestroyRef, inject, output, signal 
 import { ApiError } from '@core/request/api-error';
 import { NameModalComponent } from '@kit/modal/name-modal.component';
 import { CompanySettingsService } from '../company-settings.service';
+import { NO_ANSWER } from '../refusal.component';
 
 @Component({
   selector: 'app-new-company',
@@ -12,7 +13,7 @@ import { CompanySettingsService } from '../company-settings.service';
       description="dashboard.companySettings.newCompany.description"
       label="dashboard.companySettings.newCompany.placeholder"
       confirm="dashboard.companySettings.newCompany.create"
-      [error]="hasFailed() ? 'dashboard.companySettings.newCompany.failed' : ''"
+      [error]="error()"
       [canSubmit]="!!name()"
       [isSaving]="isSaving()"
       [(name)]="name"
@@ -29,12 +30,15 @@ export class NewCompanyComponent {
 
   protected readonly name = signal('');
   protected readonly isSaving = signal(false);
-  protected readonly hasFailed = signal(false);
+  protected readonly error = signal('');
 
   protected async addCompany(): Promise<void> {
     this.isSaving.set(true);
-    this.hasFailed.set((await this.admin.createCompany(this.name())) instanceof ApiError);
+    this.error.set('');
+    const answer = await this.admin.createCompany(this.name());
     this.isSaving.set(false);
-    if (!this.hasFailed() && !this.lifetime.destroyed) this.closed.emit();
+    if (answer instanceof ApiError)
+      this.error.set(answer.isUnanswered ? NO_ANSWER : 'dashboard.companySettings.newCompany.failed');
+    else if (!this.lifetime.destroyed) this.closed.emit();
   }
 }

@@ -96,7 +96,10 @@ export class PermissionSettingsComponent implements RolesPage {
       return answer;
     }
     const created = await firstValueFrom(this.rolesApi.create(this.companyId, name, permissions, global));
-    if (created instanceof ApiError) return created;
+    if (created instanceof ApiError) {
+      if (created.isUnanswered) this.tableManager.refresh();
+      return created;
+    }
     this.changeList((roles) => [...roles, Object.assign(created, { name, permissions, editable: true })]);
     return true;
   }

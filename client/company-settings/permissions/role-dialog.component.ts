@@ -30,6 +30,7 @@ import { ModalComponent } from '@kit/modal/modal.component';
 import { TranslatePipe, TranslateService } from '@ngx-translate/core';
 import { RoleNamePipe } from '@widgets/role-picker/role-name.pipe';
 import { CompanySettingsService } from '../company-settings.service';
+import { NO_ANSWER } from '../refusal.component';
 import {
   flagsOf,
   isAdminPermission,
@@ -153,7 +154,7 @@ export class RoleDialogComponent {
     else if (!this.lifetime.destroyed) this.closed.emit();
   }
 
-  private handleError({ shortMessage }: ApiError): void {
+  private handleError({ isUnanswered, shortMessage }: ApiError): void {
     const code =
       Object.values(RoleErrorCode).find((known: string) => known === shortMessage) ?? RoleErrorCode.Unknown;
     const text = (key: string) => String(this.translations.instant(key));
@@ -162,7 +163,7 @@ export class RoleDialogComponent {
       .showMessage(
         DialogMessageKind.error,
         text(`${TEXTS}.newModal.error.title`),
-        text(`${TEXTS}.newModal.error.${code}`),
+        text(isUnanswered ? NO_ANSWER : `${TEXTS}.newModal.error.${code}`),
         new Map([[ErrorMessageReaction.Ok, ok]]),
       )
       .subscribe();

@@ -66,7 +66,7 @@ describe('GroupDraft', () => {
   it.each([
     ['group_exists', 'exists'],
     ['no_permission', 'failed'],
-    [undefined, 'failed'],
+    [undefined, 'unanswered'],
   ])('reports the refusal %s as %s, and changes no members', async (code, outcome) => {
     const { draft, sent, refusals } = setUp();
     await draft.load(group(7));

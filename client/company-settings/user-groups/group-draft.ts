@@ -20,7 +20,7 @@ export type GroupsApi = Pick<
 >;
 
 /** "incomplete": the group itself is stored, but not all of its members or connections. */
-export type SaveOutcome = 'saved' | 'exists' | 'channelExists' | 'failed' | 'incomplete';
+export type SaveOutcome = 'saved' | 'exists' | 'channelExists' | 'failed' | 'unanswered' | 'incomplete';
 
 const MEMBERS_A_PAGE = 100;
 
@@ -127,7 +127,8 @@ export class GroupDraft {
 }
 
 /** Servers name a taken name in different ways, so it stands for every refusal that is not known to mean otherwise. */
-function outcomeOf({ shortMessage }: ApiError): SaveOutcome {
+function outcomeOf({ isUnanswered, shortMessage }: ApiError): SaveOutcome {
+  if (isUnanswered) return 'unanswered';
   if (shortMessage === 'channel_exists') return 'channelExists';
   const others = ['no_permission', 'invalid_value', 'invalid_parameters', 'missing_values'];
   return !shortMessage || others.includes(shortMessage) ? 'failed' : 'exists';

@@ -8,6 +8,7 @@ import {
 } from '@kit/modal/modal-slots.component';
 import { ModalComponent } from '@kit/modal/modal.component';
 import { TranslatePipe } from '@ngx-translate/core';
+import { NO_ANSWER } from '../refusal.component';
 import type { SaveOutcome } from './group-draft';
 
 const TEXTS = 'dashboard.companySettings.userGroups.wizard';
@@ -46,6 +47,9 @@ export class GroupNoticeComponent {
     const outcome = this.outcome();
     return outcome === 'saved'
       ? { message: `${TEXTS}.finish.description`, button: `${TEXTS}.finish.button` }
-      : { message: `${TEXTS}.${outcome}`, button: `${TEXTS}.exists.button` };
+      : {
+          message: outcome === 'unanswered' ? NO_ANSWER : `${TEXTS}.${outcome}`,
+          button: `${TEXTS}.exists.button`,
+        };
   });
 }

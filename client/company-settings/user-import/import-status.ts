@@ -5,9 +5,6 @@ import { concatMap, filter, type Observable, repeat, takeWhile, timer } from 'rx
 
 const UPDATE_INTERVAL = 1000;
 
-/** Without a refusal the request may well have been carried out. */
-export const isUnanswered = (error: ApiError): boolean => !error.shortMessage && !error.sessionEnded;
-
 /**
  * Follows an import on the server, one question at a time. A lost answer is asked for again; the last value is
  * the finished status, or the server's refusal to say more.
@@ -16,6 +13,6 @@ export const watchImport = (manage: ManageService, token: string): Observable<Im
   timer(UPDATE_INTERVAL).pipe(
     concatMap(() => manage.importStatus(token)),
     repeat(),
-    filter((status) => !(status instanceof ApiError && isUnanswered(status))),
+    filter((status) => !(status instanceof ApiError && status.isUnanswered)),
     takeWhile((status) => !(status instanceof ApiError) && status.created < status.queued, true),
   );

@@ -4,7 +4,7 @@ import type { UserImportProblem } from '@core/models/people/user-import';
 import { ApiError } from '@core/request/api-error';
 import { firstValueFrom, from, lastValueFrom, mergeMap, type Observable, tap } from 'rxjs';
 import type { ImportPlan } from './import-plan';
-import { isUnanswered, watchImport } from './import-status';
+import { watchImport } from './import-status';
 
 const PROGRESS_WEIGHT_UPDATE_TAGS = 1;
 const PROGRESS_WEIGHT_UPDATE_ATTRIBUTES = 5;
@@ -129,7 +129,7 @@ export class PlanRun {
     const { companyId, roleId } = this.target;
     const answer = await firstValueFrom(this.manage.createUsers(newUsers, { companyId, roleId }));
     if (answer instanceof ApiError)
-      this.fail(isUnanswered(answer) ? 'createUsersUnknown' : 'createUsers', newUsers.length);
+      this.fail(answer.isUnanswered ? 'createUsersUnknown' : 'createUsers', newUsers.length);
     else {
       this.refusedUsers = answer.problematic_users;
       if (answer.async) await this.followImport(answer.async, newUsers.length - this.refusedUsers.length);

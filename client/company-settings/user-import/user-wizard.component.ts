@@ -59,7 +59,6 @@ import { errorCodeOf, errorTextOf, UserImportErrorCode } from './import-errors';
 import { ImportFile } from './import-file';
 import { planMatching } from './import-plan';
 import { ImportReportComponent } from './import-report.component';
-import { isUnanswered } from './import-status';
 import {
   buildHashTable,
   type Comparison,
@@ -310,7 +309,7 @@ export class UserWizardComponent {
     const users = this.plainImport().rows.map((row) => toMatchUser(row, this.list()!));
     const answer = await firstValueFrom(this.manage.createUsers(users, target));
     if (answer instanceof ApiError) {
-      const isUnknown = isUnanswered(answer) || errorCodeOf(answer) === UserImportErrorCode.Timeout;
+      const isUnknown = answer.isUnanswered || errorCodeOf(answer) === UserImportErrorCode.Timeout;
       if (isUnknown) this.result.set({ texts: [errorTextOf(UserImportErrorCode.Timeout)] });
       else this.showFailure(answer);
       return;

@@ -71,8 +71,18 @@ export class UserAttributesService {
   ): Promise<true | ApiError> {
     const { companyId } = this;
     const answer = await firstValueFrom(answer$);
-    if (answer instanceof ApiError) return answer;
+    if (answer instanceof ApiError) {
+      if (answer.isUnanswered) this.refresh(companyId);
+      return answer;
+    }
     if (companyId === this.companyId && this.list.value) this.list.next(apply(this.list.value, answer));
     return true;
+  }
+
+  /** The list stays until a newer one is there. */
+  private refresh(companyId: number): void {
+    this.manage.listCompanyUserAttributes(companyId).subscribe((answer) => {
+      if (!(answer instanceof ApiError) && companyId === this.companyId) this.list.next(answer);
+    });
   }
 }

@@ -15,6 +15,7 @@ import { SpinnerComponent } from '@kit/spinner/spinner.component';
 import { TableCellDirective } from '@kit/table/table-cell.directive';
 import { TableComponent } from '@kit/table/table.component';
 import { TranslatePipe, TranslateService } from '@ngx-translate/core';
+import { NO_ANSWER } from '../refusal.component';
 import { AttributeNameComponent } from './attribute-name.component';
 import { RemoveAttributeComponent } from './remove-attribute.component';
 import { UserAttributesService } from './user-attributes.service';
@@ -141,6 +142,7 @@ export class UserInfosSettingsComponent implements UserInfosPage {
       this.edits.set({});
       return null;
     }
+    if (answer.isUnanswered) return String(this.translations.instant(NO_ANSWER));
     const code = CREATE_ERRORS.find((known) => known === answer.shortMessage) ?? 'Unknown';
     return String(this.translations.instant(`${TEXTS}.createError.${code}`, this.limit));
   }

@@ -2,6 +2,7 @@ import { ChangeDetectionStrategy, Component, DestroyRef, inject, input, output, 
 import { ApiError } from '@core/request/api-error';
 import { CheckboxComponent } from '@kit/controls/checkbox.component';
 import { NameModalComponent } from '@kit/modal/name-modal.component';
+import { NO_ANSWER } from '../refusal.component';
 
 @Component({
   selector: 'app-add-status',
@@ -50,7 +51,8 @@ export class AddStatusComponent {
     this.isSaving.set(false);
     if (answer instanceof ApiError) {
       const reason = answer.shortMessage === 'status_exists' ? 'exists' : 'error';
-      this.error.set(`dashboard.companySettings.userStats.addStatusModal.${reason}`);
+      const text = `dashboard.companySettings.userStats.addStatusModal.${reason}`;
+      this.error.set(answer.isUnanswered ? NO_ANSWER : text);
     } else if (!this.lifetime.destroyed) this.closed.emit();
   }
 }

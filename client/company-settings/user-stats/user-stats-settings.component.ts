@@ -120,7 +120,10 @@ export class UserStatsSettingsComponent implements UserStatsPage {
 
   private async addStatus(name: string, notifications: boolean): Promise<true | ApiError> {
     const answer = await firstValueFrom(this.companyApi.createStatus(this.companyId, name, notifications));
-    if (answer instanceof ApiError) return answer;
+    if (answer instanceof ApiError) {
+      if (answer.isUnanswered) this.tableManager.refresh();
+      return answer;
+    }
     this.tableManager.show(listOf(UserStatus, answer));
     return true;
   }

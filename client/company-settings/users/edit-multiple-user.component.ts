@@ -14,6 +14,7 @@ import type { Role } from '@core/models/company/role';
 import type { User } from '@core/models/people/user';
 import type { UserGroup } from '@core/models/people/user-group';
 import { UserPickerEndpoints } from '@core/models/people/user-search';
+import type { ApiError } from '@core/request/api-error';
 import { AvatarWrapperComponent } from '@kit/avatar/avatar-wrapper.component';
 import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
@@ -29,6 +30,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { UserRolePickerComponent } from '@widgets/role-picker/user-role-picker.component';
 import { UserPickerComponent } from '@widgets/user-picker/user-picker.component';
 import { CompanySettingsService } from '../company-settings.service';
+import { RefusalComponent } from '../refusal.component';
 import { isSameEnd, UserChanges } from './user-changes';
 import { ValidityFieldComponent } from './validity-field.component';
 
@@ -46,6 +48,7 @@ export type WhatToEdit = 'userGroups' | 'userRoles' | 'userValidity';
     ModalContentComponent,
     ModalFooterComponent,
     ModalHeadComponent,
+    RefusalComponent,
     TranslatePipe,
     UserPickerComponent,
     UserRolePickerComponent,
@@ -105,10 +108,10 @@ export type WhatToEdit = 'userGroups' | 'userRoles' | 'userValidity';
             </p>
           </div>
         }
-        @if (hasFailed()) {
-          <app-alert type="danger">{{
+        @if (refusal(); as error) {
+          <app-refusal [error]="error">{{
             'dashboard.companySettings.user.editMultiple.failed' | translate
-          }}</app-alert>
+          }}</app-refusal>
         }
       </app-modal-content>
       <app-modal-footer>
@@ -166,7 +169,7 @@ export class EditMultipleUserComponent {
   );
   protected readonly hasChosenEnd = signal(false);
   protected readonly isLoading = signal(false);
-  protected readonly hasFailed = signal(false);
+  protected readonly refusal = signal<ApiError | null>(null);
   protected readonly endsDiffer = computed(() =>
     this.selectedUsers().some(
       (user, _, [first]) => !isSameEnd(user.membershipExpiry, first.membershipExpiry),
@@ -192,14 +195,14 @@ export class EditMultipleUserComponent {
   protected async save(): Promise<void> {
     if (this.isLoading()) return;
     this.isLoading.set(true);
-    this.hasFailed.set(!(await this.send()));
+    this.refusal.set(await this.send());
     this.isLoading.set(false);
     if (this.lifetime.destroyed) return;
     this.onChange()();
-    if (!this.hasFailed()) this.closed.emit();
+    if (this.refusal() === null) this.closed.emit();
   }
 
-  private send(): Promise<boolean> {
+  private send(): Promise<ApiError | null> {
     const users = this.selectedUsers();
     switch (this.whatToEdit()) {
       case 'userGroups':

@@ -25,12 +25,12 @@ const without = (ids: readonly number[], others: readonly number[]) =>
   ids.filter((id) => !others.includes(id));
 
 /** Waits for every answer, also after a refusal. */
-async function allSucceed(requests: readonly Observable<unknown>[]): Promise<boolean> {
+async function firstRefusal(requests: readonly Observable<unknown>[]): Promise<ApiError | null> {
   const answers = await Promise.all(requests.map((request) => firstValueFrom(request)));
-  return !answers.some((answer) => answer instanceof ApiError);
+  return answers.find((answer) => answer instanceof ApiError) ?? null;
 }
 
-/** The requests that change members of one organisation. */
+/** The requests that change members of one organisation. Each method yields why something failed. */
 export class UserChanges {
   constructor(
     private readonly manage: ManageService,
@@ -42,14 +42,15 @@ export class UserChanges {
     id: number,
     saved: UserDraft,
     wanted: UserDraft,
-  ): Promise<{ saved: UserDraft; failed: UserPart[] }> {
+  ): Promise<{ saved: UserDraft; failed: Map<UserPart, ApiError> }> {
     const { manage, companyId } = this;
     const { firstName, lastName, roleIds, tag, expiry, groupIds, attributes } = wanted;
     const now = { ...saved };
-    const failed = new Set<UserPart>();
+    const failed = new Map<UserPart, ApiError>();
     const send = async (part: UserPart, request: Observable<unknown>, stored: () => Partial<UserDraft>) => {
-      if (await allSucceed([request])) Object.assign(now, stored());
-      else failed.add(part);
+      const refusal = await firstRefusal([request]);
+      if (refusal instanceof ApiError) failed.set(part, refusal);
+      else Object.assign(now, stored());
     };
 
     const hasNewRoles = roleIds.length !== saved.roleIds.length || without(roleIds, saved.roleIds).length > 0;
@@ -82,19 +83,24 @@ export class UserChanges {
       steps.push(send('attributes', request, () => ({ attributes: { ...now.attributes, [key]: value } })));
     }
     await Promise.all(steps);
-    return { saved: now, failed: [...failed] };
+    return { saved: now, failed };
   }
 
   /** Adds first, and then removes only what was not chosen: nobody drops out of a group in which they stay. */
-  async setGroups(users: readonly User[], groupIds: readonly number[], replaces: boolean): Promise<boolean> {
+  async setGroups(
+    users: readonly User[],
+    groupIds: readonly number[],
+    replaces: boolean,
+  ): Promise<ApiError | null> {
     const { manage, companyId } = this;
     const ids = users.map(({ id }) => id);
-    if (!(await allSucceed(groupIds.map((groupId) => manage.addUsersToGroup(companyId, groupId, ids)))))
-      return false;
-    if (!replaces) return true;
+    const refusal = await firstRefusal(
+      groupIds.map((groupId) => manage.addUsersToGroup(companyId, groupId, ids)),
+    );
+    if (refusal !== null || !replaces) return refusal;
     const held = await firstValueFrom(manage.listGroupsByUser(companyId, ids));
-    if (held instanceof ApiError) return false;
-    return allSucceed(
+    if (held instanceof ApiError) return held;
+    return firstRefusal(
       without(held.map(Number), groupIds).map((groupId) =>
         manage.removeUsersFromGroup(companyId, groupId, ids),
       ),
@@ -102,7 +108,7 @@ export class UserChanges {
   }
 
   /** People who end up with the same roles share a request. */
-  setRoles(users: readonly User[], roleIds: readonly number[], replaces: boolean): Promise<boolean> {
+  setRoles(users: readonly User[], roleIds: readonly number[], replaces: boolean): Promise<ApiError | null> {
     const batches = new Map<string, { roles: number[]; ids: number[] }>();
     for (const user of users) {
       const kept = replaces
@@ -119,13 +125,13 @@ export class UserChanges {
       batch.ids.push(user.id);
       batches.set(String(roles), batch);
     }
-    return allSucceed(
+    return firstRefusal(
       [...batches.values()].map(({ ids, roles }) => this.manage.assignRoles(ids, roles, this.companyId)),
     );
   }
 
-  setValidity(users: readonly User[], expiry: Date | null): Promise<boolean> {
+  setValidity(users: readonly User[], expiry: Date | null): Promise<ApiError | null> {
     const ids = users.map(({ id }) => id);
-    return allSucceed([this.manage.setUserCompanyMembershipExperiy(this.companyId, ids, expiry)]);
+    return firstRefusal([this.manage.setUserCompanyMembershipExperiy(this.companyId, ids, expiry)]);
   }
 }

@@ -27,7 +27,6 @@ import { FocusOnInitDirective } from '@kit/directives/focus-on-init.directive';
 import { loadedList } from '@kit/lists/loaded-list';
 import { FormRedirectionGuardComponent } from '@kit/modal/form-redirection-guard.component';
 import { FullscreenModalComponent } from '@kit/modal/fullscreen-modal.component';
-import { AlertComponent } from '@kit/panels/alert.component';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
 import { SpinnerComponent } from '@kit/spinner/spinner.component';
 import { ConvertSizePipe } from '@kit/text/convert-size.pipe';
@@ -36,6 +35,7 @@ import { UserRolePickerComponent } from '@widgets/role-picker/user-role-picker.c
 import { UserPickerComponent } from '@widgets/user-picker/user-picker.component';
 import { firstValueFrom } from 'rxjs';
 import { CompanySettingsService } from '../company-settings.service';
+import { NO_ANSWER, RefusalComponent } from '../refusal.component';
 import { UserAttributesService } from '../user-infos/user-attributes.service';
 import { UserChanges, type UserDraft, type UserPart } from './user-changes';
 import { ValidityFieldComponent } from './validity-field.component';
@@ -57,7 +57,6 @@ const idsOf = (items: readonly { id: number }[]) => items.map(({ id }) => id);
 @Component({
   selector: 'app-user-form',
   imports: [
-    AlertComponent,
     ButtonComponent,
     ConvertSizePipe,
     ElementInitDirective,
@@ -67,6 +66,7 @@ const idsOf = (items: readonly { id: number }[]) => items.map(({ id }) => id);
     FullscreenModalComponent,
     LabelInputComponent,
     LoadFailedComponent,
+    RefusalComponent,
     SpinnerComponent,
     TranslatePipe,
     UserPickerComponent,
@@ -131,7 +131,7 @@ export class UserFormComponent {
   });
 
   protected readonly isLoading = signal(false);
-  protected readonly failedParts = signal<string[]>([]);
+  protected readonly failures = signal<{ part: string; error: ApiError }[]>([]);
   /** Set as soon as the account exists: a second attempt only sends what is still missing. */
   protected readonly result = signal<CreatedUser | null>(null);
   protected readonly displayResult = signal(false);
@@ -146,7 +146,7 @@ export class UserFormComponent {
   protected async onSubmit(): Promise<void> {
     if (!this.isValid() || this.isLoading()) return;
     this.isLoading.set(true);
-    this.failedParts.set([]);
+    this.failures.set([]);
     const wanted = this.draft();
     const id = this.user().id || (this.result() ?? (await this.createUser(wanted)))?.user.id;
     const failed = id ? await this.save(id, wanted) : null;
@@ -155,7 +155,8 @@ export class UserFormComponent {
     // Also after a failed creation: only its answer may have been lost.
     this.onChange()();
     if (!failed) return;
-    if (failed.length) this.failedParts.set(failed.map((part) => `${TEXTS}.notSaved.${part}`));
+    if (failed.size)
+      this.failures.set([...failed].map(([part, error]) => ({ part: `${TEXTS}.notSaved.${part}`, error })));
     else if (this.editMode()) this.closed.emit();
     else this.displayResult.set(true);
   }
@@ -176,7 +177,7 @@ export class UserFormComponent {
     };
   }
 
-  private async save(id: number, wanted: UserDraft): Promise<UserPart[]> {
+  private async save(id: number, wanted: UserDraft): Promise<Map<UserPart, ApiError>> {
     const { firstName, lastName, roles, tag, membershipExpiry: expiry } = this.user();
     const { groupIds = idsOf(this.groups.items()), attributes, ...stored } = this.stored;
     const loadedValues = Object.fromEntries(this.values.items().map(({ id, value }) => [id, value]));
@@ -210,7 +211,7 @@ export class UserFormComponent {
     return this.result();
   }
 
-  private handleCreateUserError({ shortMessage = '' }: ApiError): void {
+  private handleCreateUserError({ isUnanswered, shortMessage = '' }: ApiError): void {
     const text = (key: string) => this.translations.instant(key) as string;
     const code = EXPLAINED_REFUSALS.includes(shortMessage) ? shortMessage : 'error_while_creating_user';
     const actions = new Map([[ErrorMessageReaction.Ok, text('globalError.action.Ok')]]);
@@ -218,7 +219,7 @@ export class UserFormComponent {
       .showMessage(
         DialogMessageKind.error,
         text(`${TEXTS}.error.title`),
-        text(`${TEXTS}.error.${code}`),
+        text(isUnanswered ? NO_ANSWER : `${TEXTS}.error.${code}`),
         actions,
       )
       .subscribe();

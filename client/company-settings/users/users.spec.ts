@@ -77,7 +77,7 @@ it('sends only what differs, and after a failure only what is still missing', as
   };
 
   const first = await changes.save(7, stored, wanted);
-  expect(first.failed).toEqual(['groups']);
+  expect([...first.failed.keys()]).toEqual(['groups']);
   expect(sent.splice(0)).toEqual([
     'addUsersToGroup [2,[7]]',
     'addUsersToGroup [3,[7]]',
@@ -86,13 +86,13 @@ it('sends only what differs, and after a failure only what is still missing', as
   ]);
 
   refused.length = 0;
-  expect((await changes.save(7, first.saved, wanted)).failed).toEqual([]);
+  expect((await changes.save(7, first.saved, wanted)).failed.size).toBe(0);
   expect(sent).toEqual(['addUsersToGroup [3,[7]]']);
 });
 
 it('replaces groups by adding first, and removes nothing if that fails', async () => {
   const { sent, refused, changes } = recorder();
-  expect(await changes.setGroups([user({ id: 7 })], [2], true)).toBe(true);
+  expect(await changes.setGroups([user({ id: 7 })], [2], true)).toBeNull();
   expect(sent.splice(0)).toEqual([
     'addUsersToGroup [2,[7]]',
     'listGroupsByUser [[7]]',
@@ -101,7 +101,7 @@ it('replaces groups by adding first, and removes nothing if that fails', async (
   ]);
 
   refused.push('addUsersToGroup [2,[7]]');
-  expect(await changes.setGroups([user({ id: 7 })], [2], true)).toBe(false);
+  expect(await changes.setGroups([user({ id: 7 })], [2], true)).toBeInstanceOf(ApiError);
   expect(sent).toEqual(refused);
 });
 

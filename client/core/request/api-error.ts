@@ -15,6 +15,11 @@ export class ApiError {
   /** Keeps records that happen to have the same members from passing as an error. */
   protected readonly kind = 'ApiError';
 
+  /** Neither accepted nor refused, so what was asked may have been done. */
+  get isUnanswered(): boolean {
+    return !this.shortMessage && !this.sessionEnded && (!this.status || this.status === 'OK');
+  }
+
   deserialize(status?: ServerStatus | null): this {
     if (status?.message) this.message = status.message;
     if (status?.short_message) this.shortMessage = status.short_message;

@@ -21,6 +21,13 @@ export abstract class WholeListLoader<Item extends { id: RowId }> extends LazyTa
     this.initialize();
   }
 
+  /** Like `reload`, but the list stays until a newer one is there. For when it is unclear what a request has changed. */
+  refresh(): void {
+    this.fetchAll().subscribe((answer) => {
+      if (!(answer instanceof ApiError)) this.show(answer);
+    });
+  }
+
   /** Takes a list that came with the answer to a change. */
   show(items: readonly Item[]): void {
     this.held.set(items);
