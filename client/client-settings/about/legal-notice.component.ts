@@ -1,4 +1,4 @@
-import { ChangeDetectionStrategy, Component, inject } from '@angular/core';
+import { ChangeDetectionStrategy, Component, inject, Injector } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { ActivatedRoute, Router } from '@angular/router';
 import { Brands } from '@base/brands';
@@ -25,6 +25,8 @@ import type { LegalDocument } from './legal-document-modal.component';
 })
 export class LegalNoticeComponent {
   private readonly session = inject(TolvarinService);
+  private readonly injector = inject(Injector);
+  private readonly router = inject(Router);
   private readonly dialogs = injectDialogs();
 
   protected readonly icons = IconBaseEnum;
@@ -45,12 +47,11 @@ export class LegalNoticeComponent {
   ];
 
   constructor() {
-    const router = inject(Router);
     const route = inject(ActivatedRoute);
     route.queryParamMap.pipe(takeUntilDestroyed()).subscribe((parameters) => {
       if (!parameters.get('showPrivacyPolicy')) return;
       this.showDoc('privacy');
-      void router.navigate([], {
+      void this.router.navigate([], {
         relativeTo: route,
         queryParams: { showPrivacyPolicy: null },
         queryParamsHandling: 'merge',
@@ -71,8 +72,16 @@ export class LegalNoticeComponent {
   }
 
   protected showExportLocation(): void {
-    void this.dialogs.open(() =>
-      import('./export-logs-modal.component').then((m) => m.ExportLogsModalComponent),
+    void this.dialogs.open(
+      () => import('@widgets/log-export/export-logs-modal.component').then((m) => m.ExportLogsModalComponent),
+      { store: (log: File) => this.upload(log) },
     );
+  }
+
+  /** The file storage shows the progress, and any failure. */
+  private async upload(log: File): Promise<void> {
+    const { ResumableFileUploadService } = await import('@files/entries/uploads');
+    void this.injector.get(ResumableFileUploadService).addFiles([log], 0);
+    void this.router.navigateByUrl('/cloud');
   }
 }

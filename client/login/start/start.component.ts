@@ -8,8 +8,8 @@ import { TolvarinService } from '@core/session/tolvarin.service';
 import { SliderComponent, SliderItemComponent } from '@kit/panels/slider.component';
 import { SplashScreenService } from '@messaging/data-load/splash-screen.service';
 import { TranslatePipe } from '@ngx-translate/core';
+import { ExportLogsModalComponent } from '@widgets/log-export/export-logs-modal.component';
 import { legalPagesOf, slidesOf } from './edition';
-import { LogExportModalComponent } from './log-export-modal.component';
 import { ServerSettings } from './server-settings';
 import { ServerSettingsModalComponent } from './server-settings-modal.component';
 
@@ -17,7 +17,7 @@ import { ServerSettingsModalComponent } from './server-settings-modal.component'
 @Component({
   selector: 'app-start',
   imports: [
-    LogExportModalComponent,
+    ExportLogsModalComponent,
     RouterOutlet,
     TranslatePipe,
     ServerSettingsModalComponent,

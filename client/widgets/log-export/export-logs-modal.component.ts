@@ -1,5 +1,4 @@
-import { ChangeDetectionStrategy, Component, inject, Injector, output, signal } from '@angular/core';
-import { Router } from '@angular/router';
+import { ChangeDetectionStrategy, Component, inject, input, output, signal } from '@angular/core';
 import { saveAsFile } from '@base/save-file';
 import { LoggerService } from '@core/logging/logger.service';
 import { ButtonEnum } from '@kit/button/button-styles';
@@ -13,7 +12,7 @@ import { ModalComponent } from '@kit/modal/modal.component';
 import { AlertComponent } from '@kit/panels/alert.component';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** Saves the logs on this machine or in the user's file storage. */
+/** Saves what support needs to know about a problem. */
 @Component({
   selector: 'app-export-logs-modal',
   imports: [
@@ -29,7 +28,14 @@ import { TranslatePipe } from '@ngx-translate/core';
     <app-modal [width]="500" [allowClose]="!exportingLog()" (close)="closed.emit()">
       <app-modal-head>{{ 'dashboard.settings.legalNotice.exportLogs.title' | translate }}</app-modal-head>
       <app-modal-content>
-        <p>{{ 'dashboard.settings.legalNotice.exportLogs.desc' | translate }}</p>
+        <p>
+          {{
+            (store()
+              ? 'dashboard.settings.legalNotice.exportLogs.desc'
+              : 'dashboard.settings.legalNotice.exportLogs.desc.login'
+            ) | translate
+          }}
+        </p>
         @if (hasFailed()) {
           <app-alert type="danger">{{
             'dashboard.settings.legalNotice.exportLogs.failed' | translate
@@ -37,20 +43,28 @@ import { TranslatePipe } from '@ngx-translate/core';
         }
       </app-modal-content>
       <app-modal-footer>
-        <app-button
-          type="button"
-          text="dashboard.settings.legalNotice.exportLogs.cloud"
-          [buttonType]="looks.TextButton"
-          [disabled]="exportingLog()"
-          [loading]="exportingLog()"
-          (clicked)="exportLogs('cloud')"
-        />
-        @if (!exportingLog()) {
+        @if (store(); as store) {
           <app-button
             type="button"
-            text="dashboard.settings.legalNotice.exportLogs.local"
+            text="dashboard.settings.legalNotice.exportLogs.cloud"
             [buttonType]="looks.TextButton"
-            (clicked)="exportLogs('local')"
+            [disabled]="exportingLog()"
+            [loading]="exportingLog()"
+            (clicked)="exportLogs(store)"
+          />
+        }
+        @if (!store() || !exportingLog()) {
+          <app-button
+            type="button"
+            [text]="
+              store()
+                ? 'dashboard.settings.legalNotice.exportLogs.local'
+                : 'shared.components.fileView.download'
+            "
+            [buttonType]="looks.TextButton"
+            [disabled]="exportingLog()"
+            [loading]="exportingLog()"
+            (clicked)="exportLogs(saveHere)"
           />
         }
       </app-modal-footer>
@@ -59,35 +73,28 @@ import { TranslatePipe } from '@ngx-translate/core';
   changeDetection: ChangeDetectionStrategy.OnPush,
 })
 export class ExportLogsModalComponent {
+  /** Puts the file into the user's file storage, which the dialog then offers beside this machine. */
+  readonly store = input<(file: File) => void | Promise<void>>();
   readonly closed = output<void>();
   private readonly logger = inject(LoggerService);
-  private readonly injector = inject(Injector);
-  private readonly router = inject(Router);
 
   protected readonly looks = ButtonEnum;
   protected readonly exportingLog = signal(false);
   protected readonly hasFailed = signal(false);
 
-  protected async exportLogs(target: 'local' | 'cloud'): Promise<void> {
+  protected readonly saveHere = (file: File): void => saveAsFile(file, file.name);
+
+  protected async exportLogs(save: (file: File) => void | Promise<void>): Promise<void> {
     if (this.exportingLog()) return;
     this.exportingLog.set(true);
     this.hasFailed.set(false);
     try {
-      const file = await this.logger.exportAsFile();
-      if (target === 'local') saveAsFile(file, file.name);
-      else await this.upload(file);
+      await save(await this.logger.exportAsFile());
       this.closed.emit();
     } catch (error) {
       console.error('[ERROR] An error occured while saving logs as file', error);
       this.hasFailed.set(true);
     }
     this.exportingLog.set(false);
-  }
-
-  /** The file storage shows the progress, and any failure. */
-  private async upload(file: File): Promise<void> {
-    const { ResumableFileUploadService } = await import('@files/entries/uploads');
-    void this.injector.get(ResumableFileUploadService).addFiles([file], 0);
-    void this.router.navigateByUrl('/cloud');
   }
 }
