@@ -1,9 +1,9 @@
-import { ChangeDetectionStrategy, Component, computed, input, output, signal } from '@angular/core';
+import { ChangeDetectionStrategy, Component, computed, input, output } from '@angular/core';
 import { Chat, ChatTypeEnum } from '@core/models/chats/chat';
 import { ProfileImageComponent } from '@kit/avatar/profile-image.component';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { IconBaseEnum } from '@kit/icon/icon-table';
-import { ImagePickerComponent } from '@kit/file-input/image-picker.component';
+import { ImageChooserComponent } from '@kit/file-input/image-chooser.component';
 import { MenuItemComponent } from '@kit/menu/menu-item.component';
 import { MenuComponent } from '@kit/menu/menu.component';
 import { MenuDirective } from '@kit/menu/menu.directive';
@@ -14,7 +14,7 @@ import { TranslatePipe } from '@ngx-translate/core';
   selector: 'app-channel-image',
   imports: [
     IconButtonComponent,
-    ImagePickerComponent,
+    ImageChooserComponent,
     MenuComponent,
     MenuDirective,
     MenuItemComponent,
@@ -33,29 +33,14 @@ import { TranslatePipe } from '@ngx-translate/core';
       <app-icon-button
         hoverText="dashboard.chats.chatList.createChannelModal.createChannel.image.add"
         [icon]="camera"
-        (clicked)="chooser.click()"
+        (clicked)="chooser.open()"
       />
     }
     <app-menu #menu>
-      <app-menu-item (action)="chooser.click()">{{ 'contextMenu.edit' | translate }}</app-menu-item>
+      <app-menu-item (action)="chooser.open()">{{ 'contextMenu.edit' | translate }}</app-menu-item>
       <app-menu-item (action)="imageChange.emit('')">{{ 'contextMenu.delete' | translate }}</app-menu-item>
     </app-menu>
-    <input
-      #chooser
-      hidden
-      type="file"
-      accept="image/png,image/x-png,image/jpeg,image/gif,image/svg+xml"
-      (change)="choice.set(chooser.files?.length ? $event : null)"
-    />
-    @if (choice(); as event) {
-      @defer (on immediate) {
-        <app-image-picker
-          [imageChangedEvent]="event"
-          (onImageCropped)="imageChange.emit($event)"
-          (close)="choice.set(null); chooser.value = ''"
-        />
-      }
-    }
+    <app-image-chooser #chooser (onImageCropped)="imageChange.emit($event)" />
   `,
   styles: `
     :host {
@@ -83,7 +68,6 @@ export class ChannelImageComponent {
   readonly imageChange = output<string>();
 
   protected readonly camera = IconBaseEnum.Camera;
-  protected readonly choice = signal<Event | null>(null);
   protected readonly channel = computed(() =>
     Object.assign(new Chat(), { type: ChatTypeEnum.Channel, image: this.image() }),
   );

@@ -12,7 +12,7 @@ import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
-import { ImagePickerComponent } from '@kit/file-input/image-picker.component';
+import { ImageChooserComponent } from '@kit/file-input/image-chooser.component';
 import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { CardComponent } from '@kit/panels/card.component';
@@ -39,7 +39,7 @@ const PICTURE_ERROR = 'dashboard.settings.profileInfo.profileImage.error';
     FormsModule,
     IconButtonComponent,
     IconComponent,
-    ImagePickerComponent,
+    ImageChooserComponent,
     LabelInputComponent,
     ProfileImageComponent,
     SettingNoticeComponent,
@@ -62,7 +62,6 @@ export class ProfileInfoSettingsComponent {
   protected readonly megolmEnabled = inject(DeveloperToolsService).isFlagEnabled(DeveloperFlags.Megolm);
   protected readonly userInfo = this.own.user;
   protected readonly company = inject(Store).selectSignal(selectActiveCompany);
-  protected readonly imageChangedEvent = signal<Event | null>(null);
   protected readonly loading = signal(false);
   protected readonly pictureResult = signal<boolean | null>(null);
   protected readonly pictureError = signal(PICTURE_ERROR);
@@ -76,12 +75,6 @@ export class ProfileInfoSettingsComponent {
     this.status.set(status);
     return true;
   });
-
-  protected cancelImageChange(chooser: HTMLInputElement): void {
-    // Otherwise choosing the same file again would not count as a change.
-    chooser.value = '';
-    this.imageChangedEvent.set(null);
-  }
 
   /** Without a picture, the server chooses one. */
   protected async saveImage(picture?: string): Promise<void> {

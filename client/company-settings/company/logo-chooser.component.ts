@@ -1,15 +1,15 @@
-import { ChangeDetectionStrategy, Component, input, output, signal } from '@angular/core';
+import { ChangeDetectionStrategy, Component, input, output } from '@angular/core';
 import type { Company } from '@core/models/company/company';
 import { CompanyLogoComponent } from '@kit/avatar/company-logo.component';
 import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
-import { ImagePickerComponent } from '@kit/file-input/image-picker.component';
+import { ImageChooserComponent } from '@kit/file-input/image-chooser.component';
 import { TranslatePipe } from '@ngx-translate/core';
 
 /** Shows a logo and lets a new one be chosen and cropped. */
 @Component({
   selector: 'app-logo-chooser',
-  imports: [ButtonComponent, CompanyLogoComponent, ImagePickerComponent, TranslatePipe],
+  imports: [ButtonComponent, CompanyLogoComponent, ImageChooserComponent, TranslatePipe],
   template: `
     @let label = 'dashboard.companySettings.company.logo.change' | translate;
     <button
@@ -17,7 +17,7 @@ import { TranslatePipe } from '@ngx-translate/core';
       [title]="label"
       [attr.aria-label]="label"
       [disabled]="disabled()"
-      (click)="chooser.click()"
+      (click)="chooser.open()"
     >
       <app-company-logo [model]="company()" [sizePx]="80" />
     </button>
@@ -27,22 +27,11 @@ import { TranslatePipe } from '@ngx-translate/core';
       [disabled]="disabled()"
       (clicked)="chosen.emit(false)"
     />
-    <input
+    <app-image-chooser
       #chooser
-      hidden
-      type="file"
       accept="image/png,image/x-png,image/jpeg"
-      (change)="choice.set(chooser.value ? $event : null)"
+      (onImageCropped)="chosen.emit($event)"
     />
-    @if (choice(); as event) {
-      @defer (on immediate) {
-        <app-image-picker
-          [imageChangedEvent]="event"
-          (onImageCropped)="chosen.emit($event)"
-          (close)="choice.set(null); chooser.value = ''"
-        />
-      }
-    }
   `,
   styles: `
     :host {
@@ -71,5 +60,4 @@ export class LogoChooserComponent {
   readonly chosen = output<string | false>();
 
   protected readonly look = ButtonEnum.TextButton;
-  protected readonly choice = signal<Event | null>(null);
 }

@@ -4,7 +4,7 @@ import { ButtonComponent } from '../button/button.component';
 import { DateTimePickerComponent } from '../date-time/date-time-picker.component';
 import { DropHintComponent } from '../file-input/drop-hint.component';
 import { FileDropDirective } from '../file-input/file-drop.directive';
-import { ImagePickerComponent } from '../file-input/image-picker.component';
+import { ImageChooserComponent } from '../file-input/image-chooser.component';
 import { IconBaseEnum } from '../icon/icon-table';
 import { QrCodeComponent } from '../media/qr-code.component';
 import { ItemSelectorComponent } from '../selection/item-selector.component';
@@ -26,7 +26,7 @@ import { sampleUsers } from './samples';
     DropHintComponent,
     FileDropDirective,
     GallerySectionComponent,
-    ImagePickerComponent,
+    ImageChooserComponent,
     ItemSelectorComponent,
     QrCodeComponent,
     SelectBoxComponent,
@@ -95,14 +95,8 @@ import { sampleUsers } from './samples';
         <app-drop-hint [text]="dropped() ? 'Files: ' + dropped() : 'Drop files here'" />
         <input id="input-field" type="file" multiple hidden />
       </div>
-      <input #file type="file" accept="image/*" aria-label="Picture" (change)="chosen.set($event)" />
-      @if (chosen(); as event) {
-        <app-image-picker
-          [imageChangedEvent]="event"
-          (onImageCropped)="picture.set($event)"
-          (close)="chosen.set(null); file.value = ''"
-        />
-      }
+      <app-button text="Choose a picture" (clicked)="chooser.open()" />
+      <app-image-chooser #chooser (onImageCropped)="picture.set($event)" />
       @if (picture()) {
         <img alt="The result" width="100" [src]="picture()" />
       }
@@ -141,6 +135,5 @@ export class PickersSectionComponent {
     text: `Substation ${value}`,
   }));
   protected readonly dropped = signal(0);
-  protected readonly chosen = signal<Event | null>(null);
   protected readonly picture = signal('');
 }
