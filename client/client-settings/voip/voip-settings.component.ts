@@ -25,7 +25,6 @@ import { leaveUnless } from '../leave-unless';
           <app-card title="dashboard.settings.voip.other">
             <app-toggle
               [labelOn]="'dashboard.settings.notifications.notificationsDuringCall' | translate"
-              [labelOff]="'dashboard.settings.notifications.notificationsDuringCall' | translate"
               [value]="muteNotificationsDuringCall()"
               (valueChange)="muteNotificationsDuringCall.set(!!$event)"
             />

@@ -50,7 +50,6 @@ import { RefusalComponent } from '../refusal.component';
           <p>{{ 'dashboard.companySettings.channels.contactGroup.content' | translate }}</p>
           <app-toggle
             [labelOn]="label"
-            [labelOff]="label"
             [subtitle]="
               'dashboard.chats.chatList.createChannelModal.createChannel.writePermissionType.selected'
                 | translate

@@ -49,7 +49,6 @@ const DEFAULTS = new CsvExportConfig();
           />
           <app-toggle
             [labelOn]="quoteLabel"
-            [labelOff]="quoteLabel"
             [value]="wrapInQuotes()"
             (valueChange)="wrapInQuotes.set(!!$event)"
           />

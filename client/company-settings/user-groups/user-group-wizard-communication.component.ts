@@ -41,7 +41,6 @@ const PAGE_SIZE = 75;
     @let label = 'dashboard.companySettings.userGroups.wizard.limitCommunicationChannels.active' | translate;
     <app-toggle
       [labelOn]="label"
-      [labelOff]="label"
       [value]="limitCommunication()"
       (valueChange)="limitCommunication.set(!!$event)"
     />

@@ -66,7 +66,6 @@ import { todaysSpan } from './survey-form';
           </div>
           <app-toggle
             [labelOn]="'dashboard.surveys.surveyCreate.allDay' | translate"
-            [labelOff]="'dashboard.surveys.surveyCreate.allDay' | translate"
             [value]="fields.allDay"
             (valueChange)="fields.allDay = !!$event"
           />

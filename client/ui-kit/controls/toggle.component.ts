@@ -24,7 +24,9 @@ export class ToggleComponent extends FormControlBase<boolean> {
   readonly value = model<boolean | null>();
   readonly disabled = model(false);
   readonly labelOn = input<string | null>();
+  /** Needed only where the text changes with the switch. */
   readonly labelOff = input<string | null>();
+  /** A line below the label. */
   readonly subtitle = input<string | null>();
   readonly confirmationTitle = input<string | null>();
   readonly confirmationMessage = input<string | null>();

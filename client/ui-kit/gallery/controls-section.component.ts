@@ -43,7 +43,7 @@ import { GallerySectionComponent } from './gallery-section.component';
         subtitle="Only members can read messages and files."
         [(value)]="isOn"
       />
-      <app-toggle labelOn="Asks first" labelOff="Asks first" confirmationTitle="Really?" />
+      <app-toggle labelOn="Asks first" confirmationTitle="Really?" />
       <app-toggle labelOn="Disabled" [value]="true" [disabled]="true" />
       <app-toggle labelOn="Light" labelOff="Dark" [textValue]="true" [(value)]="isOn" />
       <app-checkbox text="kit.stay" [(isSelected)]="isOn" />
