@@ -23,7 +23,7 @@ import { BroadcastInfoTypeEnum, BroadcastService } from '../broadcast.service';
         (clicked)="showLists()"
       />
     }
-    <div class="tile"><app-icon [icon]="icons.Broadcast" /></div>
+    <div class="head-mark"><app-icon [icon]="icons.Broadcast" /></div>
     <div class="what">
       <h2 class="cut" [title]="list.name">
         <bdi>{{ list.name }}</bdi>
@@ -57,15 +57,8 @@ import { BroadcastInfoTypeEnum, BroadcastService } from '../broadcast.service';
       border-block-end: 1px solid var(--line);
     }
 
-    .tile {
-      flex: none;
-      display: grid;
-      place-items: center;
-      width: 40px;
-      height: 40px;
+    .head-mark {
       margin-inline: var(--space-2);
-      border-radius: var(--radius-l);
-      background: var(--chosen);
     }
 
     .what {

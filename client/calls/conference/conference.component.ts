@@ -20,9 +20,11 @@ import { ConferenceRoomComponent } from './room/conference-room.component';
     } @else if (chat(); as chat) {
       <app-conference-join (join)="join(chat.id, chat.type)" />
     } @else {
-      <app-icon [icon]="camera" />
-      <h1>{{ 'dashboard.conference.none.title' | translate }}</h1>
-      <p>{{ 'dashboard.conference.none.text' | translate }}</p>
+      <div class="empty-state">
+        <app-icon [icon]="camera" />
+        <h1>{{ 'dashboard.conference.none.title' | translate }}</h1>
+        <p>{{ 'dashboard.conference.none.text' | translate }}</p>
+      </div>
     }
   `,
   styles: `
@@ -31,24 +33,7 @@ import { ConferenceRoomComponent } from './room/conference-room.component';
       flex-direction: column;
       align-items: center;
       justify-content: center;
-      gap: var(--space-1);
       padding: var(--space-4);
-    }
-
-    app-icon {
-      width: 48px;
-      height: 48px;
-      margin-block-end: var(--space-2);
-      color: var(--icon-faint);
-    }
-
-    h1 {
-      font: var(--type-heading);
-    }
-
-    p {
-      color: var(--text-soft);
-      text-align: center;
     }
   `,
   changeDetection: ChangeDetectionStrategy.OnPush,

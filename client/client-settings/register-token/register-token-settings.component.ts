@@ -51,15 +51,6 @@ import { CreateLinkModalComponent } from './create-link-modal.component';
       font-family: var(--font-mono);
       user-select: all;
     }
-
-    .empty {
-      display: grid;
-      justify-items: center;
-      gap: var(--space-4);
-      padding-block: var(--space-16);
-      color: var(--text-soft);
-      text-align: center;
-    }
   `,
   changeDetection: ChangeDetectionStrategy.OnPush,
 })

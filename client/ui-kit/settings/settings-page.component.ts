@@ -10,7 +10,7 @@ import { IconComponent } from '../icon/icon.component';
   template: `
     <header>
       @if (icon(); as icon) {
-        <span class="tile"><app-icon [icon]="icon" /></span>
+        <span class="head-mark"><app-icon [icon]="icon" /></span>
       }
       <h1 class="cut">{{ title() | translate }}</h1>
       <ng-content select="[actions]" />
@@ -41,16 +41,6 @@ import { IconComponent } from '../icon/icon.component';
       min-height: 60px;
       padding: 7px var(--space-4);
       border-block-end: 1px solid var(--line);
-    }
-
-    .tile {
-      flex: none;
-      display: grid;
-      place-items: center;
-      width: 40px;
-      height: 40px;
-      border-radius: var(--radius-l);
-      background: var(--chosen);
     }
 
     h1 {
