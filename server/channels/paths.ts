@@ -21,6 +21,7 @@ import { maySeeChannel, requireChannel, requireChannelMember, requireManager } f
 import { tellChannel } from '../chats/events';
 import { admit, dismiss, putMember } from '../chats/membership';
 import { deleteExpired, messagesOf } from '../chats/messages';
+import { addChannel } from '../chats/new-channel';
 import { channelView } from '../chats/views';
 import { matchesSearch, page, sortByKeys } from '../kernel/listing';
 import { memberOf, membersOf, placeOfChat, type ChannelRecord } from '../chats/tables';
@@ -163,34 +164,27 @@ path(
       form.unique_identifier,
       null,
     );
-    const now = unixNow();
-    const channel = state.channels.add({
-      kind: 'channel',
+    const channel = addChannel(state, {
       company_id: form.company,
       unique_identifier: form.unique_identifier,
       name,
       description: form.description ?? '',
-      image: '',
       type: form.type,
       password: form.type === 'password' ? readPassword(form) : null,
       visible: form.visible ?? true,
       writable: form.writable,
       inviteable: form.inviteable,
-      can_leave: true,
       show_activities: form.show_activities,
       show_membership_activities: form.show_membership_activities,
-      group_id: null,
       mx_room_id: form.type === 'encrypted' ? `!${form.unique_identifier}:localhost` : null,
       mx_room_alias: form.mx_room_identifier || null,
       crypto_properties: form.type === 'encrypted' ? readCryptoProperties(form.crypto_properties) : null,
       disclaimer: form.disclaimer ?? '',
       message_ttl: readTtl(call, form.company, form.message_ttl),
       encrypted: form.type === 'encrypted' || copy.key !== null,
-      created: now,
-      last_action: now,
-      last_activity: now,
     });
-    putMember(state, channel, user.id, { ...copy, manager: true, write: true, disclaimer_accepted_at: now });
+    const disclaimer_accepted_at = channel.created;
+    putMember(state, channel, user.id, { ...copy, manager: true, write: true, disclaimer_accepted_at });
     tellChannel(call, [user.id], 'channel_created', channel);
     return { channel: channelView(call, channel) };
   },

@@ -5,6 +5,7 @@ import { encryptChatText, sealChatKey } from '../../client/base/crypto/chat-keys
 import { importAES_Key } from '../../client/base/crypto/aes';
 import { putMember } from '../chats/membership';
 import { addMessage } from '../chats/messages';
+import { addChannel } from '../chats/new-channel';
 import { memberId, memberIdsOf, placeOfChat, type ChatMemberRecord, type ChatRecord } from '../chats/tables';
 import { randomToken } from '../people/create';
 import { unixNow } from '../kernel/clock';
@@ -71,34 +72,25 @@ export class ChatWriter {
         ? everybody
         : (channel.members as string[]);
     const encrypted = channel.type === 'closed' && members.every((name) => this.keys.has(name));
-    const created = unixNow() - 60 * DAY;
-    const chat = state.channels.add({
-      kind: 'channel',
+    const chat = addChannel(state, {
       company_id: companyId,
-      unique_identifier: randomToken(),
       name: channel.name,
       description: channel.topic,
-      image: '',
       type: channel.type,
       password: channel.password ? hashSync(channel.password, 8) : null,
       visible: channel.visible ?? false,
       writable: channel.onlyManagersWrite ? 'selected' : 'all',
       inviteable: channel.type === 'closed' ? 'manager' : 'all',
       can_leave: channel.type !== 'company' && !group,
-      show_activities: true,
       show_membership_activities: true,
       group_id: group
         ? state.groups.find(({ name, company_id }) => name === group && company_id === companyId)!.id
         : null,
       mx_room_id: channel.type === 'encrypted' ? `!${randomToken(18)}:localhost` : null,
-      mx_room_alias: null,
       crypto_properties: channel.type === 'encrypted' ? { encryptionMethod: 'Megolm' } : null,
       disclaimer: channel.disclaimer ?? '',
-      message_ttl: 0,
       encrypted: encrypted || channel.type === 'encrypted',
-      created,
-      last_action: created,
-      last_activity: created,
+      created: unixNow() - 60 * DAY,
     });
     const [creator] = channel.managers;
     const accessKey = await this.putMembers(chat, members, creator, encrypted, channel);

@@ -7,9 +7,9 @@ import { tellChannel } from '../chats/events';
 import { listChannelMembers, MEMBER_KINDS } from '../chats/member-list';
 import { putMember } from '../chats/membership';
 import { messagesOf } from '../chats/messages';
+import { addChannel } from '../chats/new-channel';
 import { membersOf, placeOfChat, type ChannelRecord } from '../chats/tables';
 import { channelView } from '../chats/views';
-import { unixNow } from '../kernel/clock';
 import {
   boolean,
   integer,
@@ -27,7 +27,6 @@ import { matchesSearch, page, sortByKeys } from '../kernel/listing';
 import { path, type Call } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
 import { requireAnyPermission, requirePermission } from '../people/access';
-import { randomToken } from '../people/create';
 import { allMembersOf } from '../people/directory';
 
 type Channel = Readonly<ChannelRecord>;
@@ -151,32 +150,16 @@ path(
         max_users_for_companychannel: MOST_USERS_OF_A_COMPANY_CHANNEL,
       });
     }
-    const now = unixNow();
-    const channel = state.channels.add({
-      kind: 'channel',
+    const channel = addChannel(state, {
       company_id,
-      unique_identifier: randomToken(),
       name,
       description: form.description ?? '',
-      image: '',
       type: 'company',
-      password: null,
       visible: form.visible ?? true,
       writable: form.writable ?? 'all',
       inviteable: form.inviteable ?? 'all',
       can_leave: form.can_leave ?? false,
-      show_activities: true,
       show_membership_activities: form.show_membership_activities ?? false,
-      group_id: null,
-      mx_room_id: null,
-      mx_room_alias: null,
-      crypto_properties: null,
-      disclaimer: '',
-      message_ttl: 0,
-      encrypted: false,
-      created: now,
-      last_action: now,
-      last_activity: now,
     });
     // An administrator of the whole server need not belong to the organisation.
     const managerId = memberIds.includes(call.user.id)

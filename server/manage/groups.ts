@@ -1,12 +1,11 @@
 import { deleteChannel } from '../channels/delete-channel';
 import { tellChannelModified } from '../chats/events';
 import { admitAll, dismissAll } from '../chats/membership';
+import { addChannel } from '../chats/new-channel';
 import type { ChannelRecord } from '../chats/tables';
-import { unixNow } from '../kernel/clock';
 import type { Call } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
 import type { State } from '../kernel/state';
-import { randomToken } from '../people/create';
 import type { GroupRecord, MembershipRecord } from '../people/tables';
 import { isSameName } from './names';
 
@@ -26,7 +25,7 @@ export interface GroupData {
 export const findGroup = (state: State, companyId: number, name: string): Group | undefined =>
   state.groups.find((group) => group.company_id === companyId && isSameName(group.name, name));
 
-export const membershipsOfGroup = (state: State, group: Group): Membership[] =>
+const membershipsOfGroup = (state: State, group: Group): Membership[] =>
   state.membershipsByCompany.get(group.company_id).filter(({ group_ids }) => group_ids.includes(group.id));
 
 export function createGroup(teller: Teller, companyId: number, data: GroupData): Group {
@@ -118,32 +117,15 @@ function requireFreeName(state: State, companyId: number, data: GroupData, own?:
 }
 
 function createChannelOf(teller: Teller, group: Group): void {
-  const now = unixNow();
-  const channel = teller.state.channels.add({
-    kind: 'channel',
+  const channel = addChannel(teller.state, {
     company_id: group.company_id,
-    unique_identifier: randomToken(),
     name: group.name,
     description: group.description,
-    image: '',
     type: 'contactgroup',
-    password: null,
     visible: false,
-    writable: 'all',
     inviteable: 'manager',
     can_leave: false,
-    show_activities: true,
-    show_membership_activities: false,
     group_id: group.id,
-    mx_room_id: null,
-    mx_room_alias: null,
-    crypto_properties: null,
-    disclaimer: '',
-    message_ttl: 0,
-    encrypted: false,
-    created: now,
-    last_action: now,
-    last_activity: now,
   });
   admitAll(teller, channel, userIdsOf(membershipsOfGroup(teller.state, group)));
 }
