@@ -9,7 +9,7 @@ dayjs.extend(isoWeek);
 export const CALENDAR_VIEWS: readonly CalendarView[] = ['daily', 'weekly', 'monthly', 'yearly'];
 export const VIEW_UNITS = { daily: 'day', weekly: 'week', monthly: 'month', yearly: 'year' } as const;
 export const WEEKDAYS = ['mo', 'tu', 'we', 'th', 'fr', 'sa', 'su'] as const;
-export const DAYS_IN_MONTH_GRID = 42;
+const DAYS_IN_MONTH_GRID = 42;
 /** The cell of a month's grid that always lies in that month. */
 const MIDDLE_CELL = 15;
 
@@ -36,7 +36,7 @@ export function readViewDate(text: string): Dayjs | undefined {
 }
 
 /** The Monday on or before the first of the month. */
-export const firstOfMonthGrid = (date: Dayjs): Dayjs => date.startOf('month').startOf('isoWeek');
+const firstOfMonthGrid = (date: Dayjs): Dayjs => date.startOf('month').startOf('isoWeek');
 
 export function rangeOfView(view: CalendarView, date: Dayjs): DayRange {
   const lastOfGrid = (month: Dayjs) => firstOfMonthGrid(month).add(DAYS_IN_MONTH_GRID - 1, 'day');

@@ -70,7 +70,7 @@ export function deleteEvent(call: Call, event: StoredEvent): void {
 }
 
 /** Who stays invited keeps their answer. */
-export function setInvitees(state: State, { id: event_id }: StoredEvent, userIds: number[]): void {
+function setInvitees(state: State, { id: event_id }: StoredEvent, userIds: number[]): void {
   const missing = new Set(userIds);
   for (const invite of state.eventInvitesByEvent.get(event_id))
     if (!missing.delete(invite.user_id)) state.eventInvites.delete(invite.id);

@@ -13,7 +13,7 @@ export const randomToken = (length = 32): string => {
   return token.slice(0, length);
 };
 
-export const defaultUserSettings: UserRecord['settings'] = {
+const defaultUserSettings: UserRecord['settings'] = {
   newsletter: false,
   notifications: true,
   device_notifications: true,
@@ -58,7 +58,7 @@ function freeMxUserId(state: State, email: string): string {
   return `@${name}${isTaken ? `.${randomToken(8).toLowerCase()}` : ''}:localhost`;
 }
 
-export const defaultCompanySettings: Record<string, unknown> = {
+const defaultCompanySettings: Record<string, unknown> = {
   autostart: false,
   can_delete_messages: true,
   channelmanager_can_delete_messages: true,

@@ -1,5 +1,5 @@
 /** What somebody may be allowed to do as a member. */
-export const GENERAL_RIGHTS = [
+const GENERAL_RIGHTS = [
   'create_public_channels',
   'create_channels',
   'create_conversations',
@@ -18,7 +18,7 @@ export const GENERAL_RIGHTS = [
   'channel_export',
 ];
 
-export const MARKETPLACE_RIGHTS = ['admin_marketplace_access', 'admin_marketplace_manage_official_tools'];
+const MARKETPLACE_RIGHTS = ['admin_marketplace_access', 'admin_marketplace_manage_official_tools'];
 
 /** The administration of one organisation. */
 export const COMPANY_RIGHTS = [

@@ -6,7 +6,7 @@ import type { ProxyConfig } from '../services/proxy';
 import { connectThrough, type Transport } from './services/transport';
 
 /** In milliseconds. */
-export const DEFAULT_TIMES = {
+const DEFAULT_TIMES = {
   /** Between two checks of the cloud. */
   tick: 10_000,
   /** Without a local change before the changes are looked at, so that both halves of a move are seen. */

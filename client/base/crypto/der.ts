@@ -28,7 +28,7 @@ export interface DerElement {
   content: Bytes;
 }
 
-export function writeDer(tag: number, ...content: Bytes[]): Bytes {
+function writeDer(tag: number, ...content: Bytes[]): Bytes {
   const body = concatBytes(...content);
   return concatBytes(new Uint8Array([tag, ...lengthBytes(body.length)]), body);
 }

@@ -155,7 +155,7 @@ export async function userKeyFingerprint(key: CryptoKey | JsonWebKey): Promise<s
 }
 
 /** What a signature on a user's public key covers. The server signs this text for every signing key it stores. */
-export function userKeySignedText(fingerprint: string, userId: number): string {
+function userKeySignedText(fingerprint: string, userId: number): string {
   return `${fingerprint}$${userId}`;
 }
 

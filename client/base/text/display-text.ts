@@ -1,5 +1,5 @@
 /** The longest text that a client lets anybody write. */
-export const MAX_TEXT_LENGTH = 30_000;
+const MAX_TEXT_LENGTH = 30_000;
 
 /** No script puts more accents on one letter. */
 const surplusAccents = /(\p{M}{8})\p{M}+/gu;

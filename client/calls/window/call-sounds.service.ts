@@ -9,7 +9,7 @@ const { Disconnected, Initialising, Occupied, Quit, Ringing } = InternalCallStat
 const PLAYS: Record<Sound, number> = { ringing: Infinity, dial: Infinity, end: 1, busy: 3 };
 
 /** The sound that a call's new state starts. */
-export function soundFor(state: InternalCallState, before: InternalCallState, isOutgoing: boolean) {
+function soundFor(state: InternalCallState, before: InternalCallState, isOutgoing: boolean) {
   if (!isOutgoing && (state === Initialising || state === Ringing)) return 'ringing';
   if (!isOutgoing) return state === Disconnected ? 'end' : null;
   if (state === Ringing) return 'dial';

@@ -39,4 +39,3 @@ export const chatActiveSidebarReducer = valueReducer<boolean | null>('SET_ACTIVE
 export const selectActiveSidebarType = createFeatureSelector<ActiveSidebarTypeEnum | null>(
   'chatActiveSidebarType',
 );
-export const selectChatActiveSidebar = createFeatureSelector<boolean | null>('chatActiveSidebar');

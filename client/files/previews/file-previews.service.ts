@@ -10,7 +10,7 @@ import { DownloadService } from '../download/download.service';
 import { ObjectUrlStore } from '../download/object-url-store';
 
 /** One transparent pixel. */
-export const FALLBACK_IMAGE =
+const FALLBACK_IMAGE =
   'data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAAC0lEQVR4nGNgAAIAAAUAAXpeqz8AAAAASUVORK5CYII=';
 
 const DATA_URI_HEAD = /^data:(?:[a-z]+\/[a-z\d+.-]+(?:;[\w.+-]+=[^;,]+)*)?(?:;base64)?,/i;

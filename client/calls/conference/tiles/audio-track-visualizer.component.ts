@@ -8,7 +8,7 @@ const READING_MS = 32;
 const loudness = (decibels: number) => Math.sqrt(1 + Math.min(Math.max(decibels, -100), -10) / 100);
 
 /** In percent, from the analyser's frequency data. */
-export const barHeights = (decibels: Float32Array): number[] =>
+const barHeights = (decibels: Float32Array): number[] =>
   Array.from({ length: BARS }, (_, bar) => {
     const bins = decibels.subarray(FIRST_BIN + bar * BINS_PER_BAR).subarray(0, BINS_PER_BAR);
     const mean = bins.reduce((sum, bin) => sum + loudness(bin), 0) / BINS_PER_BAR;
