@@ -3,7 +3,7 @@ import { memberIdsOf } from '../../server/chats/tables';
 import { demoAccounts } from '../../server/demo/demo';
 import type { RunningServer } from '../../server/start';
 import { Client } from '../../server/testing';
-import { choose, press, row } from '../channels/steps';
+import { choose, press, row } from '../support/steps';
 import { expectAccessible } from '../support/accessibility';
 import { expect, test } from '../support/fixtures';
 import { signIn } from '../support/sign-in';

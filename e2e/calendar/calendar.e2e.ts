@@ -2,7 +2,7 @@ import type { Page } from '@playwright/test';
 import dayjs from 'dayjs';
 import { demoAccounts } from '../../server/demo/demo';
 import type { RunningServer } from '../../server/start';
-import { choose, press, row } from '../channels/steps';
+import { choose, press, row } from '../support/steps';
 import { expectAccessible } from '../support/accessibility';
 import { expect, test } from '../support/fixtures';
 import { signIn } from '../support/sign-in';

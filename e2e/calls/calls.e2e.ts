@@ -7,6 +7,7 @@ import { test as base, expect } from '../support/fixtures';
 import { expectNoLiveTrack, openedTracks, watchTracks, withFakeDevices } from '../support/media';
 import { signIn } from '../support/sign-in';
 import { withTurnServer } from './turn-server';
+import { button } from '../support/steps';
 
 const test = base.extend<{ relay: TurnServer }>({
   relay: ({ server }, use) => withTurnServer((relay) => use((server.state.turnServer = relay))),
@@ -19,7 +20,6 @@ interface Watched {
   peer: RTCPeerConnection;
 }
 
-const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 const confirmError = (page: Page, name: string) =>
   page.getByRole('dialog', { name }).getByRole('button', { name: /^ok$/i }).click();
 const callWindow = (page: Page) => page.locator('.call-pane');

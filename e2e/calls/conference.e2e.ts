@@ -7,6 +7,7 @@ import { expectAccessible } from '../support/accessibility';
 import { expect, openPage, test } from '../support/fixtures';
 import { expectNoLiveTrack, openedTracks, shrinkVideo, watchTracks, withFakeDevices } from '../support/media';
 import { signIn } from '../support/sign-in';
+import { button } from '../support/steps';
 
 test.use({
   ...withFakeDevices,
@@ -24,7 +25,6 @@ interface Watched {
   signalSocket: WebSocket;
 }
 
-const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 const tile = (page: Page, name: string) => page.locator('app-participant-tile', { hasText: name });
 const userOf = ({ state }: RunningServer, name: string) =>
   state.users.find((user) => user.first_name === name)!;

@@ -3,10 +3,10 @@ import { expectAccessible } from '../support/accessibility';
 import { expect, test } from '../support/fixtures';
 import { expectNoLiveTrack, watchTracks, withFakeDevices } from '../support/media';
 import { signIn } from '../support/sign-in';
+import { button } from '../support/steps';
 
 test.use(withFakeDevices);
 
-const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 const dialog = (page: Page) => page.getByRole('dialog', { name: 'Send files' });
 const entries = (page: Page) => dialog(page).getByRole('listitem');
 

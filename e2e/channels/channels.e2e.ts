@@ -8,7 +8,7 @@ import { Client } from '../../server/testing';
 import { expectAccessible } from '../support/accessibility';
 import { expect, test } from '../support/fixtures';
 import { signIn } from '../support/sign-in';
-import { choose, chooseFromMenu, openPanel, press, row } from './steps';
+import { choose, chooseFromMenu, openPanel, press, row } from '../support/steps';
 
 const mara = demoAccounts[1];
 const title = (page: Page) => page.locator('app-chat-head').getByRole('heading');

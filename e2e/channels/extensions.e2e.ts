@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { expectAccessible } from '../support/accessibility';
 import { expect, test } from '../support/fixtures';
 import { signIn } from '../support/sign-in';
-import { choose, openPanel, press, row } from './steps';
+import { choose, openPanel, press, row } from '../support/steps';
 
 test.use({ permissions: ['clipboard-read', 'clipboard-write'] });
 

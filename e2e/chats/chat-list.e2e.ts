@@ -1,15 +1,15 @@
-import type { Locator, Page, Route } from '@playwright/test';
+import type { Page, Route } from '@playwright/test';
 import { tellChannel } from '../../server/chats/events';
 import { demoAccounts } from '../../server/demo/demo';
 import { expectAccessible } from '../support/accessibility';
 import { expect, test } from '../support/fixtures';
 import { signIn } from '../support/sign-in';
+import { press } from '../support/steps';
 
 const mara = demoAccounts[1];
 
 const list = (page: Page) => page.getByRole('complementary', { name: 'Chats' });
 const row = (page: Page, name: string) => list(page).getByRole('link', { name });
-const press = (page: Page | Locator, name: string) => page.getByRole('button', { name, exact: true }).click();
 const title = (page: Page) => page.locator('app-chat-head').getByRole('heading');
 /** The names of the rows from top to bottom. */
 const names = (page: Page) => list(page).locator('.name').allInnerTexts();

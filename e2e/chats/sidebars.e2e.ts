@@ -3,6 +3,7 @@ import { demoAccounts } from '../../server/demo/demo';
 import { expectAccessible } from '../support/accessibility';
 import { expect, test } from '../support/fixtures';
 import { signIn } from '../support/sign-in';
+import { choose, press } from '../support/steps';
 
 const mara = demoAccounts[1];
 
@@ -10,8 +11,6 @@ const row = (page: Page, name: string) =>
   page.getByRole('complementary', { name: 'Chats' }).getByRole('link', { name });
 const panel = (page: Page) => page.locator('app-chat-messages-sidebar');
 const entry = (page: Page, name: string) => panel(page).getByRole('link', { name });
-const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click();
-const choose = (page: Page, name: string) => page.getByRole('menuitem', { name, exact: true }).click();
 
 async function openInfo(page: Page, chat: string): Promise<void> {
   await row(page, chat).click();

@@ -9,11 +9,11 @@ import { expectAccessible } from '../support/accessibility';
 import { expect, openPage, test } from '../support/fixtures';
 import { bubble, openChat } from '../support/messages';
 import { signIn, signInWithForm } from '../support/sign-in';
+import { press } from '../support/steps';
 
 const mara = demoAccounts[1];
 const NEW_PASSWORD = 'Three boats at noon 7!';
 
-const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click();
 const fill = (page: Page, label: string, text: string) => page.getByLabel(label, { exact: true }).fill(text);
 const says = (page: Page, text: string) => expect(page.getByText(text)).toBeVisible();
 const open = (page: Page, name: string) =>

@@ -8,13 +8,13 @@ import { expect, test } from '../support/fixtures';
 import { expectNoLiveTrack, openedTracks, watchTracks, withFakeDevices } from '../support/media';
 import { bubble, openChat } from '../support/messages';
 import { signIn, signInWithForm } from '../support/sign-in';
+import { button } from '../support/steps';
 
 const [lene, mara] = demoAccounts;
 const refusal = { refuse: 'no_permission' };
 
 /** Without a reload. */
 const go = (page: Page, path: string) => page.evaluate((hash) => (location.hash = hash), `#/${path}`);
-const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 
 test.use(withFakeDevices);
 

@@ -4,12 +4,12 @@ import { Client } from '../../server/testing';
 import { expectAccessible } from '../support/accessibility';
 import { expect, openPage, test } from '../support/fixtures';
 import { signIn } from '../support/sign-in';
+import { button } from '../support/steps';
 
 const [, mara] = demoAccounts;
 const refusal = { refuse: 'no_permission' };
 
 const go = (page: Page, path: string) => page.evaluate((hash) => (location.hash = hash), `#/${path}`);
-const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 const row = (page: Page, name: string) =>
   page.getByRole('row').filter({ has: page.getByText(name, { exact: true }) });
 const field = (page: Page, name: string) => page.getByRole('textbox', { name, exact: true });

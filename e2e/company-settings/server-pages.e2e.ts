@@ -3,13 +3,13 @@ import { contracts } from '../../server/contracts/catalogue';
 import { expectAccessible } from '../support/accessibility';
 import { expect, test } from '../support/fixtures';
 import { signIn } from '../support/sign-in';
+import { button } from '../support/steps';
 
 async function open(page: Page, path: string): Promise<void> {
   await signIn(page);
   await page.goto(`${new URL(page.url()).origin}/#/company-settings/${path}`);
 }
 
-const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 const row = (page: Page, text: string) => page.getByRole('row').filter({ hasText: text });
 
 async function choose(page: Page, rowText: string, entry: string): Promise<void> {

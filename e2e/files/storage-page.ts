@@ -5,8 +5,6 @@ import { signIn } from '../support/sign-in';
 
 export const row = (page: Page, name: string) =>
   page.getByRole('row').filter({ has: page.getByText(name, { exact: true }) });
-export const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
-
 export async function openStorage(page: Page): Promise<void> {
   await signIn(page);
   await page.locator('app-navigation a[href$="/cloud"]').click();

@@ -3,7 +3,8 @@ import { demoAccounts } from '../../server/demo/demo';
 import { Client } from '../../server/testing';
 import { expectAccessible } from '../support/accessibility';
 import { expect, test } from '../support/fixtures';
-import { button, chooseFromMenu, openStorage, row, select, storedFile, upload } from './storage-page';
+import { chooseFromMenu, openStorage, row, select, storedFile, upload } from './storage-page';
+import { button } from '../support/steps';
 
 const refusal = { refuse: 'no_permission' };
 

@@ -4,7 +4,8 @@ import type { ShellBridge } from '../../client/base/shell-bridge';
 import { Client } from '../../server/testing';
 import { expectAccessible } from '../support/accessibility';
 import { expect, test } from '../support/fixtures';
-import { button, chooseFromMenu, openStorage, row } from './storage-page';
+import { chooseFromMenu, openStorage, row } from './storage-page';
+import { button } from '../support/steps';
 
 // The screens of the file sync, with a shell whose answers the test sets. See e2e/shell for the real one.
 

@@ -4,7 +4,8 @@ import { Client } from '../../server/testing';
 import { expectAccessible } from '../support/accessibility';
 import { expect, test } from '../support/fixtures';
 import { signIn } from '../support/sign-in';
-import { button, openStorage, row, storedFile, upload } from './storage-page';
+import { openStorage, row, storedFile, upload } from './storage-page';
+import { button } from '../support/steps';
 
 const viewerOf = (page: Page, name: string) => page.getByRole('dialog', { name });
 const pdfText = (page: Page) => page.frameLocator('app-pdf-viewer iframe').locator('.textLayer').first();

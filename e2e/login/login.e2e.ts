@@ -7,6 +7,7 @@ import { Client } from '../../server/testing';
 import { expectAccessible } from '../support/accessibility';
 import { expect, test } from '../support/fixtures';
 import { signInWithForm } from '../support/sign-in';
+import { press } from '../support/steps';
 
 const withKeys = demoAccounts[0];
 const newcomer = demoAccounts.find(({ keyPassword }) => !keyPassword)!;
@@ -14,7 +15,6 @@ const KEY_PASSWORD = 'three boats at noon';
 /** Keys of 4096 bits take some seconds to make. */
 const MAKING_KEYS = { timeout: 60_000 };
 
-const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click();
 const heading = (page: Page, name: string) => page.getByRole('heading', { name });
 
 async function enterAddress(page: Page, email: string): Promise<void> {

@@ -20,6 +20,7 @@ import { expectAccessible } from '../support/accessibility';
 import { expect, test } from '../support/fixtures';
 import { bubble, openChat, write } from '../support/messages';
 import { signIn } from '../support/sign-in';
+import { press } from '../support/steps';
 
 const { email, password } = demoAccounts[0];
 const OLD_MESSAGE = 'Written before the new device came';
@@ -27,7 +28,6 @@ const OLD_MESSAGE = 'Written before the new device came';
 const KEY_WORK = { timeout: 60_000 };
 test.slow();
 
-const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click();
 const heading = (page: Page, name: string) => page.getByRole('heading', { name });
 const dashboard = (page: Page) => page.locator('app-navigation');
 const encryptedChannel = ({ state }: RunningServer) =>

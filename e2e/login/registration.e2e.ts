@@ -5,7 +5,7 @@ import { membershipOf } from '../../server/people/tables';
 import { addRegistrationLink } from '../../server/registration/testing';
 import { inviteAccount, registrationAddress } from '../../server/registration/invitations';
 import { Client } from '../../server/testing';
-import { press, row } from '../channels/steps';
+import { press, row } from '../support/steps';
 import { expectAccessible } from '../support/accessibility';
 import { expect, test } from '../support/fixtures';
 import { signIn } from '../support/sign-in';

@@ -1,9 +1,10 @@
 import { demoAccounts } from '../../server/demo/demo';
 import { CHUNK_BYTES } from '../../server/files/upload.paths';
-import { button, row, storedFile, upload } from '../files/storage-page';
+import { row, storedFile, upload } from '../files/storage-page';
 import { withFakeDevices } from '../support/media';
 import { signIn } from '../support/sign-in';
 import { expect, logIn, test } from './desktop-fixture';
+import { button } from '../support/steps';
 
 test.use(withFakeDevices);
 

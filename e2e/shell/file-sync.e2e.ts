@@ -6,10 +6,11 @@ import type { ShellBridge } from '../../client/base/shell-bridge';
 import { CHUNK_BYTES } from '../../server/files/upload.paths';
 import type { RunningServer } from '../../server/start';
 import type { VirtualDesktop } from '../../tools/desktop/virtual-desktop';
-import { button, chooseFromMenu, row } from '../files/storage-page';
+import { chooseFromMenu, row } from '../files/storage-page';
 import { expectAccessible } from '../support/accessibility';
 import { signInWithForm } from '../support/sign-in';
 import { expect, logIn, test } from './desktop-fixture';
+import { button } from '../support/steps';
 
 declare const ShellBridge: ShellBridge;
 

@@ -3,7 +3,7 @@ import type { Page } from '@playwright/test';
 import { demoAccounts } from '../../server/demo/demo';
 import type { RunningServer } from '../../server/start';
 import { answersOf, questionsOf, voterIdsOf } from '../../server/surveys/tables';
-import { choose, press, row as chatRow } from '../channels/steps';
+import { choose, press, row as chatRow } from '../support/steps';
 import { expectAccessible } from '../support/accessibility';
 import { expect, test } from '../support/fixtures';
 import { signIn } from '../support/sign-in';

@@ -1,10 +1,13 @@
 import type { Locator, Page } from '@playwright/test';
 
+/** A chat in the list. */
 export const row = (page: Page, name: string): Locator =>
   page.getByRole('complementary', { name: 'Chats' }).getByRole('link', { name });
 
-export const press = (scope: Page | Locator, name: string): Promise<void> =>
-  scope.getByRole('button', { name, exact: true }).click();
+export const button = (scope: Page | Locator, name: string): Locator =>
+  scope.getByRole('button', { name, exact: true });
+
+export const press = (scope: Page | Locator, name: string): Promise<void> => button(scope, name).click();
 
 export const choose = (page: Page, name: string): Promise<void> =>
   page.getByRole('menuitem', { name, exact: true }).click();
