@@ -12,7 +12,7 @@ import { DeviceKeyApi } from './device-key-api';
 import type { UserEncryptionInfo } from './encryption-records';
 import { EncryptionService } from './encryption.service';
 import { succeeded } from './key-api.service';
-import { UnsignedReceiversService } from './unsigned-receivers.service';
+import { UnsignedReceiversService } from './chat-keys/unsigned-receivers.service';
 
 const THIRTY_DAYS = 2_592_000;
 

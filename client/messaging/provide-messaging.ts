@@ -1,6 +1,6 @@
 import { type EnvironmentProviders, inject, makeEnvironmentProviders } from '@angular/core';
 import { MessageFactory } from '@api/messages/message-factory';
-import { ChatFinder } from '@crypto/chat-finder';
+import { ChatFinder } from '@crypto/chat-keys/chat-finder';
 
 let services: typeof import('./messaging-services') | undefined;
 

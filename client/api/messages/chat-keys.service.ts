@@ -8,7 +8,7 @@ import { ServerErrorCode } from '@core/request/server-error-code';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import type { SignedChatKey, UserEncryptionInfo } from '@crypto/encryption-records';
 import { EncryptionService } from '@crypto/encryption.service';
-import { UnsignedReceiversService } from '@crypto/unsigned-receivers.service';
+import { UnsignedReceiversService } from '@crypto/chat-keys/unsigned-receivers.service';
 import { firstValueFrom } from 'rxjs';
 import { UsersService } from '../users/users.service';
 

@@ -10,8 +10,8 @@ import {
 import { ModalComponent } from '@kit/modal/modal.component';
 import { TranslatePipe, TranslateService } from '@ngx-translate/core';
 import { ConflictUserModalComponent } from './conflict-user-modal.component';
-import { importColumns } from './import-columns';
-import type { PlanStep } from './plan-run';
+import { importColumns } from './list/import-columns';
+import type { PlanStep } from './matching/plan-run';
 
 const MOST_NAMES_SHOWN = 50;
 

@@ -8,8 +8,8 @@ import { AlertComponent } from '@kit/panels/alert.component';
 import { SelectBoxComponent } from '@kit/selection/select-box.component';
 import { SpinnerComponent } from '@kit/spinner/spinner.component';
 import { TranslatePipe, TranslateService } from '@ngx-translate/core';
-import { errorTextOf } from './import-errors';
-import { ENCODINGS, type ImportFile } from './import-file';
+import { errorTextOf } from './list/import-errors';
+import { ENCODINGS, type ImportFile } from './list/import-file';
 
 /** The wizard's first step: the list's file, its encoding, and help with making one. */
 @Component({

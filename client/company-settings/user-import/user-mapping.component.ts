@@ -4,7 +4,7 @@ import { CsvFields } from '@core/models/people/user-import';
 import { AlertComponent } from '@kit/panels/alert.component';
 import { type Option, SelectBoxComponent } from '@kit/selection/select-box.component';
 import { TranslatePipe, TranslateService } from '@ngx-translate/core';
-import { type ColumnMapping, errorOfColumn, hasMandatoryFields } from './column-mapping';
+import { type ColumnMapping, errorOfColumn, hasMandatoryFields } from './list/column-mapping';
 
 const labelOf = (type: CsvFields) =>
   `dashboard.companySettings.user.wizard.import.csvMapping.fields.${type}` as const;

@@ -24,7 +24,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { delay, EMPTY, filter, interval, last, map, merge, type Observable, switchMap, tap } from 'rxjs';
 import { CompanySettingsService } from '../company-settings.service';
 import { UserExportService } from '../user-export/user-export.service';
-import { watchImport } from './import-status';
+import { watchImport } from './matching/import-status';
 import { TransferIndicatorComponent } from './transfer-indicator.component';
 import {
   selectUserImportTokens,
@@ -32,7 +32,7 @@ import {
   UserImportTokenAction,
   UserImportTokenActionType,
 } from './user-import-tokens';
-import { UserMatchService } from './user-match.service';
+import { UserMatchService } from './matching/user-match.service';
 
 const UPDATE_USER_LIST_INTERVAL = 20_000;
 /** How long the full bar stays. */

@@ -52,12 +52,12 @@ import { TranslatePipe, TranslateService } from '@ngx-translate/core';
 import { mayGrant } from '@widgets/role-picker/user-role-picker.component';
 import { firstValueFrom } from 'rxjs';
 import { UserAttributesService } from '../user-infos/user-attributes.service';
-import { isValidMapping } from './column-mapping';
+import { isValidMapping } from './list/column-mapping';
 import { ConflictUserModalComponent } from './conflict-user-modal.component';
-import { importColumns } from './import-columns';
-import { errorCodeOf, errorTextOf, UserImportErrorCode } from './import-errors';
-import { ImportFile } from './import-file';
-import { planMatching } from './import-plan';
+import { importColumns } from './list/import-columns';
+import { errorCodeOf, errorTextOf, UserImportErrorCode } from './list/import-errors';
+import { ImportFile } from './list/import-file';
+import { planMatching } from './matching/import-plan';
 import { ImportReportComponent } from './import-report.component';
 import {
   buildHashTable,
@@ -67,13 +67,13 @@ import {
   readMatches,
   toMatchUser,
   usersToCompare,
-} from './matching';
-import type { ImportMemberList } from './member-list';
+} from './matching/matching';
+import type { ImportMemberList } from './list/member-list';
 import { RoleRowsComponent } from './role-rows.component';
 import { UploadStepComponent } from './upload-step.component';
 import { UserImportTokenAction, UserImportTokenActionType } from './user-import-tokens';
 import { UserMappingComponent } from './user-mapping.component';
-import { UserMatchService } from './user-match.service';
+import { UserMatchService } from './matching/user-match.service';
 
 const STEPS = {
   import: ['import', 'importList', 'conflictUsers', 'authorization', 'confirm'],

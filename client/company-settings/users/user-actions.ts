@@ -10,7 +10,7 @@ import { injectDialogs } from '@kit/modal/dialogs';
 import { PrintService } from '@kit/print/print.service';
 import { Subject } from 'rxjs';
 import { CompanySettingsService } from '../company-settings.service';
-import type { WhatToEdit } from './edit-multiple-user.component';
+import type { WhatToEdit } from './dialogs/edit-multiple-user.component';
 import { UserSettingsTableButtons as Button } from './user-settings-table-data-manager';
 
 const idsOf = (users: readonly User[]) => users.map(({ id }) => id);
@@ -69,7 +69,7 @@ export class UserActions {
   }
 
   showUserLimit(): void {
-    void this.dialogs.open(() => import('./user-limit.component').then((m) => m.UserLimitComponent));
+    void this.dialogs.open(() => import('./dialogs/user-limit.component').then((m) => m.UserLimitComponent));
   }
 
   private async openForm(user: User): Promise<void> {
@@ -82,7 +82,7 @@ export class UserActions {
 
   private async edit(whatToEdit: WhatToEdit, selectedUsers: User[]): Promise<void> {
     await this.dialogs.open(
-      () => import('./edit-multiple-user.component').then((m) => m.EditMultipleUserComponent),
+      () => import('./dialogs/edit-multiple-user.component').then((m) => m.EditMultipleUserComponent),
       {
         whatToEdit,
         selectedUsers,
@@ -100,9 +100,12 @@ export class UserActions {
   }
 
   private async showDevices(user: User): Promise<void> {
-    await this.dialogs.open(() => import('./user-devices.component').then((m) => m.UserDevicesComponent), {
-      user,
-    });
+    await this.dialogs.open(
+      () => import('./dialogs/user-devices.component').then((m) => m.UserDevicesComponent),
+      {
+        user,
+      },
+    );
   }
 
   private async deactivate(users: User[]): Promise<void> {
@@ -140,7 +143,7 @@ export class UserActions {
       this.refuseOwnRemoval();
       return false;
     }
-    const load = () => import('./remove-users.component').then((m) => m.RemoveUsersComponent);
+    const load = () => import('./dialogs/remove-users.component').then((m) => m.RemoveUsersComponent);
     if (!(await this.dialogs.open(load, { users }))) return false;
     this.removed$.next(idsOf(users));
     this.changed$.next();
@@ -167,7 +170,7 @@ export class UserActions {
 
   private async resetTotp(user: User): Promise<void> {
     if (this.session.userInfo?.totpActive) {
-      const load = () => import('./reset-totp.component').then((m) => m.ResetTotpComponent);
+      const load = () => import('./dialogs/reset-totp.component').then((m) => m.ResetTotpComponent);
       if (await this.dialogs.open(load, { user })) this.changed$.next();
       return;
     }

@@ -122,7 +122,7 @@ export class UserInfoComponent {
 
   protected editGroups(user: User): void {
     void this.dialogs.open(
-      () => import('./edit-multiple-user.component').then((m) => m.EditMultipleUserComponent),
+      () => import('./dialogs/edit-multiple-user.component').then((m) => m.EditMultipleUserComponent),
       {
         whatToEdit: 'userGroups',
         selectedUsers: [user],
@@ -132,7 +132,7 @@ export class UserInfoComponent {
   }
 
   protected async invite(user: User): Promise<void> {
-    const load = () => import('./invite-email.component').then((m) => m.InviteEmailComponent);
+    const load = () => import('./dialogs/invite-email.component').then((m) => m.InviteEmailComponent);
     // The mail may bring a new key.
     if (await this.dialogs.open(load, { user })) this.admin.usersChanged$.next();
   }

@@ -15,12 +15,12 @@ import type { VerifiedUserKey } from '@core/store/verified-users';
 import { Store } from '@ngrx/store';
 import { TranslateService } from '@ngx-translate/core';
 import { Subject, of } from 'rxjs';
-import { AsyncCryptoService } from '../async-crypto.service';
+import { AsyncCryptoService } from '../worker/async-crypto.service';
 import { EncryptionService } from '../encryption.service';
 import { KeyApiService } from '../key-api.service';
 import { KEY_STORAGE } from '../own-keys';
 import { SecurityService } from '../security.service';
-import { UnsignedReceiversService } from '../unsigned-receivers.service';
+import { UnsignedReceiversService } from '../chat-keys/unsigned-receivers.service';
 import type { KeyServer } from './key-server';
 
 /** What survives a reload of the page. */

@@ -36,7 +36,7 @@ import {
 } from '@core/store/chats';
 import { SetActiveCompanyAction, selectActiveCompany, selectCompanies } from '@core/store/companies';
 import { selectSendLocation } from '@core/store/send-location';
-import { ChatFinder } from '@crypto/chat-finder';
+import { ChatFinder } from '@crypto/chat-keys/chat-finder';
 import { Store } from '@ngrx/store';
 import { TranslateService } from '@ngx-translate/core';
 import {

@@ -11,7 +11,7 @@ import { User } from '@core/models/people/user';
 import type { ServerNotification } from '@core/models/server/server-notification';
 import { Survey } from '@core/models/surveys/survey';
 import { ApiError } from '@core/request/api-error';
-import { KeyHandlerService } from '@crypto/key-handler.service';
+import { KeyHandlerService } from '@crypto/chat-keys/key-handler.service';
 import { SecurityService } from '@crypto/security.service';
 import { firstValueFrom } from 'rxjs';
 import { ChatMessagesSidebarService, ChatSidebarType } from '../chats/chat-messages-sidebar.service';

@@ -4,7 +4,7 @@ import { CalendarEvent } from '@core/models/calendar/calendar-event';
 import { User } from '@core/models/people/user';
 import { ServerNotification } from '@core/models/server/server-notification';
 import { ApiError } from '@core/request/api-error';
-import { KeyHandlerService } from '@crypto/key-handler.service';
+import { KeyHandlerService } from '@crypto/chat-keys/key-handler.service';
 import { defer, of } from 'rxjs';
 import { MessagingHarness } from '../testing/messaging-harness';
 import { NotificationActionsService } from './notification-actions.service';

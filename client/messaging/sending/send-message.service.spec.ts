@@ -13,7 +13,7 @@ import { ApiError } from '@core/request/api-error';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { provideAppStore } from '@core/store/app-state';
 import { SetActiveCompanyAction } from '@core/store/companies';
-import { encryptContent } from '@crypto/content-encryption';
+import { encryptContent } from '@crypto/chat-keys/content-encryption';
 import { EncryptionService } from '@crypto/encryption.service';
 import { SecurityService } from '@crypto/security.service';
 import { Store } from '@ngrx/store';

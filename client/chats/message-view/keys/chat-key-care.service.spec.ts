@@ -9,7 +9,7 @@ import { ApiError } from '@core/request/api-error';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { KeySignatureStatusEnum as Status } from '@crypto/encryption-records';
 import { EncryptionService } from '@crypto/encryption.service';
-import { KeyHandlerService } from '@crypto/key-handler.service';
+import { KeyHandlerService } from '@crypto/chat-keys/key-handler.service';
 import { SecurityService } from '@crypto/security.service';
 import { ChatService } from '@messaging/chats/chat.service';
 import { EventResponseService } from '@api/calendar/event-response.service';

@@ -1,4 +1,4 @@
-import { WorkerWrapper } from '@crypto/worker-wrapper';
+import { WorkerWrapper } from '@crypto/worker/worker-wrapper';
 
 export class MarkdownWorkerClient extends WorkerWrapper {
   constructor() {

@@ -1,7 +1,7 @@
 import { Injectable, InjectionToken, inject } from '@angular/core';
 import { getAppBaseUrl } from '@base/utils';
 import { DeveloperFlags, DeveloperToolsService } from '@core/services/developer-tools.service';
-import type { WorkerWrapper } from '@crypto/worker-wrapper';
+import type { WorkerWrapper } from '@crypto/worker/worker-wrapper';
 import { type MarkdownReply, type ParseRequest, ParserMessageType } from '@workers/markdown-messages';
 import {
   AsyncSubject,

@@ -5,7 +5,7 @@ import { type ComponentLog, LOG } from '@core/logging/log';
 import { ApiError } from '@core/request/api-error';
 import { injectDialogs } from '@kit/modal/dialogs';
 import { firstValueFrom, Subject } from 'rxjs';
-import { UserImportErrorCode } from './import-errors';
+import { UserImportErrorCode } from '../list/import-errors';
 import type { ImportPlan } from './import-plan';
 import { PlanRun, type PlanTarget } from './plan-run';
 
@@ -72,7 +72,7 @@ export class UserMatchService {
   /** Wherever the administrator is by now. */
   private report({ failures, refusedUsers }: PlanRun, companyName: string): void {
     if (failures.size || refusedUsers.length) {
-      const load = () => import('./import-report.component').then((m) => m.ImportReportComponent);
+      const load = () => import('../import-report.component').then((m) => m.ImportReportComponent);
       const texts = ['dashboard.companySettings.user.wizard.report.incomplete'];
       void this.dialogs.open(load, { texts, parameters: { companyName }, failures, refusedUsers });
     } else {

@@ -1,7 +1,7 @@
 import type { ImportedUser } from '@api/manage/manage-records';
 import type { User } from '@core/models/people/user';
 import { type Comparison, toMatchUser } from './matching';
-import { attributesOf, groupsOf, type ImportMemberList } from './member-list';
+import { attributesOf, groupsOf, type ImportMemberList } from '../list/member-list';
 
 /** The changes that bring an organisation in line with a list. */
 export interface ImportPlan {

@@ -30,7 +30,7 @@ import { ModalComponent } from '@kit/modal/modal.component';
 import { AlertComponent } from '@kit/panels/alert.component';
 import { TranslatePipe } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
-import { CompanySettingsService } from '../company-settings.service';
+import { CompanySettingsService } from '../../company-settings.service';
 
 type AdminStep = Step.VerifyAdminPassword | Step.VerifyAdminAuthToken | Step.VerifyAdminRecoveryCode;
 

@@ -1,6 +1,6 @@
 import type { ImportedUser, MatchedUser, UserMatches } from '@api/manage/manage-records';
 import type { User } from '@core/models/people/user';
-import { attributesOf, groupsOf, type ImportMember, type ImportMemberList } from './member-list';
+import { attributesOf, groupsOf, type ImportMember, type ImportMemberList } from '../list/member-list';
 
 export type MatchMethod = 'name' | 'tag';
 

@@ -22,9 +22,9 @@ import {
   type MessageContent,
   type SignedChatKey,
   type UserEncryptionInfo,
-} from './encryption-records';
-import { KeyApiService } from './key-api.service';
-import { OwnKeys } from './own-keys';
+} from '../encryption-records';
+import { KeyApiService } from '../key-api.service';
+import { OwnKeys } from '../own-keys';
 
 interface KeySender {
   id: number | null;

@@ -4,7 +4,7 @@ import type { User } from '@core/models/people/user';
 import { ModalConfirmationComponent } from '@kit/modal/modal-confirmation.component';
 import { TranslatePipe } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
-import { CompanySettingsService } from '../company-settings.service';
+import { CompanySettingsService } from '../../company-settings.service';
 
 /** Asks before members are removed, and closes with true once they are. */
 @Component({

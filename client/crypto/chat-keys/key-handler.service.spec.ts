@@ -6,8 +6,8 @@ import { type Chat, ChatTypeEnum } from '@core/models/chats/chat';
 import { BehaviorSubject, type Observable, Subject, firstValueFrom, of } from 'rxjs';
 import { ChatFinder } from './chat-finder';
 import { KeyHandlerService } from './key-handler.service';
-import { startDevice } from './testing/device';
-import { KeyServer } from './testing/key-server';
+import { startDevice } from '../testing/device';
+import { KeyServer } from '../testing/key-server';
 import { UnsignedReceiversService } from './unsigned-receivers.service';
 
 const MEMBER = 12;

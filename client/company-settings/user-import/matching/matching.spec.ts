@@ -3,12 +3,12 @@ import { User } from '@core/models/people/user';
 import { CompanyUserAttribute } from '@core/models/people/user-attribute';
 import { CsvFields } from '@core/models/people/user-import';
 import { describe, expect, it } from 'vitest';
-import { exportHeader } from '../user-export/export-rows';
-import { errorOfColumn, getMappingSuggest, isValidMapping } from './column-mapping';
-import { BrokenListError } from './csv-parser';
+import { exportHeader } from '../../user-export/export-rows';
+import { errorOfColumn, getMappingSuggest, isValidMapping } from '../list/column-mapping';
+import { BrokenListError } from '../list/csv-parser';
 import { planMatching } from './import-plan';
 import { buildHashTable, type MatchMethod, planImport, readMatches } from './matching';
-import { parseCsvToMembersList } from './member-list';
+import { parseCsvToMembersList } from '../list/member-list';
 
 const room = new CompanyUserAttribute().deserialize({ id: 7, name: 'Room' });
 const suggest = (headers: string[]) => getMappingSuggest(headers, [room]);

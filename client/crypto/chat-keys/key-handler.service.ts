@@ -5,9 +5,9 @@ import { type Chat, ChatTypeEnum } from '@core/models/chats/chat';
 import { ApiError } from '@core/request/api-error';
 import { type Observable, firstValueFrom, map } from 'rxjs';
 import { ChatFinder } from './chat-finder';
-import { EncryptionService } from './encryption.service';
-import type { MissingKey, MissingKeys } from './key-records';
-import { SecurityService } from './security.service';
+import { EncryptionService } from '../encryption.service';
+import type { MissingKey, MissingKeys } from '../key-records';
+import { SecurityService } from '../security.service';
 
 /** Hands the keys of the user's chats to members who do not have them yet. */
 @Injectable({ providedIn: 'root' })

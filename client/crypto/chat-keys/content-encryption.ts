@@ -4,7 +4,7 @@ import { type Bytes, type ByteSource, CryptoConstants } from '@base/crypto/const
 import { DataEncoding } from '@base/crypto/enums';
 import { SubtleCryptoWrapper } from '@base/crypto/subtle-crypto-wrapper';
 import { type GeoLocation, type Message, MessageTypeEnum } from '@core/models/chats/message';
-import type { MessageContent } from './encryption-records';
+import type { MessageContent } from '../encryption-records';
 
 /** Texts, locations and file keys under a chat's access key. Nothing here asks a server or the device's storage. */
 

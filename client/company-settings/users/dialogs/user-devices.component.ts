@@ -20,7 +20,7 @@ import { SpinnerComponent } from '@kit/spinner/spinner.component';
 import { TranslatePipe } from '@ngx-translate/core';
 import dayjs from 'dayjs';
 import { firstValueFrom, type Observable } from 'rxjs';
-import { CompanySettingsService } from '../company-settings.service';
+import { CompanySettingsService } from '../../company-settings.service';
 
 /** The devices on which a member is signed in. */
 @Component({

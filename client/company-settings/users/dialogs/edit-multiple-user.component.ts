@@ -29,10 +29,10 @@ import { AlertComponent } from '@kit/panels/alert.component';
 import { TranslatePipe } from '@ngx-translate/core';
 import { UserRolePickerComponent } from '@widgets/role-picker/user-role-picker.component';
 import { UserPickerComponent } from '@widgets/user-picker/user-picker.component';
-import { CompanySettingsService } from '../company-settings.service';
-import { RefusalComponent } from '../refusal.component';
-import { isSameEnd, UserChanges } from './user-changes';
-import { ValidityFieldComponent } from './validity-field.component';
+import { CompanySettingsService } from '../../company-settings.service';
+import { RefusalComponent } from '../../refusal.component';
+import { isSameEnd, UserChanges } from '../user-changes';
+import { ValidityFieldComponent } from '../validity-field.component';
 
 export type WhatToEdit = 'userGroups' | 'userRoles' | 'userValidity';
 
