@@ -9,7 +9,7 @@ export class BrokenListError extends Error {
 
 /** Reads a CSV text in a worker of its own. */
 export function parseToList(text: string): Promise<string[][]> {
-  const worker = new Worker(new URL('../../../workers/csv.worker', import.meta.url), { type: 'module' });
+  const worker = new Worker(new URL('../../../../workers/csv.worker', import.meta.url), { type: 'module' });
   return new Promise<string[][]>((resolve, reject) => {
     worker.onmessage = ({ data }: MessageEvent<CsvReading>) =>
       'rows' in data ? resolve(data.rows) : reject(new BrokenListError(data.brokenRow));
