@@ -8,6 +8,7 @@ describe('emoji', () => {
     ['🇩🇪🏴󠁧󠁢󠁥󠁮󠁧󠁿 1️⃣', ['1f1e9-1f1ea', '1f3f4-e0067-e0062-e0065-e006e-e0067-e007f', '31-20e3']],
     ['© 2024 ™ ↔ 12 # * ❤︎', []],
     ['©️', ['a9']],
+    [Array(8).fill('👩').join('\u200D'), [5, 3].map((joined) => Array(joined).fill('1f469').join('-200d-'))],
   ])('finds the pictures in %s', (text, expected) => {
     const codes: string[] = [];
     replaceEmojis(text, (emoji) => (codes.push(emojiCode(emoji)), ''));

@@ -3,13 +3,14 @@ const flag = '[\\u{1F1E6}-\\u{1F1FF}]{2}';
 
 /** One drawing with its variation selector or skin tone, and the letters of a region's flag. */
 const drawing =
-  '\\p{Extended_Pictographic}(?:\\uFE0F|[\\u{1F3FB}-\\u{1F3FF}])?(?:[\\u{E0020}-\\u{E007E}]+\\u{E007F})?';
+  '\\p{Extended_Pictographic}(?:\\uFE0F|[\\u{1F3FB}-\\u{1F3FF}])?(?:[\\u{E0020}-\\u{E007E}]{1,8}\\u{E007F})?';
 
 /** Signs that are mostly text, such as © or ↔, count only when a variation selector asks for the picture. */
 const begin = '(?=\\p{Emoji_Presentation}|[\\u2600-\\u{1FFFF}]|.\\uFE0F)';
 
+/** No emoji joins more than five drawings. Their code becomes an address, which must not grow without end. */
 const emojis = new RegExp(
-  `${flag}|[0-9#*]\\uFE0F?\\u20E3|${begin}${drawing}(?!\\uFE0E)(?:\\u200D${drawing})*`,
+  `${flag}|[0-9#*]\\uFE0F?\\u20E3|${begin}${drawing}(?!\\uFE0E)(?:\\u200D${drawing}){0,4}`,
   'gu',
 );
 

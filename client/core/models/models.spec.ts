@@ -195,6 +195,7 @@ const oddRecords: [type: new () => Deserializable, sent: Json, read: Json][] = [
     { hidden_results: 1, invited_users_count: 0, invited_users: [{}] },
     { privacyType: 'hidden', membersCount: 0 },
   ],
+  [SurveyDetails, { name: 'holiday\u202Egpj.exe' }, { name: 'holidaygpj.exe' }],
   [UserGroup, { members: [{}, {}, {}] }, { count: 3, companyId: null }],
   [
     UserGroup,

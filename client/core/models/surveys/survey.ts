@@ -1,3 +1,4 @@
+import { displayText } from '@base/text/display-text';
 import { Subject } from 'rxjs';
 import { flag, integer, integerOr, listOf, text, time, timeOrNone, unixSeconds, type Json } from '../reading';
 import { User } from '../people/user';
@@ -42,7 +43,7 @@ export class SurveyAnswer {
     if (!json) return this;
     this.id = integer(json.id);
     this.type = json.type;
-    this.answerText = text(json.answer_text);
+    this.answerText = displayText(text(json.answer_text));
     this.allday = flag(json.allday);
     this.startTime = timeOrNone(json.start_time);
     this.endTime = timeOrNone(json.end_time);
@@ -106,7 +107,7 @@ export class SurveyQuestion {
   deserialize(json: Json): this {
     if (!json) return this;
     this.id = integerOr(json.id, 0);
-    this.name = text(json.name);
+    this.name = displayText(text(json.name));
     this.type = json.type;
     this.initialAnswerLimit = integerOr(json.answer_limit, null);
     this.answerLimit = this.initialAnswerLimit;
@@ -174,8 +175,8 @@ export class SurveyDetails {
     this.companyId = integer(json.company_id);
     this.creatorId = integer(json.creator_id);
     this.creator = new User().deserialize(json.creator);
-    this.name = text(json.name);
-    this.description = text(json.description);
+    this.name = displayText(text(json.name));
+    this.description = displayText(text(json.description));
     this.type = json.type;
     this.hiddenResults = flag(json.hidden_results);
     this.privacyType = json.privacy_type || this.getPrivacyTypeByHiddenResults(this.hiddenResults);
