@@ -11,10 +11,12 @@ import {
   type ChatRecord,
   type ChatType,
   type ConversationRecord,
+  type MessageRecord,
 } from './tables';
 import type { Caller } from '../people/access';
-import { membershipOf } from '../people/tables';
+import { currentMemberships, membershipOf } from '../people/tables';
 import type { State } from '../kernel/state';
+import { mayWrite } from './views';
 
 // Who may do what in a chat. Each "require…" refuses or returns what it found. A chat that somebody
 // may not see is refused like one that does not exist, so that numbers tell nothing.
@@ -92,3 +94,30 @@ const mayBeIn = (state: State, chat: Readonly<ChatRecord>, userId: number): bool
 /** For forms that name a chat by type and id, in differently called fields. */
 export const requireMemberOf = (call: Caller, type: ChatType, id: number): OwnChat =>
   requireMember(call, placeOf(type, id));
+
+export function requireMessage(
+  call: Caller,
+  messageId: number,
+): OwnChat & { message: Readonly<MessageRecord> } {
+  const message = call.state.messages.get(messageId);
+  if (!message) return refuse('no_permission', 'There is no such message');
+  return { ...requireMember(call, message.chat), message };
+}
+
+export function requireWriting({ chat, member }: OwnChat): void {
+  if (chat.kind === 'channel' && !mayWrite(chat, member)) {
+    refuse('no_permission', 'Only chosen members write in this channel');
+  }
+}
+
+/** A conversation belongs to no organisation: what one of the user's allows there holds. */
+export function companySettings({ state, user }: Caller, chat: Readonly<ChatRecord>) {
+  const ids =
+    chat.kind === 'channel'
+      ? [chat.company_id]
+      : currentMemberships(state, user.id).map(({ company_id }) => company_id);
+  return ids.flatMap((id) => {
+    const company = state.companies.get(id);
+    return company ? [company.settings] : [];
+  });
+}

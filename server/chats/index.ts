@@ -2,6 +2,8 @@ import type { Domain } from '../kernel/domain';
 import { chatTables } from './tables';
 import './conversations.paths';
 import './keys.paths';
+import './locations.paths';
+import './marks.paths';
 import './messages.paths';
 
 declare module '../kernel/state' {

@@ -24,3 +24,5 @@ export function requireContent({ text, messagePayload, metainfo, file_ids, locat
     refuse('missing_values', 'The message is empty');
   }
 }
+
+export const isCiphertext = (value: string): boolean => /^([0-9a-f]{32})+$/i.test(value);

@@ -15,19 +15,18 @@ import { path, type Call } from '../kernel/path';
 import { pushEvent } from '../kernel/push';
 import { refuse } from '../kernel/refusal';
 import {
+  companySettings,
   findOwnChat,
   mayRead,
   placeFromForm,
   readersOf,
   requireMember,
-  requireMemberOf,
+  requireMessage,
   requireReadable,
-  type OwnChat,
+  requireWriting,
 } from './access';
-import { tellChange, tellChannel, tellMessageChange, tellUnread } from './events';
+import { tellChannel, tellUnread } from './events';
 import {
-  countReaders,
-  deleteExpired,
   deleteMessage,
   findRetried,
   markRead,
@@ -37,24 +36,15 @@ import {
   withoutExpired,
   type NewMessage,
 } from './messages';
-import { MAX_ATTACHED, requireContent, requireFiles } from './message-limits';
-import { mayWrite, messageView } from './views';
+import { MAX_ATTACHED, isCiphertext, requireContent, requireFiles } from './message-limits';
+import { locationOf } from './locations.paths';
+import { messageView } from './views';
 import { page } from '../kernel/listing';
-import {
-  chatAt,
-  memberOf,
-  placeOf,
-  type ChatRecord,
-  type LocationRecord,
-  type MessageRecord,
-} from './tables';
+import { memberOf, placeOf, type ChatRecord } from './tables';
 import { unixNow } from '../kernel/clock';
-import { companiesOf, currentMemberships } from '../people/tables';
-import { userView } from '../people/views';
+import { companiesOf } from '../people/tables';
 
 const MAX_INFOS = 100;
-const MAX_BOOKMARKS = 100;
-const LIVE_SECONDS = 3600;
 const chatType = oneOf('channel', 'conversation');
 
 path(
@@ -181,12 +171,6 @@ path(
   },
 );
 
-function requireWriting({ chat, member }: OwnChat): void {
-  if (chat.kind === 'channel' && !mayWrite(chat, member)) {
-    refuse('no_permission', 'Only chosen members write in this channel');
-  }
-}
-
 /** One organisation's ban on unencrypted files of the personal storage binds its members in all encrypted chats. */
 function requireEncryptedFiles({ state, user }: Call, fileIds: number[]): void {
   const files = fileIds.flatMap((id) => state.files.get(id) ?? []);
@@ -198,8 +182,6 @@ function requireEncryptedFiles({ state, user }: Call, fileIds: number[]): void {
   )
     refuse('no_permission', 'Unencrypted files may not be shared into an encrypted chat');
 }
-
-const isCiphertext = (value: string): boolean => /^([0-9a-f]{32})+$/i.test(value);
 
 /** Nothing readable gets into an encrypted chat, not even from a client that still takes it for an open one. */
 function requireCiphertext(chat: Readonly<ChatRecord>, message: NewMessage): void {
@@ -214,33 +196,6 @@ function requireCiphertext(chat: Readonly<ChatRecord>, message: NewMessage): voi
   if (message.text && !/^[0-9a-f]{32}$/i.test(message.iv ?? '')) {
     refuse('missing_values', 'The encrypted text needs its IV');
   }
-}
-
-const isDegrees = (value: string, most: number): boolean =>
-  /^-?\d+(\.\d+)?$/.test(value) && Math.abs(Number(value)) <= most;
-
-function locationOf(form: {
-  longitude?: string;
-  latitude?: string;
-  iv?: string;
-  type: string;
-}): LocationRecord | null {
-  const { longitude, latitude, iv } = form;
-  if (!longitude || !latitude) return null;
-  const encrypted = isCiphertext(longitude) && isCiphertext(latitude);
-  if (!encrypted && !(isDegrees(longitude, 180) && isDegrees(latitude, 90))) {
-    refuse('invalid_value', 'This is no place on earth');
-  }
-  const now = unixNow();
-  return {
-    longitude,
-    latitude,
-    encrypted,
-    iv: encrypted ? (iv ?? null) : null,
-    last_update: now,
-    live_until: form.type === 'livelocation' ? now + LIVE_SECONDS : null,
-    end: null,
-  };
 }
 
 path('/message/delete', { message_id: integer }, (call, { message_id }) => {
@@ -258,188 +213,6 @@ path('/message/delete', { message_id: integer }, (call, { message_id }) => {
   if (!message.deleted) deleteMessage(call, chat, message, !isOwn);
   return { success: true };
 });
-
-/** A conversation belongs to no organisation: what one of the user's allows there holds. */
-function companySettings({ state, user }: Call, chat: Readonly<ChatRecord>) {
-  const ids =
-    chat.kind === 'channel'
-      ? [chat.company_id]
-      : currentMemberships(state, user.id).map(({ company_id }) => company_id);
-  return ids.flatMap((id) => {
-    const company = state.companies.get(id);
-    return company ? [company.settings] : [];
-  });
-}
-
-path('/message/like', { message_id: integer }, (call, { message_id }) => setLike(call, message_id, true));
-path('/message/unlike', { message_id: integer }, (call, { message_id }) => setLike(call, message_id, false));
-
-function setLike(call: Call, messageId: number, liked: boolean) {
-  const { state, user } = call;
-  const { chat, message } = requireMessage(call, messageId);
-  const id = `${messageId}/${user.id}`;
-  if (liked === (state.likes.get(id) !== undefined)) return { success: true };
-  if (liked) requireStanding(message);
-  if (liked) state.likes.put({ id, message_id: messageId, user_id: user.id, time: unixNow() });
-  else state.likes.delete(id);
-  tellMessageChange(call, readersOf(state, chat), liked ? 'liked' : 'unliked', message);
-  return { success: true };
-}
-
-path(
-  '/message/list_likes',
-  { message_id: integer, offset: optional(integer), limit: optional(integer) },
-  (call, { message_id, offset, limit }) => {
-    const { chat, message } = requireMessage(call, message_id);
-    if (!companySettings(call, chat).some((settings) => settings['show_message_reaction_details']))
-      refuse('no_permission', 'Your organisation does not show who liked a message');
-    const likes = page(call.state.likesByMessage.get(message.id), offset, limit);
-    return {
-      likes: likes.map(({ id, user_id, time }) => ({
-        id,
-        user: userView(call, call.state.users.get(user_id)!),
-        created_at: time,
-        liked_at: time,
-      })),
-    };
-  },
-);
-
-path('/message/flag', { message_id: integer }, (call, { message_id }) => setBookmark(call, message_id, true));
-path('/message/unflag', { message_id: integer }, (call, { message_id }) =>
-  setBookmark(call, message_id, false),
-);
-
-function setBookmark(call: Call, messageId: number, flagged: boolean) {
-  const { state, user } = call;
-  const { member, message } = requireMessage(call, messageId);
-  const id = `${member.id}/${messageId}`;
-  if (flagged) {
-    requireStanding(message);
-    if (!state.bookmarks.get(id) && state.bookmarksByMember.count(member.id) >= MAX_BOOKMARKS)
-      refuse('limit_reached', `At most ${MAX_BOOKMARKS} bookmarks in one chat`);
-    const bookmark = { message_id: messageId, member: member.id, user_id: user.id, time: unixNow() };
-    state.bookmarks.put({ id, ...bookmark });
-  } else state.bookmarks.delete(id);
-  tellMessageChange(call, [user.id], flagged ? 'flagged' : 'unflagged', message);
-  return { success: true };
-}
-
-path(
-  '/message/list_flagged_messages',
-  { type: chatType, type_id: integer, offset: integer, limit: integer },
-  (call, { type, type_id, offset, limit }) => {
-    const { chat, member } = requireMemberOf(call, type, type_id);
-    deleteExpired(call, chat);
-    const messages = call.state.bookmarksByMember
-      .get(member.id)
-      .flatMap(({ message_id }) => call.state.messages.get(message_id) ?? [])
-      .sort((a, b) => b.time - a.time);
-    return {
-      messages: page(messages, offset, limit)
-        .reverse()
-        .map((message) => messageView(call, message)),
-    };
-  },
-);
-
-path(
-  '/message/list_message_seen_users',
-  { message_id: integer, offset: integer, limit: integer },
-  (call, { message_id, offset, limit }) => {
-    const { message } = requireMessage(call, message_id);
-    const readers = call.state.receiptsByMessage
-      .get(message.id)
-      .filter(({ seen }) => seen !== null)
-      .sort((a, b) => a.seen! - b.seen!);
-    return {
-      message_seen_users: page(readers, offset, limit).map(({ user_id, seen }) => {
-        const { first_name, last_name, image, deleted } = userView(call, call.state.users.get(user_id)!);
-        return { user_id, first_name, last_name, image, deleted, time: seen };
-      }),
-    };
-  },
-);
-
-path('/message/get_message_seen_users_count', { message_id: integer }, (call, { message_id }) => ({
-  message_seen_count: countReaders(call.state, requireMessage(call, message_id).message.id),
-}));
-
-function requireStanding({ deleted, kind }: Readonly<MessageRecord>): void {
-  if (deleted || kind !== 'message') refuse('invalid_value', 'This is not a message any more, or never was');
-}
-
-function requireMessage(call: Call, messageId: number): OwnChat & { message: Readonly<MessageRecord> } {
-  const message = call.state.messages.get(messageId);
-  if (!message) return refuse('no_permission', 'There is no such message');
-  return { ...requireMember(call, message.chat), message };
-}
-
-path(
-  '/message/users_locations',
-  { conversation_id: optional(integer), channel_id: optional(integer) },
-  (call, form) => {
-    const { chat } = requireMember(call, placeFromForm(form));
-    const isShared = ({ type, location }: Readonly<MessageRecord>) =>
-      location && (type === 'location' || isRunning(location));
-    return {
-      locations: messagesOf(call, chat)
-        .filter(isShared)
-        .reverse()
-        .map((message) => liveView(call, message)),
-    };
-  },
-);
-
-const isRunning = ({ live_until, end }: LocationRecord): boolean =>
-  live_until !== null && end === null && live_until > unixNow();
-
-const liveView = (call: Call, message: Readonly<MessageRecord>) => ({
-  ...message.location,
-  message_id: message.id,
-  message_hash: message.hash,
-  verification: message.verification,
-  user_id: message.sender_id,
-  user: userView(call, call.state.users.get(message.sender_id)!),
-  is_live: !!message.location && isRunning(message.location),
-  time: message.time,
-  start: message.time,
-});
-
-path(
-  '/message/update_live_location',
-  { longitude: text, latitude: text, message_id: integer },
-  (call, { message_id, longitude, latitude }) => {
-    const { message, location, ...own } = requireOwnLive(call, message_id);
-    requireWriting(own);
-    if (!isRunning(location)) refuse('invalid_value', 'This live location is over');
-    const place = locationOf({ longitude, latitude, type: message.type, iv: location.iv ?? undefined });
-    if (place?.encrypted !== location.encrypted)
-      refuse('invalid_value', 'The place must stay as secret as it was');
-    return changeLive(call, message, { ...location, longitude, latitude, last_update: unixNow() }, 'updated');
-  },
-);
-
-path('/message/cancel_live_location', { message_id: integer }, (call, { message_id }) => {
-  const { message, location } = requireOwnLive(call, message_id);
-  return changeLive(call, message, { ...location, end: unixNow() }, 'canceled');
-});
-
-function requireOwnLive(call: Call, messageId: number) {
-  const { message, ...own } = requireMessage(call, messageId);
-  const { location } = message;
-  if (message.sender_id !== call.user.id || !location?.live_until || location.end !== null) {
-    return refuse('no_permission', 'This is not a live location of yours');
-  }
-  return { ...own, message, location };
-}
-
-function changeLive(call: Call, message: Readonly<MessageRecord>, location: LocationRecord, event: string) {
-  call.state.messages.update(message, { location });
-  const chat = chatAt(call.state, message.chat)!;
-  tellChange(call, readersOf(call.state, chat), event, 'live_location', () => liveView(call, message));
-  return { success: true };
-}
 
 pushEvent('message_read', (sender, messageId) => {
   const { state } = sender;
