@@ -36,7 +36,7 @@ export interface ServerOptions {
   turnServer?: TurnServer;
   /** A LiveKit server. Without one, conferences use a small relay that only this machine reaches. */
   conferenceEndpoint?: ConferenceEndpoint;
-  /** Where refused forms, unknown paths and failures are told; the console by default. */
+  /** Where refused forms, unknown paths and failures are logged; the console by default. */
   log?: (line: string) => void;
 }
 

@@ -5,7 +5,7 @@ const jobs = new MarkdownJobs();
 const SIGN_OF_LIFE_MS = 1000;
 
 /**
- * A text that waits for the highlighter does not hold up the others. Meanwhile the page hears that the worker is there:
+ * A text that waits for the highlighter does not hold up the others. Meanwhile the page learns that the worker runs:
  * over a slow line it would else take it for one that hangs.
  */
 addEventListener('message', ({ data }: MessageEvent<MarkdownRequest>) => {

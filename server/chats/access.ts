@@ -84,7 +84,7 @@ export function mayRead(state: State, place: ChatPlace, userId: number): boolean
 export const requireReadable = ({ state, user }: Caller, place: ChatPlace): Readonly<ChatRecord> =>
   mayRead(state, place, user.id) ? chatAt(state, place)! : noSuchChat();
 
-/** Members who may follow the chat at this moment: who has left the organisation hears nothing more. */
+/** Members who may follow the chat at this moment: who has left the organisation gets no more events. */
 export const readersOf = (state: State, chat: Readonly<ChatRecord>): number[] =>
   memberIdsOf(state, placeOfChat(chat)).filter((id) => mayBeIn(state, chat, id));
 

@@ -39,7 +39,7 @@ export function sendMail(
   mail(user.email, printable(html ? `${text}\n${fill(html, escapeHtml)}` : text));
 }
 
-/** A stranger chooses some values, such as the name of their app. They must not add lines to the mail. */
+/** Some values are chosen by anybody, such as the name of an app. They must not add lines to the mail. */
 const asOneLine = (value: string) => value.replace(/\p{Cc}+/gu, ' ');
 
 /** Mails are printed in the operator's terminal, which would obey the control characters of a template. */

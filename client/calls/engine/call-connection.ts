@@ -23,7 +23,7 @@ export interface RemoteMedia {
   kind: CallType;
 }
 
-/** What a connection tells the engine. It tells nothing once its call has ended. */
+/** What a connection reports to the engine. It reports nothing once its call has ended. */
 export interface ConnectionEvents {
   stateChanged(state: InternalCallState): void;
   failed(error: CallError): void;

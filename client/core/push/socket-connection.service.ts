@@ -58,7 +58,7 @@ export class SocketConnectionService {
 
   private url = this.computePushUrl();
   private socket: Socket;
-  /** Set from the loss of the connection, or from a first attempt that failed, until `reconnect$` has told. */
+  /** Set from the loss of the connection, or from a first attempt that failed, until `reconnect$` emits. */
   private missingSince?: Date;
   /** Rises with every introduction; answers to an earlier one no longer count. */
   private identification = 0;

@@ -104,7 +104,7 @@ export class LoginRequestService {
     return Object.assign(answer, { isHeard });
   }
 
-  /** A new connection is a stranger to the server, which may also have dropped the request meanwhile. */
+  /** The server does not know a new connection, and may have dropped the request meanwhile. */
   private async announceAgain(): Promise<void> {
     const request = this.pending;
     if (request?.secret === undefined) return;

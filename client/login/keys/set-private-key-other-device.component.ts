@@ -79,7 +79,7 @@ export class SetPrivateKeyOtherDeviceComponent {
     this.socket.keySyncPayload$
       .pipe(takeUntilDestroyed())
       .subscribe((key) => this.keySyncResponses.push(key));
-    // The server hears only a connection that it knows, and an answer may have been lost with the last one.
+    // The server ignores a connection that it does not know, and an answer may have been lost with the last one.
     const push = inject(SocketConnectionService);
     push.connected$.pipe(startWith(push.connected), takeUntilDestroyed()).subscribe((isConnected) => {
       if (isConnected && !this.keySyncResponses.length) this.socket.emitKeySyncRequest();

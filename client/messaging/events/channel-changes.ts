@@ -1,4 +1,4 @@
-/** What the push server tells about channels; the events' names end alike. */
+/** The push server's events about channels; the events' names end alike. */
 
 export enum ChannelMembershipChange {
   Gained = 'gained',

@@ -43,7 +43,7 @@ export interface OnlineStatusChange {
   onlineStatus: boolean;
 }
 
-/** What the push server tells about chats, as typed streams, and what this client tells the others through it. */
+/** The push server's events about chats, as typed streams, and what this client sends to others through it. */
 @Injectable({ providedIn: 'root' })
 export class SocketService {
   private readonly connection = inject(SocketConnectionService);

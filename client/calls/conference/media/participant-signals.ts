@@ -4,7 +4,7 @@ import { participantTracksObservable, type TrackReference } from '@livekit/compo
 import type { Participant, Track } from 'livekit-client';
 import { type Observable, of, switchMap } from 'rxjs';
 
-// The library changes its objects in place and tells by events. Call these functions in an injection context.
+// The library changes its objects in place and reports it by events. Call these functions in an injection context.
 
 export function follow<T>(
   participant: Signal<Participant | undefined>,

@@ -56,7 +56,7 @@ export class MessageHistory {
   private isCatchingUp = false;
 
   /**
-   * `onLoaded` hears of every message that joins the list. With `offsetPageSize`, pages of that size are asked for by
+   * `onLoaded` gets every message that joins the list. With `offsetPageSize`, pages of that size are asked for by
    * their distance from the newest message instead of by time; such a history cannot jump.
    */
   constructor(
@@ -349,7 +349,7 @@ export class MessageHistory {
   private merge(incoming: readonly Message[]): readonly Message[] {
     const { messages, added } = mergeMessages(this.list(), this.upToDate(incoming));
     this.list.set(messages);
-    // Whoever hears of the messages may mark them as read.
+    // First, because `onLoaded` may mark the messages as read.
     if (this.marksUnread) this.firstUnread.set(this.findFirstUnread());
     if (added.length) this.onLoaded(added);
     return added;

@@ -101,7 +101,7 @@ export class ChatKeysComponent {
     this.keyRequests().filter((request) => this.missingKeys.isOpen(request)),
   );
   private readonly identity = computed(() => chatKey(this.chat()));
-  /** What the checks depend on. The stored record is shown first, and the server's may tell another story. */
+  /** What the checks depend on. The stored record is shown first, and the server's may differ. */
   private readonly keyState = computed(() => {
     const { encrypted, key, keySignature, keyExpiryTimestamp } = this.chat();
     return [this.identity(), encrypted, key, keySignature, keyExpiryTimestamp].join();

@@ -79,7 +79,7 @@ export class StorageQuota {
     return KILOBYTES.find(([, kilobytes]) => bytes >= kilobytes * 1024)?.[0] ?? FileSizeUnit.B;
   }
 
-  /** Counts a file that came or went, until the server tells its own numbers again. */
+  /** Counts a file that came or went, until the server sends its own numbers again. */
   update(file: CloudFile, action: FileChangeAction): void {
     const change = (file.sizeByte / 1024) * (action === FileChangeAction.Deleted ? -1 : 1);
     this.resize('used', change);
