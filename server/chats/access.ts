@@ -88,8 +88,11 @@ export const requireReadable = ({ state, user }: Caller, place: ChatPlace): Read
 export const readersOf = (state: State, chat: Readonly<ChatRecord>): number[] =>
   memberIdsOf(state, placeOfChat(chat)).filter((id) => mayBeIn(state, chat, id));
 
+/** A conversation belongs to no organisation, but whoever has none any more is out of everything. */
 const mayBeIn = (state: State, chat: Readonly<ChatRecord>, userId: number): boolean =>
-  chat.kind === 'conversation' || membershipOf(state, userId, chat.company_id) !== undefined;
+  chat.kind === 'conversation'
+    ? currentMemberships(state, userId).length > 0
+    : membershipOf(state, userId, chat.company_id) !== undefined;
 
 /** For forms that name a chat by type and id, in differently called fields. */
 export const requireMemberOf = (call: Caller, type: ChatType, id: number): OwnChat =>

@@ -238,6 +238,17 @@ describe('chats', () => {
     server.state.conversations.update(chat, { encrypted: false });
   });
 
+  it('tells nothing more to whoever has lost their last membership', async () => {
+    const place = server.state.membershipsByUser.first(ben.user.id)!;
+    const atBen = await listen(ben);
+    server.state.memberships.update(place, { deactivated: 1 });
+    await send(ada, 'behind his back');
+    await ada.call('/account/toggle_online_status', { status: false });
+    await atBen.socket.emitWithAck('heartbeat');
+    assert.deepEqual(atBen.heard, []);
+    server.state.memberships.update(place, { deactivated: null });
+  });
+
   it('refuses a message that would weigh on every reader', async () => {
     const cases: [form: Record<string, string>, code: string][] = [
       [{ files: JSON.stringify(Array.from({ length: 31 }, (_, at) => at + 1)) }, 'limit_reached'],

@@ -51,3 +51,12 @@ it("lets no member replace the key of another's file, or leave a bad one for a c
   await setKey(lene, 'conversation', id, 'good');
   assert.equal(state.fileKeys.get(`${file.id}/conversation/${id}`)!.key, 'good');
 });
+
+it('serves nothing more to whoever has lost their last membership', async () => {
+  const own = state.files.find(({ owner_id }) => owner_id === lene.user.id)!;
+  const places = state.membershipsByUser.get(lene.user.id);
+  for (const place of places) state.memberships.update(place, { deactivated: 1 });
+  assert.equal((await lene.download(own.id)).status, 403);
+  for (const place of places) state.memberships.update(place, { deactivated: null });
+  assert.equal((await lene.download(own.id)).status, 200);
+});

@@ -6,6 +6,7 @@ import { unixNow } from '../kernel/clock';
 import { findSession } from '../kernel/session';
 import type { Api } from '../kernel/http';
 import type { State } from '../kernel/state';
+import { currentMemberships } from '../people/tables';
 import { mayReadFile } from './access';
 import type { FileRecord } from './tables';
 
@@ -28,7 +29,8 @@ export async function readDownloadForm(
 
   const form = await readForm(request).catch(() => undefined);
   const session = form && findSession(state, form.get('client_key'), form.get('device_id'));
-  if (!session) return void response.writeHead(form ? 403 : 400).end();
+  if (!session || !currentMemberships(state, session.user.id).length)
+    return void response.writeHead(form ? 403 : 400).end();
   return { form, session };
 }
 

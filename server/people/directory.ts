@@ -1,6 +1,6 @@
 import { matchesSearch, sortByKeys } from '../kernel/listing';
 import { unixNow } from '../kernel/clock';
-import { type GroupRecord, type MembershipRecord, type UserRecord } from './tables';
+import { isCurrent, type GroupRecord, type MembershipRecord, type UserRecord } from './tables';
 import type { State } from '../kernel/state';
 import { personOf, type Person } from './sort-people';
 
@@ -21,7 +21,7 @@ export const allMembersOf = (state: State, companyId: number): Member[] =>
   state.membershipsByCompany.get(companyId).flatMap((membership) => memberFrom(state, membership) ?? []);
 
 export const membersOfCompany = (state: State, companyId: number): Member[] =>
-  allMembersOf(state, companyId).filter(({ membership }) => !membership.deactivated && !isOver(membership));
+  allMembersOf(state, companyId).filter(({ membership }) => isCurrent(membership));
 
 export const isOver = ({ membership_expiry }: Readonly<MembershipRecord>): boolean =>
   membership_expiry !== null && membership_expiry <= unixNow();

@@ -1,13 +1,16 @@
 import type { Push } from '../kernel/push';
 import { unixNow } from '../kernel/clock';
-import { currentMemberships } from './tables';
+import { currentMemberships, isCurrent } from './tables';
 import type { State } from '../kernel/state';
 
 /** Everybody who shares an organisation with the user, except that user. */
 export function colleaguesOf(state: State, userId: number): Set<number> {
   const colleagues = new Set(
     currentMemberships(state, userId).flatMap(({ company_id }) =>
-      state.membershipsByCompany.get(company_id).map(({ user_id }) => user_id),
+      state.membershipsByCompany
+        .get(company_id)
+        .filter(isCurrent)
+        .map(({ user_id }) => user_id),
     ),
   );
   colleagues.delete(userId);

@@ -215,16 +215,14 @@ export function membershipOf(
 }
 
 export function currentMemberships(state: State, userId: number): Readonly<MembershipRecord>[] {
-  const now = unixNow();
   return state.membershipsByUser
     .get(userId)
-    .filter(
-      ({ company_id, membership_expiry, deactivated }) =>
-        !deactivated &&
-        !state.companies.get(company_id)?.deleted &&
-        (membership_expiry === null || membership_expiry > now),
-    );
+    .filter((membership) => isCurrent(membership) && !state.companies.get(membership.company_id)?.deleted);
 }
+
+/** Neither suspended nor over. */
+export const isCurrent = ({ membership_expiry, deactivated }: Readonly<MembershipRecord>): boolean =>
+  !deactivated && (membership_expiry === null || membership_expiry > unixNow());
 
 export const companiesOf = (state: State, userId: number): Readonly<CompanyRecord>[] =>
   currentMemberships(state, userId).map(({ company_id }) => state.companies.get(company_id)!);
