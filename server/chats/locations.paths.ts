@@ -1,4 +1,4 @@
-import { integer, optional, text } from '../kernel/fields';
+import { integer, optional, shortText } from '../kernel/fields';
 import { path, type Call } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
 import { placeFromForm, readersOf, requireMember, requireMessage, requireWriting } from './access';
@@ -72,7 +72,7 @@ const liveView = (call: Call, message: Readonly<MessageRecord>) => ({
 
 path(
   '/message/update_live_location',
-  { longitude: text, latitude: text, message_id: integer },
+  { longitude: shortText, latitude: shortText, message_id: integer },
   (call, { message_id, longitude, latitude }) => {
     const { message, location, ...own } = requireOwnLive(call, message_id);
     requireWriting(own);
