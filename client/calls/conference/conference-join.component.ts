@@ -77,6 +77,13 @@ import { DeviceTogglesComponent } from './device-toggles.component';
     }
   `,
   styles: `
+    /* In a low window the name must not slip below the edge. */
+    app-camera-preview,
+    .portrait {
+      width: 100%;
+      max-height: max(136px, 100vh - 430px);
+    }
+
     .portrait {
       display: grid;
       place-items: center;

@@ -32,8 +32,9 @@ const { Camera, Microphone, ScreenShare } = Track.Source;
 const NO_TIME = '0:00';
 
 export const CREATE_ROOM = new InjectionToken<() => Room>('CREATE_ROOM', {
-  // By default a room disconnects at "beforeunload", even when the page then stays.
-  factory: () => () => new Room({ disconnectOnPageLeave: false }),
+  // By default a room disconnects at "beforeunload", even when the page then stays. It would also try a newer way of
+  // connecting first, which older servers answer with an error before each conference.
+  factory: () => () => new Room({ disconnectOnPageLeave: false, singlePeerConnection: false }),
 });
 
 /** Holds the one conference of the page, which goes on while its screens come and go. */
