@@ -22,3 +22,22 @@ test('switching the organisation leaves its channel, but not a conversation', as
   await expect(page.getByText('control-room').first()).toBeVisible();
   await expect(page).toHaveURL(/messages\/conversation/);
 });
+
+test('F6 leads from the message field to the chats and back, but not behind a dialog', async ({ page }) => {
+  await signIn(page);
+  await page.getByRole('link', { name: 'Mara Lindqvist' }).press('Enter');
+  const field = page.getByRole('textbox', { name: 'Mara Lindqvist' });
+  await expect(field).toBeFocused();
+  await page.keyboard.press('Shift+F6');
+  await expect(page.getByRole('link', { name: 'Mara Lindqvist' })).toBeFocused();
+  await page.keyboard.press('F6');
+  await expect(field).toBeFocused();
+  for (let pane = 0; pane < 4; pane++) await page.keyboard.press('F6');
+  await expect(field).toBeFocused();
+
+  await page.keyboard.press('Control+k');
+  const search = page.getByRole('dialog').getByRole('searchbox');
+  await expect(search).toBeFocused();
+  await page.keyboard.press('F6');
+  await expect(search).toBeFocused();
+});

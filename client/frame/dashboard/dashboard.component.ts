@@ -30,6 +30,7 @@ import { QuickAccessComponent } from '../quick-access/quick-access.component';
 import { SidebarComponent } from '../sidebar/sidebar.component';
 import { rememberLeftData } from '../start/window-session';
 import { ChangelogComponent } from './changelog.component';
+import { movePanesByKey } from './pane-keys';
 import { keepMarksOutOfNotices } from './plain-notices';
 
 /** The frame of every signed-in screen. */
@@ -96,6 +97,7 @@ export class DashboardComponent {
     rememberLeftData(this.session.stayLoggedIn);
     leaveClosedContacts();
     keepMarksOutOfNotices();
+    movePanesByKey();
     // A tap beside the bars puts them away before the screen handles it, as the screen may open a panel.
     afterNextRender(() =>
       this.main().nativeElement.addEventListener('click', () => this.handleClickOnMain(), { capture: true }),

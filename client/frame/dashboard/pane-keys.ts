@@ -1,0 +1,48 @@
+import { DestroyRef, inject } from '@angular/core';
+import { controls } from '@kit/overlay/keyboard-control';
+
+/** In their order on the screen. What of an area does not lie on its sheet is its list. */
+const PANES = ['app-navigation', 'main', 'main .sheet', 'app-sidebar'];
+
+const paneOf = (element: Element): Element | null => element.closest(PANES.join());
+
+/**
+ * F6 leads to the next pane of the window and Shift+F6 to the one before, each time to where the focus last was in it:
+ * by Tab, the list of chats is far from the field for a message.
+ */
+export function movePanesByKey(): void {
+  const lastFocused = new WeakMap<Element, HTMLElement>();
+
+  const entryOf = (pane: Element): HTMLElement | undefined => {
+    const isReachable = (one: HTMLElement) =>
+      paneOf(one) === pane && !one.matches(':disabled, [inert] *') && one.getClientRects().length > 0;
+    const last = lastFocused.get(pane);
+    if (last?.isConnected && isReachable(last)) return last;
+    const reachable = [...pane.querySelectorAll<HTMLElement>(controls)].filter(isReachable);
+    return reachable.find((one) => one.matches('[aria-current="page"]')) ?? reachable[0];
+  };
+
+  const onFocus = ({ target }: FocusEvent) => {
+    const pane = paneOf(target as Element);
+    if (pane) lastFocused.set(pane, target as HTMLElement);
+  };
+
+  const onKey = (event: KeyboardEvent) => {
+    if (event.key !== 'F6' || event.ctrlKey || event.altKey || event.metaKey) return;
+    const panes = PANES.map((pane) => document.querySelector(pane)).filter((pane) => pane !== null);
+    const from = panes.indexOf(paneOf(document.activeElement ?? document.body)!);
+    const order = [...panes.slice(from + 1), ...panes.slice(0, Math.max(from, 0))];
+    if (event.shiftKey) order.reverse();
+    const entry = order.map(entryOf).find((one) => one);
+    if (!entry) return;
+    event.preventDefault();
+    entry.focus();
+  };
+
+  document.addEventListener('focusin', onFocus);
+  document.addEventListener('keydown', onKey);
+  inject(DestroyRef).onDestroy(() => {
+    document.removeEventListener('focusin', onFocus);
+    document.removeEventListener('keydown', onKey);
+  });
+}
