@@ -2,6 +2,7 @@ import { TestBed } from '@angular/core/testing';
 import { sleep } from '@base/sleep';
 import { Store } from '@ngrx/store';
 import { ChatTypeEnum } from '@core/models/chats/chat';
+import { Message } from '@core/models/chats/message';
 import { StorageQuota } from '@core/models/files/storage-quota';
 import { User } from '@core/models/people/user';
 import { ApiError } from '@core/request/api-error';
@@ -49,6 +50,19 @@ describe('what follows the push server', () => {
     change('unarchived', 'conversation', { id: 5 });
     await pass();
     expect(chats.findChat(5, Conversation)?.unreadMessages).toBe(2);
+  });
+
+  it('takes the new picture and status of a colleague from their message', async () => {
+    const [mara, ilse] = [2, 3].map((id) => Object.assign(new User(), { id, image: 'old.png' }));
+    chats.addConversation(conversation(6, { members: [mara, ilse] }));
+    const sender = Object.assign(new User(), { id: 2, image: 'new.png', status: 'In a meeting' });
+    harness.server.hash = () => Object.assign(new Message(), { sender });
+    harness.raise('notification', { message: { conversation_id: 6, hash: 'new' } });
+    await pass();
+    expect(chats.findChat(6, Conversation)?.members).toMatchObject([
+      { id: 2, image: 'new.png', status: 'In a meeting' },
+      { id: 3, image: 'old.png' },
+    ]);
   });
 
   it('counts reading on other devices down, never below zero', async () => {

@@ -6,6 +6,7 @@ import { ChannelsService } from '@api/channels/channels.service';
 import { CloudFolderService } from '@api/files/cloud-folder.service';
 import { MessageService } from '@api/messages/message.service';
 import { ChatMembership, Chat, ChatTypeEnum } from '@core/models/chats/chat';
+import type { Message } from '@core/models/chats/message';
 import { float, type Json } from '@core/models/reading';
 import { FileChangeAction, StorageQuota } from '@core/models/files/storage-quota';
 import { User } from '@core/models/people/user';
@@ -112,6 +113,7 @@ export class LiveUpdatesService {
       if (this.chats.findChat(id, type) && !this.chats.isActiveChat({ id, type }))
         this.fetchChat({ id, type });
     });
+    this.socket.notifications$.subscribe((message) => this.refreshPartner(message));
     this.followChangedChannels();
     this.followFiles();
     // the first value is the language that the names were made in
@@ -208,6 +210,19 @@ export class LiveUpdatesService {
     const seconds = float(record.time);
     const chat = chatOfRecord(record);
     if (seconds && chat.id) this.chats.changeChat(chat, () => ({ lastAction: new Date(seconds * 1000) }));
+  }
+
+  /** No event tells of a colleague's new picture or status, but each of their messages carries both. */
+  private refreshPartner({ chat, sender }: Message): void {
+    if (chat?.type !== ChatTypeEnum.Conversation) return;
+    const { id, image, status, userStatus } = sender;
+    const known = this.chats.findChat(chat.id, chat.type)?.members.find((member) => member.id === id);
+    if (!known || (known.image === image && known.status === status)) return;
+    this.chats.changeChat(chat, ({ members }) => ({
+      members: members.map((member) =>
+        member.id === id ? Object.assign(new User(), member, { image, status, userStatus }) : member,
+      ),
+    }));
   }
 
   private channelUnreadCountChanged(id: number): void {
