@@ -1,4 +1,4 @@
-import { ChangeDetectionStrategy, Component, computed, inject, input, signal } from '@angular/core';
+import { ChangeDetectionStrategy, Component, computed, effect, inject, input, signal } from '@angular/core';
 import { type Message, MessageTypeEnum } from '@core/models/chats/message';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { IconBaseEnum } from '@kit/icon/icon-table';
@@ -101,13 +101,24 @@ export class MessageLocationComponent {
 
   protected readonly cancelIcon = IconBaseEnum.LocationSlash;
   protected readonly isCancelling = signal(false);
+  private readonly now = signal(Date.now());
   protected readonly isLive = computed(() => this.message().type === MessageTypeEnum.LiveLocation);
   /** Null once its time is over or its sender has ended it. */
   protected readonly liveUntil = computed(() => {
     const { location } = this.message();
     const until = (location?.liveUntil ?? 0) * 1000;
-    return location?.end || until < Date.now() ? null : new Date(until);
+    return location?.end || until <= Math.max(this.now(), Date.now()) ? null : new Date(until);
   });
+
+  constructor() {
+    // The server reports a location that its sender ends, but not one whose time runs out.
+    effect((onCleanup) => {
+      const until = this.liveUntil()?.getTime();
+      if (!until) return;
+      const timer = setTimeout(() => this.now.set(until), until - Date.now());
+      onCleanup(() => clearTimeout(timer));
+    });
+  }
 
   protected async cancel(): Promise<void> {
     this.isCancelling.set(true);
