@@ -2,23 +2,18 @@ import { ChangeDetectionStrategy, Component, inject } from '@angular/core';
 import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { ResponsiveWebAppService } from '@kit/layout/responsive-web-app.service';
+import { TranslatePipe } from '@ngx-translate/core';
 
 /** What stands beside the list while no contact is chosen. */
 @Component({
   selector: 'app-contact-default',
-  imports: [IconComponent],
-  template: '<app-icon [icon]="icon" />',
-  styles: `
-    :host {
-      margin: auto;
-    }
-
-    app-icon {
-      width: 64px;
-      height: 64px;
-      --icon-ink: var(--icon-faint);
-    }
+  imports: [IconComponent, TranslatePipe],
+  template: `
+    <app-icon [icon]="icon" />
+    <h2>{{ 'dashboard.contacts.empty' | translate }}</h2>
+    <p>{{ 'dashboard.contacts.emptyHint' | translate }}</p>
   `,
+  host: { class: 'empty-state' },
   changeDetection: ChangeDetectionStrategy.OnPush,
 })
 export class ContactDefaultComponent {
