@@ -30,6 +30,9 @@ test('the panels describe a channel, follow the open chat and come back after a 
   await expectAccessible(page);
   await entry(page, 'Signature').press('Enter');
   await expect(panel(page)).toContainText('Signature valid');
+  await panel(page).getByRole('button', { name: 'Back' }).press('Enter');
+  await expect(entry(page, 'Signature')).toBeFocused();
+  await entry(page, 'Signature').press('Enter');
 
   // A chat without a key has no signature to explain.
   await row(page, '#canteen').click();

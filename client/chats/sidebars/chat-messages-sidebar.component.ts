@@ -66,7 +66,11 @@ import { sidebarPanels } from './sidebar-panels';
   `,
   providers: [ChatInfoService],
   changeDetection: ChangeDetectionStrategy.OnPush,
-  host: { '[class.open]': 'panel()', '[class.slide-in-enter]': 'panel()' },
+  host: {
+    '[class.open]': 'panel()',
+    '[class.slide-in-enter]': 'panel()',
+    '(focusin)': 'rememberFocus($event)',
+  },
 })
 export class ChatMessagesSidebarComponent {
   readonly chat = input.required<Chat>();
@@ -75,6 +79,8 @@ export class ChatMessagesSidebarComponent {
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
 
   private opener?: HTMLElement;
+  /** The position of the control that last had the focus in each panel, until they are closed. */
+  private readonly places = new Map<ChatSidebarType, number>();
   private readonly type = toSignal(this.sidebar.activeSidebar$, { requireSync: true });
   protected readonly chatKey = computed(() => chatKey(this.chat()));
   protected readonly panel = computed(() => {
@@ -95,17 +101,32 @@ export class ChatMessagesSidebarComponent {
     afterRenderEffect(() => {
       if (this.component.isLoading() || this.type() === shown) return;
       shown = this.type();
-      this.moveFocus(!!shown);
+      if (!shown) this.places.clear();
+      this.moveFocus(shown);
     });
   }
 
-  /** Takes the keyboard into a panel that the user opened, and back out. Whoever is typing elsewhere is left alone. */
-  private moveFocus(isOpen: boolean): void {
+  protected rememberFocus({ target }: FocusEvent): void {
+    const type = this.type();
+    if (type) this.places.set(type, this.controls().indexOf(target as HTMLElement));
+  }
+
+  /**
+   * Takes the keyboard into a panel that the user opened or came back to, and out of the last one. Whoever is typing
+   * elsewhere is left alone.
+   */
+  private moveFocus(type: ChatSidebarType | null): void {
     const focused = this.document.activeElement as HTMLElement | null;
-    if (isOpen && focused?.closest('app-chat-head')) this.opener = focused;
+    if (type && focused?.closest('app-chat-head')) this.opener = focused;
     else if (focused !== this.document.body) return;
-    const target = isOpen ? this.element.querySelector<HTMLElement>('button, [tabindex="0"]') : this.opener;
-    target?.focus({ preventScroll: true });
+    const place = type ? this.places.get(type) : undefined;
+    const target = type ? this.controls()[place ?? 0] : this.opener;
+    // A panel that is still sliding in stays where it is.
+    target?.focus({ preventScroll: place === undefined });
+  }
+
+  private controls(): HTMLElement[] {
+    return [...this.element.querySelectorAll<HTMLElement>('button, [tabindex="0"]')];
   }
 
   private suitsChat(): boolean {
