@@ -7,8 +7,8 @@ const PANES = ['app-navigation', 'main', 'main .sheet', 'app-sidebar'];
 const paneOf = (element: Element): Element | null => element.closest(PANES.join());
 
 /**
- * F6 leads to the next pane of the window and Shift+F6 to the one before, each time to where the focus last was in it:
- * by Tab, the list of chats is far from the field for a message.
+ * F6 leads to the next pane of the window and Shift+F6 to the one before: to the open entry of a list, else to where
+ * the focus last was there. By Tab, the list of chats is far from the field for a message.
  */
 export function movePanesByKey(): void {
   const lastFocused = new WeakMap<Element, HTMLElement>();
@@ -17,9 +17,11 @@ export function movePanesByKey(): void {
     const isReachable = (one: HTMLElement) =>
       paneOf(one) === pane && !one.matches(':disabled, [inert] *') && one.getClientRects().length > 0;
     const last = lastFocused.get(pane);
-    if (last?.isConnected && isReachable(last)) return last;
     const reachable = [...pane.querySelectorAll<HTMLElement>(controls)].filter(isReachable);
-    return reachable.find((one) => one.matches('[aria-current="page"]')) ?? reachable[0];
+    return (
+      reachable.find((one) => one.matches('[aria-current="page"]')) ??
+      (last?.isConnected && isReachable(last) ? last : reachable[0])
+    );
   };
 
   const onFocus = ({ target }: FocusEvent) => {
