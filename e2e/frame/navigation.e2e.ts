@@ -25,11 +25,14 @@ test('switching the organisation leaves its channel, but not a conversation', as
 
 test('F6 leads from the message field to the chats and back, but not behind a dialog', async ({ page }) => {
   await signIn(page);
-  await page.getByRole('link', { name: 'Mara Lindqvist' }).press('Enter');
+  const chat = page
+    .getByRole('complementary', { name: 'Chats' })
+    .getByRole('link', { name: 'Mara Lindqvist' });
+  await chat.press('Enter');
   const field = page.getByRole('textbox', { name: 'Mara Lindqvist' });
   await expect(field).toBeFocused();
   await page.keyboard.press('Shift+F6');
-  await expect(page.getByRole('link', { name: 'Mara Lindqvist' })).toBeFocused();
+  await expect(chat).toBeFocused();
   await page.keyboard.press('F6');
   await expect(field).toBeFocused();
   for (let pane = 0; pane < 4; pane++) await page.keyboard.press('F6');
