@@ -52,12 +52,6 @@ const ROWS_PER_TASK = 25;
     div {
       break-inside: avoid;
     }
-
-    /* Paper cannot be scrolled sideways. */
-    :host ::ng-deep .message-text :is(pre, code) {
-      overflow-wrap: anywhere;
-      white-space: pre-wrap;
-    }
   `,
   // Its quotes are none of the open chat's, which are dropped when that chat is left.
   providers: [QuotedMessagesService],
