@@ -4,6 +4,7 @@ import { refuse } from '../kernel/refusal';
 import { hashOf } from '../kernel/session';
 import type { State } from '../kernel/state';
 import { sendMail } from '../mails/send-mail';
+import { mayGrant } from '../people/access';
 import { randomToken } from '../people/create';
 import {
   membershipOf,
@@ -77,8 +78,18 @@ export function isUsable(state: State, link: Readonly<RegisterLinkRecord>): bool
     (link.company_membership_expiry ?? Infinity) > now &&
     link.usage < (link.count ?? Infinity) &&
     state.companies.get(link.company_id)?.deleted === null &&
-    !!state.roles.get(link.role_id)
+    mayStillInvite(state, link)
   );
+}
+
+/** Whoever made a link knows it. Into the administration it leads only as long as they are in it themselves. */
+function mayStillInvite(
+  state: State,
+  { user_id, company_id, role_id }: Readonly<RegisterLinkRecord>,
+): boolean {
+  const role = state.roles.get(role_id);
+  const isAdministrative = role?.permissions.some((name) => name.startsWith('admin_'));
+  return !!role && (!isAdministrative || mayGrant({ state, user: { id: user_id } }, company_id, role_id));
 }
 
 export function requireLink(state: State, token: string | undefined): LinkInvitation {

@@ -72,6 +72,17 @@ it('gives the last use of a link to one of two, who never inherits the id of a f
   assert.match(mails.join(), /cleo@example.org: .*\nConfirm your address/);
 });
 
+it('ends a link into the administration with the rights of whoever made it', async (test) => {
+  const { state, ada, codeOf } = await start(test);
+  const place = state.membershipsByUser.first(ada.id)!;
+  const role_id = createRole(state, 1, 'Staff', ['admin_list_users']).id;
+  const { key: token } = addRegistrationLink(state, { role_id, user_id: ada.id });
+  state.memberships.update(place, { role_ids: [role_id] });
+  assert.equal(await codeOf('/register/check_register_token', { token }), '');
+  state.memberships.update(place, { role_ids: [] });
+  assert.equal(await codeOf('/register/check_register_token', { token }), 'invalid_token');
+});
+
 it('adds or extends a membership only for whoever proves the account', async (test) => {
   const { server, state, ada, ben, other, role_id, activate } = await start(test);
   const linkUntil = (company_membership_expiry: number | null) =>
