@@ -13,9 +13,13 @@ export interface LinkMatch {
   url: string;
 }
 
-const matcher = new LinkifyIt({ fuzzyLink: true }).add('smb:', {
-  validate: (text, position, self) => self.testSchemaAt(text, 'http:', position),
-});
+const createMatcher = (options: ConstructorParameters<typeof LinkifyIt>[0]) =>
+  new LinkifyIt({ fuzzyLink: true, ...options }).add('smb:', {
+    validate: (text, position, self) => self.testSchemaAt(text, 'http:', position),
+  });
+const withMail = createMatcher({});
+/** The search for mail addresses takes longest to get ready, and few texts need it. */
+const withoutMail = createMatcher({ fuzzyEmail: false });
 
 const tag = /(<(?:"[^"]*"|'[^']*'|[^'">])*>)/;
 const character = /&(?:#\d+|#x[\da-f]+|amp|lt|gt|quot|apos|nbsp);|[^]/gi;
@@ -28,11 +32,12 @@ const isTooMuchToSearch = (text: string): boolean =>
   (text.match(/[.:@]\S/g)?.length ?? 0) > MAX_LINK_SIGNS ||
   text.split(/\s/).some(({ length }) => length > MAX_WORD_LENGTH);
 
-/** Most texts have no sign of an address, and the matcher takes a while to get ready when it is first used. */
-const mayHoldLink = (text: string): boolean => /[.:@]\S|\/\//.test(text);
+/** Most texts have no sign of an address, and a matcher takes a while to get ready when it is first used. */
+const mayHoldLink = (text: string): boolean => /[.:][^\s\d]|@\S|\/\//.test(text);
 
 export function findLinks(text: string | null | undefined): LinkMatch[] {
   if (!text || !mayHoldLink(text) || isTooMuchToSearch(text)) return [];
+  const matcher = text.includes('@') ? withMail : withoutMail;
   return (matcher.match(text) ?? []).map(({ schema, index, lastIndex, raw, url }) => ({
     schema,
     index,
