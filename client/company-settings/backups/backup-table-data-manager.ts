@@ -31,13 +31,13 @@ export interface BackupPage {
 const T = 'dashboard.companySettings.backup';
 const TEXT_FIELDS: readonly string[] = ['type', 'filename', 'target'];
 const COLUMNS = [
-  { name: 'minute', key: 'cronMinute', width: 8, classes: 'lg-width-13' },
-  { name: 'hour', key: 'cronHour', width: 8, classes: 'lg-width-13' },
+  { name: 'minute', key: 'cronMinute', width: 8 },
+  { name: 'hour', key: 'cronHour', width: 8 },
   { name: 'day', key: 'cronDayOfMonth', width: 6, classes: 'lg-width-13 sm-display-none' },
   { name: 'month', key: 'cronMonth', width: 8, classes: 'lg-width-13 sm-display-none' },
-  { name: 'weekDay', key: 'cronDayOfWeek', width: 10, classes: 'lg-width-13' },
+  { name: 'weekDay', key: 'cronDayOfWeek', width: 12, classes: 'lg-width-13' },
   { name: 'target', key: 'target', width: 10, classes: 'lg-display-none' },
-  { name: 'name', key: 'filename', width: 26, classes: 'lg-display-none' },
+  { name: 'name', key: 'filename', width: 32, classes: 'lg-display-none' },
   { name: 'old', key: 'keepMaxOldBackups', width: 8, classes: 'lg-width-13 sm-display-none' },
 ] as const;
 
@@ -102,7 +102,7 @@ export class BackupTableDataManager extends WholeListLoader<StoredJob> {
       predefinedColumns: {
         nameColumn: {
           header: `${T}.tableHeader.type`,
-          width: page.isMobile ? 100 : 32,
+          width: page.isMobile ? 100 : 42,
           defaultDesc: `${T}.noDescription`,
         },
       },

@@ -70,8 +70,19 @@ export class TabsHeadComponent {
     }
 
     app-icon {
+      flex: none;
       width: 16px;
       height: 16px;
+    }
+
+    /* Long names take two lines there. */
+    :host-context(.phone) {
+      padding-inline: var(--space-2);
+      line-height: 16px;
+    }
+
+    :host-context(.phone) .cut {
+      white-space: normal;
     }
   `,
   changeDetection: ChangeDetectionStrategy.OnPush,

@@ -13,6 +13,9 @@ import { WizardService } from './wizard.service';
       flex: 1;
       min-height: 0;
       overflow: auto;
+      /* Room for the focus ring of what reaches to the edge. */
+      margin-inline: calc(-1 * var(--space-1));
+      padding-inline: var(--space-1);
       outline: none;
       scrollbar-width: thin;
     }
