@@ -82,12 +82,12 @@ type Listed = SurveyDetails & { id: number };
 export class SurveyListTableDataManager extends LazyTableLoader<Listed> {
   readonly model: TableModel = new TableModel<SurveyDetails>({
     lazyLoader: this,
-    showContext: true,
     predefinedColumns: { nameColumn: { header: NAME_HEADER, width: 35 } },
     columns: columns.map((column) => ({ ...column, type: ColumnTypes.Template })),
     buttons: Object.values(SurveyAction).map((id) => ({
       id,
       displayString: labels[id],
+      danger: id === SurveyAction.ShowDeleteModal,
       callbackFn: ({ data }) => this.host.run(id, data),
     })),
     sorting: new TableSorting({
