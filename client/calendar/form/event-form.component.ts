@@ -24,6 +24,7 @@ import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { ToggleComponent } from '@kit/controls/toggle.component';
 import { DateTimePickerComponent } from '@kit/date-time/date-time-picker.component';
+import { FocusOnInitDirective } from '@kit/directives/focus-on-init.directive';
 import { IconBaseEnum } from '@kit/icon/icon-table';
 import { injectDialogs } from '@kit/modal/dialogs';
 import { FormRedirectionGuardComponent } from '@kit/modal/form-redirection-guard.component';
@@ -72,6 +73,7 @@ const REFUSALS = [
     ButtonComponent,
     ChannelChooserComponent,
     DateTimePickerComponent,
+    FocusOnInitDirective,
     FormRedirectionGuardComponent,
     FormsModule,
     IconButtonComponent,
@@ -208,7 +210,7 @@ export class EventFormComponent {
     const result = isWanted === true ? await firstValueFrom(this.api.save(event)) : isWanted;
     if (this.destroyRef.destroyed) return;
     this.preventSubmission.set(false);
-    if (result instanceof ApiError) this.onSubmitError(result);
+    if (result instanceof ApiError) this.onSubmitError(result, isWanted === true);
     else if (result !== false) this.closed.emit();
   }
 
@@ -231,9 +233,10 @@ export class EventFormComponent {
     });
   }
 
-  private onSubmitError({ shortMessage, status }: ApiError): void {
+  private onSubmitError({ isUnanswered, shortMessage, status }: ApiError, wasSent: boolean): void {
     const known = REFUSALS.find((refusal) => refusal === shortMessage);
-    if (known) this.infoMessage.set(`${TEXTS}.errorMessages.${known}`);
+    if (wasSent && isUnanswered) this.infoMessage.set('globalError.NoAnswer.message');
+    else if (known) this.infoMessage.set(`${TEXTS}.errorMessages.${known}`);
     else this.infoMessage.set((status && shortMessage) || 'dashboard.calendar.failure.save');
   }
 }

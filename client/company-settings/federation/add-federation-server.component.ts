@@ -3,6 +3,7 @@ import { ManageService } from '@api/manage/manage.service';
 import { NameModalComponent } from '@kit/modal/name-modal.component';
 import { TranslateService } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
+import { NO_ANSWER } from '../refusal.component';
 
 /** Asks for the address of a partner server. It closes with true if one may have been added. */
 @Component({
@@ -42,6 +43,7 @@ export class AddFederationServerComponent {
     if (this.lifetime.destroyed) return;
     if (answer === true) return this.closed.emit(true);
     this.isSending.set(false);
+    if (answer.isUnanswered) return this.error.set(NO_ANSWER);
     const failure = this.translations.instant('globalError.AddTolvarinConnectUrl.message', { url }) as string;
     this.error.set(`${failure} ${answer.message ?? ''}`);
   }

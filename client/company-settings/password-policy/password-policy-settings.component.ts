@@ -125,7 +125,12 @@ export class PasswordPolicySettingsComponent {
     );
     const accepted = keys.filter((_, index) => answers[index] === true);
     this.show({ ...this.saved(), ...Object.fromEntries(accepted.map((key) => [key, wanted[key]])) });
-    this.admin.updateSettings(this.companyId, { password_restrictions: this.saved() });
+    // Without an answer, only the server knows which guidelines are in force.
+    if (answers.some((answer) => answer instanceof ApiError && answer.isUnanswered)) {
+      this.saved.set(null);
+      await this.load();
+    }
+    if (this.saved()) this.admin.updateSettings(this.companyId, { password_restrictions: this.saved() });
     this.result.set(accepted.length === keys.length);
     this.isSaving.set(false);
   }

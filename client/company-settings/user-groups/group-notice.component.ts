@@ -25,7 +25,7 @@ const TEXTS = 'dashboard.companySettings.userGroups.wizard';
     TranslatePipe,
   ],
   template: `
-    <app-modal [width]="400" [hideCloseBtn]="true" (close)="closed.emit()">
+    <app-modal [width]="400" [hideCloseBtn]="true" (close)="closed.emit()" (enter)="closed.emit()">
       <app-modal-head
         ><bdi>{{ name() }}</bdi></app-modal-head
       >
