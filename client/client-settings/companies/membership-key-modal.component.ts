@@ -48,7 +48,7 @@ export type KeyPurpose = 'join' | 'extend';
     <app-modal [width]="500" (close)="closed.emit()">
       <app-modal-head>{{ texts().title | translate }}</app-modal-head>
       <app-modal-content>
-        <div class="form">
+        <div class="stack">
           <p>{{ texts().description | translate }}</p>
           <app-label-input
             autocomplete="off"
@@ -79,12 +79,6 @@ export type KeyPurpose = 'join' | 'extend';
         />
       </app-modal-footer>
     </app-modal>
-  `,
-  styles: `
-    .form {
-      display: grid;
-      gap: var(--space-3);
-    }
   `,
   changeDetection: ChangeDetectionStrategy.OnPush,
 })

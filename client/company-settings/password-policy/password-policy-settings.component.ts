@@ -45,11 +45,6 @@ const OPTIONS = 'dashboard.companySettings.passwordPolicies.passwordConditions.o
   ],
   templateUrl: './password-policy-settings.component.html',
   styles: `
-    .stack {
-      display: grid;
-      gap: var(--space-3);
-    }
-
     p {
       color: var(--text-soft);
       font: var(--type-note);

@@ -39,16 +39,18 @@ const EXPLAINED_REFUSALS = ['emailaddress_domain_error', 'email_not_valid', 'ema
         'dashboard.chats.sidebar.userSettings.modal.registrationEmail.title' | translate
       }}</app-modal-head>
       <app-modal-content>
-        <app-label-input
-          appFocusOnInit
-          type="email"
-          [label]="'dashboard.chats.sidebar.userSettings.modal.registrationEmail.inputHint' | translate"
-          [(ngModel)]="userEmailInput"
-          (enter)="resendRegistrationEmail()"
-        />
-        @if (emailInviteError()) {
-          <app-alert type="danger">{{ emailInviteError() | translate }}</app-alert>
-        }
+        <div class="stack">
+          <app-label-input
+            appFocusOnInit
+            type="email"
+            [label]="'dashboard.chats.sidebar.userSettings.modal.registrationEmail.inputHint' | translate"
+            [(ngModel)]="userEmailInput"
+            (enter)="resendRegistrationEmail()"
+          />
+          @if (emailInviteError()) {
+            <app-alert type="danger">{{ emailInviteError() | translate }}</app-alert>
+          }
+        </div>
       </app-modal-content>
       <app-modal-footer>
         <app-button
@@ -65,12 +67,6 @@ const EXPLAINED_REFUSALS = ['emailaddress_domain_error', 'email_not_valid', 'ema
         />
       </app-modal-footer>
     </app-modal>
-  `,
-  styles: `
-    app-modal-content {
-      display: grid;
-      gap: var(--space-3);
-    }
   `,
   changeDetection: ChangeDetectionStrategy.OnPush,
 })

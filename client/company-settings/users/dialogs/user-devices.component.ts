@@ -42,65 +42,67 @@ import { CompanySettingsService } from '../../company-settings.service';
     <app-modal [width]="900" (close)="closed.emit()">
       <app-modal-head>{{ 'dashboard.companySettings.user.devicesModal.title' | translate }}</app-modal-head>
       <app-modal-content>
-        <p>
-          {{
-            'dashboard.companySettings.user.devicesModal.description' | translate: { userName: user().name }
-          }}
-        </p>
-        @if (devices.isLoading()) {
-          <app-spinner />
-        } @else if (devices.hasFailed()) {
-          <app-load-failed (retry)="devices.reload()" />
-        } @else if (devices.items().length) {
-          <table>
-            <tr>
-              <th>{{ 'dashboard.companySettings.user.devicesModal.tableHead.name' | translate }}</th>
-              <th>{{ 'dashboard.companySettings.user.devicesModal.tableHead.connected' | translate }}</th>
-              <th>{{ 'dashboard.companySettings.user.devicesModal.tableHead.ipAddress' | translate }}</th>
-              <th>{{ 'dashboard.companySettings.user.devicesModal.tableHead.lastRequest' | translate }}</th>
-              @if (mayRemove) {
-                <td class="action"></td>
-              }
-            </tr>
-            @for (device of devices.items(); track device.id) {
+        <div class="stack">
+          <p>
+            {{
+              'dashboard.companySettings.user.devicesModal.description' | translate: { userName: user().name }
+            }}
+          </p>
+          @if (devices.isLoading()) {
+            <app-spinner />
+          } @else if (devices.hasFailed()) {
+            <app-load-failed (retry)="devices.reload()" />
+          } @else if (devices.items().length) {
+            <table>
               <tr>
-                <td class="cut" [title]="device.appName">
-                  <bdi>{{ device.appName }}</bdi>
-                </td>
-                <td>
-                  {{
-                    (device.connected
-                      ? 'dashboard.companySettings.user.devicesModal.online'
-                      : 'dashboard.companySettings.user.devicesModal.offline'
-                    ) | translate
-                  }}
-                </td>
-                <td class="cut">
-                  <bdi>{{ device.ipAddress }}</bdi>
-                </td>
-                <td>
-                  <bdi>{{ lastRequest(device) }}</bdi>
-                </td>
+                <th>{{ 'dashboard.companySettings.user.devicesModal.tableHead.name' | translate }}</th>
+                <th>{{ 'dashboard.companySettings.user.devicesModal.tableHead.connected' | translate }}</th>
+                <th>{{ 'dashboard.companySettings.user.devicesModal.tableHead.ipAddress' | translate }}</th>
+                <th>{{ 'dashboard.companySettings.user.devicesModal.tableHead.lastRequest' | translate }}</th>
                 @if (mayRemove) {
-                  <td class="action">
-                    <app-icon-button
-                      [icon]="icons.Close"
-                      [hoverText]="'label.remove' | translate"
-                      (clicked)="removeDevice(device)"
-                    />
-                  </td>
+                  <td class="action"></td>
                 }
               </tr>
-            }
-          </table>
-        } @else {
-          <p role="status">{{ 'dashboard.companySettings.user.devicesModal.noDevices' | translate }}</p>
-        }
-        @if (hasFailed()) {
-          <app-alert type="danger">{{
-            'dashboard.companySettings.user.devicesModal.failed' | translate
-          }}</app-alert>
-        }
+              @for (device of devices.items(); track device.id) {
+                <tr>
+                  <td class="cut" [title]="device.appName">
+                    <bdi>{{ device.appName }}</bdi>
+                  </td>
+                  <td>
+                    {{
+                      (device.connected
+                        ? 'dashboard.companySettings.user.devicesModal.online'
+                        : 'dashboard.companySettings.user.devicesModal.offline'
+                      ) | translate
+                    }}
+                  </td>
+                  <td class="cut">
+                    <bdi>{{ device.ipAddress }}</bdi>
+                  </td>
+                  <td>
+                    <bdi>{{ lastRequest(device) }}</bdi>
+                  </td>
+                  @if (mayRemove) {
+                    <td class="action">
+                      <app-icon-button
+                        [icon]="icons.Close"
+                        [hoverText]="'label.remove' | translate"
+                        (clicked)="removeDevice(device)"
+                      />
+                    </td>
+                  }
+                </tr>
+              }
+            </table>
+          } @else {
+            <p role="status">{{ 'dashboard.companySettings.user.devicesModal.noDevices' | translate }}</p>
+          }
+          @if (hasFailed()) {
+            <app-alert type="danger">{{
+              'dashboard.companySettings.user.devicesModal.failed' | translate
+            }}</app-alert>
+          }
+        </div>
       </app-modal-content>
       <app-modal-footer>
         <app-button
@@ -115,11 +117,6 @@ import { CompanySettingsService } from '../../company-settings.service';
     </app-modal>
   `,
   styles: `
-    app-modal-content {
-      display: grid;
-      gap: var(--space-3);
-    }
-
     table {
       width: 100%;
       border-collapse: collapse;
