@@ -89,6 +89,7 @@ const mostPictures = 9;
 })
 export class AvatarWrapperComponent {
   readonly items = input<readonly (User | Chat)[]>([]);
+  /** Shows all pictures, without "more" behind them. */
   readonly closable = input<boolean | null>();
   readonly balloonPosition = input<BalloonPosition>('down');
   readonly width = input(30);

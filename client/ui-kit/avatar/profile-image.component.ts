@@ -48,13 +48,18 @@ import { OnlineIndicatorComponent } from './online-indicator.component';
 })
 export class ProfileImageComponent extends BaseComponent {
   readonly sizePx = input(30);
+  /** In place of the size that fits the mark and the picture. */
   readonly decoratorSizePx = input<number | null>();
+  /** Up to three marks; each kind has its own corner. */
   readonly bottomDecoType = input(ImgCornerDecorator.None);
+  /** The shield of a verified user belongs here. */
   readonly topDecoType = input(ImgCornerDecorator.None);
   readonly bottomLeftDecoType = input(ImgCornerDecorator.None);
   readonly user = input<User | null>();
   readonly chat = input<Chat | null>();
+  /** A mark for a group, where there is neither user nor chat to show. */
   readonly grpConversation = input(false);
+  /** Makes the picture a link to the user's profile. */
   readonly showProfileOnClick = input(false);
   readonly avatarType = input<AvatarTypeEnum | null>();
   readonly typingIndicator = input<boolean | null>();

@@ -35,16 +35,23 @@ import { buttonClasses, type ButtonEnum, ButtonSizeEnum, type ButtonTypeEnum } f
   changeDetection: ChangeDetectionStrategy.OnPush,
 })
 export class ButtonComponent {
+  /** The look on the pages before the dashboard. */
   readonly buttonTypeNew = input<ButtonTypeEnum | null>();
   readonly buttonSize = input<ButtonSizeEnum>(ButtonSizeEnum.Medium);
+  /** The type of the HTML button: "submit" sends the surrounding form. */
   readonly type = input('');
+  /** A path, relative to the current route, that a press leads to. */
   readonly routerLinkText = input('');
+  /** A translation key or a finished text. */
   readonly text = input<string | null | undefined>('');
+  /** A tooltip, which is also what screen readers read in place of the text. */
   readonly hoverText = input<string | null | undefined>('');
   readonly balloonPosition = input<BalloonPosition>();
   readonly disabled = input(false);
+  /** Shows a spinner in place of the text, and takes no press. */
   readonly loading = input(false);
   readonly fontColor = input<string | null>();
+  /** The look in dialogs, forms and lists. */
   readonly buttonType = input<ButtonEnum | null>();
   readonly buttonSmall = input(false);
   readonly clicked = output<true>();

@@ -32,12 +32,16 @@ import { type BalloonPosition, TooltipDirective } from '../tooltip/tooltip.direc
   changeDetection: ChangeDetectionStrategy.OnPush,
 })
 export class IconButtonComponent {
+  /** The tooltip and the name for screen readers: a translation key or a finished text. */
   readonly hoverText = input<string | null>();
   readonly balloonPosition = input<BalloonPosition | null>();
   readonly icon = input<string | null>();
+  /** A round, filled button. */
   readonly primary = input(false);
   readonly disabled = input<boolean | null>();
+  /** The pointer is over it. */
   readonly iconBtnIsActive = model<boolean | null>(false);
+  /** What it opens or switches is on. */
   readonly iconBtnIsSelected = model<boolean | null>(false);
   readonly badge = input<string | number | null>();
   readonly clicked = output<true>();

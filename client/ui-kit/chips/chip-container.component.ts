@@ -37,6 +37,7 @@ import { ChipComponent } from './chip.component';
 })
 export class ChipContainerComponent<T extends ChipItem> {
   readonly containerWidth = input<{ value: number | string; type: string }>({ value: 500, type: 'px' });
+  /** More than this many are counted in a chip that opens the dialog. */
   readonly maxChips = input(5);
   readonly chipType = input<ChipType | null>();
   readonly chips = input<readonly T[]>([]);

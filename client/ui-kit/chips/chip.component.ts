@@ -72,7 +72,9 @@ export class ChipComponent<T extends Partial<ChipItem> = ChipItem> {
   readonly chip = input<T>();
   readonly tooltip = input<string | null>();
   readonly disabled = input(false);
+  /** The colour of a chip of the type "status". */
   readonly status = input<'error' | 'warning' | 'success' | null>();
+  /** With `maxChips`, the number that a chip of the type "showMore" gives. */
   readonly chipsLength = input<number | null>();
   readonly maxChips = input<number | null>();
   readonly removeClicked = output<T | undefined>();

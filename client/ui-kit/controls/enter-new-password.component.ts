@@ -47,9 +47,11 @@ export class EnterNewPasswordComponent {
   /** Set to true by the host to empty both fields; goes back to false by itself. */
   readonly reset = model<boolean | null>(false);
   readonly focusOnInit = input(false);
+  /** Translation key of the rule that both fields must agree. */
   readonly passwordMatchesString = input<string | null>();
   readonly disabled = input(false);
   readonly errorText = input<string | null>();
+  /** After every change: whether all rules are met. */
   readonly passwordValidated = output<boolean>();
   readonly submit = output<void>();
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;

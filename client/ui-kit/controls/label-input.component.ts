@@ -45,9 +45,11 @@ export class LabelInputComponent extends FormControlBase<string | null> {
   readonly id = input<string | null>();
   readonly name = input<string | null>();
   readonly maxLength = input<number | null>();
+  /** False marks the field as wrong. Null and true look alike. */
   readonly valid = input<boolean | null>();
   /** Tells screen readers. In a form, Angular's validator of the same name does the checking. */
   readonly required = input(false, { transform: booleanAttribute });
+  /** Marks the field while it is empty. */
   readonly emailError = input(false);
   /** For the browser's password store. */
   readonly autocomplete = input<string | null>();

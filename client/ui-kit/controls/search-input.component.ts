@@ -71,6 +71,7 @@ export class SearchInputComponent extends FormControlBase<string> implements OnI
   /** How long the typing must pause, in milliseconds. Read once. */
   readonly delay = input(50);
   readonly icon = input<string | null>();
+  /** Emits `onSearch` whenever the typing pauses, not only on Enter. */
   readonly searchAutomatically = input(true);
   readonly disabled = input(false);
   /** Folds down to its icon while it is empty and not in use. */

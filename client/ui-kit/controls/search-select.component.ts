@@ -60,6 +60,7 @@ import { SearchInputComponent } from './search-input.component';
   providers: [FieldPanel],
 })
 export class SearchSelectComponent {
+  /** Shows the list in a panel, and only while the field is in use. */
   readonly selectionOverlay = input(false);
   readonly disabled = input(false);
   readonly fixSearchToTop = input(false);

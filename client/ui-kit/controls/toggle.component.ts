@@ -28,10 +28,13 @@ export class ToggleComponent extends FormControlBase<boolean> {
   readonly labelOff = input<string | null>();
   /** A line below the label. */
   readonly subtitle = input<string | null>();
+  /** With a title, the switch asks before it changes. */
   readonly confirmationTitle = input<string | null>();
   readonly confirmationMessage = input<string | null>();
   readonly confirmationTemplate = input<TemplateRef<unknown> | null>();
+  /** The switch stands behind its label. */
   readonly mobileRevert = input(false);
+  /** Gives the pin the style class "checked", as does `unChecked`. */
   readonly checked = input<boolean | null>();
   readonly unChecked = input<boolean | null>();
   /** The two labels side by side in place of the switch. */

@@ -15,6 +15,7 @@ import { BrowserSupportService } from '@core/services/browser-support.service';
 export class TouchHandlerDirective implements AfterViewInit, OnDestroy {
   /** Milliseconds until a press is a long one. */
   readonly longClickTime = input(500);
+  /** Keeps the browser's own menu away from a long press. */
   readonly disableDefaultCtxMenu = input(true);
   readonly onLeftSwipe = output<void>();
   readonly onRightSwipe = output<void>();

@@ -100,8 +100,11 @@ export class ButtonListComponent<T = any> {
   readonly buttons = input<readonly TableButton<T>[] | null>();
   /** Ids of the actions to offer; none offers all. */
   readonly buttonsToDisplay = input<readonly (number | string)[] | null>();
+  /** What the actions are called with. */
   readonly object = input<any>();
+  /** The actions from this position on go into the menu. */
   readonly maxNumDisplayedButton = input(100);
+  /** Lets the text of the row fade out under the buttons. */
   readonly gradientBackground = input(true);
   readonly dataBalloonPosition = input<BalloonPosition | null>();
 

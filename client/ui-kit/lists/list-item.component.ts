@@ -120,6 +120,7 @@ export class ListItemComponent {
   readonly detail = input<string | null>();
   readonly value = input<string | number | null>();
   readonly icon = input<string | null>();
+  /** Makes the row a link with an arrow. The host listens to its click. */
   readonly hasAction = input<boolean | null>();
   readonly multilineValue = input<boolean | null>();
   readonly disabled = input<boolean | null>();

@@ -42,6 +42,7 @@ const scrollingLasts = 100;
   },
 })
 export class SelectScrollerComponent implements OnDestroy {
+  /** Leaves Enter to the host. */
   readonly disableEnterEvent = input(false);
   /** Its name for screen readers, already translated. */
   readonly label = input('');

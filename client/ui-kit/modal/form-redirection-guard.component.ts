@@ -21,6 +21,7 @@ import { SetCurrentlyEditingFormAction } from '@core/store/currently-editing-for
 })
 export class FormRedirectionGuardComponent implements OnDestroy {
   readonly visible = model<boolean | null | undefined>(false);
+  /** Keeps the form open when the address changes. */
   readonly disableAutomaticClosing = input(false);
   private readonly store = inject(Store);
 

@@ -40,6 +40,7 @@ let lastId = 0;
   changeDetection: ChangeDetectionStrategy.OnPush,
 })
 export class ModalComponent implements AfterViewInit, OnDestroy {
+  /** Without it, neither Escape nor a button closes the dialog. */
   readonly allowClose = input(true);
   readonly width = input<number | null>();
   readonly minWidth = input<number | null>();
@@ -52,8 +53,11 @@ export class ModalComponent implements AfterViewInit, OnDestroy {
   readonly fullScreenModal = input(false);
   readonly headerStyle = input<Readonly<Record<string, string | number>>>();
   readonly marginTop = input<number | string>('60');
+  /** Leaves Escape as the only way to close it. */
   readonly hideCloseBtn = input(false);
+  /** Without it, the dialog lies at the bottom of the window. */
   readonly postitionTop = input(true);
+  /** Height of the layer that holds the dialog, with its unit. */
   readonly overlayConfigHeight = input<string>();
   readonly close = output<void>();
   /** Enter, while the dialog as a whole has the focus. A host that uses it prevents its default: a list may want it, too. */

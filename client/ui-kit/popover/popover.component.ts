@@ -37,8 +37,10 @@ import { PopoverService } from './popover.service';
   providers: [PopoverService],
 })
 export class PopoverComponent implements OnDestroy {
+  /** A click beside it closes it. Without this, only the host does. */
   readonly autoClose = input(true);
   readonly panelClass = model<string | string[]>('popover-class');
+  /** Places to try before the usual ones. */
   readonly position = input<readonly ConnectedPosition[]>([]);
   private readonly service = inject(PopoverService);
   private readonly viewContainer = inject(ViewContainerRef);

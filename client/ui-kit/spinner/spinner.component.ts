@@ -8,5 +8,6 @@ import { ChangeDetectionStrategy, Component, input } from '@angular/core';
   host: { '[class.has-overlay]': 'overlayEnabled()' },
 })
 export class SpinnerComponent {
+  /** Covers the positioned parent. */
   readonly overlayEnabled = input(false);
 }

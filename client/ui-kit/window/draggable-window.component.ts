@@ -32,7 +32,9 @@ let endDrag: (() => void) | undefined;
   host: { '(mousedown)': 'startDrag($event)' },
 })
 export class DraggableWindowComponent implements OnDestroy {
+  /** Null takes the button away. */
   readonly onMaximizeClbk = input<(() => void) | null | undefined>(() => undefined);
+  /** The content brings its own. */
   readonly hasCustomMaximizeButton = input(false);
   readonly onMaximize = output<void>();
   private readonly document = inject(DOCUMENT);

@@ -52,9 +52,11 @@ const START_DELAY_MS = 120;
 export class MapboxComponent {
   readonly center = input<Coordinates | null>(null);
   readonly zoom = input(DEFAULT_STARTING_ZOOM);
+  /** The wheel zooms the map in place of scrolling the page. */
   readonly scrollZoom = input(true);
   readonly showControls = input(false);
   readonly controlPosition = input<'top-left' | 'top-right'>('top-right');
+  /** Offers the organisation's map styles. */
   readonly showLayersOption = input(true);
   /** Shows a wide overview in place of `center`. */
   readonly noLocationsAvailable = input(false);

@@ -84,6 +84,7 @@ import { TranslatePipe } from '@ngx-translate/core';
       </app-modal-footer>
     </app-modal>
   `,
+  styleUrl: './group-mark.css',
   styles: `
     .body {
       display: flex;
@@ -108,19 +109,6 @@ import { TranslatePipe } from '@ngx-translate/core';
 
     .cut {
       flex: 1;
-    }
-
-    .group {
-      flex: none;
-      display: grid;
-      place-items: center;
-      width: 30px;
-      height: 30px;
-      border-radius: var(--radius-m);
-      background: var(--chosen);
-      color: var(--text-soft);
-      font: var(--type-meta);
-      font-weight: 700;
     }
   `,
   changeDetection: ChangeDetectionStrategy.OnPush,

@@ -78,22 +78,27 @@ const without = <T extends Identified>(list: readonly T[], { id }: Identified): 
     UserPickerFilterModalComponent,
   ],
   templateUrl: './user-picker.component.html',
-  styleUrl: './user-picker.component.css',
+  styleUrls: ['./user-picker.component.css', './group-mark.css'],
   changeDetection: ChangeDetectionStrategy.OnPush,
   providers: [FieldPanel],
 })
 export class UserPickerComponent implements OnInit {
+  /** Which of the server's lists of people to offer. */
   readonly userPickerEndpoints = input<UserPickerEndpoints>();
   /** The place whose saved filter of contact groups applies. */
   readonly searchFilter = input(SearchFilter.ContactList);
   /** Without one, the picker follows the active organisation. */
   readonly companyId = model<number | null | undefined>();
   readonly isCompanySettings = input(false);
+  /** The channel that the chosen people are for. */
   readonly chatId = input<number>();
   readonly selectedUsers = model<User[]>([]);
   readonly selectedGroups = model<UserGroup[]>([]);
+  /** Shows the list in a panel, and only while the field is in use. */
   readonly selectionOverlay = input(false);
+  /** Lists the chosen people and groups above the field. */
   readonly showChips = model(true);
+  /** Marks chosen rows by their ground in place of a tick. */
   readonly highlightSelection = input(false);
   readonly disabled = input(false);
   readonly showUserGroups = input(false);
@@ -101,8 +106,11 @@ export class UserPickerComponent implements OnInit {
   readonly singleSelectedUser = model<User>();
   readonly autoFocusSearchField = input(true);
   readonly includeOwnUser = input(false);
+  /** Offers the people of all organisations. */
   readonly overallContacts = input(false);
+  /** Without it, only groups can be chosen. */
   readonly showUsers = input(true);
+  /** How many people can be chosen. */
   readonly userLimit = input<number>();
   readonly usersToExclude = input<readonly User[]>();
   protected readonly createChannel$ = new Subject<void>();
