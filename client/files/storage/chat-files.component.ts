@@ -1,39 +1,20 @@
-import { ChangeDetectionStrategy, Component, inject, input } from '@angular/core';
+import { ChangeDetectionStrategy, Component, input } from '@angular/core';
 import type { Chat } from '@core/models/chats/chat';
-import { AsideTitleComponent } from '@kit/panels/aside-title.component';
-import { AsideComponent } from '@kit/panels/aside.component';
-import { ChatMessagesSidebarService, ChatSidebarType } from '@messaging/chats/chat-messages-sidebar.service';
-import { TranslatePipe } from '@ngx-translate/core';
+import { ChatPanelComponent } from '@widgets/chat-panel/chat-panel.component';
 import { CloudComponent } from './cloud.component';
 
 /** The storage of a chat, as a panel beside it. */
 @Component({
   selector: 'app-chat-files',
-  imports: [AsideComponent, AsideTitleComponent, CloudComponent, TranslatePipe],
+  imports: [ChatPanelComponent, CloudComponent],
   template: `
-    <app-aside>
-      <app-aside-title [showBackButton]="true" (onBack)="back()" (onClose)="close()">{{
-        'dashboard.chats.sidebar.chatFiles.head' | translate
-      }}</app-aside-title>
+    <app-chat-panel heading="dashboard.chats.sidebar.chatFiles.head">
       <app-cloud [chat]="chat()" [isSimplified]="true" />
-    </app-aside>
+    </app-chat-panel>
   `,
-  styles: `
-    :host {
-      display: contents;
-    }
-  `,
+  styles: ':host { display: contents; }',
   changeDetection: ChangeDetectionStrategy.OnPush,
 })
 export class ChatFilesComponent {
   readonly chat = input.required<Chat>();
-  private readonly sidebar = inject(ChatMessagesSidebarService);
-
-  protected back(): void {
-    this.sidebar.setSidebar(ChatSidebarType.ChatInfo);
-  }
-
-  protected close(): void {
-    this.sidebar.setSidebar(null);
-  }
 }

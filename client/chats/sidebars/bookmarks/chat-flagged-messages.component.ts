@@ -15,11 +15,11 @@ import { LoadFailedComponent } from '@kit/panels/load-failed.component';
 import { SpinnerComponent } from '@kit/spinner/spinner.component';
 import { FormatDatePipe } from '@kit/text/format-date.pipe';
 import { TranslatePipe } from '@ngx-translate/core';
+import { ChatPanelComponent } from '@widgets/chat-panel/chat-panel.component';
 import { firstValueFrom } from 'rxjs';
 import { ChatMessageComponent } from '../../message-view/bubble/chat-message.component';
 import { setting } from '../../message-view/history/message-changes';
 import { MessageChangesService } from '../../message-view/history/message-changes.service';
-import { ChatPanelComponent } from '../chat-panel.component';
 import { ChatInfoService } from './chat-info.service';
 
 /** The messages that the user has bookmarked in this chat. */

@@ -16,7 +16,7 @@ import {
 import { SpinnerComponent } from '@kit/spinner/spinner.component';
 import { ChatMessagesSidebarService, ChatSidebarType } from '@messaging/chats/chat-messages-sidebar.service';
 import { TranslatePipe } from '@ngx-translate/core';
-import { ChatPanelComponent } from '../chat-panel.component';
+import { ChatPanelComponent } from '@widgets/chat-panel/chat-panel.component';
 import { injectKeySignature } from './key-signature';
 
 function verdictOf({ accessKeySignature, keySenderVerified, failureReason }: ChatKeySignatureResult) {

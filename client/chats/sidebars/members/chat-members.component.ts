@@ -24,7 +24,7 @@ import { SpinnerComponent } from '@kit/spinner/spinner.component';
 import { ChatService } from '@messaging/chats/chat.service';
 import { Store } from '@ngrx/store';
 import { TranslatePipe } from '@ngx-translate/core';
-import { ChatPanelComponent } from '../chat-panel.component';
+import { ChatPanelComponent } from '@widgets/chat-panel/chat-panel.component';
 import { canInvite } from '../info/chat-info-entries';
 import { ChatMemberComponent } from './chat-member.component';
 
