@@ -1,4 +1,5 @@
 import { ChangeDetectionStrategy, Component, input } from '@angular/core';
+import type { TextParameters } from '@core/dialogs/global-dialog-message.service';
 import type { ApiError } from '@core/request/api-error';
 import { AlertComponent } from '@kit/panels/alert.component';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -7,7 +8,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 export const NO_ANSWER = 'globalError.NoAnswer.message';
 
 /** The text for a failure that the screen has no words of its own for: the server's reason, or that it gave no answer. */
-export function reasonOf(refusal: ApiError): [key: string, parameters: object] {
+export function reasonOf(refusal: ApiError): [key: string, parameters: TextParameters] {
   const { isUnanswered, message, shortMessage } = refusal;
   if (isUnanswered) return [NO_ANSWER, {}];
   if (shortMessage === 'no_permission') return ['globalError.NoPermission.message', {}];

@@ -47,9 +47,9 @@ export class KeyProgress {
     return new KeyProgress(progress);
   }
 
-  readonly done = (step: Step): void => {
-    this.progress.next(
-      this.progress.value.map((entry) => (entry.step === step ? { step, done: true } : entry)),
-    );
-  };
+  readonly done = (step: Step): void => markDone(this.progress, step);
+}
+
+export function markDone(progress: ProgressStream, step: Step): void {
+  progress.next(progress.value.map((entry) => (entry.step === step ? { step, done: true } : entry)));
 }

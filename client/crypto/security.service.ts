@@ -2,11 +2,10 @@ import { Injectable, inject } from '@angular/core';
 import type { ByteSource } from '@base/crypto/constants';
 import { ChatTypeEnum } from '@core/models/chats/chat';
 import { type Json, integer, listOfValues, text, time } from '@core/models/reading';
-import { DialogMessageKind, ErrorMessageReaction } from '@core/dialogs/dialog-message';
+import { DialogMessageKind } from '@core/dialogs/dialog-message';
 import { ApiError } from '@core/request/api-error';
 import { ServerErrorCode } from '@core/request/server-error-code';
 import type { VerifiedUserKey } from '@core/store/verified-users';
-import { TranslateService } from '@ngx-translate/core';
 import { type Observable, concatMap, defer, firstValueFrom, of } from 'rxjs';
 import { DeviceKeyApi } from './device-key-api';
 import type { UserEncryptionInfo } from './encryption-records';
@@ -21,7 +20,6 @@ const THIRTY_DAYS = 2_592_000;
 export class SecurityService extends DeviceKeyApi {
   private readonly encryption = inject(EncryptionService);
   private readonly unsignedReceivers = inject(UnsignedReceiversService);
-  private readonly translate = inject(TranslateService);
 
   /** Open questions by receiver: the keys of many chats may go to them at once. */
   private readonly questions = new Map<number, Promise<boolean>>();
@@ -74,6 +72,12 @@ export class SecurityService extends DeviceKeyApi {
       if (result instanceof ApiError) this.tellAboutSignature(result);
       return result === true;
     });
+  }
+
+  /** Whether it is the password of the user's account. The server keeps a hash, and the check is made here. */
+  async isAccountPassword(password: string): Promise<boolean | ApiError> {
+    const hash = await firstValueFrom(this.getPassword());
+    return hash instanceof ApiError ? hash : EncryptionService.comparePassword(password, hash);
   }
 
   /** Vouches for a contact's signing key, by its base64 fingerprint. Null: it could not be signed. */
@@ -175,15 +179,10 @@ export class SecurityService extends DeviceKeyApi {
       ServerErrorCode.InvalidAccessKeySignature,
     ];
     if (!codes.includes(shortMessage ?? '')) return;
-    const label = this.translate.instant('globalError.action.Ok') as string;
-    this.globalDialogMessageService
-      .showMessageWithHtml(
-        DialogMessageKind.error,
-        'globalError.title',
-        'dashboard.chats.chatKeySignature.missingOrInvalid',
-        undefined,
-        new Map([[ErrorMessageReaction.Ok, label]]),
-      )
-      .subscribe();
+    void this.globalDialogMessageService.showNotice(
+      DialogMessageKind.error,
+      'globalError.title',
+      'dashboard.chats.chatKeySignature.missingOrInvalid',
+    );
   }
 }

@@ -11,11 +11,7 @@ import {
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
 import { ManageService } from '@api/manage/manage.service';
-import {
-  DialogMessageKind,
-  ErrorMessageReaction,
-  GlobalDialogMessageService,
-} from '@core/dialogs/global-dialog-message.service';
+import { DialogMessageKind, GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
 import { settings } from '@core/environment/settings';
 import { CompanyFeaturesEnum } from '@core/models/company/company-features';
 import type { MarketplaceModule } from '@core/models/company/marketplace-module';
@@ -32,7 +28,7 @@ import { injectDialogs } from '@kit/modal/dialogs';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
 import { SpinnerComponent } from '@kit/spinner/spinner.component';
 import { Store } from '@ngrx/store';
-import { TranslatePipe, TranslateService } from '@ngx-translate/core';
+import { TranslatePipe } from '@ngx-translate/core';
 import type { Subscription } from 'rxjs';
 import { MarketplaceTag, type ToolFilter, groupsOf, tagTextsOf } from './catalogue';
 import { ToolDialogComponent } from './tool-dialog.component';
@@ -59,7 +55,6 @@ export class MarketplaceComponent {
   private readonly session = inject(TolvarinService);
   private readonly router = inject(Router);
   private readonly messages = inject(GlobalDialogMessageService);
-  private readonly translate = inject(TranslateService);
   private readonly destroyRef = inject(DestroyRef);
   private readonly dialogs = injectDialogs();
   private readonly company = inject(Store).selectSignal(selectActiveCompany);
@@ -126,7 +121,7 @@ export class MarketplaceComponent {
         '[Error] MarketplaceComponent.listMarketplaceTools failed to listMarketplaceModules',
         tools,
       );
-      if (tools.shortMessage === 'no_permission') this.leaveWithoutPermission();
+      if (tools.shortMessage === 'no_permission') void this.leaveWithoutPermission();
     });
   }
 
@@ -134,16 +129,9 @@ export class MarketplaceComponent {
     void this.dialogs.open(async () => ToolDialogComponent, { tool, companyId: this.companyId });
   }
 
-  private leaveWithoutPermission(): void {
-    this.messages
-      .showMessageWithHtml(
-        DialogMessageKind.error,
-        'globalError.NoPermissionForMarketplace.title',
-        'globalError.NoPermissionForMarketplace.message',
-        undefined,
-        new Map([[ErrorMessageReaction.Ok, this.translate.instant('globalError.action.Ok')]]),
-      )
-      .pipe(takeUntilDestroyed(this.destroyRef))
-      .subscribe(() => void this.router.navigateByUrl('/chats'));
+  private async leaveWithoutPermission(): Promise<void> {
+    const text = 'globalError.NoPermissionForMarketplace';
+    await this.messages.showNotice(DialogMessageKind.error, `${text}.title`, `${text}.message`);
+    if (!this.destroyRef.destroyed) await this.router.navigateByUrl('/chats');
   }
 }

@@ -135,6 +135,10 @@ test("an organisation's event conflicts with an invitation, which the colleague 
 
   await entries(page, 'Walk').click();
   await entries(otherPage, 'Walk').click();
+  server.faults.next('/events/respond', { refuse: 'operation_failed' });
+  await press(otherPage.getByRole('dialog', { name: 'Walk' }), 'Decline');
+  await expect(otherPage.getByText('Your answer could not be sent.')).toBeVisible();
+  await entries(otherPage, 'Walk').click();
   await press(otherPage.getByRole('dialog', { name: 'Walk' }), 'Decline');
   await expect(entries(otherPage, 'Walk')).toBeHidden();
   await expect(

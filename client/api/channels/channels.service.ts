@@ -1,5 +1,5 @@
 import { Injectable, inject } from '@angular/core';
-import { DialogMessageKind, ErrorMessageReaction } from '@core/dialogs/dialog-message';
+import { DialogMessageKind } from '@core/dialogs/dialog-message';
 import {
   ChannelInvite,
   ChannelInvitePermission,
@@ -16,7 +16,6 @@ import { ApiError, required } from '@core/request/api-error';
 import { json, jsonIfGiven } from '@core/request/form';
 import { ServerErrorCode } from '@core/request/server-error-code';
 import { EncryptionService } from '@crypto/encryption.service';
-import { TranslateService } from '@ngx-translate/core';
 import { BehaviorSubject, Observable, firstValueFrom } from 'rxjs';
 import { ChannelExtensions } from './channel-extensions';
 import type {
@@ -45,7 +44,6 @@ const channel = (payload: Json): Chat => required(model(Chat, payload.channel));
 export class ChannelsService extends ChannelExtensions {
   private readonly chatKeys = inject(ChatKeysService);
   private readonly encryption = inject(EncryptionService);
-  private readonly translate = inject(TranslateService);
 
   /** The last complete member list, of whichever channel: go by its `channelId`. */
   readonly gotAllChannelMembers$ = new BehaviorSubject<ChannelMembers>({
@@ -367,15 +365,12 @@ export class ChannelsService extends ChannelExtensions {
   /** Tells that the server did not keep a channel's image. */
   showSetImgErrorModal(error: ApiError): void {
     const reason = error.shortMessage === ServerErrorCode.DataTooLarge ? 'toBig' : 'general';
-    this.globalDialogMessageService
-      .showMessageWithHtml(
-        DialogMessageKind.error,
-        'globalError.ChannelSaveImage.title',
-        `globalError.ChannelSaveImage.message.${reason}`,
-        undefined,
-        new Map([[ErrorMessageReaction.Ok, this.translate.instant('globalError.action.Ok')]]),
-      )
-      .subscribe();
+    const texts = 'globalError.ChannelSaveImage';
+    void this.globalDialogMessageService.showNotice(
+      DialogMessageKind.error,
+      `${texts}.title`,
+      `${texts}.message.${reason}`,
+    );
   }
 
   private get companyId(): number | undefined {

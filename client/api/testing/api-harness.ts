@@ -137,6 +137,7 @@ export class ApiHarness {
       $dialogMessageToDisplay: new Subject(),
       showMessage: (_kind: unknown, title: string) => show(title),
       showMessageWithHtml: (_kind: unknown, title: string) => show(title),
+      showNotice: async (_kind: unknown, title: string) => void this.dialogs.push(title),
       showErrorWithCustomReactions: () => of('Cancel'),
       showError: (key: string) => void this.dialogs.push(key),
     };

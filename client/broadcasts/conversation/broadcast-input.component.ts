@@ -15,11 +15,7 @@ import {
 } from '@angular/core';
 import type { BroadcastList } from '@api/broadcasts/broadcast-list';
 import { ComposerEmojiPanelComponent } from '@chats/entries/composer';
-import {
-  DialogMessageKind,
-  ErrorMessageReaction,
-  GlobalDialogMessageService,
-} from '@core/dialogs/global-dialog-message.service';
+import { DialogMessageKind, GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
 import type { CloudFile } from '@core/models/files/cloud-file';
 import { BrowserSupportService } from '@core/services/browser-support.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
@@ -27,7 +23,7 @@ import { ScreenRecorder } from '@files/entries/screen-recorder';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
-import { TranslatePipe, TranslateService } from '@ngx-translate/core';
+import { TranslatePipe } from '@ngx-translate/core';
 import { BroadcastOutboxService } from './broadcast-outbox.service';
 
 /** The box in which the user writes to a list. After each broadcast a countdown takes the send button's place. */
@@ -49,7 +45,6 @@ export class BroadcastInputComponent {
   private readonly outbox = inject(BroadcastOutboxService);
   private readonly session = inject(TolvarinService);
   private readonly messages = inject(GlobalDialogMessageService);
-  private readonly translate = inject(TranslateService);
   private readonly injector = inject(Injector);
   private readonly isMobile = inject(BrowserSupportService).isMobileBrowser;
 
@@ -119,14 +114,7 @@ export class BroadcastInputComponent {
   }
 
   private tellNoRecipients(): void {
-    const text = (key: string) => this.translate.instant(key) as string;
-    this.messages
-      .showMessage(
-        DialogMessageKind.dialog,
-        text('dashboard.chats.chatList.broadcasts.noMembers.modal.title'),
-        text('dashboard.chats.chatList.broadcasts.noMembers.modal.description'),
-        new Map([[ErrorMessageReaction.Ok, text('globalError.action.Ok')]]),
-      )
-      .subscribe();
+    const texts = 'dashboard.chats.chatList.broadcasts.noMembers.modal';
+    void this.messages.showNotice(DialogMessageKind.dialog, `${texts}.title`, `${texts}.description`);
   }
 }

@@ -69,7 +69,7 @@ export class EventActionsService {
 
   /** The event may have been changed or deleted meanwhile, which the reload shows. */
   private fail(text: string): void {
-    this.messages.showToastWithHtml(DialogMessageKind.error, text);
+    this.messages.showToastWithHtml(DialogMessageKind.error, text).subscribe();
     this.loaded.load();
   }
 }

@@ -1,7 +1,7 @@
 import { ChangeDetectionStrategy, Component, computed, inject, input, output } from '@angular/core';
-import { writeToClipboard } from '@base/clipboard';
 import { saveAsFile } from '@base/save-file';
 import { DialogMessageKind, GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
+import { injectCopy } from '@core/dialogs/inject-copy';
 import type { CalendarEventType } from '@core/models/calendar/calendar-event';
 import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
@@ -9,7 +9,6 @@ import { LoadFailedComponent } from '@kit/panels/load-failed.component';
 import { TranslatePipe, TranslateService } from '@ngx-translate/core';
 
 const TEXTS = 'dashboard.calendar.eventFilter';
-const TOAST_DURATION = 3000;
 
 /** The addresses of one calendar, as the server lists them. */
 export interface AvailableCalendar {
@@ -102,6 +101,7 @@ export class CalendarAddressesComponent {
   readonly hasFailed = input(false);
   readonly retry = output<void>();
   private readonly messages = inject(GlobalDialogMessageService);
+  protected readonly copyToClipBoard = injectCopy(`${TEXTS}.calDavPopupCopyButton.success`);
   private readonly translate = inject(TranslateService);
 
   protected readonly looks = ButtonEnum;
@@ -114,12 +114,6 @@ export class CalendarAddressesComponent {
     ];
   });
 
-  protected async copyToClipBoard(address: string): Promise<void> {
-    if (!(await writeToClipboard(address))) return;
-    const text = `${TEXTS}.calDavPopupCopyButton.success`;
-    this.messages.showToastWithHtml(DialogMessageKind.success, text, undefined, undefined, TOAST_DURATION);
-  }
-
   protected async getCalHelp(): Promise<void> {
     const name = (kind: 'source' | 'saveAs') =>
       this.translate.instant(`${TEXTS}.calDavPopup.guide.fileName.${kind}`) as string;
@@ -131,7 +125,7 @@ export class CalendarAddressesComponent {
         `${name('saveAs')}.pdf`,
       );
     } catch {
-      this.messages.showToastWithHtml(DialogMessageKind.error, 'shared.components.loadFailed');
+      this.messages.showToastWithHtml(DialogMessageKind.error, 'shared.components.loadFailed').subscribe();
     }
   }
 }

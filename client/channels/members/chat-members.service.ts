@@ -6,7 +6,6 @@ import type { Page } from '@api/page';
 import { inSteps } from '@api/steps';
 import {
   DialogMessageKind,
-  ErrorMessageReaction,
   GlobalDialogMessageService,
   GlobalErrorKey,
 } from '@core/dialogs/global-dialog-message.service';
@@ -18,7 +17,6 @@ import { ApiError } from '@core/request/api-error';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { ChatService } from '@messaging/chats/chat.service';
 import { ChannelSocketService } from '@messaging/events/channel-socket.service';
-import { TranslateService } from '@ngx-translate/core';
 import {
   BehaviorSubject,
   type Observable,
@@ -49,7 +47,6 @@ export class ChatMembersService {
   private readonly groupExpansion = inject(GroupExpansionService);
   private readonly session = inject(TolvarinService);
   private readonly dialogs = inject(GlobalDialogMessageService);
-  private readonly translate = inject(TranslateService);
 
   readonly members$ = new BehaviorSubject<User[]>([]);
   readonly chat$ = new BehaviorSubject<Chat | null>(null);
@@ -292,15 +289,11 @@ export class ChatMembersService {
   private showRefusal({ shortMessage = '' }: ApiError): void {
     if (!SIGNATURE_ERRORS.includes(shortMessage))
       return this.dialogs.showToastError(GlobalErrorKey.GeneralRequestError);
-    this.dialogs
-      .showMessageWithHtml(
-        DialogMessageKind.error,
-        'globalError.title',
-        'dashboard.chats.chatKeySignature.missingOrInvalid',
-        undefined,
-        new Map([[ErrorMessageReaction.Ok, this.translate.instant('globalError.action.Ok')]]),
-      )
-      .subscribe();
+    void this.dialogs.showNotice(
+      DialogMessageKind.error,
+      'globalError.title',
+      'dashboard.chats.chatKeySignature.missingOrInvalid',
+    );
   }
 }
 

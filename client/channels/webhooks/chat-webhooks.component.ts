@@ -9,13 +9,9 @@ import {
 } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ChannelsService } from '@api/channels/channels.service';
-import { writeToClipboard } from '@base/clipboard';
 import { saveAsFile } from '@base/save-file';
-import {
-  DialogMessageKind,
-  GlobalDialogMessageService,
-  GlobalErrorKey,
-} from '@core/dialogs/global-dialog-message.service';
+import { GlobalDialogMessageService, GlobalErrorKey } from '@core/dialogs/global-dialog-message.service';
+import { injectCopy } from '@core/dialogs/inject-copy';
 import type { ChannelWebhook } from '@core/models/chats/channel-extensions';
 import { type Chat, ChatTypeEnum } from '@core/models/chats/chat';
 import { MarketplaceToolsEnum } from '@core/models/company/company-features';
@@ -80,6 +76,10 @@ export class ChatWebhooksComponent implements OnInit {
   private readonly messages = inject(GlobalDialogMessageService);
   private readonly dialogs = injectDialogs();
   private readonly permissions = inject(Store).selectSignal(selectPermissions);
+  protected readonly copyToClipBoard = injectCopy(
+    'dashboard.cloud.shareLink.copy.success',
+    `${TEXTS}.gdms.failedToCopy`,
+  );
 
   protected readonly icons = IconBaseEnum;
   protected readonly looks = ButtonEnum;
@@ -147,13 +147,6 @@ export class ChatWebhooksComponent implements OnInit {
       action: () => this.deleteWebhook(id),
       failure: `${TEXTS}.gdms.failedToDeleteWebhook`,
     });
-  }
-
-  protected async copyToClipBoard(url: string): Promise<void> {
-    const [kind, text] = (await writeToClipboard(url))
-      ? [DialogMessageKind.success, 'dashboard.cloud.shareLink.copy.success']
-      : [DialogMessageKind.error, `${TEXTS}.gdms.failedToCopy`];
-    this.messages.showToastWithHtml(kind, text).subscribe();
   }
 
   private async addWebhook(name: string): Promise<boolean> {

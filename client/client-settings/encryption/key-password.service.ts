@@ -5,7 +5,7 @@ import { ApiError } from '@core/request/api-error';
 import { ServerErrorCode } from '@core/request/server-error-code';
 import { type KeyGenerationProgress, KeyGenerationStep as Step } from '@crypto/encryption-records';
 import { EncryptionService } from '@crypto/encryption.service';
-import { KeyGenerationError } from '@crypto/key-progress';
+import { KeyGenerationError, markDone } from '@crypto/key-progress';
 import { SecurityService } from '@crypto/security.service';
 import { BehaviorSubject, firstValueFrom } from 'rxjs';
 import { OwnAccountService } from '../own-account.service';
@@ -66,8 +66,7 @@ export class KeyPasswordService {
     if (!localKey || !(await SubtleCryptoWrapper.compareRSA_PublicKeys(localKey, storedKey))) return 'failed';
     this.done(Step.CheckingEncPassword);
 
-    const hash = answered(await firstValueFrom(this.security.getPassword()));
-    if (await EncryptionService.comparePassword(wanted, hash)) {
+    if (answered(await this.security.isAccountPassword(wanted))) {
       console.error(
         "[ERROR] EncryptionSettings.changeKeyPassword Can't encrypt private key with account password.",
       );
@@ -120,9 +119,7 @@ export class KeyPasswordService {
   }
 
   private done(step: Step): void {
-    this.progress$.next(
-      this.progress$.value.map((entry) => (entry.step === step ? { step, done: true } : entry)),
-    );
+    markDone(this.progress$, step);
   }
 }
 

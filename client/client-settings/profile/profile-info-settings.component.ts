@@ -1,6 +1,7 @@
 import { ChangeDetectionStrategy, Component, computed, inject, linkedSignal, signal } from '@angular/core';
 import { FormsModule } from '@angular/forms';
 import { AccountService } from '@api/account/account.service';
+import { injectCopy } from '@core/dialogs/inject-copy';
 import { User } from '@core/models/people/user';
 import { ApiError } from '@core/request/api-error';
 import { ServerErrorCode } from '@core/request/server-error-code';
@@ -22,7 +23,6 @@ import { Store } from '@ngrx/store';
 import { TranslatePipe } from '@ngx-translate/core';
 import { UserAttributesListComponent } from '@widgets/user-attributes/user-attributes-list.component';
 import { firstValueFrom } from 'rxjs';
-import { injectCopy } from '../inject-copy';
 import { OwnAccountService } from '../own-account.service';
 import { ServerSetting } from '../server-setting';
 import { DeleteAccountComponent } from './delete-account.component';

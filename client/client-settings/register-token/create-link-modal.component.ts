@@ -10,9 +10,7 @@ import {
 } from '@angular/core';
 import { FormsModule } from '@angular/forms';
 import { UsersService } from '@api/users/users.service';
-import { writeToClipboard } from '@base/clipboard';
-import { DialogMessageKind } from '@core/dialogs/dialog-message';
-import { GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
+import { injectCopy } from '@core/dialogs/inject-copy';
 import { Role } from '@core/models/company/role';
 import { ApiError } from '@core/request/api-error';
 import { TolvarinService } from '@core/session/tolvarin.service';
@@ -38,6 +36,8 @@ const prefix = 'dashboard.chats.chatList.createLinkModal.permissions';
 const suggestedLimit = 25;
 const upTo = (last: number) => Array.from({ length: last }, (_, index) => index + 1);
 
+const COPIED = 'dashboard.settings.navigation.account.registerToken.actionMenu.copieKey';
+
 /** Creates a code with which people register into the active organisation, and then shows it. */
 @Component({
   selector: 'app-create-link-modal',
@@ -61,7 +61,7 @@ export class CreateLinkModalComponent {
   readonly onCreateLink = output<void>();
   private readonly session = inject(TolvarinService);
   private readonly users = inject(UsersService);
-  private readonly messages = inject(GlobalDialogMessageService);
+  protected readonly copyLink = injectCopy(`${COPIED}.success`, `${COPIED}.error`);
   private readonly translations = inject(TranslateService);
   private readonly lifetime = inject(DestroyRef);
   protected readonly activeCompany = inject(Store).selectSignal(selectActiveCompany);
@@ -116,19 +116,6 @@ export class CreateLinkModalComponent {
     if (link instanceof ApiError) return this.hasFailed.set(true);
     this.generatedToken.set(link.key);
     this.onCreateLink.emit();
-  }
-
-  protected async copyLink(): Promise<void> {
-    const [kind, text] = (await writeToClipboard(this.generatedToken()))
-      ? [
-          DialogMessageKind.success,
-          'dashboard.settings.navigation.account.registerToken.actionMenu.copieKey.success',
-        ]
-      : [
-          DialogMessageKind.error,
-          'dashboard.settings.navigation.account.registerToken.actionMenu.copieKey.error',
-        ];
-    this.messages.showToastWithHtml(kind, text).subscribe();
   }
 
   private period(hours: number, count: number, unit: string): Option<number> {

@@ -15,8 +15,8 @@ import {
 import { FormsModule } from '@angular/forms';
 import { Router } from '@angular/router';
 import { MfaService, type TotpDetails } from '@api/account/mfa.service';
+import { injectCopy } from '@core/dialogs/inject-copy';
 import { ApiError } from '@core/request/api-error';
-import { EncryptionService } from '@crypto/encryption.service';
 import { SecurityService } from '@crypto/security.service';
 import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
@@ -32,7 +32,6 @@ import { ModalComponent } from '@kit/modal/modal.component';
 import { SettingNoticeComponent } from '@kit/settings/setting-notice.component';
 import { TranslatePipe, TranslateService } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
-import { injectCopy } from '../inject-copy';
 import { NO_CONNECTION, OwnAccountService } from '../own-account.service';
 
 const TEXTS = 'dashboard.security.totp.setup.';
@@ -204,9 +203,9 @@ export class TotpWizardComponent {
   }
 
   private async comparePassword(next: WizardStep): Promise<void> {
-    const hash = await firstValueFrom(this.security.getPassword());
-    if (hash instanceof ApiError) this.getErrorMessage(hash, 'deactivate');
-    else if (await EncryptionService.comparePassword(this.password(), hash)) this.step.set(next);
+    const isRight = await this.security.isAccountPassword(this.password());
+    if (isRight instanceof ApiError) this.getErrorMessage(isRight, 'deactivate');
+    else if (isRight) this.step.set(next);
     else this.totpError.set(`${TEXTS}error.deactivate.invalid_request`);
   }
 

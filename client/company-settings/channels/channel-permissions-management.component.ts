@@ -10,7 +10,7 @@ import {
 } from '@angular/core';
 import { ManageChannelMembersFilter } from '@api/manage/manage-records';
 import { ManageService } from '@api/manage/manage.service';
-import { DialogMessageKind } from '@core/dialogs/global-dialog-message.service';
+import { DialogMessageKind, GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
 import type { Chat } from '@core/models/chats/chat';
 import { ApiError } from '@core/request/api-error';
 import { ButtonEnum } from '@kit/button/button-styles';
@@ -30,7 +30,6 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { CompanySettingsService } from '../company-settings.service';
 import { RefusalComponent } from '../refusal.component';
 import { ChannelPermissionsManagementTableDataManager } from './member-table';
-import { injectNotice } from './notice';
 
 enum ActionsListEnum {
   PromoteToManager = 'promote-to-manager',
@@ -131,9 +130,9 @@ export class ChannelPermissionsManagementComponent implements OnInit {
   readonly closed = output<void>();
   protected readonly administration = inject(CompanySettingsService);
   private readonly manage = inject(ManageService);
+  private readonly messages = inject(GlobalDialogMessageService);
   private readonly lifetime = inject(DestroyRef);
   private readonly dialogs = injectDialogs();
-  private readonly explain = injectNotice(DialogMessageKind.info);
   private readonly companyId = this.administration.companyId();
 
   protected readonly looks = ButtonEnum;
@@ -189,7 +188,11 @@ export class ChannelPermissionsManagementComponent implements OnInit {
     this.isChecking.set(false);
     if (areAll instanceof ApiError) this.refusal.set(areAll);
     else if (areAll && !this.lifetime.destroyed)
-      this.explain(`${TEXTS}.save.modal.title`, `${TEXTS}.description2`);
+      void this.messages.showNotice(
+        DialogMessageKind.info,
+        `${TEXTS}.save.modal.title`,
+        `${TEXTS}.description2`,
+      );
     return areAll === false;
   }
 }

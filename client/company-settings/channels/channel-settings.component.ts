@@ -9,7 +9,7 @@ import {
   untracked,
 } from '@angular/core';
 import { ManageService } from '@api/manage/manage.service';
-import { DialogMessageKind } from '@core/dialogs/global-dialog-message.service';
+import { DialogMessageKind, GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
 import { ChannelTypeEnum, type Chat } from '@core/models/chats/chat';
 import { ApiError } from '@core/request/api-error';
 import { BrowserSupportService } from '@core/services/browser-support.service';
@@ -34,7 +34,6 @@ import {
   type ChannelTableHost,
   visibilityButtonOf,
 } from './channel-table';
-import { injectNotice } from './notice';
 
 const TEXTS = 'dashboard.companySettings.channels';
 
@@ -94,8 +93,8 @@ const isManagedElsewhere = ({ groupId, ldapName }: Chat): boolean => !!(groupId 
 export class ChannelSettingsComponent implements ChannelTableHost {
   private readonly administration = inject(CompanySettingsService);
   private readonly manage = inject(ManageService);
+  private readonly messages = inject(GlobalDialogMessageService);
   private readonly dialogs = injectDialogs();
-  private readonly explain = injectNotice(DialogMessageKind.info);
   readonly companyId = this.administration.companyId();
   readonly permissions = this.administration.permissions;
 
@@ -192,7 +191,8 @@ export class ChannelSettingsComponent implements ChannelTableHost {
   private async delete(channels: Chat[]): Promise<void> {
     const kept = channels.find(isManagedElsewhere);
     if (kept) {
-      return this.explain(
+      return void this.messages.showNotice(
+        DialogMessageKind.info,
         `${TEXTS}.cannotEditChannelModel.title`,
         `${TEXTS}.cannotEditChannelModel.${kept.groupId ? 'KGText' : 'LDAPText'}`,
         { name: kept.name },

@@ -1,7 +1,7 @@
 import { ChangeDetectionStrategy, Component, DestroyRef, inject, output, signal } from '@angular/core';
 import { ManageService } from '@api/manage/manage.service';
 import { ChannelFormComponent, newChannelData } from '@channels/entries/channel-form';
-import { DialogMessageKind } from '@core/dialogs/global-dialog-message.service';
+import { DialogMessageKind, GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
 import { ChannelTypeEnum } from '@core/models/chats/chat';
 import { MarketplaceToolsEnum } from '@core/models/company/company-features';
 import { ApiError } from '@core/request/api-error';
@@ -20,7 +20,6 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
 import { CompanySettingsService } from '../company-settings.service';
 import { reasonOf } from '../refusal.component';
-import { injectNotice } from './notice';
 
 const TEXTS = 'dashboard.chats.chatList.createChannelModal.createChannel';
 
@@ -79,9 +78,9 @@ export class CreateCompanyChannelComponent {
   readonly closed = output<boolean>();
   private readonly manage = inject(ManageService);
   private readonly store = inject(Store);
+  private readonly messages = inject(GlobalDialogMessageService);
   private readonly lifetime = inject(DestroyRef);
   private readonly company = inject(CompanySettingsService).selectedCompany();
-  private readonly showError = injectNotice(DialogMessageKind.error);
 
   protected readonly look = ButtonEnum.ContainedButton;
   protected readonly hasReadOnlyChannels = this.company.hasMarketplaceTool(
@@ -114,7 +113,12 @@ export class CreateCompanyChannelComponent {
     const image = imgBase64
       ? await firstValueFrom(this.manage.setChannelImage(this.company.id, channel.id, imgBase64))
       : true;
-    if (image !== true) this.showError(`${TEXTS}.errorsImg.title`, `${TEXTS}.errorsImg.message`);
+    if (image !== true)
+      void this.messages.showNotice(
+        DialogMessageKind.error,
+        `${TEXTS}.errorsImg.title`,
+        `${TEXTS}.errorsImg.message`,
+      );
     if (!this.lifetime.destroyed) this.closed.emit(true);
   }
 
@@ -124,6 +128,6 @@ export class CreateCompanyChannelComponent {
     const [text, parameters] = known
       ? [known, { maxLimit: error.data?.max_users_for_companychannel }]
       : reasonOf(error);
-    this.showError(`${TEXTS}.errors.title`, text, parameters);
+    void this.messages.showNotice(DialogMessageKind.error, `${TEXTS}.errors.title`, text, parameters);
   }
 }

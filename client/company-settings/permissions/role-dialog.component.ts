@@ -9,7 +9,7 @@ import {
   signal,
 } from '@angular/core';
 import { FormsModule } from '@angular/forms';
-import { DialogMessageKind, ErrorMessageReaction } from '@core/dialogs/dialog-message';
+import { DialogMessageKind } from '@core/dialogs/dialog-message';
 import { GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
 import { MarketplaceToolsEnum } from '@core/models/company/company-features';
 import { type Permission, PERMISSIONS } from '@core/models/company/permissions';
@@ -27,7 +27,7 @@ import {
   ModalHeadComponent,
 } from '@kit/modal/modal-slots.component';
 import { ModalComponent } from '@kit/modal/modal.component';
-import { TranslatePipe, TranslateService } from '@ngx-translate/core';
+import { TranslatePipe } from '@ngx-translate/core';
 import { RoleNamePipe } from '@widgets/role-picker/role-name.pipe';
 import { CompanySettingsService } from '../company-settings.service';
 import { NO_ANSWER } from '../refusal.component';
@@ -102,7 +102,6 @@ export class RoleDialogComponent {
   readonly closed = output<void>();
   private readonly admin = inject(CompanySettingsService);
   private readonly messages = inject(GlobalDialogMessageService);
-  private readonly translations = inject(TranslateService);
   private readonly lifetime = inject(DestroyRef);
 
   protected readonly looks = ButtonEnum;
@@ -157,15 +156,13 @@ export class RoleDialogComponent {
   private handleError({ isUnanswered, shortMessage }: ApiError): void {
     const code =
       Object.values(RoleErrorCode).find((known: string) => known === shortMessage) ?? RoleErrorCode.Unknown;
-    const text = (key: string) => String(this.translations.instant(key));
-    const ok = text('dashboard.companySettings.user.wizard.error.actions.ok');
-    this.messages
-      .showMessage(
-        DialogMessageKind.error,
-        text(`${TEXTS}.newModal.error.title`),
-        text(isUnanswered ? NO_ANSWER : `${TEXTS}.newModal.error.${code}`),
-        new Map([[ErrorMessageReaction.Ok, ok]]),
-      )
-      .subscribe();
+    const texts = `${TEXTS}.newModal.error`;
+    void this.messages.showNotice(
+      DialogMessageKind.error,
+      `${texts}.title`,
+      isUnanswered ? NO_ANSWER : `${texts}.${code}`,
+      undefined,
+      'dashboard.companySettings.user.wizard.error.actions.ok',
+    );
   }
 }

@@ -2,11 +2,7 @@ import { inject, Injectable, signal } from '@angular/core';
 import { ManageService } from '@api/manage/manage.service';
 import { CsvEncoder, CsvExportConfig } from '@base/csv';
 import { saveAsFile } from '@base/save-file';
-import {
-  DialogMessageKind,
-  ErrorMessageReaction,
-  GlobalDialogMessageService,
-} from '@core/dialogs/global-dialog-message.service';
+import { DialogMessageKind, GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
 import type { User } from '@core/models/people/user';
 import { SortingEnum } from '@core/models/sorting';
 import { ApiError } from '@core/request/api-error';
@@ -82,14 +78,10 @@ export class UserExportService {
   }
 
   private showFailure(): void {
-    this.messages
-      .showMessageWithHtml(
-        DialogMessageKind.error,
-        'dashboard.companySettings.user.export.modal.title',
-        'dashboard.companySettings.user.export.failed',
-        undefined,
-        new Map([[ErrorMessageReaction.Ok, this.translations.instant('globalError.action.Ok') as string]]),
-      )
-      .subscribe();
+    void this.messages.showNotice(
+      DialogMessageKind.error,
+      'dashboard.companySettings.user.export.modal.title',
+      'dashboard.companySettings.user.export.failed',
+    );
   }
 }

@@ -15,11 +15,7 @@ import {
 import { PermissionsService } from '@api/company/permissions.service';
 import { ManageService } from '@api/manage/manage.service';
 import { Brands } from '@base/brands';
-import {
-  DialogMessageKind,
-  ErrorMessageReaction,
-  GlobalDialogMessageService,
-} from '@core/dialogs/global-dialog-message.service';
+import { DialogMessageKind, GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
 import type { Company } from '@core/models/company/company';
 import type { Role } from '@core/models/company/role';
 import type { UserImportProblem } from '@core/models/people/user-import';
@@ -292,14 +288,12 @@ export class UserWizardComponent {
   }
 
   private async showRefusal(error: ApiError): Promise<void> {
-    const text = (key: string) => this.translations.instant(key) as string;
-    await firstValueFrom(
-      this.messages.showMessage(
-        DialogMessageKind.error,
-        text('dashboard.companySettings.user.wizard.error.title'),
-        text(errorTextOf(errorCodeOf(error))),
-        new Map([[ErrorMessageReaction.Ok, text('dashboard.companySettings.user.wizard.error.actions.ok')]]),
-      ),
+    await this.messages.showNotice(
+      DialogMessageKind.error,
+      'dashboard.companySettings.user.wizard.error.title',
+      errorTextOf(errorCodeOf(error)),
+      undefined,
+      'dashboard.companySettings.user.wizard.error.actions.ok',
     );
     this.goTo('import');
   }

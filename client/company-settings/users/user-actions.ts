@@ -2,7 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
 import { ManageService } from '@api/manage/manage.service';
-import { DialogMessageKind, ErrorMessageReaction } from '@core/dialogs/dialog-message';
+import { DialogMessageKind } from '@core/dialogs/dialog-message';
 import { GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
 import { User } from '@core/models/people/user';
 import { TolvarinService } from '@core/session/tolvarin.service';
@@ -140,7 +140,7 @@ export class UserActions {
 
   private async remove(users: User[]): Promise<boolean> {
     if (users.some(({ id }) => id === this.session.userInfo?.id)) {
-      this.refuseOwnRemoval();
+      void this.refuseOwnRemoval();
       return false;
     }
     const load = () => import('./dialogs/remove-users.component').then((m) => m.RemoveUsersComponent);
@@ -150,22 +150,12 @@ export class UserActions {
     return true;
   }
 
-  private refuseOwnRemoval(): void {
+  private async refuseOwnRemoval(): Promise<void> {
     const texts = 'globalError.userSettingsComponent.cantRemoveYourself';
-    const actions = new Map([[ErrorMessageReaction.Continue, 'ok']]);
-    this.messages
-      .showMessageWithHtml(
-        DialogMessageKind.warning,
-        `${texts}.title`,
-        `${texts}.message`,
-        undefined,
-        actions,
-      )
-      .subscribe(() =>
-        console.log(
-          '[INFO]UserSettingsComponent.removeUser() The user tried to remove himself from the company and got informed that this is not possible.',
-        ),
-      );
+    await this.messages.showNotice(DialogMessageKind.warning, `${texts}.title`, `${texts}.message`);
+    console.log(
+      '[INFO]UserSettingsComponent.removeUser() The user tried to remove himself from the company and got informed that this is not possible.',
+    );
   }
 
   private async resetTotp(user: User): Promise<void> {

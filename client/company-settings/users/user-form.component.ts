@@ -12,7 +12,7 @@ import {
 import { FormsModule } from '@angular/forms';
 import { ManageService } from '@api/manage/manage.service';
 import type { CreatedUser } from '@api/users/users.service';
-import { DialogMessageKind, ErrorMessageReaction } from '@core/dialogs/dialog-message';
+import { DialogMessageKind } from '@core/dialogs/dialog-message';
 import { GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
 import type { User } from '@core/models/people/user';
 import { userAttributeMaxLength } from '@core/models/people/user-attribute';
@@ -30,7 +30,7 @@ import { FullscreenModalComponent } from '@kit/modal/fullscreen-modal.component'
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
 import { SpinnerComponent } from '@kit/spinner/spinner.component';
 import { ConvertSizePipe } from '@kit/text/convert-size.pipe';
-import { TranslatePipe, TranslateService } from '@ngx-translate/core';
+import { TranslatePipe } from '@ngx-translate/core';
 import { UserRolePickerComponent } from '@widgets/role-picker/user-role-picker.component';
 import { UserPickerComponent } from '@widgets/user-picker/user-picker.component';
 import { firstValueFrom } from 'rxjs';
@@ -89,7 +89,6 @@ export class UserFormComponent {
   private readonly manage = inject(ManageService);
   protected readonly definitions = inject(UserAttributesService);
   private readonly messages = inject(GlobalDialogMessageService);
-  private readonly translations = inject(TranslateService);
   private readonly lifetime = inject(DestroyRef);
   protected readonly companyId = this.admin.companyId();
   protected readonly permissions = this.admin.permissions();
@@ -212,16 +211,8 @@ export class UserFormComponent {
   }
 
   private handleCreateUserError({ isUnanswered, shortMessage = '' }: ApiError): void {
-    const text = (key: string) => this.translations.instant(key) as string;
     const code = EXPLAINED_REFUSALS.includes(shortMessage) ? shortMessage : 'error_while_creating_user';
-    const actions = new Map([[ErrorMessageReaction.Ok, text('globalError.action.Ok')]]);
-    this.messages
-      .showMessage(
-        DialogMessageKind.error,
-        text(`${TEXTS}.error.title`),
-        text(isUnanswered ? NO_ANSWER : `${TEXTS}.error.${code}`),
-        actions,
-      )
-      .subscribe();
+    const reason = isUnanswered ? NO_ANSWER : `${TEXTS}.error.${code}`;
+    void this.messages.showNotice(DialogMessageKind.error, `${TEXTS}.error.title`, reason);
   }
 }

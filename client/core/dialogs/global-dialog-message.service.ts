@@ -1,7 +1,7 @@
 import { Injectable, inject } from '@angular/core';
 import { escapeHtml } from '@base/text/escape-html';
 import { TranslateService } from '@ngx-translate/core';
-import { BehaviorSubject, Observable } from 'rxjs';
+import { BehaviorSubject, firstValueFrom, Observable } from 'rxjs';
 import { DialogActions, DialogMessage, DialogMessageKind, ErrorMessageReaction } from './dialog-message';
 import { GlobalErrorKey } from './global-error-key';
 
@@ -46,6 +46,19 @@ export class GlobalDialogMessageService {
   ): Observable<ErrorMessageReaction> {
     const title = this.text(titleKey, parameters);
     return this.ask({ kind, title, safeHtml: this.text(htmlKey, escapeValues(parameters)), actions });
+  }
+
+  /** Something that the user only acknowledges; resolves once they have. All texts are translation keys. */
+  async showNotice(
+    kind: DialogMessageKind,
+    titleKey: string,
+    messageKey: string,
+    parameters?: TextParameters,
+    buttonKey = 'globalError.action.Ok',
+  ): Promise<void> {
+    const actions = new Map([[ErrorMessageReaction.Ok, this.text(buttonKey)]]);
+    const [title, message] = [titleKey, messageKey].map((key) => this.text(key, parameters));
+    await firstValueFrom(this.showMessage(kind, title, message, actions));
   }
 
   showErrorWithReaction(key: GlobalErrorKey, parameters?: TextParameters): Observable<ErrorMessageReaction> {

@@ -157,13 +157,21 @@ export class BrowserSupportService {
         );
         throw new Error('no text for this refusal');
       }
-      this.explain(`${texts}.${source}.title`, `${texts}.${source}.message.${missing}`);
+      void this.dialogs.showNotice(
+        DialogMessageKind.info,
+        `${texts}.${source}.title`,
+        `${texts}.${source}.message.${missing}`,
+      );
     } catch (error) {
       console.error(
         '[ERROR]BrowserSupportService.handlePermissionErr() got an error trying to query navigator permissions',
         error,
       );
-      this.explain(`${texts}.general.title`, `${texts}.general.message`);
+      void this.dialogs.showNotice(
+        DialogMessageKind.info,
+        `${texts}.general.title`,
+        `${texts}.general.message`,
+      );
     }
   }
 
@@ -207,18 +215,6 @@ export class BrowserSupportService {
           );
         }
       });
-  }
-
-  private explain(titleKey: string, messageKey: string): void {
-    this.dialogs
-      .showMessageWithHtml(
-        DialogMessageKind.info,
-        titleKey,
-        messageKey,
-        undefined,
-        new Map([[Ok, this.label(Ok)]]),
-      )
-      .subscribe();
   }
 
   private label(reaction: ErrorMessageReaction): string {

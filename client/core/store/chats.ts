@@ -116,7 +116,7 @@ export class ActiveChatEffects {
       concatMap(({ payload: chat }) =>
         chat
           ? // in this order, or for a moment no chat would be open
-            of<PayloadAction[]>(added(chat), {
+            of<PayloadAction[]>(addChatAction(chat), {
               type: 'set_chat',
               payload: { type: chat.type, id: chat.id } satisfies ActiveChat,
             })
@@ -126,7 +126,7 @@ export class ActiveChatEffects {
   );
 }
 
-const added = (chat: Chat) =>
+export const addChatAction = (chat: Chat): ChannelAction | ConversationAction =>
   chat.type === ChatTypeEnum.Channel
     ? new ChannelAction(ChannelActionType.ADD_CHANNEL, chat)
     : new ConversationAction(ConversationActionType.ADD_CONVERSATION, chat);

@@ -10,7 +10,11 @@ import {
   signal,
 } from '@angular/core';
 import { FormsModule } from '@angular/forms';
-import { GlobalDialogMessageService, GlobalErrorKey } from '@core/dialogs/global-dialog-message.service';
+import {
+  DialogMessageKind,
+  GlobalDialogMessageService,
+  GlobalErrorKey,
+} from '@core/dialogs/global-dialog-message.service';
 import type { Chat } from '@core/models/chats/chat';
 import type { Message } from '@core/models/chats/message';
 import type { CloudFile } from '@core/models/files/cloud-file';
@@ -34,7 +38,6 @@ import type { ChatTarget } from '@widgets/chat-targets/chat-target';
 import { ChatTargetPickerComponent } from '@widgets/chat-targets/chat-target-picker.component';
 import { SendToTargetsService } from '@widgets/chat-targets/send-to-targets.service';
 import { MarkdownCheck } from '../entries/markdown-check';
-import { showNotice } from './notice';
 import { isMegolmChannel, lacksKeyFor, refusalFor } from './share-rules';
 
 /** Sends stored files to chosen chats and people, each file as a message of its own. */
@@ -88,7 +91,7 @@ export class FileShareComponent {
 
   protected readonly accepts = (target: ChatTarget): boolean => {
     const refusal = this.refusalFor(target);
-    if (refusal) showNotice(this.messages, refusal, `${refusal}.message`);
+    if (refusal) void this.messages.showNotice(DialogMessageKind.warning, refusal, `${refusal}.message`);
     return !refusal;
   };
 
@@ -152,6 +155,8 @@ export class FileShareComponent {
     const names = new Set(messages.filter(({ sendingError }) => sendingError).map(({ chat }) => chat!.name));
     if (!names.size) return;
     const title = 'dashboard.chats.chat.chatUpload.fileShareFailed';
-    showNotice(this.messages, title, `${title}.message`, { names: [...names].join(', ') });
+    void this.messages.showNotice(DialogMessageKind.warning, title, `${title}.message`, {
+      names: [...names].join(', '),
+    });
   }
 }

@@ -12,12 +12,8 @@ import {
 } from '@angular/core';
 import { FormsModule } from '@angular/forms';
 import { ShareService } from '@api/files/share.service';
-import { writeToClipboard } from '@base/clipboard';
-import {
-  DialogMessageKind,
-  GlobalDialogMessageService,
-  GlobalErrorKey,
-} from '@core/dialogs/global-dialog-message.service';
+import { GlobalDialogMessageService, GlobalErrorKey } from '@core/dialogs/global-dialog-message.service';
+import { injectCopy } from '@core/dialogs/inject-copy';
 import { type ShareLink, ShareLinkStatus } from '@core/models/files/share-link';
 import { ApiError } from '@core/request/api-error';
 import { ServerErrorCode } from '@core/request/server-error-code';
@@ -71,6 +67,7 @@ export class ManageShareLinkModalComponent implements OnInit {
   private readonly shares = inject(ShareService);
   private readonly messages = inject(GlobalDialogMessageService);
   private readonly lifetime = inject(DestroyRef);
+  protected readonly copy = injectCopy('dashboard.cloud.shareLink.copy.success');
   protected readonly userPermissions = inject(Store).selectSignal(selectPermissions);
 
   protected readonly icons = IconBaseEnum;
@@ -128,13 +125,6 @@ export class ManageShareLinkModalComponent implements OnInit {
     const answer = await this.request(this.shares.delete(...this.ids()));
     if (answer !== true) this.hasChangeFailed.set(true);
     else if (!this.lifetime.destroyed) this.closed.emit();
-  }
-
-  protected async copy(url: string): Promise<void> {
-    if (await writeToClipboard(url))
-      this.messages
-        .showToastWithHtml(DialogMessageKind.success, 'dashboard.cloud.shareLink.copy.success')
-        .subscribe();
   }
 
   private async request<T>(answer$: Observable<T>): Promise<T> {

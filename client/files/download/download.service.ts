@@ -1,6 +1,6 @@
 import { Injectable, inject } from '@angular/core';
 import { saveAsFile } from '@base/save-file';
-import { DialogMessageKind, ErrorMessageReaction } from '@core/dialogs/dialog-message';
+import { DialogMessageKind } from '@core/dialogs/dialog-message';
 import { GlobalErrorKey } from '@core/dialogs/global-error-key';
 import { type ComponentLog, LOG } from '@core/logging/log';
 import type { Chat } from '@core/models/chats/chat';
@@ -251,14 +251,12 @@ export class DownloadService extends BaseApiService {
   }
 
   private reportIncomplete(names: readonly string[]): void {
-    const text = (key: string) => this.translate.instant(key, { names: names.join(', ') });
-    this.globalDialogMessageService
-      .showMessage(
-        DialogMessageKind.warning,
-        text('dashboard.cloud.download.incomplete.title'),
-        text('dashboard.cloud.download.incomplete.description'),
-        new Map([[ErrorMessageReaction.Ok, text('globalError.action.Ok')]]),
-      )
-      .subscribe();
+    const texts = 'dashboard.cloud.download.incomplete';
+    void this.globalDialogMessageService.showNotice(
+      DialogMessageKind.warning,
+      `${texts}.title`,
+      `${texts}.description`,
+      { names: names.join(', ') },
+    );
   }
 }

@@ -91,7 +91,7 @@ describe('DownloadService', () => {
       { provide: TranslateService, useValue: { instant: (_: string, values: object) => values } },
       {
         provide: GlobalDialogMessageService,
-        useValue: { showError: tell, showToast: tell, showMessage: tell },
+        useValue: { showError: tell, showToast: tell, showNotice: tell },
       },
     ]);
     cache = await caches.open(CACHE);

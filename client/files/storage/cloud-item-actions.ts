@@ -1,5 +1,9 @@
 import { inject, Injectable } from '@angular/core';
-import { GlobalDialogMessageService, GlobalErrorKey } from '@core/dialogs/global-dialog-message.service';
+import {
+  DialogMessageKind,
+  GlobalDialogMessageService,
+  GlobalErrorKey,
+} from '@core/dialogs/global-dialog-message.service';
 import { type Chat, ChatTypeEnum } from '@core/models/chats/chat';
 import type { CloudFile } from '@core/models/files/cloud-file';
 import { FolderType } from '@core/models/files/cloud-item';
@@ -12,7 +16,6 @@ import { RightSidebarService } from '@kit/layout/right-sidebar.service';
 import { injectDialogs } from '@kit/modal/dialogs';
 import { ChatService } from '@messaging/chats/chat.service';
 import { Store } from '@ngrx/store';
-import { showNotice } from '../dialogs/notice';
 import { DownloadService } from '../download/download.service';
 import { FileViewService } from '../viewer/file-view.service';
 import { FileAndFolderService } from './file-and-folder.service';
@@ -90,8 +93,8 @@ export class CloudItemActions {
 
   generateLink(file: StorageItem): void {
     if (!generateLinkPermission(file, this.company()))
-      return showNotice(
-        this.messages,
+      return void this.messages.showNotice(
+        DialogMessageKind.warning,
         'dashboard.cloud.shareLink.title',
         `dashboard.cloud.shareLink.modal.noPermission.${isFile(file) ? 'file' : 'folder'}.message`,
       );
@@ -115,7 +118,11 @@ export class CloudItemActions {
   private async withKey(file: CloudFile, chat: Chat | null | undefined, use: (chat?: Chat | null) => void) {
     const title = 'dashboard.cloud.unencryptedFile.downloadModal.title';
     if (file.mxcUri && !file.decryptedKey)
-      return showNotice(this.messages, title, 'dashboard.cloud.unencryptedFile.opensFromMessage');
+      return void this.messages.showNotice(
+        DialogMessageKind.warning,
+        title,
+        'dashboard.cloud.unencryptedFile.opensFromMessage',
+      );
     if (!file.encrypted || chat || file.keys.length) return use(chat);
 
     const found = await this.getChatAndKey(file);
@@ -123,7 +130,8 @@ export class CloudItemActions {
     if (found instanceof ApiError) return this.messages.showToastError(GlobalErrorKey.GeneralRequestError);
     if (found?.accessKey) return use(found);
     const message = 'dashboard.cloud.unencryptedFile.downloadModal.description';
-    if (!file.permission.delete) return showNotice(this.messages, title, message);
+    if (!file.permission.delete)
+      return void this.messages.showNotice(DialogMessageKind.warning, title, message);
     const isDeleted = await this.dialogs.confirm({
       title,
       message,

@@ -1,7 +1,11 @@
 import { inject, Injectable } from '@angular/core';
 import { CloudFileService } from '@api/files/cloud-file.service';
 import { CloudFolderService, type StorageSpace } from '@api/files/cloud-folder.service';
-import { GlobalDialogMessageService, GlobalErrorKey } from '@core/dialogs/global-dialog-message.service';
+import {
+  DialogMessageKind,
+  GlobalDialogMessageService,
+  GlobalErrorKey,
+} from '@core/dialogs/global-dialog-message.service';
 import { type ComponentLog, LOG } from '@core/logging/log';
 import type { Breadcrumb, CloudFolder } from '@core/models/files/cloud-folder';
 import { FolderType } from '@core/models/files/cloud-item';
@@ -22,7 +26,6 @@ import {
   Subject,
   type Subscription,
 } from 'rxjs';
-import { showNotice } from '../dialogs/notice';
 import {
   fileReducers,
   selectActiveFile,
@@ -231,8 +234,8 @@ export class FileAndFolderService {
     if (at < 0) return;
     if (action !== FileChangeAction.Deleted) return this.loadFolder(this.getFolderId());
     this.changeFolder(trail[at - 1]?.id ?? 0);
-    showNotice(
-      this.messages,
+    void this.messages.showNotice(
+      DialogMessageKind.warning,
       'dashboard.cloud.selectedDirectoryDeleted.title',
       'dashboard.cloud.selectedDirectoryDeleted.description',
     );

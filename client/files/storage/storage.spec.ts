@@ -28,7 +28,7 @@ function setUp() {
   const fakes = {
     files: { delete: vi.fn((_ids: number[]) => of<true | ApiError>(true)) },
     folders: { info: vi.fn(), breadcrumbs: vi.fn() },
-    messages: { showError: vi.fn(), showToastError: vi.fn(), showMessageWithHtml: vi.fn(() => NEVER) },
+    messages: { showError: vi.fn(), showToastError: vi.fn(), showNotice: vi.fn() },
     queue: { addFiles: vi.fn(async () => []) },
     chats: { forceFindChat: vi.fn() },
     downloads: { saveFile: vi.fn() },

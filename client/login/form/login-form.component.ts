@@ -16,11 +16,7 @@ import { ActivatedRoute, RouterLink } from '@angular/router';
 import { AuthService, type LoginResult } from '@api/auth/auth.service';
 import { RegisterService } from '@api/auth/register.service';
 import type { OauthResult } from '@base/shell-bridge';
-import {
-  DialogMessageKind,
-  ErrorMessageReaction,
-  GlobalDialogMessageService,
-} from '@core/dialogs/global-dialog-message.service';
+import { DialogMessageKind, GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
 import { type ComponentLog, LOG } from '@core/logging/log';
 import { AuthRequestType } from '@core/models/people/device-auth';
 import { LoginType } from '@core/models/server/server-config';
@@ -34,7 +30,7 @@ import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { FocusOnInitDirective } from '@kit/directives/focus-on-init.directive';
 import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
-import { TranslatePipe, TranslateService } from '@ngx-translate/core';
+import { TranslatePipe } from '@ngx-translate/core';
 import { debounce, firstValueFrom, timer } from 'rxjs';
 import { Countdown } from '../approval/countdown';
 import { DeviceLoginComponent } from '../approval/device-login.component';
@@ -96,7 +92,6 @@ export class LoginFormComponent {
   private readonly loginMethods = inject(LoginMethodsService);
   private readonly shell = inject(ShellBridgeService).shellBridge;
   private readonly messages = inject(GlobalDialogMessageService);
-  private readonly translate = inject(TranslateService);
   private readonly lifetime = inject(DestroyRef);
   private readonly injector = inject(Injector);
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
@@ -380,9 +375,9 @@ export class LoginFormComponent {
   }
 
   private showRejection(): void {
-    const [title, text] = ['login.loginForm.device.rejected', 'login.loginForm.device.rejected.desc'];
-    const actions = new Map([[ErrorMessageReaction.Ok, this.translate.instant('globalError.action.Close')]]);
-    this.messages.showMessageWithHtml(DialogMessageKind.warning, title, text, undefined, actions).subscribe();
+    const title = 'login.loginForm.device.rejected';
+    const button = 'globalError.action.Close';
+    void this.messages.showNotice(DialogMessageKind.warning, title, `${title}.desc`, undefined, button);
   }
 
   /** The keys and the push connection are needed after the login only, and fetched while the password is typed. */

@@ -133,8 +133,8 @@ export class KeyMigrationComponent {
       const outcome = await this.storedKeys.test(password);
       if (outcome !== 'done') return outcome === 'noAnswer' ? 'noConnection' : 'wrongEncPass';
     }
-    const hash = await firstValueFrom(this.security.getPassword());
-    if (hash instanceof ApiError) return 'noConnection';
-    return (await EncryptionService.comparePassword(password, hash)) ? 'accountPassword' : null;
+    const isAccountPassword = await this.security.isAccountPassword(password);
+    if (isAccountPassword instanceof ApiError) return 'noConnection';
+    return isAccountPassword ? 'accountPassword' : null;
   }
 }

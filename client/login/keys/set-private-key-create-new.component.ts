@@ -99,9 +99,8 @@ export class SetPrivateKeyCreateNewComponent {
 
   /** Whoever learns the account password must not open the keys with it. */
   private async comparePassword(password: string): Promise<string> {
-    const hash = await firstValueFrom(this.security.getPassword());
-    if (hash instanceof ApiError) return 'encryptInit.noConnection';
-    const isSame = await EncryptionService.comparePassword(password, hash);
+    const isSame = await this.security.isAccountPassword(password);
+    if (isSame instanceof ApiError) return 'encryptInit.noConnection';
     return isSame ? 'login.setPrivateKey.reset.passwordIsAccountPasswordError' : '';
   }
 }

@@ -4,7 +4,6 @@ import { Router } from '@angular/router';
 import { AccountService } from '@api/account/account.service';
 import {
   DialogMessageKind,
-  ErrorMessageReaction,
   GlobalDialogMessageService,
   GlobalErrorKey,
 } from '@core/dialogs/global-dialog-message.service';
@@ -22,7 +21,7 @@ import { IconComponent } from '@kit/icon/icon.component';
 import { SpinnerComponent } from '@kit/spinner/spinner.component';
 import { Store } from '@ngrx/store';
 import dayjs from 'dayjs';
-import { TranslatePipe, TranslateService } from '@ngx-translate/core';
+import { TranslatePipe } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
 import { StepComponent } from '../start/step.component';
 import { SetPrivateKeyCreateNewComponent } from './set-private-key-create-new.component';
@@ -60,7 +59,6 @@ export class SetPrivateKeyComponent {
   private readonly push = inject(SocketConnectionService);
   private readonly router = inject(Router);
   private readonly messages = inject(GlobalDialogMessageService);
-  private readonly translate = inject(TranslateService);
 
   protected readonly icons = IconBaseEnum;
   protected readonly look = ButtonTypeEnum.TextButtonPrimary;
@@ -100,20 +98,14 @@ export class SetPrivateKeyComponent {
     if (this.activeView() !== 'overview') return;
     if (devices instanceof ApiError) return this.messages.showToastError(GlobalErrorKey.GeneralRequestError);
     if (devices.some((device) => this.isDeviceAvailable(device))) return this.activeView.set('otherDevice');
-    this.messages
-      .showMessageWithHtml(
-        DialogMessageKind.info,
-        'login.setPrivateKey.noKeyTransferAvaiableModal.title',
-        'login.setPrivateKey.noKeyTransferAvaiableModal.description',
-        undefined,
-        new Map([
-          [
-            ErrorMessageReaction.Ok,
-            this.translate.instant('login.setPrivateKey.noKeyTransferAvaiableModal.ok'),
-          ],
-        ]),
-      )
-      .subscribe();
+    const texts = 'login.setPrivateKey.noKeyTransferAvaiableModal';
+    void this.messages.showNotice(
+      DialogMessageKind.info,
+      `${texts}.title`,
+      `${texts}.description`,
+      undefined,
+      `${texts}.ok`,
+    );
   }
 
   protected logout(): void {

@@ -9,8 +9,7 @@ import {
   type OnInit,
 } from '@angular/core';
 import { MfaService, type TotpDetails, TotpSetupStep } from '@api/account/mfa.service';
-import { writeToClipboard } from '@base/clipboard';
-import { DialogMessageKind, GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
+import { injectCopy } from '@core/dialogs/inject-copy';
 import { ApiError } from '@core/request/api-error';
 import { ButtonSizeEnum, ButtonTypeEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
@@ -84,7 +83,7 @@ export class TotpEnrolmentComponent implements OnInit {
   readonly back = output<void>();
   private readonly mfa = inject(MfaService);
   private readonly translate = inject(TranslateService);
-  private readonly messages = inject(GlobalDialogMessageService);
+  protected readonly copyVerificationCodeToClipboard = injectCopy();
 
   protected readonly looks = ButtonTypeEnum;
   protected readonly large = ButtonSizeEnum.Large;
@@ -112,12 +111,6 @@ export class TotpEnrolmentComponent implements OnInit {
     else if (this.step() === TotpSetupStep.AuthenticatorCode) await this.verifyUser();
     else this.submitted.emit({ token: this.token() });
     this.isAsking.set(false);
-  }
-
-  protected async copyVerificationCodeToClipboard(secret: string): Promise<void> {
-    if (!(await writeToClipboard(secret))) return;
-    const text = 'dashboard.settings.encryption.keyFingerprint.text.copy.successful';
-    this.messages.showToastWithHtml(DialogMessageKind.success, text).subscribe();
   }
 
   private async validateUser(): Promise<void> {

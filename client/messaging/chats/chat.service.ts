@@ -4,7 +4,6 @@ import { GeoLocationService } from '@api/account/geo-location.service';
 import { MessageService } from '@api/messages/message.service';
 import {
   DialogMessageKind,
-  ErrorMessageReaction,
   GlobalDialogMessageService,
   GlobalErrorKey,
 } from '@core/dialogs/global-dialog-message.service';
@@ -25,6 +24,7 @@ import type { User } from '@core/models/people/user';
 import { ApiError } from '@core/request/api-error';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import {
+  addChatAction,
   ChannelAction,
   ChannelActionType,
   ConversationAction,
@@ -38,7 +38,6 @@ import { SetActiveCompanyAction, selectActiveCompany, selectCompanies } from '@c
 import { selectSendLocation } from '@core/store/send-location';
 import { ChatFinder } from '@crypto/chat-keys/chat-finder';
 import { Store } from '@ngrx/store';
-import { TranslateService } from '@ngx-translate/core';
 import {
   BehaviorSubject,
   type Observable,
@@ -83,11 +82,6 @@ const saveAction = (chat: Chat) =>
     ? new ChannelAction(ChannelActionType.UPDATE_CHANNEL, chat)
     : new ConversationAction(ConversationActionType.UPDATE_CONVERSATION, chat);
 
-const addAction = (chat: Chat) =>
-  chat.type === ChatTypeEnum.Channel
-    ? new ChannelAction(ChannelActionType.ADD_CHANNEL, chat)
-    : new ConversationAction(ConversationActionType.ADD_CONVERSATION, chat);
-
 /** The change that marks a chat as unread or read: conversations and channels keep the mark in different places. */
 export const unreadMark =
   (isMarkedAsUnread: boolean) =>
@@ -105,7 +99,6 @@ export class ChatService extends ChatFinder {
   private readonly channelsApi = inject(ChannelsService);
   private readonly places = inject(GeoLocationService);
   private readonly dialogs = inject(GlobalDialogMessageService);
-  private readonly translate = inject(TranslateService);
 
   readonly typeRefs = typeRefs;
   readonly activeChat$ = this.store.select(selectActiveChat);
@@ -286,7 +279,7 @@ export class ChatService extends ChatFinder {
       tap((channel) => {
         if (channel instanceof ApiError) return;
         channel.lastActivity = new Date();
-        this.store.dispatch(addAction(channel));
+        this.store.dispatch(addChatAction(channel));
       }),
     );
   }
@@ -306,7 +299,7 @@ export class ChatService extends ChatFinder {
   }
 
   addConversation<T extends Chat | null | undefined>(chat: T): T {
-    if (chat) this.store.dispatch(addAction(chat));
+    if (chat) this.store.dispatch(addChatAction(chat));
     return chat;
   }
 
@@ -315,7 +308,7 @@ export class ChatService extends ChatFinder {
     const known = this.findChat(chat.id, ChatTypeEnum.Channel);
     if (known) return known;
     chat.lastAction = new Date();
-    this.store.dispatch(addAction(chat));
+    this.store.dispatch(addChatAction(chat));
     return chat;
   }
 
@@ -417,7 +410,7 @@ export class ChatService extends ChatFinder {
         ? this.channelsApi.infos(name)
         : this.messages.getConversation(Number(name)),
     );
-    if (chat instanceof Chat) this.store.dispatch(addAction(chat));
+    if (chat instanceof Chat) this.store.dispatch(addChatAction(chat));
     return chat;
   }
 
@@ -426,15 +419,11 @@ export class ChatService extends ChatFinder {
       return this.dialogs.showError(GlobalErrorKey.NoPermissionCreateChat);
     if (shortMessage !== 'missing_access_key_signature' && shortMessage !== 'invalid_access_key_signature')
       return this.dialogs.showError(GlobalErrorKey.Unknown);
-    const text = (key: string) => this.translate.instant(key) as string;
-    this.dialogs
-      .showMessage(
-        DialogMessageKind.error,
-        text('globalError.title'),
-        text('dashboard.chats.chatKeySignature.missingOrInvalid'),
-        new Map([[ErrorMessageReaction.Ok, text('globalError.action.Ok')]]),
-      )
-      .subscribe();
+    void this.dialogs.showNotice(
+      DialogMessageKind.error,
+      'globalError.title',
+      'dashboard.chats.chatKeySignature.missingOrInvalid',
+    );
   }
 
   private tellRefusal(): void {

@@ -156,7 +156,9 @@ describe('DataManagerService', () => {
       object: { company_id: 3 },
     });
     await settle();
-    expect(harness.questions.map(({ key }) => key)).toEqual(['dashboard.companyMembershipExpired.title']);
+    expect(harness.questions.map(({ key }) => key)).toEqual([
+      'dashboard.companyMembershipExpired.description',
+    ]);
     expect(harness.navigated).toHaveBeenCalledWith('/chats');
     expect(chats.activeCompany).toBeNull();
     harness.questions[0].answer.next('Ok');

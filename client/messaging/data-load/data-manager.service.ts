@@ -48,7 +48,7 @@ import { ServerConfigService } from './server-config.service';
 import { SplashScreenService } from './splash-screen.service';
 
 const FIRST_CONVERSATIONS = 30;
-const { Ok, Retry, Cancel } = ErrorMessageReaction;
+const { Retry, Cancel } = ErrorMessageReaction;
 
 /** Fills the store with what the dashboard needs after the login. */
 @Injectable({ providedIn: 'root' })
@@ -141,15 +141,7 @@ export class DataManagerService {
     if (this.chats.activeChat?.type === ChatTypeEnum.Channel) void this.router.navigateByUrl('/chats');
     const names = { activeCompanyName: lost.name, nextCompanyName: companies[0].name };
     const texts = 'dashboard.companyMembershipExpired';
-    await firstValueFrom(
-      this.dialogs.showMessageWithHtml(
-        DialogMessageKind.info,
-        `${texts}.title`,
-        `${texts}.description`,
-        names,
-        new Map([[Ok, 'Ok']]),
-      ),
-    );
+    await this.dialogs.showNotice(DialogMessageKind.info, `${texts}.title`, `${texts}.description`, names);
     this.store.dispatch(new SetActiveCompanyAction(companies[0]));
   }
 

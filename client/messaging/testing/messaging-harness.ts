@@ -25,7 +25,7 @@ import { provideAppStore } from '@core/store/app-state';
 import { EncryptionService } from '@crypto/encryption.service';
 import { SecurityService } from '@crypto/security.service';
 import { TranslateService } from '@ngx-translate/core';
-import { BehaviorSubject, Subject, defer, of } from 'rxjs';
+import { BehaviorSubject, Subject, defer, firstValueFrom, of } from 'rxjs';
 import { vi } from 'vitest';
 import { PushService } from '../notifications/push.service';
 
@@ -143,6 +143,7 @@ export class MessagingHarness {
             showError: (key: string) => ask(key).subscribe(),
             showToastError: (key: string) => ask(key).subscribe(),
             showErrorWithCustomReactions: ask,
+            showNotice: (_kind: unknown, _title: string, text: string) => firstValueFrom(ask(text)),
             showMessage: (_kind: unknown, _title: string, text: string) => ask(text),
             showMessageWithHtml: (_kind: unknown, title: string) => ask(title),
           },

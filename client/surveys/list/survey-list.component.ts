@@ -1,6 +1,6 @@
 import { ChangeDetectionStrategy, Component, effect, inject, input, signal, untracked } from '@angular/core';
 import { SurveyListConstraint, SurveyService } from '@api/surveys/survey.service';
-import { DialogMessageKind, ErrorMessageReaction } from '@core/dialogs/dialog-message';
+import { DialogMessageKind } from '@core/dialogs/dialog-message';
 import { GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
 import { GlobalErrorKey } from '@core/dialogs/global-error-key';
 import { SurveyDetails } from '@core/models/surveys/survey';
@@ -23,7 +23,7 @@ import { TableCellDirective } from '@kit/table/table-cell.directive';
 import type { TableRow } from '@kit/table/table-model';
 import { TableComponent } from '@kit/table/table.component';
 import { FormatDatePipe } from '@kit/text/format-date.pipe';
-import { TranslatePipe, TranslateService } from '@ngx-translate/core';
+import { TranslatePipe } from '@ngx-translate/core';
 import { firstValueFrom, map } from 'rxjs';
 import { SurveyPeopleComponent } from '../survey-people.component';
 import { SurveyAction, SurveyListTableDataManager, getDisplayedButtons } from './survey-table';
@@ -64,7 +64,6 @@ export class SurveyListComponent {
   private readonly session = inject(TolvarinService);
   private readonly downloads = inject(DownloadService);
   private readonly messages = inject(GlobalDialogMessageService);
-  private readonly translate = inject(TranslateService);
   private readonly dialogs = injectDialogs();
 
   protected readonly icons = IconBaseEnum;
@@ -148,18 +147,14 @@ export class SurveyListComponent {
       }),
     );
     if (!deleted.includes(false)) return;
-    const buttons = new Map([
-      [ErrorMessageReaction.Ok, this.translate.instant('dashboard.surveys.deleteWarning.close')],
-    ]);
-    this.messages
-      .showMessageWithHtml(
-        DialogMessageKind.warning,
-        'dashboard.surveys.deleteWarning.title',
-        'dashboard.surveys.deleteWarning.message',
-        undefined,
-        buttons,
-      )
-      .subscribe();
+    const texts = 'dashboard.surveys.deleteWarning';
+    void this.messages.showNotice(
+      DialogMessageKind.warning,
+      `${texts}.title`,
+      `${texts}.message`,
+      undefined,
+      `${texts}.close`,
+    );
   }
 
   private run(action: SurveyAction, survey: SurveyDetails): void {

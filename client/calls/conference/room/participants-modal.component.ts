@@ -12,12 +12,8 @@ import {
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ConferencesService } from '@api/calls/conferences.service';
 import { UsersService } from '@api/users/users.service';
-import { writeToClipboard } from '@base/clipboard';
-import {
-  DialogMessageKind,
-  GlobalDialogMessageService,
-  GlobalErrorKey,
-} from '@core/dialogs/global-dialog-message.service';
+import { GlobalDialogMessageService, GlobalErrorKey } from '@core/dialogs/global-dialog-message.service';
+import { injectCopy } from '@core/dialogs/inject-copy';
 import type { User } from '@core/models/people/user';
 import { ApiError } from '@core/request/api-error';
 import { selectActiveCompany } from '@core/store/companies';
@@ -75,6 +71,7 @@ export class ParticipantsModalComponent {
   private readonly api = inject(ConferencesService);
   private readonly users = inject(UsersService);
   private readonly messages = inject(GlobalDialogMessageService);
+  private readonly copy = injectCopy('dashboard.chats.chat.chatMessage.copied.success');
   private readonly company = inject(Store).selectSignal(selectActiveCompany);
 
   protected readonly icons = IconBaseEnum;
@@ -135,9 +132,6 @@ export class ParticipantsModalComponent {
   protected async copyInviteLink(): Promise<void> {
     const link = await firstValueFrom(this.api.invite(this.roomId()));
     if (link instanceof ApiError) return this.messages.showToastError(GlobalErrorKey.Unknown);
-    if (!(await writeToClipboard(link))) return;
-    this.messages
-      .showToastWithHtml(DialogMessageKind.success, 'dashboard.chats.chat.chatMessage.copied.success')
-      .subscribe();
+    await this.copy(link);
   }
 }

@@ -14,7 +14,6 @@ import { FormsModule } from '@angular/forms';
 import { ChannelsService } from '@api/channels/channels.service';
 import {
   DialogMessageKind,
-  ErrorMessageReaction,
   GlobalDialogMessageService,
   GlobalErrorKey,
 } from '@core/dialogs/global-dialog-message.service';
@@ -29,7 +28,7 @@ import {
 } from '@kit/modal/modal-slots.component';
 import { ModalComponent } from '@kit/modal/modal.component';
 import { ChatService } from '@messaging/chats/chat.service';
-import { TranslatePipe, TranslateService } from '@ngx-translate/core';
+import { TranslatePipe } from '@ngx-translate/core';
 
 /** Refusals that have a text of their own. */
 const refusals = ['channel_is_group_based', 'invalid_value', 'missing_values', 'no_permission'];
@@ -76,7 +75,6 @@ export class EditDescriptionModalComponent implements OnInit {
   private readonly channels = inject(ChannelsService);
   private readonly chats = inject(ChatService);
   private readonly dialogs = inject(GlobalDialogMessageService);
-  private readonly translate = inject(TranslateService);
 
   protected readonly look = ButtonEnum.ContainedButton;
   protected readonly chatDescription = signal('');
@@ -106,14 +104,10 @@ export class EditDescriptionModalComponent implements OnInit {
   private tellWhyNotSaved({ shortMessage }: ApiError): void {
     if (!shortMessage || !refusals.includes(shortMessage))
       return this.dialogs.showToastError(GlobalErrorKey.GeneralRequestError);
-    const text = (key: string) => this.translate.instant(key) as string;
-    this.dialogs
-      .showMessage(
-        DialogMessageKind.error,
-        text('globalError.title'),
-        text(`dashboard.chats.editChannelDescription.error.${shortMessage}`),
-        new Map([[ErrorMessageReaction.Ok, text('globalError.action.Ok')]]),
-      )
-      .subscribe();
+    void this.dialogs.showNotice(
+      DialogMessageKind.error,
+      'globalError.title',
+      `dashboard.chats.editChannelDescription.error.${shortMessage}`,
+    );
   }
 }

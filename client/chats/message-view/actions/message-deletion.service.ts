@@ -15,7 +15,7 @@ import { deletion, fileDeletion } from '../history/message-changes';
 import { MessageChangesService } from '../history/message-changes.service';
 import { allowedToDeleteFileAlso } from './message-rights';
 
-const { Cancel, Delete, Ok, Toggle } = ErrorMessageReaction;
+const { Cancel, Delete, Toggle } = ErrorMessageReaction;
 
 /** Deletes a message after asking, and its file with it if the user wants that. */
 @Injectable({ providedIn: 'root' })
@@ -76,9 +76,7 @@ export class MessageDeletionService {
       shortMessage === 'no_permission'
         ? 'globalError.DeleteMessageFailed.noPermission.message'
         : 'globalError.DeleteMessageFailed.message';
-    const title = this.text('globalError.DeleteMessageFailed.title');
-    const actions = new Map([[Ok, this.text('globalError.action.Ok')]]);
-    this.dialogs.showMessage(DialogMessageKind.error, title, this.text(reason), actions).subscribe();
+    void this.dialogs.showNotice(DialogMessageKind.error, 'globalError.DeleteMessageFailed.title', reason);
   }
 
   private text(key: string): string {

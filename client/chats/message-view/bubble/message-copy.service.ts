@@ -1,8 +1,6 @@
 import { Injectable, inject } from '@angular/core';
-import { writeToClipboard } from '@base/clipboard';
-import { DialogMessageKind, GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
+import { injectCopy } from '@core/dialogs/inject-copy';
 import type { Message } from '@core/models/chats/message';
-import { TranslateService } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
 import { MessageMarkupService } from '../text/message-markup.service';
 import { ParserService } from '../text/parser.service';
@@ -12,15 +10,12 @@ import { ParserService } from '../text/parser.service';
 export class MessageCopyService {
   private readonly parser = inject(ParserService);
   private readonly markup = inject(MessageMarkupService);
-  private readonly dialogs = inject(GlobalDialogMessageService);
-  private readonly translate = inject(TranslateService);
+  private readonly copy = injectCopy('dashboard.chats.chat.chatMessage.copied.success');
 
   async copyMessage(message: Message): Promise<void> {
     const { text } = message;
     const isStyled = await this.parser.isMessageMarkdownStyled(text);
-    if (!(await writeToClipboard(isStyled ? await this.styledItem(message) : text))) return;
-    const copied = this.translate.instant('dashboard.chats.chat.chatMessage.copied.success') as string;
-    this.dialogs.showToast(DialogMessageKind.success, copied).subscribe();
+    await this.copy(isStyled ? await this.styledItem(message) : text);
   }
 
   private async styledItem(message: Message): Promise<ClipboardItem> {

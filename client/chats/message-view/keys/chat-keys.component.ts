@@ -14,7 +14,6 @@ import type { ByteSource } from '@base/crypto/constants';
 import { ab2HexString } from '@base/crypto/encodings';
 import {
   DialogMessageKind,
-  ErrorMessageReaction,
   GlobalDialogMessageService,
   GlobalErrorKey,
 } from '@core/dialogs/global-dialog-message.service';
@@ -187,14 +186,11 @@ export class ChatKeysComponent {
   /** The chat's record says so itself once it is encrypted, and the view opens anew. */
   private async checkForEncryptionUpgrade(chat: Chat): Promise<void> {
     if ((await this.care.upgrade(chat)) !== 'refused') return;
-    this.dialogs
-      .showMessage(
-        DialogMessageKind.error,
-        this.text('globalError.title'),
-        this.text('dashboard.chats.chatKeySignature.missingOrInvalid'),
-        new Map([[ErrorMessageReaction.Ok, this.text('globalError.action.Ok')]]),
-      )
-      .subscribe();
+    void this.dialogs.showNotice(
+      DialogMessageKind.error,
+      'globalError.title',
+      'dashboard.chats.chatKeySignature.missingOrInvalid',
+    );
   }
 
   private async listRequests(): Promise<void> {

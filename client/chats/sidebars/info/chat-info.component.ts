@@ -2,8 +2,7 @@ import { ChangeDetectionStrategy, Component, computed, inject, input, signal } f
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ChannelsService } from '@api/channels/channels.service';
 import { MessageService } from '@api/messages/message.service';
-import { writeToClipboard } from '@base/clipboard';
-import { DialogMessageKind, GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
+import { injectCopy } from '@core/dialogs/inject-copy';
 import { type Chat, ChatTypeEnum } from '@core/models/chats/chat';
 import { selectActiveCompany } from '@core/store/companies';
 import { selectPermissions } from '@core/store/permissions';
@@ -69,7 +68,7 @@ export class ChatInfoComponent {
   private readonly channels = inject(ChannelsService);
   protected readonly sidebar = inject(ChatMessagesSidebarService);
   private readonly messages = inject(MessageService);
-  private readonly notices = inject(GlobalDialogMessageService);
+  private readonly copyChatMxIdToClipboard = injectCopy();
   private readonly translate = inject(TranslateService);
   private readonly store = inject(Store);
   private readonly dialogs = injectDialogs();
@@ -110,7 +109,7 @@ export class ChatInfoComponent {
   protected open({ action, disabled }: InfoEntry): void {
     if (!action || disabled) return;
     if (action === 'terms') void this.dialogs.open(loadTerms, { chat: this.chat() });
-    else if (action === 'copyRoomId') void this.copyChatMxIdToClipboard();
+    else if (action === 'copyRoomId') void this.copyChatMxIdToClipboard(this.chat().mxRoomId);
     else if (action === 'locations') this.messages.showLiveLocationsModal$.next(true);
     else {
       this.sidebar.setSidebar(action);
@@ -136,11 +135,5 @@ export class ChatInfoComponent {
       confirm: 'dashboard.chats.chatHead.archiveConversationModal.button',
     });
     if (isConfirmed) this.chats.archiveConversation(chat).subscribe();
-  }
-
-  private async copyChatMxIdToClipboard(): Promise<void> {
-    if (!(await writeToClipboard(this.chat().mxRoomId))) return;
-    const text = 'dashboard.settings.encryption.keyFingerprint.text.copy.successful';
-    this.notices.showToastWithHtml(DialogMessageKind.success, text).subscribe();
   }
 }

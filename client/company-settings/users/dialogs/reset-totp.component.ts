@@ -14,7 +14,6 @@ import { DialogMessageKind } from '@core/dialogs/dialog-message';
 import { GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
 import type { User } from '@core/models/people/user';
 import { ApiError } from '@core/request/api-error';
-import { EncryptionService } from '@crypto/encryption.service';
 import { SecurityService } from '@crypto/security.service';
 import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
@@ -67,44 +66,46 @@ const errorTexts: Record<string, string | undefined> = {
         'dashboard.companySettings.user.context.resetTotp.title' | translate
       }}</app-modal-head>
       <app-modal-content>
-        <p>
-          {{ 'dashboard.companySettings.user.context.resetTotp.info' | translate
-          }}<b
-            ><bdi>{{ user().name }}</bdi></b
-          >
-        </p>
-        <p>{{ description() | translate }}</p>
-        @if (asksPassword) {
-          <app-label-input
-            appFocusOnInit
-            type="password"
-            name="password"
-            [label]="'dashboard.companySettings.user.context.resetTotp.adminPassword' | translate"
-            [(ngModel)]="adminPassword"
-            (enter)="proceed()"
-          />
-        } @else if (asksToken) {
-          <app-otp-input
-            [value]="adminAuthToken()"
-            (valueChange)="adminAuthToken.set($event ?? '')"
-            (enter)="proceed()"
-          />
-        } @else {
-          <app-label-input
-            appFocusOnInit
-            type="password"
-            name="recoveryCode"
-            [label]="
-              'dashboard.companySettings.user.context.resetTotp.verify-admin-Recovery-code.input.label'
-                | translate
-            "
-            [(ngModel)]="recoveryCode"
-            (enter)="proceed()"
-          />
-        }
-        @if (totpError()) {
-          <app-alert type="danger">{{ totpError() | translate }}</app-alert>
-        }
+        <div class="stack">
+          <p>
+            {{ 'dashboard.companySettings.user.context.resetTotp.info' | translate
+            }}<b
+              ><bdi>{{ user().name }}</bdi></b
+            >
+          </p>
+          <p>{{ description() | translate }}</p>
+          @if (asksPassword) {
+            <app-label-input
+              appFocusOnInit
+              type="password"
+              name="password"
+              [label]="'dashboard.companySettings.user.context.resetTotp.adminPassword' | translate"
+              [(ngModel)]="adminPassword"
+              (enter)="proceed()"
+            />
+          } @else if (asksToken) {
+            <app-otp-input
+              [value]="adminAuthToken()"
+              (valueChange)="adminAuthToken.set($event ?? '')"
+              (enter)="proceed()"
+            />
+          } @else {
+            <app-label-input
+              appFocusOnInit
+              type="password"
+              name="recoveryCode"
+              [label]="
+                'dashboard.companySettings.user.context.resetTotp.verify-admin-Recovery-code.input.label'
+                  | translate
+              "
+              [(ngModel)]="recoveryCode"
+              (enter)="proceed()"
+            />
+          }
+          @if (totpError()) {
+            <app-alert type="danger">{{ totpError() | translate }}</app-alert>
+          }
+        </div>
       </app-modal-content>
       <app-modal-footer>
         @if (!asksPassword) {
@@ -131,12 +132,6 @@ const errorTexts: Record<string, string | undefined> = {
         />
       </app-modal-footer>
     </app-modal>
-  `,
-  styles: `
-    app-modal-content {
-      display: grid;
-      gap: var(--space-3);
-    }
   `,
   changeDetection: ChangeDetectionStrategy.OnPush,
 })
@@ -180,10 +175,9 @@ export class ResetTotpComponent {
   }
 
   private async comparePassword(): Promise<void> {
-    const hash = await firstValueFrom(this.security.getPassword());
-    if (hash instanceof ApiError) this.showError(hash);
-    else if (await EncryptionService.comparePassword(this.adminPassword(), hash))
-      this.goTo(Step.VerifyAdminAuthToken);
+    const isRight = await this.security.isAccountPassword(this.adminPassword());
+    if (isRight instanceof ApiError) this.showError(isRight);
+    else if (isRight) this.goTo(Step.VerifyAdminAuthToken);
     else this.showError({ shortMessage: 'invalid_request' });
   }
 
