@@ -31,7 +31,11 @@ const STAGES = {
     'client/core/services/online-status.service.ts',
     'client/chats/index.ts',
   ],
-  chat: ['client/chats/message-view/chat-messages.component.ts', 'client/chats/composer/quill.ts'],
+  chat: [
+    'client/chats/message-view/chat-messages.component.ts',
+    'client/chats/message-view/rehearsal.ts',
+    'client/chats/composer/quill.ts',
+  ],
 };
 type Stage = keyof typeof STAGES;
 const COMPILED_AHEAD: readonly string[] = ['chat'] satisfies Stage[];

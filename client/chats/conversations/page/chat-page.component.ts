@@ -1,4 +1,11 @@
-import { afterNextRender, ChangeDetectionStrategy, Component, computed, inject } from '@angular/core';
+import {
+  afterNextRender,
+  ChangeDetectionStrategy,
+  Component,
+  computed,
+  EnvironmentInjector,
+  inject,
+} from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { NavigationEnd, Router, RouterOutlet } from '@angular/router';
 import { whenIdle } from '@base/when-idle';
@@ -52,7 +59,9 @@ export class ChatPageComponent {
   protected readonly isBehindList = computed(() => this.isMobile && this.isListWanted());
 
   constructor() {
-    afterNextRender(() => whenIdle(() => void prepareChatScreen()));
+    const injector = inject(EnvironmentInjector);
+    const isListAlone = () => this.router.url === CHATS && !this.router.currentNavigation();
+    afterNextRender(() => whenIdle(() => void prepareChatScreen(injector, isListAlone)));
     // Its worker starts while the chats load.
     inject(ParserService);
     if (this.lastUrl !== CHATS) this.returnTo = this.lastUrl;
