@@ -6,7 +6,7 @@ import { selectUserInfo, UserInfoAction, UserInfoActionType } from '@core/store/
 import { Store } from '@ngrx/store';
 import { firstValueFrom } from 'rxjs';
 
-export const NO_CONNECTION = 'dashboard.settings.noConnection';
+export const NO_CONNECTION = 'globalError.noConnection';
 
 /** What several pages need of the signed-in user. */
 @Injectable({ providedIn: 'root' })

@@ -27,6 +27,7 @@ import { AlertComponent } from '@kit/panels/alert.component';
 import { DataManagerService } from '@messaging/data-load/data-manager.service';
 import { TranslatePipe, TranslateService } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
+import { NO_CONNECTION } from '../own-account.service';
 
 export type KeyPurpose = 'join' | 'extend';
 
@@ -131,8 +132,9 @@ export class MembershipKeyModalComponent {
   }
 }
 
-function errorText({ shortMessage, status }: ApiError): string {
-  if (shortMessage === ServerErrorCode.DomainNotAllowed)
-    return 'dashboard.settings.company.error.emailDomain.notAllowed';
-  return status ? 'dashboard.settings.company.error' : 'globalError.RequestFailed.title';
+function errorText(error: ApiError): string {
+  if (error.isUnanswered) return NO_CONNECTION;
+  return error.shortMessage === ServerErrorCode.DomainNotAllowed
+    ? 'dashboard.settings.company.error.emailDomain.notAllowed'
+    : 'dashboard.settings.company.error';
 }

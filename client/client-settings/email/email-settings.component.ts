@@ -1,5 +1,5 @@
 import { NgTemplateOutlet } from '@angular/common';
-import { ChangeDetectionStrategy, Component, computed, inject, linkedSignal, signal } from '@angular/core';
+import { ChangeDetectionStrategy, Component, computed, inject, signal } from '@angular/core';
 import { FormsModule } from '@angular/forms';
 import { AccountService } from '@api/account/account.service';
 import { EmailValidationEnum } from '@core/models/company/company';
@@ -20,6 +20,7 @@ import { Store } from '@ngrx/store';
 import { TranslatePipe } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
 import { AccountSetting } from '../account-setting';
+import { draftOf } from '../draft-of';
 import { ServerSetting } from '../server-setting';
 import { NO_CONNECTION, OwnAccountService } from '../own-account.service';
 
@@ -54,7 +55,7 @@ export class EmailSettingsComponent {
   protected readonly rules = EmailValidationEnum;
   protected readonly company = inject(Store).selectSignal(selectActiveCompany);
   private readonly storedEmail = computed(() => this.own.user().email);
-  protected readonly email = linkedSignal(this.storedEmail);
+  protected readonly email = draftOf(this.storedEmail);
   protected readonly isSaving = signal(false);
   protected readonly canSave = computed(() => this.email().trim() !== this.storedEmail() && !this.isSaving());
   protected readonly result = signal<boolean | null>(null);
@@ -63,6 +64,7 @@ export class EmailSettingsComponent {
   protected readonly isUnverified = computed(
     () => !this.own.user().emailValidated && this.emailValidation() !== EmailValidationEnum.Deactivated,
   );
+  protected readonly isResending = signal(false);
   protected readonly wasResent = signal<boolean | null>(null);
   protected readonly notifications = new ServerSetting(
     computed(() => this.own.user().notifications),
@@ -91,9 +93,10 @@ export class EmailSettingsComponent {
 
   protected async resendVerificationEmail(): Promise<void> {
     this.wasResent.set(null);
-    this.wasResent.set(
-      (await firstValueFrom(this.account.resendVerificationEmail(this.storedEmail()))) === true,
-    );
+    this.isResending.set(true);
+    const answer = await firstValueFrom(this.account.resendVerificationEmail(this.storedEmail()));
+    this.isResending.set(false);
+    this.wasResent.set(answer === true);
   }
 
   /** The server can only flip this setting, so its present value is asked first: an earlier answer may have been lost. */

@@ -118,14 +118,15 @@ export class PasswordSettingsComponent {
     if (await this.opensPrivateKey(wanted)) this.failure.set('samePass');
     else this.show(await firstValueFrom(this.account.changePassword(wanted, current)));
     this.isSaving.set(false);
+    // What was typed meanwhile stays.
+    if (!this.passwordWebSuccess()) return;
+    if (this.passUser() === current) this.passUser.set('');
+    if (this.newPassword() === wanted) this.reset.set(true);
   }
 
   private show(answer: true | ApiError): void {
-    if (answer !== true)
-      return this.failure.set(answer.shortMessage === 'old_password_incorrect' ? 'wrongPassword' : 'failed');
-    this.passwordWebSuccess.set(true);
-    this.passUser.set('');
-    this.reset.set(true);
+    if (answer === true) this.passwordWebSuccess.set(true);
+    else this.failure.set(answer.shortMessage === 'old_password_incorrect' ? 'wrongPassword' : 'failed');
   }
 
   private async opensPrivateKey(password: string): Promise<boolean> {

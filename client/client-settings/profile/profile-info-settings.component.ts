@@ -1,4 +1,4 @@
-import { ChangeDetectionStrategy, Component, computed, inject, linkedSignal, signal } from '@angular/core';
+import { ChangeDetectionStrategy, Component, computed, inject, signal } from '@angular/core';
 import { FormsModule } from '@angular/forms';
 import { AccountService } from '@api/account/account.service';
 import { injectCopy } from '@core/dialogs/inject-copy';
@@ -23,6 +23,7 @@ import { Store } from '@ngrx/store';
 import { TranslatePipe } from '@ngx-translate/core';
 import { UserAttributesListComponent } from '@widgets/user-attributes/user-attributes-list.component';
 import { firstValueFrom } from 'rxjs';
+import { draftOf } from '../draft-of';
 import { OwnAccountService } from '../own-account.service';
 import { ServerSetting } from '../server-setting';
 import { DeleteAccountComponent } from './delete-account.component';
@@ -66,13 +67,14 @@ export class ProfileInfoSettingsComponent {
   protected readonly pictureResult = signal<boolean | null>(null);
   protected readonly pictureError = signal(PICTURE_ERROR);
   private readonly storedStatus = computed(() => this.userInfo().status);
-  protected readonly status = linkedSignal(this.storedStatus);
+  protected readonly status = draftOf(this.storedStatus);
   protected readonly isStatusChanged = computed(() => this.status() !== this.storedStatus());
   protected readonly statusSetting = new ServerSetting(this.storedStatus, async (status) => {
+    const draft = this.status();
     const userStatus = await firstValueFrom(this.account.changeStatus(status));
     if (userStatus instanceof ApiError) return false;
     this.own.change({ status, userStatus: status ? userStatus : null });
-    this.status.set(status);
+    if (this.status() === draft) this.status.set(status);
     return true;
   });
 

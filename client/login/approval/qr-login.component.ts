@@ -61,7 +61,7 @@ import { LoginRequestService } from './login-request.service';
       place-content: center;
       justify-items: center;
       gap: var(--space-3);
-      height: 252px;
+      height: 224px;
       margin-block-end: var(--space-4);
       border-block-end: 1px solid var(--line);
     }

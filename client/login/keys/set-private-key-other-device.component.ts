@@ -56,7 +56,7 @@ const CODE_LENGTH = 6;
     </app-start-step>
   `,
   styleUrl: './key-step.css',
-  styles: '.note { white-space: pre-line; text-align: center; }',
+  styles: '.note { white-space: pre-line; }',
   changeDetection: ChangeDetectionStrategy.OnPush,
 })
 export class SetPrivateKeyOtherDeviceComponent {

@@ -34,6 +34,13 @@ import { ACTIVATION_ERRORS, DEFAULT_ERROR, PASSWORD_ERROR, STEP_BUTTON } from '.
   ],
   templateUrl: './registration-enter-user-details.component.html',
   styleUrl: '../start/account-step.css',
+  styles: `
+    .names {
+      display: grid;
+      grid-template-columns: repeat(2, minmax(0, 1fr));
+      gap: inherit;
+    }
+  `,
   changeDetection: ChangeDetectionStrategy.OnPush,
 })
 export class RegistrationEnterUserDetailsComponent {

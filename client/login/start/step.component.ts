@@ -14,6 +14,7 @@ import { startAssetUrl } from '@core/environment/asset-url';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
+import { catchLostFocus } from '@kit/overlay/catch-lost-focus';
 import { TranslatePipe } from '@ngx-translate/core';
 
 /** One step on the way in: a way back, the edition's logo, a heading and what the step asks for. */
@@ -119,10 +120,12 @@ export class StepComponent {
 
   constructor() {
     const element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
+    const heading = () => element.querySelector('h1');
     // The focus went with the step before. Where no field takes it, the heading does, and is read out.
     afterNextRender(() => {
       if (document.activeElement !== document.body || element.querySelector('input')) return;
-      element.querySelector('h1')!.focus({ preventScroll: true });
+      heading()!.focus({ preventScroll: true });
     });
+    catchLostFocus(element, heading);
   }
 }

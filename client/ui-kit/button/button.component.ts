@@ -2,6 +2,7 @@ import { ChangeDetectionStrategy, Component, computed, inject, input, output } f
 import { ActivatedRoute, Router } from '@angular/router';
 import { TranslatePipe } from '@ngx-translate/core';
 
+import { LockedDirective } from '../directives/locked.directive';
 import { SpinnerComponent } from '../spinner/spinner.component';
 import { type BalloonPosition, TooltipDirective } from '../tooltip/tooltip.directive';
 import { buttonClasses, type ButtonEnum, ButtonSizeEnum, type ButtonTypeEnum } from './button-styles';
@@ -9,7 +10,7 @@ import { buttonClasses, type ButtonEnum, ButtonSizeEnum, type ButtonTypeEnum } f
 /** An icon placed inside stands before the label. The class "danger" marks the final, destructive button. */
 @Component({
   selector: 'app-button',
-  imports: [SpinnerComponent, TranslatePipe, TooltipDirective],
+  imports: [LockedDirective, SpinnerComponent, TooltipDirective, TranslatePipe],
   template: `
     <button
       [class]="classes()"
@@ -17,7 +18,7 @@ import { buttonClasses, type ButtonEnum, ButtonSizeEnum, type ButtonTypeEnum } f
       [style.height.px]="buttonSize() === large ? 50 : 44"
       [style.color]="fontColor() || null"
       [attr.type]="type() || null"
-      [disabled]="disabled()"
+      [appLocked]="disabled()"
       [title]="(text() | translate) + ' button'"
       [attr.aria-label]="(hoverText() | translate) || null"
       [attr.aria-busy]="loading() || null"

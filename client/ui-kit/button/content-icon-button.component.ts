@@ -1,17 +1,18 @@
 import { ChangeDetectionStrategy, Component, input, output, signal } from '@angular/core';
 import { TranslatePipe } from '@ngx-translate/core';
 
+import { LockedDirective } from '../directives/locked.directive';
 import { IconComponent } from '../icon/icon.component';
 
 /** A large button with its caption below the icon. */
 @Component({
   selector: 'app-content-icon-button',
-  imports: [IconComponent, TranslatePipe],
+  imports: [IconComponent, LockedDirective, TranslatePipe],
   template: `
     <button
       type="button"
       [class.icon-active]="isHovered()"
-      [disabled]="disabled()"
+      [appLocked]="disabled()"
       (pointerenter)="isHovered.set(true)"
       (pointerleave)="isHovered.set(false)"
       (click)="clicked.emit(true)"
@@ -48,7 +49,7 @@ import { IconComponent } from '../icon/icon.component';
       background: var(--press);
     }
 
-    button:disabled {
+    button[aria-disabled] {
       opacity: 0.45;
       pointer-events: none;
     }

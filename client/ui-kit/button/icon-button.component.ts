@@ -1,13 +1,14 @@
 import { ChangeDetectionStrategy, Component, input, model, output } from '@angular/core';
 import { TranslatePipe } from '@ngx-translate/core';
 
+import { LockedDirective } from '../directives/locked.directive';
 import { IconComponent } from '../icon/icon.component';
 import { type BalloonPosition, TooltipDirective } from '../tooltip/tooltip.directive';
 
 /** An icon to press, with a tooltip, an optional badge and a selected state. */
 @Component({
   selector: 'app-icon-button',
-  imports: [IconComponent, TranslatePipe, TooltipDirective],
+  imports: [IconComponent, LockedDirective, TooltipDirective, TranslatePipe],
   template: `
     <span class="frame" [appTooltip]="hoverText() | translate" [tooltipSide]="balloonPosition()">
       <button
@@ -15,7 +16,7 @@ import { type BalloonPosition, TooltipDirective } from '../tooltip/tooltip.direc
         [class]="primary() ? 'icon-only-primary-button' : 'icon-only-button'"
         [class.icon-active]="iconBtnIsActive()"
         [class.icon-selected]="iconBtnIsSelected()"
-        [disabled]="!!disabled()"
+        [appLocked]="!!disabled()"
         [attr.aria-label]="(hoverText() | translate) || null"
         (pointerenter)="iconBtnIsActive.set(true)"
         (pointerleave)="iconBtnIsActive.set(false)"

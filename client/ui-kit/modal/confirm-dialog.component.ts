@@ -1,4 +1,5 @@
 import { ChangeDetectionStrategy, Component, input, output, signal } from '@angular/core';
+import { ApiError } from '@core/request/api-error';
 import { TranslatePipe } from '@ngx-translate/core';
 import { firstValueFrom, from, type ObservableInput } from 'rxjs';
 
@@ -15,7 +16,7 @@ export interface Question {
   cancel?: string;
   /** Marks the confirming button as destructive. */
   danger?: boolean;
-  /** Runs on confirmation, with the buttons locked. Unless it yields true, the dialog stays and shows `failure`. */
+  /** Runs on confirmation, with the buttons locked. Unless it yields true, the dialog stays and shows `failure`, or that the server was not heard. */
   action?: () => ObservableInput<unknown>;
   failure?: string;
 }
@@ -34,7 +35,7 @@ export interface Question {
       [danger]="!!asked.danger"
       [allowClose]="true"
       [busy]="isRunning()"
-      [error]="hasFailed() ? (asked.failure ?? 'globalError.RequestFailed.title' | translate) : ''"
+      [error]="error() | translate"
       (confirmed)="confirm()"
       (rejected)="closed.emit(false)"
     />
@@ -46,18 +47,22 @@ export class ConfirmDialogComponent {
   readonly closed = output<boolean>();
 
   protected readonly isRunning = signal(false);
-  protected readonly hasFailed = signal(false);
+  /** Translation key. */
+  protected readonly error = signal('');
 
   protected async confirm(): Promise<void> {
-    const { action } = this.question();
+    const { action, failure = 'globalError.RequestFailed.title' } = this.question();
     if (!action) return this.closed.emit(true);
     this.isRunning.set(true);
-    this.hasFailed.set(false);
+    this.error.set('');
     const result = await firstValueFrom(from(action())).catch((error: unknown) => {
       console.error('[ERROR] ConfirmDialogComponent.confirm the action threw', error);
     });
     this.isRunning.set(false);
     if (result === true) this.closed.emit(true);
-    else this.hasFailed.set(true);
+    else
+      this.error.set(
+        result instanceof ApiError && result.isUnanswered ? 'globalError.noConnection' : failure,
+      );
   }
 }

@@ -25,6 +25,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 
 import { IconBaseEnum } from '../icon/icon-table';
 import { IconComponent } from '../icon/icon.component';
+import { catchLostFocus } from '../overlay/catch-lost-focus';
 import { rememberFocus } from '../overlay/focus-return';
 import { blockPageBehind } from '../overlay/modal-layers';
 import { ActiveThemeService } from '../theme/active-theme.service';
@@ -105,6 +106,7 @@ export class ModalComponent implements AfterViewInit, OnDestroy {
     box.addEventListener('click', (event) => event.stopPropagation());
     box.addEventListener('focusout', ({ relatedTarget }) => relatedTarget || this.keepFocus(box));
     this.focusTrap = this.focusTraps.create(box);
+    catchLostFocus(box);
     this.releasePage = blockPageBehind(this.overlay.hostElement);
     box.focus({ preventScroll: true });
   }

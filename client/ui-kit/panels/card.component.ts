@@ -1,5 +1,7 @@
-import { ChangeDetectionStrategy, Component, computed, input } from '@angular/core';
+import { ChangeDetectionStrategy, Component, computed, ElementRef, inject, input } from '@angular/core';
 import { TranslatePipe } from '@ngx-translate/core';
+
+import { catchLostFocus } from '../overlay/catch-lost-focus';
 
 /** A number with its style unit: 532 and "px". */
 export interface Length {
@@ -14,7 +16,13 @@ const toStyle = (length: Length | null | undefined) => (length ? `${length.value
   selector: 'app-card',
   imports: [TranslatePipe],
   template: `
-    <section class="card" [class]="className() ?? ''" [class.table-card]="tableCard()" [style]="box()">
+    <section
+      class="card"
+      tabindex="-1"
+      [class]="className() ?? ''"
+      [class.table-card]="tableCard()"
+      [style]="box()"
+    >
       @if (title()) {
         <h3>
           {{ title() | translate }}
@@ -97,4 +105,9 @@ export class CardComponent {
     display: this.display(),
     overflow: this.mainOverflowStyle(),
   }));
+
+  constructor() {
+    const element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
+    catchLostFocus(element, () => element.querySelector('section'));
+  }
 }

@@ -1,7 +1,8 @@
-import { ChangeDetectionStrategy, Component, input } from '@angular/core';
+import { ChangeDetectionStrategy, Component, ElementRef, inject, input } from '@angular/core';
 import { TranslatePipe } from '@ngx-translate/core';
 import { IconBaseEnum } from '../icon/icon-table';
 import { IconComponent } from '../icon/icon.component';
+import { catchLostFocus } from '../overlay/catch-lost-focus';
 
 /** A page of settings: a head, then one scrolling column of cards. Content marked `actions` goes into the head, `footer` stays in view below. */
 @Component({
@@ -12,7 +13,7 @@ import { IconComponent } from '../icon/icon.component';
       @if (icon(); as icon) {
         <span class="head-mark"><app-icon [icon]="icon" /></span>
       }
-      <h1 class="cut">{{ title() | translate }}</h1>
+      <h1 class="cut" tabindex="-1">{{ title() | translate }}</h1>
       <ng-content select="[actions]" />
     </header>
     <div class="scroller">
@@ -45,6 +46,7 @@ import { IconComponent } from '../icon/icon.component';
 
     h1 {
       flex: 1 1 64px;
+      outline: none;
       font: var(--type-heading);
     }
 
@@ -99,4 +101,10 @@ export class SettingsPageComponent {
   readonly wide = input(false);
   /** The column is as high as the sheet, for content that grows into the room that is left. */
   readonly fills = input(false);
+
+  constructor() {
+    const element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
+    // A whole card may go, as that of a deleted device does.
+    catchLostFocus(element, () => element.querySelector('h1'));
+  }
 }

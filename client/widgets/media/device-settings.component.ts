@@ -20,6 +20,7 @@ import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import { CardComponent } from '@kit/panels/card.component';
 import { SelectBoxComponent } from '@kit/selection/select-box.component';
+import { SpinnerComponent } from '@kit/spinner/spinner.component';
 import { TranslatePipe } from '@ngx-translate/core';
 import { CameraPreviewComponent } from './camera-preview.component';
 import { LevelMeterComponent } from './level-meter.component';
@@ -42,6 +43,7 @@ const optionsOf = (devices: MediaDeviceInfo[] = []) =>
     CardComponent,
     LevelMeterComponent,
     SelectBoxComponent,
+    SpinnerComponent,
     TranslatePipe,
   ],
   templateUrl: './device-settings.component.html',
@@ -65,6 +67,12 @@ const optionsOf = (devices: MediaDeviceInfo[] = []) =>
       height: var(--target-min);
       margin: 0;
       accent-color: var(--action);
+    }
+
+    .probing {
+      display: flex;
+      align-items: center;
+      gap: var(--space-3);
     }
 
     .tone {
