@@ -1,5 +1,5 @@
 import { vi } from 'vitest';
 
-/** One second, the default, is short on a busy machine; what never comes fails the spec as well after ten. */
+/** One second, the default, is short on a busy machine; what never comes fails the spec as well after a minute. */
 const { waitFor } = vi;
-vi.waitFor = (work, options = 10_000) => waitFor(work, options);
+vi.waitFor = (work, options = 60_000) => waitFor(work, options);

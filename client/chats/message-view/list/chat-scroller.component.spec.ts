@@ -1,5 +1,7 @@
 import { ChangeDetectionStrategy, Component, input, output, signal } from '@angular/core';
 import { type ComponentFixture, TestBed } from '@angular/core/testing';
+import { sleep } from '@base/sleep';
+import { whenIdle } from '@base/when-idle';
 import { Chat } from '@core/models/chats/chat';
 import { Message } from '@core/models/chats/message';
 import { User } from '@core/models/people/user';
@@ -42,8 +44,15 @@ const messages = (from: number, to: number): Message[] =>
     return Object.assign(new Message(), { id, microTime, dayMicroTime, time: new Date(microTime), sender });
   });
 
-const frames = async (count = 4) => {
-  for (let at = 0; at < count; at++) await new Promise((resolve) => requestAnimationFrame(resolve));
+const frames = async () => {
+  for (let at = 0; at < 4; at++) await new Promise((resolve) => requestAnimationFrame(resolve));
+};
+/** The list draws its reserve of rows after it was painted, when the page is idle. */
+const settled = async () => {
+  await frames();
+  await sleep();
+  await new Promise<void>(whenIdle);
+  await frames();
 };
 
 describe('ChatScrollerComponent', () => {
@@ -54,11 +63,11 @@ describe('ChatScrollerComponent', () => {
   const distanceToEnd = () => Math.abs(scroller.scrollTop);
   const set = async (inputs: Record<string, unknown>) => {
     for (const [name, value] of Object.entries(inputs)) fixture.componentRef.setInput(name, value);
-    await frames();
+    await settled();
   };
   const scrollTo = async (top: number) => {
     scroller.scrollTop = top;
-    await frames();
+    await settled();
   };
   const firstInSight = () =>
     Number(
@@ -88,7 +97,7 @@ describe('ChatScrollerComponent', () => {
       fixture.componentRef.setInput(name, value);
     fixture.autoDetectChanges();
     scroller = fixture.nativeElement.querySelector('.scroller');
-    await frames();
+    await settled();
   };
 
   it('keeps the row being read while pages, quotes and pictures come in around it', async () => {
@@ -101,12 +110,12 @@ describe('ChatScrollerComponent', () => {
     await set({ messages: messages(400, 600) });
     holds();
     heights.set({ [read - 1]: 300, [read + 2]: 250, [read + 20]: 500 });
-    await frames();
+    await settled();
     holds();
     await set({ messages: messages(400, 640) });
     holds();
     fixture.nativeElement.style.width = '300px';
-    await frames();
+    await settled();
     holds();
   });
 
@@ -116,7 +125,7 @@ describe('ChatScrollerComponent', () => {
     const above = () => scroller.getBoundingClientRect().bottom - row(80)!.getBoundingClientRect().bottom;
     const before = above();
     fixture.nativeElement.style.height = '330px';
-    await frames();
+    await settled();
     expect(above()).toBeCloseTo(before, 0);
   });
 
@@ -148,7 +157,7 @@ describe('ChatScrollerComponent', () => {
     const button = fixture.nativeElement.querySelector('.to-bottom') as HTMLElement;
     expect(button.querySelector('.dot')).not.toBeNull();
     button.click();
-    await frames();
+    await settled();
     expect(distanceToEnd()).toBe(0);
     expect(fixture.componentInstance.hasNewMessages()).toBe(false);
   });
@@ -181,13 +190,13 @@ describe('ChatScrollerComponent', () => {
     await open({ messages: messages(1, 1000) });
     await set({ searchedMsgIndex: 302 });
     heights.set({ 300: 336, 301: 336 });
-    await frames();
+    await settled();
     expect(Math.round(topOf(302))).toBe(100);
 
     await scrollTo(scroller.scrollTop - 250);
     const top = topOf(301);
     heights.set({ 300: 336, 301: 400 });
-    await frames();
+    await settled();
     expect(topOf(301)).toBeCloseTo(top, 0);
   });
 
