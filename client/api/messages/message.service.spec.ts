@@ -1,7 +1,9 @@
+import { TestBed } from '@angular/core/testing';
 import { Router } from '@angular/router';
 import { ChatTypeEnum } from '@core/models/chats/chat';
 import { Message, MessageTextStyle, MessageTypeEnum } from '@core/models/chats/message';
 import { ApiError } from '@core/request/api-error';
+import { MessageFactory } from './message-factory';
 import { MessageService } from './message.service';
 import { ApiHarness, type CallRow, testCalls } from '../testing/api-harness';
 import { FakeEncryption, channel, chat, chatFakes, conversation, user } from '../testing/chat-fakes';
@@ -249,6 +251,25 @@ describe('message pages', () => {
       items: [{ id: 4 }],
       received: 3,
     });
+  });
+
+  it('are built with the chat of each message when it is asked for by its id', async () => {
+    const sender = {};
+    const messages = [
+      { id: 1, channel_id: 7, conversation_id: 0, sender },
+      { id: 2, channel_id: 0, conversation_id: 7, sender },
+      { id: 3, channel_id: 8, conversation_id: 0, sender },
+    ];
+    const harness = new ApiHarness(chatFakes()).answer('/message/infos', { messages });
+    const build = vi.spyOn(TestBed.inject(MessageFactory), 'createAll');
+    const found = await harness.result(
+      harness.inject(MessageService).getMessagesByIds([1, 2, 3], [channel, conversation]),
+    );
+    expect(found).toMatchObject([{ id: 1 }, { id: 2 }]);
+    expect(build.mock.calls.map(([[{ id }], chat]) => [id, chat])).toEqual([
+      [1, channel],
+      [2, conversation],
+    ]);
   });
 
   it('refuses to look up more than 100 messages at once', async () => {

@@ -15,7 +15,7 @@ import { User } from '@core/models/people/user';
 import { ApiError, required } from '@core/request/api-error';
 import { BaseApiService, RetryStrategy } from '@core/request/base-api.service';
 import { json, jsonIfGiven, type FormFields } from '@core/request/form';
-import { BehaviorSubject, Observable, Subject, firstValueFrom, map, of } from 'rxjs';
+import { BehaviorSubject, Observable, Subject, firstValueFrom, forkJoin, map, of } from 'rxjs';
 import { CHAT_KEY_LIFETIME, ChatKeysService } from './chat-keys.service';
 import { MessageFactory } from './message-factory';
 import type { Page } from '../page';
@@ -252,14 +252,17 @@ export class MessageService extends BaseApiService {
     );
   }
 
-  /** Up to `MAX_INFO_IDS` messages of one chat, decrypted. Those that the user may not read are left out. */
-  getMessagesByIds(messageIds: readonly number[], chat: Chat): Observable<Message[] | ApiError> {
+  /** Up to `MAX_INFO_IDS` messages of these chats, decrypted. Those that the user may not read are left out. */
+  getMessagesByIds(messageIds: readonly number[], chats: readonly Chat[]): Observable<Message[] | ApiError> {
     const read = (p: Json) => listOfValues<Json>(p.messages);
     return this.call('/message/infos', { message_ids: json(messageIds) }, read, { log: false }).pipe(
-      whenOk((records) =>
-        this.messageFactory
-          .createAll(records, chat)
-          .pipe(map((built) => built.filter((message) => message !== null))),
+      whenOk((records) => {
+        const ofChat = ({ type, id }: Chat) =>
+          records.filter((record) => Number(record[`${type}_id`]) === id);
+        return forkJoin(chats.map((chat) => this.messageFactory.createAll(ofChat(chat), chat)));
+      }),
+      map((built) =>
+        built instanceof ApiError ? built : built.flat().filter((message) => message !== null),
       ),
     );
   }

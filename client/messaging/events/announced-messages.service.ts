@@ -1,11 +1,16 @@
 import { Injectable, inject } from '@angular/core';
 import { MessageFactory } from '@api/messages/message-factory';
 import { MAX_INFO_IDS, MessageService } from '@api/messages/message.service';
+import { sleep } from '@base/sleep';
 import { type Chat, chatKey } from '@core/models/chats/chat';
 import type { Message } from '@core/models/chats/message';
 import type { Json } from '@core/models/reading';
 import { ApiError } from '@core/request/api-error';
 import { firstValueFrom } from 'rxjs';
+import { ChatService } from '../chats/chat.service';
+
+/** After a request for messages of chats that are not open, the next ones are collected for so long. */
+const COLLECTING_MS = 500;
 
 interface Announcement {
   record: Json;
@@ -14,35 +19,38 @@ interface Announcement {
 }
 
 /**
- * Fetches the server's signed copy of the messages that push events announce. A single message is asked for at once;
- * those that are announced in its chat meanwhile are then fetched together.
+ * Fetches the server's signed copy of the messages that push events announce. A single message is asked for at once,
+ * and what is announced soon after it together: in the open chat while that request runs, elsewhere for half a second.
  */
 @Injectable({ providedIn: 'root' })
 export class AnnouncedMessagesService {
   private readonly messages = inject(MessageService);
   private readonly factory = inject(MessageFactory);
+  private readonly chats = inject(ChatService);
 
-  /** For each chat with a request under way: what waits for the next one. */
+  /** What waits for the next request: a list for the open chat and one for all others, while there was one just now. */
   private readonly waiting = new Map<string, Announcement[]>();
 
   /** Null when the server does not give the message out. */
   fetch(record: Json, chat: Chat | null): Promise<Message | null> {
     if (!chat || !Number(record.id)) return this.fetchOne(record, chat);
+    const line = this.chats.isActiveChat(chat) ? chatKey(chat) : 'others';
     return new Promise((resolve) => {
-      const waiting = this.waiting.get(chatKey(chat));
+      const waiting = this.waiting.get(line);
       if (waiting) waiting.push({ record, chat, resolve });
-      else void this.fetchAll(chatKey(chat), [{ record, chat, resolve }]);
+      else void this.fetchAll(line, [{ record, chat, resolve }]);
     });
   }
 
-  private async fetchAll(key: string, waiting: Announcement[]): Promise<void> {
-    this.waiting.set(key, waiting);
+  private async fetchAll(line: string, waiting: Announcement[]): Promise<void> {
+    this.waiting.set(line, waiting);
     while (waiting.length) {
       const pages: Promise<void>[] = [];
       while (waiting.length) pages.push(this.fetchPage(waiting.splice(0, MAX_INFO_IDS)));
-      await Promise.all(pages);
+      // A slow answer about one chat must not hold up the others.
+      await (line === 'others' ? sleep(COLLECTING_MS) : Promise.all(pages));
     }
-    this.waiting.delete(key);
+    this.waiting.delete(line);
   }
 
   /** What the page does not bring is asked for by its hash, and fares as a single message does. */
@@ -58,8 +66,9 @@ export class AnnouncedMessagesService {
 
   private async copiesOf(page: readonly Announcement[]): Promise<Message[]> {
     const ids = page.map(({ record }) => Number(record.id));
-    // The latest record of the chat: its key may have come meanwhile.
-    const answer = await firstValueFrom(this.messages.getMessagesByIds(ids, page.at(-1)!.chat)).catch(
+    // The latest record of each chat: its key may have come meanwhile.
+    const chats = new Map(page.map(({ chat }) => [chatKey(chat), chat]));
+    const answer = await firstValueFrom(this.messages.getMessagesByIds(ids, [...chats.values()])).catch(
       () => [],
     );
     return answer instanceof ApiError ? [] : answer;

@@ -104,41 +104,41 @@ describe('SocketService', () => {
       harness.server.hash = (hash: string) => (hash === 'h3' ? refusal : signed(Number(hash.slice(1))));
     });
 
-    it('fetches the first by its hash and the others in pages, each with its own chat and in order', async () => {
+    it('fetches the first by its hash and the others in pages, in order, and apart from those of the open chat', async () => {
       chats.addChannel(channel(5));
-      harness.server.getMessagesByIds = async (ids: number[], { type }: Chat) => {
+      chats.addChannel(channel(6));
+      chats.setActiveChat(chats.findChat(5, ChatTypeEnum.Conversation)!);
+      harness.server.getMessagesByIds = async (ids: number[]) => {
         if (ids.length === 100) await sleep(30);
-        const isOwn = (id: number) => id > 900 === (type === ChatTypeEnum.Channel);
-        return ids
-          .filter(isOwn)
-          .map((id) => signed(id))
-          .reverse();
+        return ids.map((id) => signed(id)).reverse();
       };
       const ids = Array.from({ length: 150 }, (_, at) => at + 10);
+      announce([901, 902], { channel_id: 5 });
+      announce([903], { channel_id: 6 });
       announce(ids);
-      announce([901, 902, 903], { channel_id: 5 });
       await vi.waitFor(() => expect(heard).toHaveLength(153));
-      const heardIn = (type: ChatTypeEnum) =>
-        heard.filter(({ chat }) => chat?.type === type).map(({ id }) => id);
+      const heardIn = (type: ChatTypeEnum, chatId = 5) =>
+        heard.filter(({ chat }) => chat?.is({ type, id: chatId })).map(({ id }) => id);
       expect(heardIn(ChatTypeEnum.Conversation)).toEqual(ids);
-      expect(heardIn(ChatTypeEnum.Channel)).toEqual([901, 902, 903]);
-      expect(asked('hash')).toEqual(['hash "h10"', 'hash "h901"']);
+      expect([heardIn(ChatTypeEnum.Channel), heardIn(ChatTypeEnum.Channel, 6)]).toEqual([[901, 902], [903]]);
+      expect(asked('hash')).toEqual(['hash "h901"', 'hash "h10"']);
       expect(asked('getMessagesByIds')).toHaveLength(3);
-      await vi.waitFor(() => expect([unread(), unread(ChatTypeEnum.Channel)]).toEqual([150, 3]));
+      await vi.waitFor(() => expect([unread(), unread(ChatTypeEnum.Channel)]).toEqual([150, 2]));
     });
 
-    it('neither shows nor announces the text of a message that is deleted on its way', async () => {
+    it('hides the text of a message that is deleted on its way, and announces neither this one nor one that is read', async () => {
       harness.server.getMessagesByIds = (ids: number[]) => {
         harness.server.hash = () => Object.assign(signed(5), { deleted: true, text: '' });
         const object = { id: 5, ...inTalk, sender: { id: 2 } };
         harness.raise('object_change', { event: 'deleted', type: 'message', object, time: 1 });
+        harness.inject(SocketService).emitMessageRead(6);
         return ids.map((id) => signed(id));
       };
-      announce([4, 5, 6]);
-      await vi.waitFor(() => expect(heard).toHaveLength(3));
-      expect(heard.map(({ text }) => text)).toEqual(['signed 4', '', 'signed 6']);
+      announce([4, 5, 6, 7]);
+      await vi.waitFor(() => expect(heard).toHaveLength(4));
+      expect(heard.map(({ text }) => text)).toEqual(['signed 4', '', 'signed 6', 'signed 7']);
       await vi.waitFor(() =>
-        expect(harness.notices.mock.calls.map(([, body]) => body)).toEqual(['signed 4', 'signed 6']),
+        expect(harness.notices.mock.calls.map(([, body]) => body)).toEqual(['signed 4', 'signed 7']),
       );
     });
 

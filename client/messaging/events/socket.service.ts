@@ -71,8 +71,8 @@ export class SocketService {
   readonly callSignaling$ = new Subject<RTCSignal>();
   /** For each chat the end of its last message's way through this service. */
   private readonly lastOfChat = new Map<string, Promise<void>>();
-  /** The messages that are announced and not yet published, by id, and whether they have been deleted meanwhile. */
-  private readonly onTheirWay = new Map<number, { isDeleted: boolean }>();
+  /** The messages that are announced and not yet published, by id, and what has happened to them meanwhile. */
+  private readonly onTheirWay = new Map<number, { isDeleted: boolean; isRead: boolean }>();
   /** Collects the new messages that come while the first lists are loading. */
   private held?: Json[];
 
@@ -118,6 +118,8 @@ export class SocketService {
 
   /** Tells the server that the user read a message, and takes its desktop notice away. */
   emitMessageRead(messageId: number): void {
+    const awaited = this.onTheirWay.get(messageId);
+    if (awaited) awaited.isRead = true;
     this.push.msgDeleted(messageId);
     this.connection.emit(SocketEvent.MessageRead, messageId);
   }
@@ -174,7 +176,7 @@ export class SocketService {
 
   /** Messages are fetched side by side, but those of one chat come out in the order of their events. */
   private async receive(record: Json, wasHeld: boolean, before?: Promise<void>): Promise<void> {
-    const awaited = { isDeleted: false };
+    const awaited = { isDeleted: false, isRead: false };
     this.onTheirWay.set(Number(record.id), awaited);
     try {
       const chat = await this.countMessage(record, wasHeld);
@@ -183,7 +185,7 @@ export class SocketService {
       if (awaited.isDeleted && !message?.deleted) message = await this.announced.fetch(record, chat);
       if (!message) return;
       if (chat) message.chat = chat;
-      const isSeen = !!chat && this.readingPlace.isReading(chat);
+      const isSeen = awaited.isRead || (!!chat && this.readingPlace.isReading(chat));
       if (!isSeen && !message.deleted) void this.messageNotices.announce(message, chat);
       this.notifications$.next(message);
     } finally {
