@@ -71,7 +71,7 @@ export type WantedChannel = Omit<NewChannel, 'cryptoProperties'> & {
 const BATCH_MS = 50;
 /** With so many changes in a second they are collected for longer: nobody can read a list that is sorted more often. */
 const BUSY_CHANGES = 8;
-const BUSY_BATCH_MS = 300;
+const BUSY_BATCH_MS = 500;
 
 const dialogRequests = () => new BehaviorSubject<ChatDialogRequest>({ visible: false, chat: null });
 

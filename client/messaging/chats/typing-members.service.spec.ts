@@ -24,7 +24,12 @@ describe('TypingMembersService', () => {
   afterEach(() => vi.useRealTimers());
 
   it('lists who types in this chat until six seconds after their last sign', async () => {
+    const service = harness.inject(TypingMembersService);
+    const typedIn = () =>
+      Object.values(ChatTypeEnum).filter((chatType) => service.isTypedIn({ type: chatType, id: 5 }));
+    expect(typedIn()).toEqual([]);
     type('channel', 5, 2);
+    expect(typedIn()).toEqual([ChatTypeEnum.Channel]);
     type('conversation', 5, 3);
     await vi.advanceTimersByTimeAsync(4000);
     type('channel', 5, 2);
@@ -32,9 +37,10 @@ describe('TypingMembersService', () => {
     expect(lists).toEqual(['', 'user 2']);
     await vi.advanceTimersByTimeAsync(200);
     expect(lists).toEqual(['', 'user 2', '']);
+    expect(typedIn()).toEqual([]);
     type('channel', 5, 2);
     await vi.advanceTimersByTimeAsync(0);
-    expect(harness.calls).toEqual(['info 2', 'info 3']);
+    expect(harness.calls).toEqual(['info 2']);
   });
 
   it('shows the others while one cannot be loaded', async () => {

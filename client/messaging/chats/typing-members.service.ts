@@ -1,10 +1,11 @@
-import { Injectable, inject } from '@angular/core';
-import type { ChatTypeEnum } from '@core/models/chats/chat';
+import { Injectable, type WritableSignal, inject, signal } from '@angular/core';
+import { type ChatTypeEnum, chatKey } from '@core/models/chats/chat';
 import type { User } from '@core/models/people/user';
 import {
   BehaviorSubject,
   type Observable,
   combineLatest,
+  defer,
   distinctUntilChanged,
   map,
   of,
@@ -13,6 +14,7 @@ import {
 } from 'rxjs';
 import { SocketService, type TypingEvent } from '../events/socket.service';
 import { UserStoreService } from '../data-load/user-store.service';
+import type { ChatReference } from './chat.service';
 
 /** A little longer than the pause between two typing events of the same user. */
 const TYPING_LASTS_MS = 6000;
@@ -42,9 +44,22 @@ export class TypingMembersService {
 
   private readonly typingMembersSource = new BehaviorSubject<TypingMember[]>([]);
   readonly typingMembers$ = this.typingMembersSource.asObservable();
+  /** By chat key. One signal for each chat, so that only its row is drawn again. */
+  private readonly typedIn = new Map<string, WritableSignal<boolean>>();
 
   constructor() {
     inject(SocketService).typing$.subscribe((event) => this.onTyping(event));
+    this.typingMembers$.subscribe(() => {
+      for (const [key, isTypedIn] of this.typedIn) isTypedIn.set(this.isSomebodyTypingIn(key));
+    });
+  }
+
+  /** Reads a signal. */
+  isTypedIn(chat: ChatReference): boolean {
+    const key = chatKey(chat);
+    const known = this.typedIn.get(key) ?? signal(this.isSomebodyTypingIn(key));
+    this.typedIn.set(key, known);
+    return known();
   }
 
   /** The users typing in a chat. One whose name is not known yet joins the list when it is. */
@@ -65,10 +80,18 @@ export class TypingMembersService {
     this.typingMembersSource.next(this.typingMembersSource.value.filter(isOther));
   }
 
+  private isSomebodyTypingIn(key: string): boolean {
+    return this.typingMembersSource.value.some(
+      ({ chatType, chatId }) => chatKey({ type: chatType, id: chatId }) === key,
+    );
+  }
+
   private onTyping(event: TypingEvent): void {
     const known = this.typingMembersSource.value.find((member) => matches(member, event));
     const { chatType, chatId, memberId } = event;
-    const member = known ?? new TypingMember(chatType, chatId, memberId, this.users.select(memberId));
+    // Their name is asked for once somebody shows it.
+    const member$ = defer(() => this.users.select(memberId));
+    const member = known ?? new TypingMember(chatType, chatId, memberId, member$);
     member.startTimeout(() => this.remove(chatId, chatType, memberId));
     if (!known) this.typingMembersSource.next([...this.typingMembersSource.value, member]);
   }

@@ -40,7 +40,6 @@ import { DataManagerService } from '@messaging/data-load/data-manager.service';
 import { TypingMembersService } from '@messaging/chats/typing-members.service';
 import { Store } from '@ngrx/store';
 import { TranslatePipe } from '@ngx-translate/core';
-import { map } from 'rxjs';
 import { EarlyTypingService } from '../../composer/early-typing.service';
 import { ChatDialogsComponent } from '../dialogs/chat-dialogs.component';
 import { ChatListItemComponent } from './chat-list-item.component';
@@ -94,6 +93,7 @@ export class ChatListComponent implements AfterViewInit {
   private readonly pager = inject(ConversationPager);
   private readonly data = inject(DataManagerService);
   private readonly earlyTyping = inject(EarlyTypingService);
+  private readonly typing = inject(TypingMembersService);
   private readonly modals = injectDialogs();
   protected readonly isMobile = inject(BrowserSupportService).isMobileBrowser;
 
@@ -148,15 +148,6 @@ export class ChatListComponent implements AfterViewInit {
     source: () => ({ latest: this.latestSections(), isPressed: this.isPressed() }),
     computation: ({ latest, isPressed }, former) => (isPressed && former ? former.value : latest),
   });
-  /** Only the face of a conversation shows it, so nothing is drawn for those who type in a channel. */
-  private readonly conversationsWithTyping = toSignal(
-    inject(TypingMembersService).typingMembers$.pipe(
-      map((members) => members.filter(({ chatType }) => chatType === ChatTypeEnum.Conversation)),
-      map((members) => new Set(members.map(({ chatId }) => chatId))),
-    ),
-    { requireSync: true, equal: (a, b) => a.size === b.size && [...a].every((id) => b.has(id)) },
-  );
-
   private readonly scroller = viewChild.required<ElementRef<HTMLElement>>('scroller');
   private readonly sizes = new ResizeObserver(() => this.fill());
 
@@ -207,8 +198,9 @@ export class ChatListComponent implements AfterViewInit {
     );
   }
 
+  /** Only the face of a conversation shows it. */
   protected isUserTyping(chat: Chat): boolean {
-    return chat.type === ChatTypeEnum.Conversation && this.conversationsWithTyping().has(chat.id);
+    return chat.type === ChatTypeEnum.Conversation && this.typing.isTypedIn(chat);
   }
 
   private listed(chats: readonly Chat[]): Chat[] {
