@@ -16,6 +16,7 @@ import {
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
 import { MessageService } from '@api/messages/message.service';
+import { sleep } from '@base/sleep';
 import { ChannelTypeEnum, type Chat, ChatTypeEnum, chatKey } from '@core/models/chats/chat';
 import type { Message } from '@core/models/chats/message';
 import { DeveloperFlags, DeveloperToolsService } from '@core/services/developer-tools.service';
@@ -48,6 +49,8 @@ import { ChatTypingMembersComponent } from './list/chat-typing-members.component
 import { MembershipNoticeComponent } from './membership-notice.component';
 import { PrivateReplyService } from './private-reply.service';
 import { ChatUploads } from './upload/chat-uploads';
+
+const COMPOSER_WAITS_MS = 150;
 
 /** The body of a chat: its messages, who is typing, and the composer, or what stands in their way. */
 @Component({
@@ -100,6 +103,8 @@ export class ChatComponent {
   protected readonly searchedIndex = signal<number | null>(null);
   protected readonly answerOnMessage = signal<Message | null>(null);
   protected readonly toBigError = signal(false);
+  /** What is read shows first: the composer of the first chat follows its messages, unless they take long. */
+  protected readonly isComposerDue = signal(false);
   /** To be answered in the chat that is opened next. */
   private privateAnswer: Message | null = null;
   private readonly list = viewChild(ChatScrollerComponent);
@@ -193,8 +198,12 @@ export class ChatComponent {
     if (!this.isReadable()) return this.open.set(null);
     const open = runInInjectionContext(this.injector, () => new OpenChat(this.chat()));
     this.open.set(open);
-    if (target) void this.jumpTo(target);
-    else void open.load();
+    const loaded = target ? this.jumpTo(target) : open.load();
+    if (!this.isComposerDue())
+      void Promise.race([loaded, sleep(COMPOSER_WAITS_MS)]).finally(() =>
+        // A timer begun in a frame runs after that frame was painted.
+        requestAnimationFrame(() => setTimeout(() => this.isComposerDue.set(true))),
+      );
   }
 
   /** Goes to the conversation with the sender alone. The message is quoted only there: here, everybody would read the answer. */
