@@ -9,19 +9,19 @@ import { TolvarinService } from '@core/session/tolvarin.service';
 import { ChatService } from '@messaging/chats/chat.service';
 import { MessageAttachmentsService } from '@messaging/sending/message-attachments.service';
 import { provideTranslateService } from '@ngx-translate/core';
-import { EMPTY, of } from 'rxjs';
+import { of } from 'rxjs';
 import { afterEach, expect, it, vi } from 'vitest';
 import { BroadcastInputComponent } from './broadcast-input.component';
 import { BroadcastOutboxService } from './broadcast-outbox.service';
 
 function setUp({ text = ' Hello ', membersCount = 2, enterIsNewline = false, isLoading = false } = {}) {
-  const showMessage = vi.fn(() => EMPTY);
+  const showNotice = vi.fn();
   TestBed.configureTestingModule({
     providers: [
       provideTranslateService(),
       { provide: BroadcastsService, useValue: { send: () => of(new Message()) } },
       { provide: TolvarinService, useValue: { settings: { enterIsNewline } } },
-      { provide: GlobalDialogMessageService, useValue: { showMessage } },
+      { provide: GlobalDialogMessageService, useValue: { showNotice } },
       ...[BrowserSupportService, ChatService, MessageAttachmentsService, ParserService].map((provide) => ({
         provide,
         useValue: {},
@@ -39,7 +39,7 @@ function setUp({ text = ' Hello ', membersCount = 2, enterIsNewline = false, isL
   field.dispatchEvent(new Event('input'));
   const enter = (init?: KeyboardEventInit) =>
     field.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', ...init }));
-  return { field, sent, enter, showMessage };
+  return { field, sent, enter, showNotice };
 }
 
 afterEach(() => vi.useRealTimers());
@@ -54,11 +54,11 @@ it.each([
   ['Enter while a message is on its way', { isLoading: true }, {}, false],
   ['Enter without recipients', { membersCount: 0 }, {}, false],
 ])('%s sends the text or leaves it', (_name, state, keys, isSent) => {
-  const { field, sent, enter, showMessage } = setUp(state);
+  const { field, sent, enter, showNotice } = setUp(state);
   enter(keys);
   expect(sent).toEqual(isSent ? ['Hello'] : []);
   expect(field.value === '').toBe(isSent);
-  expect(showMessage).toHaveBeenCalledTimes('membersCount' in state ? 1 : 0);
+  expect(showNotice).toHaveBeenCalledTimes('membersCount' in state ? 1 : 0);
 });
 
 it('holds a text back for five seconds after a broadcast to any list', async () => {

@@ -92,7 +92,10 @@ it('confirms a request with the public key of the user, and changes nothing afte
   api.confirmMembershipRequest.mockReturnValueOnce(of(refusal)).mockReturnValueOnce(of(true));
 
   expect(await firstValueFrom(service.confirmMembershipRequest(user))).toBe(false);
-  expect([shown(), harness.questions[0].key]).toEqual([[2], 'globalError.title']);
+  expect([shown(), harness.questions[0].key]).toEqual([
+    [2],
+    'dashboard.chats.chatKeySignature.missingOrInvalid',
+  ]);
   expect(await firstValueFrom(service.confirmMembershipRequest(user))).toBe(true);
   expect(shown()).toEqual([]);
   expect(api.confirmMembershipRequest.mock.lastCall![3]).toMatchObject({ publicKey: 'key' });
