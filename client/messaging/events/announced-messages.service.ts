@@ -6,6 +6,7 @@ import { type Chat, chatKey } from '@core/models/chats/chat';
 import type { Message } from '@core/models/chats/message';
 import type { Json } from '@core/models/reading';
 import { ApiError } from '@core/request/api-error';
+import { WindowFocusService } from '@core/services/window-focus.service';
 import { firstValueFrom } from 'rxjs';
 import { ChatService } from '../chats/chat.service';
 
@@ -27,14 +28,17 @@ export class AnnouncedMessagesService {
   private readonly messages = inject(MessageService);
   private readonly factory = inject(MessageFactory);
   private readonly chats = inject(ChatService);
+  private readonly window = inject(WindowFocusService);
 
-  /** What waits for the next request: a list for the open chat and one for all others, while there was one just now. */
+  /** What waits for the next request, while there was one just now: for a chat alone, or for "others" together. */
   private readonly waiting = new Map<string, Announcement[]>();
 
   /** Null when the server does not give the message out. */
   fetch(record: Json, chat: Chat | null): Promise<Message | null> {
     if (!chat || !Number(record.id)) return this.fetchOne(record, chat);
-    const line = this.chats.isActiveChat(chat) ? chatKey(chat) : 'others';
+    // A hidden window's timers can take a minute, and there the notices matter most.
+    const isUrgent = this.chats.isActiveChat(chat) || !this.window.isWindowVisible$.value;
+    const line = isUrgent ? chatKey(chat) : 'others';
     return new Promise((resolve) => {
       const waiting = this.waiting.get(line);
       if (waiting) waiting.push({ record, chat, resolve });

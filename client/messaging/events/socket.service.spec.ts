@@ -5,6 +5,7 @@ import { Message, MessageTypeEnum } from '@core/models/chats/message';
 import { RTCSignal } from '@core/models/calls/rtc-signal';
 import { User } from '@core/models/people/user';
 import { ApiError } from '@core/request/api-error';
+import { WindowFocusService } from '@core/services/window-focus.service';
 import { merge } from 'rxjs';
 import { ChatService } from '../chats/chat.service';
 import { SocketService } from './socket.service';
@@ -124,6 +125,16 @@ describe('SocketService', () => {
       expect(asked('hash')).toEqual(['hash "h901"', 'hash "h10"']);
       expect(asked('getMessagesByIds')).toHaveLength(3);
       await vi.waitFor(() => expect([unread(), unread(ChatTypeEnum.Channel)]).toEqual([150, 2]));
+    });
+
+    it('waits for no timer in a hidden window, where one can take a minute', async () => {
+      harness.server.getMessagesByIds = (ids: number[]) => ids.map((id) => signed(id));
+      harness.inject(WindowFocusService).isWindowVisible$.next(false);
+      vi.useFakeTimers();
+      announce([4, 5, 6]);
+      await vi.advanceTimersByTimeAsync(0);
+      vi.useRealTimers();
+      expect(heard.map(({ id }) => id)).toEqual([4, 5, 6]);
     });
 
     it('hides the text of a message that is deleted on its way, and announces neither this one nor one that is read', async () => {
