@@ -1,5 +1,6 @@
-import { Injectable, type WritableSignal, inject, signal } from '@angular/core';
-import { type ChatTypeEnum, chatKey } from '@core/models/chats/chat';
+import { Injectable, inject } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import type { ChatTypeEnum } from '@core/models/chats/chat';
 import type { User } from '@core/models/people/user';
 import {
   BehaviorSubject,
@@ -44,22 +45,15 @@ export class TypingMembersService {
 
   private readonly typingMembersSource = new BehaviorSubject<TypingMember[]>([]);
   readonly typingMembers$ = this.typingMembersSource.asObservable();
-  /** By chat key. One signal for each chat, so that only its row is drawn again. */
-  private readonly typedIn = new Map<string, WritableSignal<boolean>>();
+  private readonly typingMembers = toSignal(this.typingMembers$, { requireSync: true });
 
   constructor() {
     inject(SocketService).typing$.subscribe((event) => this.onTyping(event));
-    this.typingMembers$.subscribe(() => {
-      for (const [key, isTypedIn] of this.typedIn) isTypedIn.set(this.isSomebodyTypingIn(key));
-    });
   }
 
   /** Reads a signal. */
   isTypedIn(chat: ChatReference): boolean {
-    const key = chatKey(chat);
-    const known = this.typedIn.get(key) ?? signal(this.isSomebodyTypingIn(key));
-    this.typedIn.set(key, known);
-    return known();
+    return this.typingMembers().some(({ chatType, chatId }) => chatType === chat.type && chatId === chat.id);
   }
 
   /** The users typing in a chat. One whose name is not known yet joins the list when it is. */
@@ -78,12 +72,6 @@ export class TypingMembersService {
   remove(chatId: number, chatType: ChatTypeEnum, memberId: number): void {
     const isOther = (member: TypingMember) => !matches(member, { chatId, chatType, memberId });
     this.typingMembersSource.next(this.typingMembersSource.value.filter(isOther));
-  }
-
-  private isSomebodyTypingIn(key: string): boolean {
-    return this.typingMembersSource.value.some(
-      ({ chatType, chatId }) => chatKey({ type: chatType, id: chatId }) === key,
-    );
   }
 
   private onTyping(event: TypingEvent): void {

@@ -37,7 +37,6 @@ import { injectDialogs } from '@kit/modal/dialogs';
 import { rememberFocus } from '@kit/overlay/focus-return';
 import { type PanelResize, ResizableDirective, ResizeHandleDirective } from '@kit/panels/resizable.directive';
 import { DataManagerService } from '@messaging/data-load/data-manager.service';
-import { TypingMembersService } from '@messaging/chats/typing-members.service';
 import { Store } from '@ngrx/store';
 import { TranslatePipe } from '@ngx-translate/core';
 import { EarlyTypingService } from '../../composer/early-typing.service';
@@ -93,7 +92,6 @@ export class ChatListComponent implements AfterViewInit {
   private readonly pager = inject(ConversationPager);
   private readonly data = inject(DataManagerService);
   private readonly earlyTyping = inject(EarlyTypingService);
-  private readonly typing = inject(TypingMembersService);
   private readonly modals = injectDialogs();
   protected readonly isMobile = inject(BrowserSupportService).isMobileBrowser;
 
@@ -196,11 +194,6 @@ export class ChatListComponent implements AfterViewInit {
     void this.modals.open(() =>
       import('@client-settings/entries/invite-users').then((m) => m.InviteUsersComponent),
     );
-  }
-
-  /** Only the face of a conversation shows it. */
-  protected isUserTyping(chat: Chat): boolean {
-    return chat.type === ChatTypeEnum.Conversation && this.typing.isTypedIn(chat);
   }
 
   private listed(chats: readonly Chat[]): Chat[] {

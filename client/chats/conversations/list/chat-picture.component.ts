@@ -1,7 +1,8 @@
-import { ChangeDetectionStrategy, Component, computed, input } from '@angular/core';
+import { ChangeDetectionStrategy, Component, computed, inject, input } from '@angular/core';
 import { type Chat, ChatTypeEnum } from '@core/models/chats/chat';
 import { ImgCornerDecorator } from '@kit/avatar/avatar-enums';
 import { ProfileImageComponent } from '@kit/avatar/profile-image.component';
+import { TypingMembersService } from '@messaging/chats/typing-members.service';
 
 /** The picture of a chat: the other one's face, a mark for a group, or the channel's tile. */
 @Component({
@@ -30,10 +31,11 @@ import { ProfileImageComponent } from '@kit/avatar/profile-image.component';
 export class ChatPictureComponent {
   readonly chat = input.required<Chat>();
   readonly size = input(30);
-  readonly isTyping = input(false);
+  readonly showsTyping = input(false);
   /** The other person's face is a link to their profile. */
   readonly opensProfile = input(false);
   readonly showsFederation = input(false);
+  private readonly typing = inject(TypingMembersService);
 
   protected readonly marks = ImgCornerDecorator;
   protected readonly isConversation = computed(() => this.chat().type === ChatTypeEnum.Conversation);
@@ -41,6 +43,8 @@ export class ChatPictureComponent {
     const { members } = this.chat();
     return this.isConversation() && members.length === 1 ? members[0] : null;
   });
+  /** Read here, so that a sign of typing draws this picture again and not the list around it. */
+  protected readonly isTyping = computed(() => this.showsTyping() && this.typing.isTypedIn(this.chat()));
   protected readonly federation = computed(() =>
     this.showsFederation() && this.chat().federated ? this.marks.Federation : this.marks.None,
   );
