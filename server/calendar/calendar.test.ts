@@ -125,6 +125,31 @@ it('an invitee answers but does not edit, and the answer outlasts an edit', asyn
   assert.ok(!(await idsInCalendarOf(mara)).includes(event_id));
 });
 
+it('a series repeats no names, and hundreds of unanswered ones do not fill the calendar', async () => {
+  const day = 24 * 3600;
+  const start = 100 * day;
+  const series = form({ start, end: start + 60, repeat: 'daily', invite_user_ids: `[${mara.user.id}]` });
+  const created: number[] = [];
+  for (let count = 0; count < 12; count++)
+    created.push((await lene.call('/events/create', series)).payload.event.id);
+  const datesInYear = async () => {
+    const { events } = (await mara.call('/events/list', { start, end: start + 365 * day })).payload;
+    return created.map((id) => events.filter((event: { id: number }) => event.id === id));
+  };
+  const dates = await datesInYear();
+  assert.deepEqual(
+    dates.map(({ length }) => length),
+    [...Array.from({ length: 8 }, () => 365), 80, 1, 1, 1],
+  );
+  assert.equal(dates[0][0].invites[0].user.id, mara.user.id);
+  assert.equal(dates[0][1].invites[0].user, mara.user.id);
+
+  const event_id = created.at(-1)!;
+  await mara.call('/events/respond', { event_id, user_id: mara.user.id, status: 'accepted' });
+  assert.equal((await datesInYear()).at(-1)!.length, 365);
+  await lene.call('/events/delete', { event_ids: JSON.stringify(created) });
+});
+
 it('refuses events that no honest client sends', async () => {
   const inChannel = (name: string) => ({ type: 'channel', invite_channel_ids: `[${channel(name).id}]` });
   const { id: event_id } = (await lene.call('/events/create', form(inChannel('control-room')))).payload.event;

@@ -37,9 +37,14 @@ import { changeEvent, createEvent, deleteEvent, tell } from './changes';
 import { feedView } from './feeds';
 import { occurrences } from './series';
 import type { StoredEvent } from './tables';
-import { channelLabelView, eventView } from './views';
+import { channelLabelView, datesView, eventView } from './views';
 
 const HOUR = 3600;
+/**
+ * In one list. Anybody may invite a colleague to any number of series, which must not make their calendar unusable:
+ * beyond this, a series shows its next date alone until it is answered.
+ */
+const MAX_UNANSWERED_DATES = 3000;
 const PERIOD_DAYS = { none: Infinity, daily: 1, weekly: 7, monthly: 30, yearly: 365 };
 const [EARLIEST, LATEST] = [Date.UTC(1000, 0) / 1000, Date.UTC(9999, 0) / 1000];
 
@@ -69,11 +74,12 @@ const oneOrMoreIds = json('an id or a JSON list of ids', (value): value is numbe
 path('/events/list', { start: seconds, end: seconds }, (call, { start, end }) => {
   requireCalendar(call);
   requireSpan(start, end);
+  let room = MAX_UNANSWERED_DATES;
   const events = calendarOf(call).flatMap((event) => {
-    const spans = occurrences(event, start, end);
-    if (!spans.length) return [];
-    const view = eventView(call, event);
-    return spans.map((span) => ({ ...view, ...span }));
+    const isUnanswered = inviteOf(call.state, event, call.user.id)?.status === 'open';
+    const spans = occurrences(event, start, end, isUnanswered ? Math.max(room, 1) : undefined);
+    if (isUnanswered) room -= spans.length;
+    return datesView(call, event, spans);
   });
   return { events };
 });

@@ -11,8 +11,8 @@ type Unit = (typeof UNITS)[keyof typeof UNITS];
 /** Of one series in one answer; more than three years of days. */
 const MAX_OCCURRENCES = 1200;
 
-/** The dates of an event within a range. One that merely touches the range lies outside. */
-export function occurrences(event: Series, from: number, to: number): Span[] {
+/** The first dates of an event within a range. One that merely touches the range lies outside. */
+export function occurrences(event: Series, from: number, to: number, limit = MAX_OCCURRENCES): Span[] {
   const isWithin = ({ start, end }: Span) =>
     start === end ? from <= start && start <= to : start < to && end > from;
   if (event.repeat === 'none') return [{ start: event.start, end: event.end }].filter(isWithin);
@@ -24,7 +24,7 @@ export function occurrences(event: Series, from: number, to: number): Span[] {
   const found: Span[] = [];
   for (let index = passed; index < passed + MAX_OCCURRENCES; index++) {
     const span = occurrence(event, index, unit);
-    if (span.start > lastStart) break;
+    if (span.start > lastStart || found.length >= limit) break;
     if (isWithin(span)) found.push(span);
   }
   return found;

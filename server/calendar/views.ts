@@ -3,6 +3,7 @@ import { memberIdsOf, placeOfChat, type ChannelRecord } from '../chats/tables';
 import type { Viewer } from '../chats/views';
 import { userView } from '../people/views';
 import { channelsOf } from './access';
+import type { Span } from './series';
 import type { StoredEvent } from './tables';
 
 const digit = (value: boolean) => (value ? '1' : '0');
@@ -49,4 +50,14 @@ export function eventView(viewer: Viewer, event: StoredEvent) {
       channel: channelLabelView(viewer, channel),
     })),
   };
+}
+
+/** An event on each of these dates. Only the first names the people who are invited, as there may be hundreds of both. */
+export function datesView(viewer: Viewer, event: StoredEvent, [first, ...further]: readonly Span[]) {
+  if (!first) return [];
+  const view = eventView(viewer, event);
+  const invites = viewer.state.eventInvitesByEvent
+    .get(event.id)
+    .map(({ id, created, responded, status, user_id: user }) => ({ id, created, responded, status, user }));
+  return [{ ...view, ...first }, ...further.map((span) => ({ ...view, invites, ...span }))];
 }

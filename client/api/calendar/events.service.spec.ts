@@ -123,6 +123,20 @@ describe('calendar events', () => {
     expect(await harness.result(events.list(0, 10))).toEqual([]);
   });
 
+  it('knows who is invited on every date of a series, though only the first names them', async () => {
+    const { harness, events } = setUp();
+    const named = { id: 1, start: 4, invites: [{ status: 'open', user: { id: 7, first_name: 'Ada' } }] };
+    harness.answer('/events/list', {
+      events: [named, { id: 2, start: 5 }, { id: 1, start: 9, invites: [{ status: 'open', user: 7 }] }],
+    });
+    const invited = [{ user: { firstName: 'Ada' } }];
+    expect(await harness.result(events.list(0, 10))).toMatchObject([
+      { invites: invited },
+      { invites: [] },
+      { invites: invited },
+    ]);
+  });
+
   it('counts an event as saved only when it got an id', async () => {
     const { harness, events } = setUp();
     harness.answer('/events/create', { event: { id: '12' } }, { event: {} });

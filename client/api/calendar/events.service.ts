@@ -18,6 +18,17 @@ export type CalendarView = 'daily' | 'weekly' | 'monthly' | 'yearly';
 
 const digit = (value: boolean): string => (value ? '1' : '0');
 
+/** The server names those who are invited on the first date of a series, and may send bare ids on the others. */
+function shareInvites(events: CalendarEvent[]): CalendarEvent[] {
+  const first = new Map<number | null, CalendarEvent>();
+  for (const event of events) {
+    const known = first.get(event.id);
+    if (known) event.invites = known.invites;
+    else first.set(event.id, event);
+  }
+  return events;
+}
+
 /** Calendar events, and who may do what with them. */
 @Injectable({ providedIn: 'root' })
 export class EventsService extends BaseApiService {
@@ -26,7 +37,8 @@ export class EventsService extends BaseApiService {
 
   /** From one time to another, in unix seconds; the earliest first. */
   list(start: number, end: number): Observable<CalendarEvent[] | ApiError> {
-    const read = (p: Json) => listOf(CalendarEvent, p?.events).sort((one, other) => one.start - other.start);
+    const read = (p: Json) =>
+      shareInvites(listOf(CalendarEvent, p?.events)).sort((one, other) => one.start - other.start);
     return this.call('/events/list', { start, end }, read, { emptyPayload: true });
   }
 
