@@ -52,7 +52,7 @@ it('keeps the newest selection and its rights, whatever arrives later', async ()
   const store = TestBed.inject(Store);
   const [first, second] = [select(1), select(2)];
   await second(listing);
-  await first(new Permissions());
+  void first(new Permissions());
   store.dispatch(new SetActiveCompanyAction(company(1)));
   store.dispatch(new SetPermissionsAction(new Permissions()));
   admin.setCompanyUserCount(company(1), 40);

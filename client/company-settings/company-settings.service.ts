@@ -9,6 +9,7 @@ import { Company, CompanySettings } from '@core/models/company/company';
 import { Permissions } from '@core/models/company/permissions';
 import type { User } from '@core/models/people/user';
 import { ApiError } from '@core/request/api-error';
+import { queryUntil } from '@core/request/query';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import {
   CompanyAction,
@@ -50,6 +51,8 @@ export class CompanySettingsService implements AdministeredCompany {
   private readonly awaited = signal<number | null>(null);
   private readonly activeCompany = this.store.selectSignal(selectActiveCompany);
   private readonly memberships = this.store.selectSignal(selectCompanies);
+  private readonly replaced$ = new Subject<void>();
+  private readonly left$ = new Subject<void>();
   private newestSelection = 0;
   private newestList = 0;
 
@@ -84,6 +87,14 @@ export class CompanySettingsService implements AdministeredCompany {
     void this.loadCompanies();
   }
 
+  /** Nobody waits any more for what the visit has asked for. */
+  endVisit(): void {
+    this.newestSelection++;
+    this.awaited.set(null);
+    this.replaced$.next();
+    this.left$.next();
+  }
+
   mayOpen(path: string | undefined): boolean {
     return mayOpen(path, this.selectedCompany(), this.session.appType);
   }
@@ -98,10 +109,12 @@ export class CompanySettingsService implements AdministeredCompany {
     const id = (entry ?? this.companies().at(0))?.id;
     if (!id) return;
     const request = ++this.newestSelection;
+    this.replaced$.next();
+    const query = queryUntil(this.replaced$);
     this.awaited.set(id);
     const [company, answer] = await Promise.all([
-      entry instanceof Company ? entry : firstValueFrom(this.companyApi.info(id)),
-      firstValueFrom(this.manage.getUsersPermissions(id)),
+      entry instanceof Company ? entry : query(this.companyApi.info(id)),
+      query(this.manage.getUsersPermissions(id)),
     ]);
     if (request !== this.newestSelection) return;
     this.awaited.set(null);
@@ -180,7 +193,7 @@ export class CompanySettingsService implements AdministeredCompany {
 
   private async loadCompanies(): Promise<void> {
     const request = ++this.newestList;
-    const companies = await firstValueFrom(this.getCompanies());
+    const companies = await queryUntil(this.left$)(this.getCompanies());
     if (request === this.newestList && !(companies instanceof ApiError)) this.listed.set(companies);
   }
 

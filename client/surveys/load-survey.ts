@@ -5,13 +5,14 @@ import { DialogMessageKind } from '@core/dialogs/dialog-message';
 import { GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
 import type { Survey } from '@core/models/surveys/survey';
 import { ApiError } from '@core/request/api-error';
+import { injectQuery, type Query } from '@core/request/query';
 import { ObjectChangeSocketService } from '@messaging/events/object-change-socket.service';
 import { TranslateService } from '@ngx-translate/core';
 import { type Observable, firstValueFrom, from } from 'rxjs';
 
 /** The result of a server call; a failure is thrown, which ends a chain of calls. */
-export async function ask<T>(call$: Observable<T | ApiError>): Promise<T> {
-  const result = await firstValueFrom(call$);
+export async function ask<T>(call$: Observable<T | ApiError>, query: Query = firstValueFrom): Promise<T> {
+  const result = await query(call$);
   if (result instanceof ApiError) throw result;
   return result;
 }
@@ -20,11 +21,12 @@ export async function ask<T>(call$: Observable<T | ApiError>): Promise<T> {
 export async function loadSurvey(
   service: Pick<SurveyService, 'details' | 'listAnswers'>,
   id: number,
+  query?: Query,
 ): Promise<Survey> {
-  const survey = await ask(service.details(id));
+  const survey = await ask(service.details(id), query);
   await Promise.all(
     survey.questions.map(async (question) => {
-      question.answers = await ask(service.listAnswers(question.id));
+      question.answers = await ask(service.listAnswers(question.id), query);
     }),
   );
   return survey;
@@ -33,6 +35,7 @@ export async function loadSurvey(
 /** The survey of a dialog, loaded anew when the id changes. `onGone` runs when it is deleted or refused. */
 export function injectSurvey(id: () => number, onGone: () => void) {
   const service = inject(SurveyService);
+  const query = injectQuery();
   const messages = inject(GlobalDialogMessageService);
   const translate = inject(TranslateService);
   const survey = signal<Survey | null>(null);
@@ -55,7 +58,7 @@ export function injectSurvey(id: () => number, onGone: () => void) {
     const surveyId = id();
     survey.set(null);
     hasFailed.set(false);
-    const loading = from(untracked(() => loadSurvey(service, surveyId))).subscribe({
+    const loading = from(untracked(() => loadSurvey(service, surveyId, query))).subscribe({
       next: (loaded) => survey.set(loaded),
       error: (error: unknown) => {
         if (error instanceof ApiError && error.shortMessage === 'no_permission') reportGone();

@@ -233,6 +233,44 @@ test('every page asks for the administered organisation, and offers a retry whil
   expect(new Set(sent.flat().flatMap((form) => form['company_id'] ?? []))).toEqual(new Set(['2']));
 });
 
+test('unanswered questions end with their page, and changes do not', async ({ page, server }) => {
+  await open(page, 'info');
+  const go = (path: string) => page.evaluate((hash) => (location.hash = hash), `#/${path}`);
+  const pages = [
+    ['settings', '/company/settings'],
+    ['company', '/manage/get_company_market'],
+    ['channels', '/manage/get_channel_count'],
+    ['mailtemplates', '/server/get_email_templates'],
+    ['info', '/manage/list_companies'],
+  ];
+  for (const [route, path] of pages) {
+    await test.step(route, async () => {
+      await go('chats');
+      server.faults.every(path, 'never');
+      const asked = page.waitForRequest(`**${path}`);
+      await go(`company-settings/${route}`);
+      const request = await asked;
+      const ended = page.waitForEvent('requestfailed', (one) => one === request);
+      await go('chats');
+      await ended;
+    });
+  }
+
+  server.faults.clear();
+  await go('company-settings/settings');
+  let answer = () => {};
+  server.faults.next('/manage/setSettingsKey', { heldUntil: new Promise<void>((done) => (answer = done)) });
+  const sent = page.waitForRequest('**/manage/setSettingsKey');
+  await page.getByRole('switch').first().click();
+  await button(page, 'Save').click();
+  const request = await sent;
+  const finished = page.waitForEvent('requestfinished', (one) => one === request);
+  await go('chats');
+  await expect(page.locator('app-company-settings')).toHaveCount(0);
+  answer();
+  await finished;
+});
+
 test('shows what lies behind a share link, and why a lookup failed', async ({ page, server }) => {
   await open(page, 'shared-links-info');
   const lookUp = async (address: string) => {

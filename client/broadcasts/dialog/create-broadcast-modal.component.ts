@@ -15,6 +15,7 @@ import type { User } from '@core/models/people/user';
 import type { UserGroup } from '@core/models/people/user-group';
 import { SearchFilter, UserPickerEndpoints } from '@core/models/people/user-search';
 import { ApiError } from '@core/request/api-error';
+import { injectQuery } from '@core/request/query';
 import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
@@ -76,6 +77,7 @@ export class CreateBroadcastModalComponent {
   private readonly groups = inject(GroupExpansionService);
   private readonly messages = inject(GlobalDialogMessageService);
   private readonly lifetime = inject(DestroyRef);
+  private readonly query = injectQuery();
 
   protected readonly look = ButtonEnum.ContainedButton;
   protected readonly endpoint = UserPickerEndpoints.CreateConversation;
@@ -99,7 +101,7 @@ export class CreateBroadcastModalComponent {
 
   protected async loadRecipients(): Promise<void> {
     this.recipients.set('loading');
-    const users = await firstValueFrom(this.api.listMembers(this.broadcast.id!));
+    const users = await this.query(this.api.listMembers(this.broadcast.id!));
     if (users instanceof ApiError) return this.recipients.set('failed');
     this.storedIds = new Set(users.map(({ id }) => id));
     this.selectedItems.set(users);

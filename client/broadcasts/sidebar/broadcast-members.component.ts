@@ -4,6 +4,7 @@ import { BroadcastsService } from '@api/broadcasts/broadcasts.service';
 import { GlobalDialogMessageService, GlobalErrorKey } from '@core/dialogs/global-dialog-message.service';
 import type { User } from '@core/models/people/user';
 import { ApiError } from '@core/request/api-error';
+import { injectQuery } from '@core/request/query';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { IconBaseEnum } from '@kit/icon/icon-table';
@@ -13,7 +14,6 @@ import { AsideComponent } from '@kit/panels/aside.component';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
 import { SpinnerComponent } from '@kit/spinner/spinner.component';
 import { TranslatePipe } from '@ngx-translate/core';
-import { firstValueFrom } from 'rxjs';
 import { BroadcastInfoTypeEnum, BroadcastService } from '../broadcast.service';
 import { BroadcastMemberComponent } from './broadcast-member.component';
 
@@ -91,6 +91,7 @@ export class BroadcastMembersComponent {
   private readonly api = inject(BroadcastsService);
   private readonly session = inject(TolvarinService);
   private readonly messages = inject(GlobalDialogMessageService);
+  private readonly query = injectQuery();
 
   protected readonly icons = IconBaseEnum;
   protected readonly modes = BroadcastInfoTypeEnum;
@@ -99,7 +100,7 @@ export class BroadcastMembersComponent {
   protected readonly answer = resource({
     params: this.listId,
     loader: ({ params }) =>
-      firstValueFrom(this.api.listMembers(params, this.session.userSettings.getPreferedSorting())),
+      this.query(this.api.listMembers(params, this.session.userSettings.getPreferedSorting())),
   });
   protected readonly members = computed(() => {
     const answer = this.answer.value();

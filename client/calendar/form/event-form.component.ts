@@ -16,6 +16,7 @@ import { daysOfEvent } from '@base/event-days';
 import type { CalendarEvent, CalendarEventType } from '@core/models/calendar/calendar-event';
 import { SearchFilter, UserPickerEndpoints } from '@core/models/people/user-search';
 import { ApiError } from '@core/request/api-error';
+import { injectQuery } from '@core/request/query';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { selectPermissions } from '@core/store/permissions';
 import { ButtonEnum } from '@kit/button/button-styles';
@@ -100,6 +101,7 @@ export class EventFormComponent {
   private readonly api = inject(EventsService);
   private readonly session = inject(TolvarinService);
   private readonly destroyRef = inject(DestroyRef);
+  private readonly query = injectQuery();
   private readonly dialogs = injectDialogs();
   private readonly permissions = inject(Store).selectSignal(selectPermissions);
   private readonly channels = injectOwnChannels();
@@ -216,7 +218,7 @@ export class EventFormComponent {
 
   /** True if nothing else takes place at the time, or the user does not mind. */
   private async checkConflicts(event: CalendarEvent): Promise<boolean | ApiError> {
-    const listed = await firstValueFrom(this.api.list(event.start, event.end));
+    const listed = await this.query(this.api.list(event.start, event.end));
     if (listed instanceof ApiError) return listed;
     // The instants of an all-day event from another time zone reach into a day that it does not cover.
     const { first, last } = daysOfEvent(event);

@@ -5,6 +5,7 @@ import { UsersService } from '@api/users/users.service';
 import { DialogMessageKind, GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
 import { CalendarEvent } from '@core/models/calendar/calendar-event';
 import { ApiError } from '@core/request/api-error';
+import { injectQuery } from '@core/request/query';
 import { injectDialogs } from '@kit/modal/dialogs';
 import type { Dayjs } from 'dayjs';
 import { firstValueFrom, Subject } from 'rxjs';
@@ -23,6 +24,7 @@ export class EventActionsService {
   private readonly loaded = inject(LoadedEventsService);
   private readonly messages = inject(GlobalDialogMessageService);
   private readonly dialogs = injectDialogs();
+  private readonly query = injectQuery();
 
   /** An entry was clicked; the page shows its detail beside it. */
   readonly picked$ = new Subject<{ event: CalendarEvent; anchor: HTMLElement }>();
@@ -36,10 +38,10 @@ export class EventActionsService {
   /** The form gets the event as it is stored: a series with its first date, and every invitee. */
   async edit({ id }: CalendarEvent): Promise<void> {
     const request = ++this.newestEdit;
-    const record: unknown = await firstValueFrom(this.api.detail(id!));
+    const record: unknown = await this.query(this.api.detail(id!));
     if (record instanceof ApiError) return this.fail('dashboard.calendar.failure.open');
     const event = new CalendarEvent().deserialize(record);
-    const members = await firstValueFrom(getMembersFromInvites(event, this.users));
+    const members = await this.query(getMembersFromInvites(event, this.users));
     if (members instanceof ApiError) return this.fail('dashboard.calendar.failure.open');
     if (request === this.newestEdit)
       await this.dialogs.open(loadForm, { event: Object.assign(event, { members }) });

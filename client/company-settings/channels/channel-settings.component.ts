@@ -12,6 +12,7 @@ import { ManageService } from '@api/manage/manage.service';
 import { DialogMessageKind, GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
 import { ChannelTypeEnum, type Chat } from '@core/models/chats/chat';
 import { ApiError } from '@core/request/api-error';
+import { injectQuery } from '@core/request/query';
 import { BrowserSupportService } from '@core/services/browser-support.service';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { SearchInputComponent } from '@kit/controls/search-input.component';
@@ -25,7 +26,6 @@ import { TableCellDirective } from '@kit/table/table-cell.directive';
 import { TableComponent } from '@kit/table/table.component';
 import { FormatDatePipe } from '@kit/text/format-date.pipe';
 import { TranslatePipe } from '@ngx-translate/core';
-import { firstValueFrom } from 'rxjs';
 import { CompanySettingsService } from '../company-settings.service';
 import {
   channelButtons,
@@ -95,6 +95,7 @@ export class ChannelSettingsComponent implements ChannelTableHost {
   private readonly manage = inject(ManageService);
   private readonly messages = inject(GlobalDialogMessageService);
   private readonly dialogs = injectDialogs();
+  private readonly query = injectQuery();
   readonly companyId = this.administration.companyId();
   readonly permissions = this.administration.permissions;
 
@@ -227,7 +228,7 @@ export class ChannelSettingsComponent implements ChannelTableHost {
   }
 
   private async loadCount(): Promise<void> {
-    const count = await firstValueFrom(this.manage.getChannelsCount(this.companyId));
+    const count = await this.query(this.manage.getChannelsCount(this.companyId));
     this.channelsCount.set(count instanceof ApiError ? null : count);
   }
 }

@@ -7,6 +7,7 @@ import { GlobalDialogMessageService, GlobalErrorKey } from '@core/dialogs/global
 import { Company } from '@core/models/company/company';
 import { CompanyFeaturesEnum } from '@core/models/company/company-features';
 import { ApiError } from '@core/request/api-error';
+import { injectQuery, type Query } from '@core/request/query';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
@@ -67,6 +68,7 @@ export class InnerCompanySettingsComponent {
   private readonly session = inject(TolvarinService);
   private readonly messages = inject(GlobalDialogMessageService);
   private readonly dialogs = injectDialogs();
+  private readonly query = injectQuery();
   private readonly companyId = this.administration.companyId();
   protected readonly rights = this.administration.permissions;
 
@@ -98,20 +100,20 @@ export class InnerCompanySettingsComponent {
   }
 
   /** True if the organisation came. */
-  protected async load(): Promise<boolean> {
+  protected async load(query: Query = this.query): Promise<boolean> {
     this.hasFailed.set(false);
     const [company] = await Promise.all([
-      firstValueFrom(this.companyApi.info(this.companyId)),
-      this.loadMarket(),
+      query(this.companyApi.info(this.companyId)),
+      this.loadMarket(query),
     ]);
     if (company instanceof ApiError) this.hasFailed.set(true);
     else this.form.company.set(company);
     return !this.hasFailed();
   }
 
-  protected async loadMarket(): Promise<void> {
+  protected async loadMarket(query: Query = this.query): Promise<void> {
     if (!this.rights().adminEditCompanyMarket) return;
-    const market = await firstValueFrom(this.companyApi.getCompanyMarket(this.companyId));
+    const market = await query(this.companyApi.getCompanyMarket(this.companyId));
     this.hasMarketFailed.set(market instanceof ApiError);
     if (!(market instanceof ApiError)) this.form.storedMarket.set(market);
   }
@@ -140,7 +142,8 @@ export class InnerCompanySettingsComponent {
           'marketOther',
         ),
     ]);
-    if (accepted.length && (await this.load())) {
+    // What was saved shows in other places too, also once the page is left.
+    if (accepted.length && (await this.load(firstValueFrom))) {
       form.settle(sent, accepted);
       this.administration.updateCompany(form.company());
       if (features) this.modules.reload();

@@ -2,6 +2,7 @@ import { ChangeDetectionStrategy, Component, inject, signal } from '@angular/cor
 import { Contract } from '@api/company/contract';
 import { ContractsService } from '@api/company/contracts.service';
 import { GlobalDialogMessageService, GlobalErrorKey } from '@core/dialogs/global-dialog-message.service';
+import { injectQuery } from '@core/request/query';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
@@ -14,7 +15,6 @@ import { SettingsPageComponent } from '@kit/settings/settings-page.component';
 import { SpinnerComponent } from '@kit/spinner/spinner.component';
 import { TranslatePipe } from '@ngx-translate/core';
 import dayjs from 'dayjs';
-import { firstValueFrom } from 'rxjs';
 import { CompanySettingsService } from '../company-settings.service';
 import { NOBODY, signerOf } from './contract-text';
 
@@ -38,6 +38,7 @@ export class ContractSettingsComponent {
   private readonly contractApi = inject(ContractsService);
   private readonly messages = inject(GlobalDialogMessageService);
   private readonly dialogs = injectDialogs();
+  private readonly query = injectQuery();
   private readonly companyId = inject(CompanySettingsService).companyId();
   private readonly days = new Intl.RelativeTimeFormat(inject(TolvarinService).userLanguage, {
     numeric: 'auto',
@@ -57,7 +58,7 @@ export class ContractSettingsComponent {
 
   protected async open({ id }: Contract): Promise<void> {
     this.openingId.set(id);
-    const contract = await firstValueFrom(this.contractApi.details(id, this.companyId));
+    const contract = await this.query(this.contractApi.details(id, this.companyId));
     if (this.openingId() !== id) return;
     this.openingId.set(null);
     if (!(contract instanceof Contract))

@@ -1,7 +1,16 @@
-import { ChangeDetectionStrategy, Component, computed, effect, inject, untracked } from '@angular/core';
+import {
+  ChangeDetectionStrategy,
+  Component,
+  computed,
+  DestroyRef,
+  effect,
+  inject,
+  untracked,
+} from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { Router, RouterOutlet } from '@angular/router';
 import { BrowserSupportService } from '@core/services/browser-support.service';
+import { injectQuery } from '@core/request/query';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { selectActiveCompany, selectCompanies } from '@core/store/companies';
 import { TouchHandlerDirective } from '@kit/directives/touch-handler.directive';
@@ -102,7 +111,8 @@ export class CompanySettingsComponent {
   });
 
   constructor() {
-    void inject(DataManagerService).loadCompanies(true);
+    void inject(DataManagerService).loadCompanies(true, injectQuery());
+    inject(DestroyRef).onDestroy(() => this.admin.endVisit());
     this.leaveWithoutRights();
     this.followOwnRights();
   }

@@ -10,6 +10,7 @@ import {
 import { EmailTemplateId, type EmailTemplates } from '@api/company/company-records';
 import { CompanyService } from '@api/company/company.service';
 import { ApiError } from '@core/request/api-error';
+import { injectQuery } from '@core/request/query';
 import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import { IconBaseEnum } from '@kit/icon/icon-table';
@@ -63,6 +64,7 @@ export class MailSettingsComponent {
   private readonly admin = inject(CompanySettingsService);
   private readonly companyApi = inject(CompanyService);
   private readonly dialogs = injectDialogs();
+  private readonly query = injectQuery();
   private readonly injector = inject(Injector);
 
   protected readonly icons = IconBaseEnum;
@@ -87,7 +89,7 @@ export class MailSettingsComponent {
 
   protected async load(): Promise<void> {
     this.state.set('loading');
-    const answer = await firstValueFrom(this.companyApi.getEmailTemplates(this.companyId));
+    const answer = await this.query(this.companyApi.getEmailTemplates(this.companyId));
     if (answer instanceof ApiError) return this.state.set('failed');
     this.templates.set(answer);
     this.state.set('ready');

@@ -3,6 +3,7 @@ import { FormsModule } from '@angular/forms';
 import { CompanyService } from '@api/company/company.service';
 import { defaultPasswordRestrictions, type PasswordRestrictions } from '@core/models/company/company';
 import { ApiError } from '@core/request/api-error';
+import { injectQuery, type Query } from '@core/request/query';
 import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import { CheckboxComponent } from '@kit/controls/checkbox.component';
@@ -64,6 +65,7 @@ export class PasswordPolicySettingsComponent {
     { key: 'pw_numbers', id: 'numbers', text: `${OPTIONS}.numbers` },
   ] as const;
   private readonly companyId = this.admin.companyId();
+  private readonly query = injectQuery();
   /** As the server has it; null until that is known. */
   protected readonly saved = signal<Required<PasswordRestrictions> | null>(null);
   protected readonly policy = signal<Policy>(defaultPasswordRestrictions);
@@ -89,9 +91,9 @@ export class PasswordPolicySettingsComponent {
     else void this.load();
   }
 
-  protected async load(): Promise<void> {
+  protected async load(query: Query = this.query): Promise<void> {
     this.hasFailed.set(false);
-    const settings = await firstValueFrom(this.companyApi.getSettings(this.companyId));
+    const settings = await query(this.companyApi.getSettings(this.companyId));
     if (settings instanceof ApiError) this.hasFailed.set(true);
     else this.show(settings.password_restrictions);
   }
@@ -123,7 +125,7 @@ export class PasswordPolicySettingsComponent {
     // Without an answer, only the server knows which guidelines are in force.
     if (answers.some((answer) => answer instanceof ApiError && answer.isUnanswered)) {
       this.saved.set(null);
-      await this.load();
+      await this.load(firstValueFrom);
     }
     if (this.saved()) this.admin.updateSettings(this.companyId, { password_restrictions: this.saved() });
     this.result.set(accepted.length === keys.length);

@@ -2,6 +2,7 @@ import { ChangeDetectionStrategy, Component, computed, inject, signal } from '@a
 import { CompanyService } from '@api/company/company.service';
 import { prepare, wordScore } from '@base/text/fuzzy-search';
 import { ApiError } from '@core/request/api-error';
+import { injectQuery } from '@core/request/query';
 import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import { SearchInputComponent } from '@kit/controls/search-input.component';
@@ -77,6 +78,7 @@ const LEAST_SCORE = 0.3;
 export class SettingsSettingsComponent {
   private readonly companyApi = inject(CompanyService);
   private readonly translate = inject(TranslateService);
+  private readonly query = injectQuery();
   private readonly administration = inject(CompanySettingsService);
   private readonly company = this.administration.selectedCompany;
   private readonly companyId = this.company().id;
@@ -114,7 +116,7 @@ export class SettingsSettingsComponent {
 
   protected async load(): Promise<void> {
     this.hasFailed.set(false);
-    const settings = await firstValueFrom(this.companyApi.getSettings(this.companyId));
+    const settings = await this.query(this.companyApi.getSettings(this.companyId));
     if (settings instanceof ApiError) this.hasFailed.set(true);
     else this.form.set(new SettingsForm(settings));
   }

@@ -17,6 +17,7 @@ import type { Company } from '@core/models/company/company';
 import type { User } from '@core/models/people/user';
 import { SocketConnectionService } from '@core/push/socket-connection.service';
 import { ApiError } from '@core/request/api-error';
+import type { Query } from '@core/request/query';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import {
   ChannelAction,
@@ -117,8 +118,8 @@ export class DataManagerService {
   }
 
   /** Reloads the memberships and keeps the active organisation, if the user still belongs to it. */
-  async loadCompanies(noCache = false): Promise<void> {
-    const companies = await this.untilLoaded(() => this.companyApi.companyMember(noCache));
+  async loadCompanies(noCache = false, query?: Query): Promise<void> {
+    const companies = await this.untilLoaded(() => this.companyApi.companyMember(noCache), query);
     if (!companies) return;
     if (!companies.length) return this.logOut();
     this.setCompanies(companies);
@@ -311,9 +312,12 @@ export class DataManagerService {
    * Repeats a request until it brings data, asking the user before each repetition. Null: the session has ended, or
    * the user gave up, which they can only once there is something else to look at.
    */
-  private async untilLoaded<T>(request: () => Observable<T | ApiError>): Promise<T | null> {
+  private async untilLoaded<T>(
+    request: () => Observable<T | ApiError>,
+    query: Query = firstValueFrom,
+  ): Promise<T | null> {
     for (;;) {
-      const answer = await firstValueFrom(request());
+      const answer = await query(request());
       if (!(answer instanceof ApiError)) return answer;
       if (answer.sessionEnded) return null;
       const { sessionCheck } = this;
