@@ -13,6 +13,7 @@ import { FormsModule } from '@angular/forms';
 import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
+import { injectDialogError } from '@kit/modal/dialog-error';
 import { NameModalComponent } from '@kit/modal/name-modal.component';
 import { AlertComponent } from '@kit/panels/alert.component';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -52,7 +53,7 @@ export interface NameRequest {
       [label]="asked.nameLabel"
       [confirm]="asked.confirm"
       [maxLength]="50"
-      [error]="hasFailed() ? asked.failure : ''"
+      [error]="error()"
       [canSubmit]="inputValid()"
       [isSaving]="isSaving()"
       [(name)]="name"
@@ -99,7 +100,7 @@ export class NameDialogComponent {
   protected readonly link = signal('');
   protected readonly invalidLink = signal(false);
   protected readonly isSaving = signal(false);
-  protected readonly hasFailed = signal(false);
+  protected readonly error = injectDialogError();
   protected readonly inputValid = computed(() => {
     const { isUnchanged, link } = this.request();
     return !!this.name().trim() && !isUnchanged(this.name()) && (!link || !!this.link().trim());
@@ -107,13 +108,13 @@ export class NameDialogComponent {
 
   protected async save(): Promise<void> {
     if (!this.inputValid() || this.isSaving()) return;
-    const { link, save } = this.request();
-    this.hasFailed.set(false);
+    const { link, save, failure } = this.request();
+    this.error.set('');
     if (link && !link.isValid(this.link())) return this.invalidLink.set(true);
     this.isSaving.set(true);
     const isSaved = await save(this.name(), this.link());
     this.isSaving.set(false);
-    if (!isSaved) this.hasFailed.set(true);
+    if (!isSaved) this.error.set(failure);
     else if (!this.destroyRef.destroyed) this.closed.emit();
   }
 }

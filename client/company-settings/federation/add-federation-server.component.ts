@@ -1,5 +1,6 @@
 import { ChangeDetectionStrategy, Component, DestroyRef, inject, input, output, signal } from '@angular/core';
 import { ManageService } from '@api/manage/manage.service';
+import { injectDialogError } from '@kit/modal/dialog-error';
 import { NameModalComponent } from '@kit/modal/name-modal.component';
 import { TranslateService } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
@@ -34,14 +35,13 @@ export class AddFederationServerComponent {
 
   protected readonly federationServerUrl = signal('');
   protected readonly isSending = signal(false);
-  protected readonly error = signal('');
+  protected readonly error = injectDialogError();
 
   protected async addFederationServer(url: string): Promise<void> {
     this.error.set('');
     this.isSending.set(true);
     const answer = await firstValueFrom(this.manage.addFederationServer(this.companyId(), url));
-    if (this.lifetime.destroyed) return;
-    if (answer === true) return this.closed.emit(true);
+    if (answer === true) return this.lifetime.destroyed ? undefined : this.closed.emit(true);
     this.isSending.set(false);
     if (answer.isUnanswered) return this.error.set(NO_ANSWER);
     const failure = this.translations.instant('globalError.AddTolvarinConnectUrl.message', { url }) as string;

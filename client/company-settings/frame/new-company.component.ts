@@ -1,5 +1,6 @@
 import { ChangeDetectionStrategy, Component, DestroyRef, inject, output, signal } from '@angular/core';
 import { ApiError } from '@core/request/api-error';
+import { injectDialogError } from '@kit/modal/dialog-error';
 import { NameModalComponent } from '@kit/modal/name-modal.component';
 import { CompanySettingsService } from '../company-settings.service';
 import { NO_ANSWER } from '../refusal.component';
@@ -30,7 +31,7 @@ export class NewCompanyComponent {
 
   protected readonly name = signal('');
   protected readonly isSaving = signal(false);
-  protected readonly error = signal('');
+  protected readonly error = injectDialogError();
 
   protected async addCompany(): Promise<void> {
     this.isSaving.set(true);

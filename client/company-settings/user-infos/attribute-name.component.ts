@@ -8,6 +8,7 @@ import {
   output,
   signal,
 } from '@angular/core';
+import { injectDialogError } from '@kit/modal/dialog-error';
 import { NameModalComponent } from '@kit/modal/name-modal.component';
 
 /** Asks for an attribute's name. It closes with that name, or with nothing when it is dismissed. */
@@ -40,7 +41,7 @@ export class AttributeNameComponent {
   private readonly lifetime = inject(DestroyRef);
 
   protected readonly isSaving = signal(false);
-  protected readonly error = signal('');
+  protected readonly error = injectDialogError();
 
   protected async submit(name: string): Promise<void> {
     this.isSaving.set(true);

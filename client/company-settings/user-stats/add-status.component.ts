@@ -1,6 +1,7 @@
 import { ChangeDetectionStrategy, Component, DestroyRef, inject, input, output, signal } from '@angular/core';
 import { ApiError } from '@core/request/api-error';
 import { CheckboxComponent } from '@kit/controls/checkbox.component';
+import { injectDialogError } from '@kit/modal/dialog-error';
 import { NameModalComponent } from '@kit/modal/name-modal.component';
 import { NO_ANSWER } from '../refusal.component';
 
@@ -42,7 +43,7 @@ export class AddStatusComponent {
   protected readonly name = signal('');
   protected readonly notifications = signal(false);
   protected readonly isSaving = signal(false);
-  protected readonly error = signal('');
+  protected readonly error = injectDialogError();
 
   protected async submit(): Promise<void> {
     this.isSaving.set(true);

@@ -4,6 +4,7 @@ import { CloudFolderService } from '@api/files/cloud-folder.service';
 import { firstValueFrom } from 'rxjs';
 import { isFile, isFolder, parentIdOf, spaceOf, type StorageItem } from '../storage/storage-items';
 import { isFolderNameTaken } from './folder-names';
+import { injectDialogError } from '@kit/modal/dialog-error';
 import { NameModalComponent } from '@kit/modal/name-modal.component';
 import { extensionOf, RemoveExtensionPipe } from './remove-extension.pipe';
 
@@ -39,7 +40,7 @@ export class CloudItemRenameModalComponent {
   private readonly lifetime = inject(DestroyRef);
 
   protected readonly isFile = isFile;
-  protected readonly errorMessage = signal('');
+  protected readonly errorMessage = injectDialogError();
   protected readonly isLoading = signal(false);
 
   protected async saveEdit(text: string): Promise<void> {
@@ -50,8 +51,7 @@ export class CloudItemRenameModalComponent {
     this.errorMessage.set('');
     this.isLoading.set(true);
     const answer = await firstValueFrom((isFile(item) ? this.files : this.folders).rename(item.id, name));
-    if (this.lifetime.destroyed) return;
-    if (answer === true) return this.closed.emit(name);
+    if (answer === true) return this.lifetime.destroyed ? undefined : this.closed.emit(name);
 
     console.error('[ERROR] CloudItemRenameModalComponent.saveEdit failed to rename', answer);
     const wanted = { name, space: spaceOf(item), parentId: parentIdOf(item) };

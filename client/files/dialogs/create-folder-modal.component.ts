@@ -4,6 +4,7 @@ import type { CloudFolder } from '@core/models/files/cloud-folder';
 import { ApiError } from '@core/request/api-error';
 import { firstValueFrom } from 'rxjs';
 import { isFolderNameTaken } from './folder-names';
+import { injectDialogError } from '@kit/modal/dialog-error';
 import { NameModalComponent } from '@kit/modal/name-modal.component';
 
 @Component({
@@ -30,7 +31,7 @@ export class CreateFolderModalComponent {
   private readonly folders = inject(CloudFolderService);
   private readonly lifetime = inject(DestroyRef);
 
-  protected readonly error = signal('');
+  protected readonly error = injectDialogError();
   protected readonly isSaving = signal(false);
 
   protected async createFolder(name: string): Promise<void> {
@@ -39,8 +40,7 @@ export class CreateFolderModalComponent {
     const wanted = { name, space: this.space(), parentId: this.parentId() };
     this.isSaving.set(true);
     const answer = await firstValueFrom(this.folders.create(name, wanted.parentId, wanted.space));
-    if (this.lifetime.destroyed) return;
-    if (!(answer instanceof ApiError)) return this.closed.emit(answer);
+    if (!(answer instanceof ApiError)) return this.lifetime.destroyed ? undefined : this.closed.emit(answer);
     const isTaken = await isFolderNameTaken(this.folders, answer, wanted);
     this.error.set(
       isTaken

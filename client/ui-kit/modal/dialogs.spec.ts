@@ -8,6 +8,7 @@ import { provideTranslateService } from '@ngx-translate/core';
 import { of } from 'rxjs';
 import { page } from 'vitest/browser';
 
+import { injectDialogError } from './dialog-error';
 import { injectDialogs } from './dialogs';
 import { ModalContentComponent } from './modal-slots.component';
 import { ModalComponent } from './modal.component';
@@ -29,15 +30,19 @@ class NameDialogComponent {
 @Component({ template: '', changeDetection: ChangeDetectionStrategy.OnPush })
 class OwnerComponent {
   readonly dialogs = injectDialogs();
+  readonly error = injectDialogError();
 }
 
 function setUp() {
-  const messages = { showErrorWithCustomReactions: () => of(ErrorMessageReaction.Retry) };
+  const messages = {
+    showErrorWithCustomReactions: () => of(ErrorMessageReaction.Retry),
+    showToastWithHtml: vi.fn(() => of(ErrorMessageReaction.Ok)),
+  };
   TestBed.configureTestingModule({
     providers: [provideTranslateService(), { provide: GlobalDialogMessageService, useValue: messages }],
   });
   const owner = TestBed.createComponent(OwnerComponent);
-  return { owner, dialogs: owner.componentInstance.dialogs };
+  return { owner, messages, dialogs: owner.componentInstance.dialogs };
 }
 const load = async () => NameDialogComponent;
 const button = (name: string) => page.getByRole('button', { name, exact: true });
@@ -67,4 +72,15 @@ it('keeps a question open until its action has succeeded', async () => {
   await expect.element(page.getByRole('alert')).toHaveTextContent('Refused');
   await button('Delete').click();
   expect(await answer).toBe(true);
+});
+
+it('tells a failure in the dialog, or in a toast once the dialog is closed', () => {
+  const { owner, messages } = setUp();
+  const { error } = owner.componentInstance;
+  error.set('Refused');
+  expect(error()).toBe('Refused');
+  expect(messages.showToastWithHtml).not.toHaveBeenCalled();
+  owner.destroy();
+  for (const text of ['', 'Refused']) error.set(text);
+  expect(messages.showToastWithHtml.mock.calls).toEqual([[expect.anything(), 'Refused']]);
 });
