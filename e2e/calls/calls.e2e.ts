@@ -165,6 +165,11 @@ test('a relayed video call is answered on one of two devices, and goes on while 
     await expectArriving(one, 'energy');
   }
   await expectAccessible(page);
+  const avatar = callWindow(page).locator('app-profile-image');
+  await button(otherPage, 'Turn camera off').click();
+  await expect(avatar).toBeVisible();
+  await button(otherPage, 'Turn camera on').click();
+  await expect(avatar).toHaveCount(0);
 
   await button(page, 'Minimise').click();
   await expect(page.locator('app-draggable-window video')).toHaveJSProperty('readyState', 4);

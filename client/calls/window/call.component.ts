@@ -22,6 +22,7 @@ import { elapsedTime } from '../elapsed-time';
 import { ActiveCallService } from '../engine/active-call.service';
 import type { Call } from '../engine/call';
 import { CallReaction, CallType } from '../engine/call-enums';
+import { PartnerVideoComponent } from './partner-video.component';
 import { VoipModalComponent } from './voip-modal.component';
 
 const { Connected, Connecting, Disconnected, Initialising, Occupied, Ringing } = InternalCallState;
@@ -43,6 +44,7 @@ const statusTexts: Partial<Record<InternalCallState, string>> = {
     CallControlComponent,
     IconComponent,
     NgTemplateOutlet,
+    PartnerVideoComponent,
     SpeakerDirective,
     TranslatePipe,
     VoipModalComponent,
