@@ -68,7 +68,8 @@ export class BroadcastsSidebarComponent {
     const focused = this.document.activeElement as HTMLElement | null;
     const first = this.element.querySelector<HTMLElement>('button, [tabindex="0"]');
     if (first && focused?.closest('app-broadcast-head')) this.opener = focused;
-    else if (focused !== this.document.body) return;
+    // Lost with the panel before, the focus lies on the page or on the area around.
+    else if (!focused?.contains(this.element)) return;
     (first ?? this.opener)?.focus({ preventScroll: true });
   }
 }

@@ -118,7 +118,8 @@ export class ChatMessagesSidebarComponent {
   private moveFocus(type: ChatSidebarType | null): void {
     const focused = this.document.activeElement as HTMLElement | null;
     if (type && focused?.closest('app-chat-head')) this.opener = focused;
-    else if (focused !== this.document.body) return;
+    // Lost with the panel before, the focus lies on the page or on the area around.
+    else if (!focused?.contains(this.element)) return;
     const place = type ? this.places.get(type) : undefined;
     const target = type ? this.controls()[place ?? 0] : this.opener;
     // A panel that is still sliding in stays where it is.

@@ -26,6 +26,7 @@ import { FloatingWindowsComponent } from '../hosts/floating-windows.component';
 import { NavigationComponent } from '../navigation/navigation.component';
 import { ResponsiveWebAppService } from '@kit/layout/responsive-web-app.service';
 import { injectDialogs } from '@kit/modal/dialogs';
+import { catchLostFocus } from '@kit/overlay/catch-lost-focus';
 import { QuickAccessComponent } from '../quick-access/quick-access.component';
 import { SidebarComponent } from '../sidebar/sidebar.component';
 import { rememberLeftData } from '../start/window-session';
@@ -54,7 +55,7 @@ import { keepMarksOutOfNotices } from './plain-notices';
     @if (showNavigationbar()) {
       <app-navigation />
     }
-    <main #main>
+    <main #main tabindex="-1">
       <router-outlet />
     </main>
     <app-sidebar />
@@ -99,9 +100,11 @@ export class DashboardComponent {
     keepMarksOutOfNotices();
     movePanesByKey();
     // A tap beside the bars puts them away before the screen handles it, as the screen may open a panel.
-    afterNextRender(() =>
-      this.main().nativeElement.addEventListener('click', () => this.handleClickOnMain(), { capture: true }),
-    );
+    afterNextRender(() => {
+      const main = this.main().nativeElement;
+      main.addEventListener('click', () => this.handleClickOnMain(), { capture: true });
+      catchLostFocus(main);
+    });
   }
 
   /** A click on a desktop notice would throw away what is typed into a form. */

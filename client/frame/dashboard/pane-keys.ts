@@ -26,7 +26,7 @@ export function movePanesByKey(): void {
 
   const onFocus = ({ target }: FocusEvent) => {
     const pane = paneOf(target as Element);
-    if (pane) lastFocused.set(pane, target as HTMLElement);
+    if (pane && pane !== target) lastFocused.set(pane, target as HTMLElement);
   };
 
   const onKey = (event: KeyboardEvent) => {

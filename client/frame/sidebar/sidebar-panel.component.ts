@@ -23,6 +23,7 @@ import { ActiveSidebarTypeEnum } from '@core/store/active-sidebar';
 import { selectActiveChat } from '@core/store/chats';
 import { TouchHandlerDirective } from '@kit/directives/touch-handler.directive';
 import { RightSidebarService } from '@kit/layout/right-sidebar.service';
+import { catchLostFocus } from '@kit/overlay/catch-lost-focus';
 import { rememberFocus } from '@kit/overlay/focus-return';
 import { AsideTitleComponent } from '@kit/panels/aside-title.component';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
@@ -76,6 +77,7 @@ export class SidebarPanelComponent {
     inject(TouchHandlerDirective).onRightSwipe.subscribe(() => {
       if (panelsClosedBySwipe.has(this.type())) this.close();
     });
+    catchLostFocus(this.element);
     const returnFocus = rememberFocus(inject(DOCUMENT));
     this.lifetime.onDestroy(() => returnFocus(this.element));
   }

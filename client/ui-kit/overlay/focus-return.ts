@@ -1,21 +1,33 @@
+/** The element with the focus, and then what around it can take the focus in its place. */
+function placesOf(element: Element | null): HTMLElement[] {
+  const around = element?.parentElement?.closest<HTMLElement>('[tabindex]') ?? null;
+  return element instanceof HTMLElement ? [element, ...placesOf(around)] : [];
+}
+
 /** Where each open overlay found the focus. */
-const memories = new Set<{ element: Element | null }>();
+const memories = new Set<{ places: HTMLElement[] }>();
 
 /**
- * Remembers who has the focus now. The returned function gives it back, unless the user or the code
- * has meanwhile moved it to an element outside "inside".
+ * Remembers who has the focus now. The returned function gives it back, or to what is left around that element, unless
+ * the user or the code has meanwhile moved it to an element outside "inside".
  */
 export function rememberFocus(document: Document): (inside: Element) => void {
-  const memory = { element: document.activeElement };
+  const memory = { places: placesOf(document.activeElement) };
   memories.add(memory);
   return (inside) => {
     memories.delete(memory);
-    const before = memory.element;
+    const { places } = memory;
     // What was opened from "inside" and stays open gives the focus back to where this one would have.
     for (const other of memories)
-      if (!other.element?.isConnected || inside.contains(other.element)) other.element = before;
+      if (!other.places[0]?.isConnected || inside.contains(other.places[0])) other.places = places;
     const now = document.activeElement;
     const isLost = !now || now === document.body || inside.contains(now);
-    if (isLost && before instanceof HTMLElement && before.isConnected) before.focus({ preventScroll: true });
+    if (!isLost) return;
+    if (places[0]?.isConnected) return places[0].focus({ preventScroll: true });
+    // What takes the place of the lost element may want the focus, and comes first.
+    setTimeout(() => {
+      for (const place of places)
+        if (document.activeElement === document.body) place.focus({ preventScroll: true });
+    });
   };
 }

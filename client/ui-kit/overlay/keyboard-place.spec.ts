@@ -6,6 +6,7 @@ import { provideTranslateService } from '@ngx-translate/core';
 import { ButtonComponent } from '../button/button.component';
 import { LabelInputComponent } from '../controls/label-input.component';
 import { CardComponent } from '../panels/card.component';
+import { rememberFocus } from './focus-return';
 
 @Component({
   changeDetection: ChangeDetectionStrategy.OnPush,
@@ -74,4 +75,21 @@ it('offers to clear a field only where something is to be cleared', async () => 
   field.dispatchEvent(new InputEvent('input'));
   await fixture.whenStable();
   expect(find('app-label-input app-icon').inert).toBe(false);
+});
+
+it('gives the focus to what is left around the control that opened an overlay', async () => {
+  const area = document.createElement('main');
+  area.innerHTML = '<div tabindex="-1"><button>Call</button></div><dialog open><button>End</button></dialog>';
+  area.tabIndex = -1;
+  document.body.append(area);
+  const [trigger, end] = area.querySelectorAll('button');
+  const overlay = area.querySelector('dialog')!;
+  trigger.focus();
+  const returnFocus = rememberFocus(document);
+  end.focus();
+  trigger.parentElement!.remove();
+  returnFocus(overlay);
+  overlay.remove();
+  await expect.poll(() => document.activeElement).toBe(area);
+  area.remove();
 });

@@ -12,6 +12,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 
 import { IconBaseEnum } from '../icon/icon-table';
 import { IconComponent } from '../icon/icon.component';
+import { rememberFocus } from '../overlay/focus-return';
 
 /** Ends the drag that is under way; there is one at a time. */
 let endDrag: (() => void) | undefined;
@@ -41,10 +42,12 @@ export class DraggableWindowComponent implements OnDestroy {
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
 
   protected readonly fullscreen = IconBaseEnum.Fullscreen;
+  private readonly returnFocus = rememberFocus(this.document);
   private endOwnDrag?: () => void;
 
   ngOnDestroy(): void {
     this.endOwnDrag?.();
+    this.returnFocus(this.element);
   }
 
   protected maximize(): void {
