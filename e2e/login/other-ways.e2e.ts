@@ -205,6 +205,8 @@ test('requests wait in line, get no approval without the keys, and three denials
   await press(page, 'allow');
   await press(page, 'Approve');
   await expect(page.getByText('Request failed').first()).toBeVisible();
+  expect(keyless.status).toBe('open');
+  await press(page, 'Approve');
   for (const request of unwanted) {
     await expect(dialog).toContainText(request.device.app_name);
     await page.getByRole('button', { name: "don't allow" }).press('Enter');
@@ -212,7 +214,7 @@ test('requests wait in line, get no approval without the keys, and three denials
   }
   await expect(page.getByText('Spam protection has been activated.').first()).toBeVisible();
   await expect(dialog).toBeHidden();
-  expect(keyless.status).toBe('open');
+  expect(keyless.status).toBe('accepted');
 });
 
 test('a wait for the mail shows a failed resend, the pause, and that the request is gone', async ({

@@ -17,6 +17,7 @@ import { TolvarinService } from '@core/session/tolvarin.service';
 import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
+import { FocusOnInitDirective } from '@kit/directives/focus-on-init.directive';
 import {
   ModalContentComponent,
   ModalFooterComponent,
@@ -37,6 +38,7 @@ export type KeyPurpose = 'join' | 'extend';
   imports: [
     AlertComponent,
     ButtonComponent,
+    FocusOnInitDirective,
     FormsModule,
     LabelInputComponent,
     ModalComponent,
@@ -52,6 +54,7 @@ export type KeyPurpose = 'join' | 'extend';
         <div class="stack">
           <p>{{ texts().description | translate }}</p>
           <app-label-input
+            appFocusOnInit
             autocomplete="off"
             [label]="texts().label | translate"
             [valid]="!error()"

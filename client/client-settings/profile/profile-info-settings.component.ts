@@ -24,7 +24,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { UserAttributesListComponent } from '@widgets/user-attributes/user-attributes-list.component';
 import { firstValueFrom } from 'rxjs';
 import { draftOf } from '../draft-of';
-import { OwnAccountService } from '../own-account.service';
+import { NO_CONNECTION, OwnAccountService } from '../own-account.service';
 import { ServerSetting } from '../server-setting';
 import { DeleteAccountComponent } from './delete-account.component';
 
@@ -87,6 +87,7 @@ export class ProfileInfoSettingsComponent {
       picture ? this.account.storeProfileImage(picture) : this.account.resetProfileImage(),
     );
     if (answer instanceof User) this.own.change({ image: answer.image });
+    else if (answer.isUnanswered) this.pictureError.set(NO_CONNECTION);
     else
       this.pictureError.set(
         answer.shortMessage === ServerErrorCode.DataTooLarge ? `${PICTURE_ERROR}.largeFile` : PICTURE_ERROR,

@@ -31,6 +31,7 @@ import {
 } from '@widgets/role-picker/user-role-picker.component';
 import { firstValueFrom } from 'rxjs';
 import dayjs from 'dayjs';
+import { NO_CONNECTION } from '../own-account.service';
 
 const prefix = 'dashboard.chats.chatList.createLinkModal.permissions';
 const suggestedLimit = 25;
@@ -93,7 +94,8 @@ export class CreateLinkModalComponent {
       (!this.validityToggled() || !!this.accountValidity()),
   );
   protected readonly isSending = signal(false);
-  protected readonly hasFailed = signal(false);
+  /** Translation key. */
+  protected readonly error = signal('');
   protected readonly generatedToken = signal('');
 
   protected async createLink(): Promise<void> {
@@ -101,7 +103,7 @@ export class CreateLinkModalComponent {
     if (!company || !this.isValid() || this.isSending()) return;
     const lastDay = this.accountValidity();
     this.isSending.set(true);
-    this.hasFailed.set(false);
+    this.error.set('');
     const link = await firstValueFrom(
       this.users.createRegisterLink({
         companyId: company.id,
@@ -113,7 +115,10 @@ export class CreateLinkModalComponent {
     );
     if (this.lifetime.destroyed) return;
     this.isSending.set(false);
-    if (link instanceof ApiError) return this.hasFailed.set(true);
+    if (link instanceof ApiError)
+      return this.error.set(
+        link.isUnanswered ? NO_CONNECTION : 'dashboard.chats.chatList.createLinkModal.failed',
+      );
     this.generatedToken.set(link.key);
     this.onCreateLink.emit();
   }

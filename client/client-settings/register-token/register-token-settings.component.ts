@@ -86,8 +86,10 @@ export class RegisterTokenSettingsComponent {
       message: 'dashboard.settings.navigation.account.registerToken.actionMenu.deleteKey.description.single',
       confirm: 'dashboard.settings.navigation.account.registerToken.actionMenu.deleteKey.deleteButton',
       danger: true,
-      action: async () =>
-        !((await firstValueFrom(this.users.deleteRegisterLink(companyId, link.id))) instanceof ApiError),
+      action: async () => {
+        const links = await firstValueFrom(this.users.deleteRegisterLink(companyId, link.id));
+        return links instanceof ApiError ? links : true;
+      },
     });
     if (!isDeleted) return;
     this.registerLinks.items.update((links) => links.filter(({ id }) => id !== link.id));

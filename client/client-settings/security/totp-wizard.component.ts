@@ -22,6 +22,7 @@ import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { OtpInputComponent } from '@kit/controls/otp-input.component';
+import { HoldTypingDirective } from '@kit/directives/hold-typing.directive';
 import { QrCodeComponent } from '@kit/media/qr-code.component';
 import {
   ModalContentComponent,
@@ -103,6 +104,7 @@ const SCREENS: Record<WizardStep, Screen> = {
   imports: [
     ButtonComponent,
     FormsModule,
+    HoldTypingDirective,
     LabelInputComponent,
     ModalComponent,
     ModalContentComponent,

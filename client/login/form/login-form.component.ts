@@ -28,6 +28,7 @@ import { ButtonComponent } from '@kit/button/button.component';
 import { CheckboxComponent } from '@kit/controls/checkbox.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { FocusOnInitDirective } from '@kit/directives/focus-on-init.directive';
+import { HoldTypingDirective } from '@kit/directives/hold-typing.directive';
 import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -70,6 +71,7 @@ const PATIENCE_MS = 5000;
     EmailLoginComponent,
     FocusOnInitDirective,
     FormsModule,
+    HoldTypingDirective,
     IconComponent,
     LabelInputComponent,
     NgTemplateOutlet,
@@ -111,6 +113,11 @@ export class LoginFormComponent {
   protected readonly errorText = computed(() => errorTextOf(this.error()));
   protected readonly emailError = signal(false);
   protected readonly isChecking = signal(false);
+  /**
+   * Whoever goes on typing after their address means the password, which must not end up, readable, behind it. The field
+   * outlives the answer until the next step is drawn.
+   */
+  protected readonly isAddressTaken = () => this.isChecking() || this.loginStep() !== LoginUIs.Start;
   protected readonly isLoggingIn = signal(false);
   protected readonly isLate = toSignal(
     toObservable(this.isChecking).pipe(debounce((isChecking) => timer(isChecking ? PATIENCE_MS : 0))),
@@ -170,12 +177,6 @@ export class LoginFormComponent {
   protected onUsernameChange(username: string): void {
     this.username.set(username.trim());
     this.error.set('');
-  }
-
-  /** Whoever goes on typing after their address means the password, which must not end up, readable, behind it. */
-  protected holdTyping(event: Event): void {
-    // The field outlives the answer until the next step is drawn.
-    if (this.isChecking() || this.loginStep() !== LoginUIs.Start) event.preventDefault();
   }
 
   /** Asks the server whether this address may log in here; a late answer for another address does not count. */

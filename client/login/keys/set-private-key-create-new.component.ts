@@ -11,6 +11,7 @@ import { SecurityService } from '@crypto/security.service';
 import { ButtonSizeEnum, ButtonTypeEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import { EnterNewPasswordComponent } from '@kit/controls/enter-new-password.component';
+import { HoldTypingDirective } from '@kit/directives/hold-typing.directive';
 import { InfoBannerComponent } from '@kit/panels/info-banner.component';
 import { TranslatePipe } from '@ngx-translate/core';
 import { BehaviorSubject, firstValueFrom } from 'rxjs';
@@ -31,6 +32,7 @@ const ERROR_TEXTS: Readonly<Record<string, string>> = {
   imports: [
     ButtonComponent,
     EnterNewPasswordComponent,
+    HoldTypingDirective,
     InfoBannerComponent,
     KeyGenerationProgressComponent,
     TranslatePipe,

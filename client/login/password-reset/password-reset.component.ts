@@ -19,6 +19,7 @@ import { ButtonSizeEnum, ButtonTypeEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { FocusOnInitDirective } from '@kit/directives/focus-on-init.directive';
+import { HoldTypingDirective } from '@kit/directives/hold-typing.directive';
 import { TranslatePipe } from '@ngx-translate/core';
 import { take, timer } from 'rxjs';
 import { AccountPasswordComponent } from '../start/account-password.component';
@@ -44,6 +45,7 @@ const trimmed = (text: string | undefined): string => text?.trim() ?? '';
     ButtonComponent,
     FocusOnInitDirective,
     FormsModule,
+    HoldTypingDirective,
     LabelInputComponent,
     RouterLink,
     StepComponent,

@@ -18,6 +18,7 @@ import { ButtonComponent } from '@kit/button/button.component';
 import { CheckboxComponent } from '@kit/controls/checkbox.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { FocusOnInitDirective } from '@kit/directives/focus-on-init.directive';
+import { HoldTypingDirective } from '@kit/directives/hold-typing.directive';
 import { TranslatePipe } from '@ngx-translate/core';
 import { Subject, map, startWith, switchMap, timer } from 'rxjs';
 import { failureText } from '../start/failure-text';
@@ -35,6 +36,7 @@ const PASTE_NOTE_MS = 2000;
     CheckboxComponent,
     FocusOnInitDirective,
     FormsModule,
+    HoldTypingDirective,
     LabelInputComponent,
     TermsModalComponent,
     TranslatePipe,

@@ -2,6 +2,7 @@ import { ChangeDetectionStrategy, Component, DestroyRef, inject, input, output, 
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { RegisterService, type RegisterTokenInfo } from '@api/auth/register.service';
 import { ButtonComponent } from '@kit/button/button.component';
+import { HoldTypingDirective } from '@kit/directives/hold-typing.directive';
 import { TranslatePipe } from '@ngx-translate/core';
 import { AccountPasswordComponent } from '../start/account-password.component';
 import { failureText } from '../start/failure-text';
@@ -10,9 +11,9 @@ import { ACTIVATION_ERRORS, DEFAULT_ERROR, PASSWORD_ERROR, STEP_BUTTON } from '.
 /** Gives the account that an organisation has prepared its password. */
 @Component({
   selector: 'app-registration-enter-new-password',
-  imports: [AccountPasswordComponent, ButtonComponent, TranslatePipe],
+  imports: [AccountPasswordComponent, ButtonComponent, HoldTypingDirective, TranslatePipe],
   template: `
-    <div class="fields">
+    <div class="fields" [appHoldTyping]="isLoading">
       <app-account-password
         [passwordRestrictions]="tokenInfo().company?.settings?.password_restrictions"
         [(password)]="password"

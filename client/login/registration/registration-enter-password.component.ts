@@ -7,6 +7,7 @@ import { ApiError } from '@core/request/api-error';
 import { ButtonComponent } from '@kit/button/button.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { FocusOnInitDirective } from '@kit/directives/focus-on-init.directive';
+import { HoldTypingDirective } from '@kit/directives/hold-typing.directive';
 import { TranslatePipe } from '@ngx-translate/core';
 import { failureText } from '../start/failure-text';
 import { STEP_BUTTON } from './registration-steps';
@@ -16,10 +17,17 @@ const ERRORS = { account_locked: 'login.loginForm.error.account_locked' };
 /** Asks for the password of the account that the address has already. */
 @Component({
   selector: 'app-registration-enter-password',
-  imports: [ButtonComponent, FocusOnInitDirective, FormsModule, LabelInputComponent, TranslatePipe],
+  imports: [
+    ButtonComponent,
+    FocusOnInitDirective,
+    FormsModule,
+    HoldTypingDirective,
+    LabelInputComponent,
+    TranslatePipe,
+  ],
   template: `
     <p>{{ 'login.register.passForm.description2' | translate }}</p>
-    <div class="fields">
+    <div class="fields" [appHoldTyping]="isLoading">
       <app-label-input
         appFocusOnInit
         required

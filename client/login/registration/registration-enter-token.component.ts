@@ -15,6 +15,7 @@ import { ApiError } from '@core/request/api-error';
 import { ButtonComponent } from '@kit/button/button.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { FocusOnInitDirective } from '@kit/directives/focus-on-init.directive';
+import { HoldTypingDirective } from '@kit/directives/hold-typing.directive';
 import { TranslatePipe } from '@ngx-translate/core';
 import { failureText } from '../start/failure-text';
 import { STEP_BUTTON } from './registration-steps';
@@ -29,13 +30,14 @@ const TOKEN_ERROR = 'login.register.registerForm.error';
     ButtonComponent,
     FocusOnInitDirective,
     FormsModule,
+    HoldTypingDirective,
     LabelInputComponent,
     TokenLengthDirective,
     TranslatePipe,
   ],
   template: `
     <form #form="ngForm" novalidate (ngSubmit)="check(!!form.valid)">
-      <div class="fields">
+      <div class="fields" [appHoldTyping]="isLoading">
         <app-label-input
           appFocusOnInit
           appTokenLength

@@ -16,6 +16,7 @@ import { ButtonComponent } from '@kit/button/button.component';
 import { roleName } from '@kit/chips/chip-name';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { FocusOnInitDirective } from '@kit/directives/focus-on-init.directive';
+import { HoldTypingDirective } from '@kit/directives/hold-typing.directive';
 import { TranslatePipe } from '@ngx-translate/core';
 import { AccountPasswordComponent } from '../start/account-password.component';
 import { failureText } from '../start/failure-text';
@@ -29,6 +30,7 @@ import { ACTIVATION_ERRORS, DEFAULT_ERROR, PASSWORD_ERROR, STEP_BUTTON } from '.
     ButtonComponent,
     FocusOnInitDirective,
     FormsModule,
+    HoldTypingDirective,
     LabelInputComponent,
     TranslatePipe,
   ],

@@ -75,6 +75,7 @@ const TITLES = {
 })
 export class AuthRequestModalComponent {
   readonly authRequest = input.required<AuthRequest>();
+  readonly isApproving = input(false);
   readonly approved = output<void>();
   readonly denied = output<void>();
   readonly onClose = output<void>();

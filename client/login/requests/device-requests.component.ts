@@ -20,7 +20,8 @@ import { PrivateKeyRequestModalComponent } from './private-key-request-modal.com
       @defer (on immediate) {
         <app-auth-request-modal
           [authRequest]="request"
-          (approved)="approvals.approve(request)"
+          [isApproving]="approving() === request"
+          (approved)="approve(request)"
           (denied)="deny(request)"
           (onClose)="remove(request.authSecret)"
         />
@@ -39,7 +40,7 @@ import { PrivateKeyRequestModalComponent } from './private-key-request-modal.com
   changeDetection: ChangeDetectionStrategy.OnPush,
 })
 export class DeviceRequestsComponent {
-  protected readonly approvals = inject(LoginApprovalService);
+  private readonly approvals = inject(LoginApprovalService);
   private readonly socket = inject(AuthSocketService);
   private readonly encryption = inject(EncryptionService);
   private readonly session = inject(TolvarinService);
@@ -47,6 +48,7 @@ export class DeviceRequestsComponent {
   private readonly translate = inject(TranslateService);
 
   protected readonly queue = signal<readonly AuthRequest[]>([]);
+  protected readonly approving = signal<AuthRequest | null>(null);
   protected readonly privateKeyRequest = signal<PrivateKeyRequest | null>(null);
   /** Its dialog explains the denial, and stays when the server confirms it. */
   private deniedHere?: string;
@@ -65,6 +67,14 @@ export class DeviceRequestsComponent {
     socket.privateKeyRequestAbort$
       .pipe(takeUntilDestroyed())
       .subscribe(() => this.privateKeyRequest.set(null));
+  }
+
+  /** The other device goes on waiting after a failure, so the question stays. */
+  protected async approve(request: AuthRequest): Promise<void> {
+    this.approving.set(request);
+    const isLetIn = await this.approvals.approve(request);
+    this.approving.set(null);
+    if (isLetIn) this.remove(request.authSecret);
   }
 
   protected deny(request: AuthRequest): void {

@@ -35,8 +35,8 @@ export class LoginApprovalService {
   private readonly messages = inject(GlobalDialogMessageService);
   private readonly router = inject(Router);
 
-  /** The keys are packed first: an approval cannot be taken back. */
-  async approve(request: AuthRequest): Promise<void> {
+  /** Yields whether the device is let in. The keys are packed first: an approval cannot be taken back. */
+  async approve(request: AuthRequest): Promise<boolean> {
     let keys: { message: KeySyncMessageObject; wrappedKey: string } | null;
     try {
       keys = this.session.encryptionEnabled ? await this.packKeys(request) : null;
@@ -56,6 +56,7 @@ export class LoginApprovalService {
       .subscribe((reaction) => {
         if (reaction === ErrorMessageReaction.Ok) void this.router.navigate(['client-settings', 'devices']);
       });
+    return true;
   }
 
   async deny({ authSecret }: AuthRequest): Promise<void> {
@@ -93,8 +94,9 @@ export class LoginApprovalService {
     };
   }
 
-  private fail(line: string, cause: unknown): void {
+  private fail(line: string, cause: unknown): false {
     console.error(line, cause);
     this.messages.showToastError(GlobalErrorKey.GeneralRequestError);
+    return false;
   }
 }

@@ -15,6 +15,7 @@ import { ButtonSizeEnum, ButtonTypeEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import { OtpInputComponent } from '@kit/controls/otp-input.component';
 import { FocusOnInitDirective } from '@kit/directives/focus-on-init.directive';
+import { HoldTypingDirective } from '@kit/directives/hold-typing.directive';
 import { QrCodeComponent } from '@kit/media/qr-code.component';
 import { TranslatePipe, TranslateService } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
@@ -27,6 +28,7 @@ import { type SecondFactor, TOTP_LENGTH } from './second-factor';
   imports: [
     ButtonComponent,
     FocusOnInitDirective,
+    HoldTypingDirective,
     OtpInputComponent,
     QrCodeComponent,
     StepComponent,

@@ -121,8 +121,11 @@ export class LabelInputComponent extends FormControlBase<string | null> {
   }
 
   protected clear(field: HTMLInputElement): void {
-    this.edit('');
     field.focus();
+    // As for the keys that delete, a form may say no.
+    const deletion = { inputType: 'deleteContent', bubbles: true, cancelable: true };
+    if (!field.dispatchEvent(new InputEvent('beforeinput', deletion))) return;
+    this.edit('');
     this.cleared.emit();
   }
 
