@@ -106,12 +106,13 @@ describe('ChatMessageTextDirective', () => {
     ['links', 'a.de '.repeat(40_000)],
     ['formatted links', '*a.de* '.repeat(3000)],
     ['nested marks', `${'*'.repeat(400)}a${'*'.repeat(400)}`],
+    ['empty lines', 'a' + '\n \n'.repeat(9000) + 'a'],
     ['direction marks', 'a\u2067b\u202E\u200F'.repeat(40_000)],
   ])('gives the browser little to do for a flood of %s', async (_kind, text) => {
     const element = await show(text, { styled: true });
     expect(element.querySelectorAll('img, a, strong').length).toBe(0);
     expect(element.textContent.length).toBeLessThanOrEqual(30_001);
-    expect(element.textContent).not.toMatch(/\p{M}{9}|[\u2067\u202E]/u);
+    expect(element.textContent).not.toMatch(/\p{M}{9}|[\u2067\u202E]|(\n ?){51}/u);
     expect(element.textContent).toMatch(/a|😀/u);
   });
 
