@@ -86,7 +86,7 @@ test('somebody finds colleagues, writes to one and to a group, and tidies their 
   await expect(row(page, 'Ilse Okoro')).toHaveCount(0);
 });
 
-test('somebody joins an open channel and one with a password, and leaves again', async ({ page }) => {
+test('somebody joins an open channel and one with a password, and leaves again', async ({ page, server }) => {
   await signIn(page, mara);
   const findChannel = async (name: string, early = '') => {
     await press(page, 'Channels');
@@ -130,8 +130,13 @@ test('somebody joins an open channel and one with a password, and leaves again',
   await press(page.getByRole('dialog'), 'Ok');
 
   await chooseFromMenu(page, 'cycling-to-work', 'Leave Channel');
+  // The row, from which the dialog was opened, goes before the dialog does.
+  const isRowGone = expect(row(page, 'cycling-to-work')).toHaveCount(0);
+  server.faults.next('/channels/quit', { heldUntil: isRowGone });
   await press(page.getByRole('dialog'), 'leave Channel');
-  await expect(row(page, 'cycling-to-work')).toHaveCount(0);
+  await isRowGone;
+  await expect(page.getByRole('dialog')).toHaveCount(0);
+  await expect(page.locator('body *:focus')).toBeVisible();
   await expect(title(page)).toHaveText('#storm-desk');
   await chooseFromMenu(page, 'storm-desk', 'Leave Channel');
   await press(page.getByRole('dialog'), 'leave Channel');

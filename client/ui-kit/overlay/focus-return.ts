@@ -4,8 +4,8 @@ function placesOf(element: Element | null): HTMLElement[] {
   return element instanceof HTMLElement ? [element, ...placesOf(around)] : [];
 }
 
-/** Where each open overlay found the focus. */
-const memories = new Set<{ places: HTMLElement[] }>();
+/** Where each open overlay found the focus, in the order of their opening. */
+let memories: { places: HTMLElement[] }[] = [];
 
 /**
  * Remembers who has the focus now. The returned function gives it back, or to what is left around that element, unless
@@ -13,12 +13,13 @@ const memories = new Set<{ places: HTMLElement[] }>();
  */
 export function rememberFocus(document: Document): (inside: Element) => void {
   const memory = { places: placesOf(document.activeElement) };
-  memories.add(memory);
+  memories = [...memories, memory];
   return (inside) => {
-    memories.delete(memory);
+    const later = memories.slice(memories.indexOf(memory) + 1);
+    memories = memories.filter((one) => one !== memory);
     const { places } = memory;
     // What was opened from "inside" and stays open gives the focus back to where this one would have.
-    for (const other of memories)
+    for (const other of later)
       if (!other.places[0]?.isConnected || inside.contains(other.places[0])) other.places = places;
     const now = document.activeElement;
     const isLost = !now || now === document.body || inside.contains(now);
