@@ -170,8 +170,8 @@ export class CompanySettingsService implements AdministeredCompany {
     if (entry) entry.users = { ...entry.users, created };
   }
 
-  /** Creates an organisation and selects it. */
-  async createCompany(name: string): Promise<Company | ApiError> {
+  /** Creates an organisation and selects it, unless the user has turned to something else meanwhile. */
+  async createCompany(name: string, isAwaited: () => boolean): Promise<Company | ApiError> {
     const company = await firstValueFrom(this.companyApi.addCompany(name, this.session.userInfo!.id));
     if (company instanceof ApiError) {
       if (company.isUnanswered) void this.loadCompanies();
@@ -179,7 +179,7 @@ export class CompanySettingsService implements AdministeredCompany {
     }
     this.listed.update((list) => [...list, company]);
     void this.loadCompanies();
-    void this.setSelectedCompany(company);
+    if (isAwaited()) void this.setSelectedCompany(company);
     return company;
   }
 

@@ -168,7 +168,7 @@ test('statistics follow the administered organisation, and can be read by keyboa
 test.describe('in the edition with an audit log', () => {
   test.use({ serverSettings: { edition: 'sentiva' } });
 
-  test('changes to backups and partner servers enter the log', async ({ page }) => {
+  test('changes to backups and partner servers enter the log', async ({ page, server }) => {
     await open(page, 'backups');
     await choose(page, 'Every night', 'Edit');
     await page.getByLabel('Minute *').fill('61');
@@ -179,6 +179,15 @@ test.describe('in the edition with an audit log', () => {
     await button(page, 'Save').click();
     await expect(row(page, 'Every night')).toContainText('45');
 
+    // Whether it was made shows once the form is closed.
+    server.faults.next('/server/edit_backup', 'wrong signature');
+    await choose(page, 'Every night', 'Edit');
+    await page.getByLabel('Minute *').fill('46');
+    await button(page, 'Save').click();
+    await expect(page.getByRole('dialog').getByRole('alert')).toContainText(/\w/);
+    await button(page, 'Cancel').click();
+    await expect(row(page, 'Every night')).toContainText('46');
+
     await page.getByRole('button', { name: 'Sort' }).click();
     await page.getByRole('menuitemradio', { name: 'Hour' }).click();
     await expect(page.getByRole('row').nth(1)).toContainText('Every hour');
@@ -187,7 +196,10 @@ test.describe('in the edition with an audit log', () => {
     await page.locator('a[href$="tolvarin-connect"]').click();
     await button(page, 'Add server').click();
     await page.getByLabel('Server address').fill('https://chat.ferry.example');
+    server.faults.next('/manage/add_federation_server', 'wrong signature');
     await page.keyboard.press('Enter');
+    await expect(page.getByRole('dialog').getByRole('alert')).toContainText(/\w/);
+    await page.keyboard.press('Escape');
     await expect(row(page, 'ferry')).toContainText('Waiting');
     await choose(page, 'ferry', 'Remove');
     await page.getByRole('dialog').getByRole('button', { name: 'Remove' }).click();

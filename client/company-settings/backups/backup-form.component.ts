@@ -26,7 +26,10 @@ import { hasRequiredValues, RecordFieldsComponent } from '../record-form/record-
 import { RefusalComponent } from '../refusal.component';
 import { type BackupDraft, fields } from './backup-fields';
 
-/** Adds a backup job or changes one. After saving it closes with all jobs of the server. */
+/**
+ * Adds a backup job or changes one. After saving it closes with all jobs of the server, and with "unclear" if a change
+ * may have been made whose answer never came.
+ */
 @Component({
   selector: 'app-backup-form',
   imports: [
@@ -53,7 +56,7 @@ import { type BackupDraft, fields } from './backup-fields';
             text="dashboard.companySettings.backup.newModal.button.cancel"
             [buttonType]="looks.TextButton"
             [disabled]="isSaving()"
-            (clicked)="closed.emit(null)"
+            (clicked)="closed.emit(isUnclear ? 'unclear' : null)"
           />
           <app-button
             type="button"
@@ -72,7 +75,7 @@ import { type BackupDraft, fields } from './backup-fields';
 })
 export class BackupFormComponent {
   readonly job = input.required<BackupJob>();
-  readonly closed = output<BackupJob[] | null>();
+  readonly closed = output<BackupJob[] | 'unclear' | null>();
   private readonly companyApi = inject(CompanyService);
   private readonly lifetime = inject(DestroyRef);
 
@@ -82,6 +85,7 @@ export class BackupFormComponent {
   protected readonly isValid = computed(() => hasRequiredValues(this.draft(), fields));
   protected readonly isSaving = signal(false);
   protected readonly refusal = signal<ApiError | null>(null);
+  protected isUnclear = false;
 
   protected async save(): Promise<void> {
     if (this.isSaving()) return;
@@ -92,7 +96,9 @@ export class BackupFormComponent {
       job.id === null ? this.companyApi.addBackup(job) : this.companyApi.editBackup(job),
     );
     this.isSaving.set(false);
-    if (answer instanceof ApiError) this.refusal.set(answer);
-    else if (!this.lifetime.destroyed) this.closed.emit(answer);
+    if (answer instanceof ApiError) {
+      this.isUnclear ||= answer.isUnanswered;
+      this.refusal.set(answer);
+    } else if (!this.lifetime.destroyed) this.closed.emit(answer);
   }
 }

@@ -83,7 +83,8 @@ export class BackupComponent implements BackupPage {
       () => import('./backup-form.component').then((m) => m.BackupFormComponent),
       { job },
     );
-    if (jobs) this.tableManager.show(jobs as StoredJob[]);
+    if (jobs === 'unclear') this.tableManager.refresh();
+    else if (jobs) this.tableManager.show(jobs as StoredJob[]);
   }
 
   async delete({ id }: StoredJob): Promise<void> {

@@ -21,7 +21,7 @@ import { NO_ANSWER } from '../refusal.component';
       [isSaving]="isSending()"
       [(name)]="federationServerUrl"
       (submitted)="addFederationServer($event)"
-      (dismissed)="closed.emit(isSending())"
+      (dismissed)="closed.emit(isSending() || isUnclear)"
     />
   `,
   changeDetection: ChangeDetectionStrategy.OnPush,
@@ -36,6 +36,7 @@ export class AddFederationServerComponent {
   protected readonly federationServerUrl = signal('');
   protected readonly isSending = signal(false);
   protected readonly error = injectDialogError();
+  protected isUnclear = false;
 
   protected async addFederationServer(url: string): Promise<void> {
     this.error.set('');
@@ -43,6 +44,7 @@ export class AddFederationServerComponent {
     const answer = await firstValueFrom(this.manage.addFederationServer(this.companyId(), url));
     if (answer === true) return this.lifetime.destroyed ? undefined : this.closed.emit(true);
     this.isSending.set(false);
+    this.isUnclear ||= answer.isUnanswered;
     if (answer.isUnanswered) return this.error.set(NO_ANSWER);
     const failure = this.translations.instant('globalError.AddTolvarinConnectUrl.message', { url }) as string;
     this.error.set(`${failure} ${answer.message ?? ''}`);

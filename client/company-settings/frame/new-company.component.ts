@@ -36,7 +36,7 @@ export class NewCompanyComponent {
   protected async addCompany(): Promise<void> {
     this.isSaving.set(true);
     this.error.set('');
-    const answer = await this.admin.createCompany(this.name());
+    const answer = await this.admin.createCompany(this.name(), () => !this.lifetime.destroyed);
     this.isSaving.set(false);
     if (answer instanceof ApiError)
       this.error.set(answer.isUnanswered ? NO_ANSWER : 'dashboard.companySettings.newCompany.failed');

@@ -131,10 +131,11 @@ export class LdapSettingsFormComponent {
   protected readonly isValid = computed(() => hasRequiredValues(this.ldap(), fields));
   protected readonly isSaving = signal(false);
   protected readonly failure = signal<{ error: ApiError; text?: string } | null>(null);
+  private isUnclear = false;
 
-  /** A change that is on its way may still arrive, so the list is then loaded again. */
+  /** A change that is on its way or got no answer may have been made, so the list is then loaded again. */
   protected leave(): void {
-    if (!this.lifetime.destroyed) this.closed.emit(this.isSaving());
+    if (!this.lifetime.destroyed) this.closed.emit(this.isSaving() || this.isUnclear);
   }
 
   protected async save(): Promise<void> {
@@ -150,8 +151,10 @@ export class LdapSettingsFormComponent {
         : this.companyApi.editLdap(this.companyId(), server.id, server),
     );
     this.isSaving.set(false);
-    if (answer !== true)
+    if (answer !== true) {
+      this.isUnclear ||= answer.isUnanswered;
       return this.failure.set({ error: answer, text: REFUSALS[answer.shortMessage ?? ''] });
+    }
     if (server.id === null) {
       const text = this.translations.instant(`${T}.create.success`) as string;
       this.feedback.setFeedback({ type: 'success', text, milliseconds: 3000 });
