@@ -23,6 +23,9 @@ const DEFAULT_TIMES = {
   slice: 10,
 };
 
+/** The folder's storage has become encrypted, which ended its sync; or its disk has no room for a download. */
+export type SyncNews = 'encrypted' | 'diskFull';
+
 /** All that the engine needs of the world around it. */
 export interface SyncEnvironment {
   databaseFile: string;
@@ -45,8 +48,8 @@ export interface SyncEnvironment {
   connect(proxy: ProxyConfig): Transport;
   /** Sends a notice to the page. */
   notify(channel: string, ...args: unknown[]): void;
-  /** The folder's storage has become encrypted, which ended its sync. */
-  tellEncrypted(path: string): void;
+  /** Tells the user what they would not see otherwise. */
+  tell(news: SyncNews, path: string): void;
 }
 
 export interface SyncOptions extends Partial<Omit<SyncEnvironment, 'times'>> {
@@ -71,7 +74,7 @@ export const createEnvironment = (options: SyncOptions): SyncEnvironment => ({
   proxy: () => ({ type: 'without' }),
   connect: connectThrough,
   notify: () => undefined,
-  tellEncrypted: () => undefined,
+  tell: () => undefined,
   ...options,
   times: { ...DEFAULT_TIMES, ...options.times },
 });

@@ -29,10 +29,14 @@ export function serveSync(
     times: settings['syncTimes'] as SyncOptions['times'],
     proxy: () => proxy.config,
     notify: (channel, ...args) => window.window?.send(channel, ...args),
-    tellEncrypted(path) {
-      const { syncEnded, syncEndedByEncryption } = localization.translation;
-      const text = syncEndedByEncryption.replace('FOLDER', () => basename(path));
-      window.createDesktopNotification(pushIconPath, syncEnded, text, `sync ${path}`, false);
+    tell(news, path) {
+      const texts = localization.translation;
+      const [title, text] = {
+        encrypted: [texts.syncEnded, texts.syncEndedByEncryption],
+        diskFull: [texts.syncDiskFull, texts.syncWaitsForSpace],
+      }[news];
+      const body = text.replace('FOLDER', () => basename(path));
+      window.createDesktopNotification(pushIconPath, title, body, `sync ${path}`, false);
     },
   });
   const target = (folderId: number, path: string, type?: string | null, typeId?: number | string | null) => ({

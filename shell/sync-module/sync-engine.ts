@@ -233,7 +233,7 @@ export class SyncEngine {
     const withdrawn: SyncRootEvents['withdrawn'] = (reason) => {
       this.syncDB.write(endedTable(service.session), [[String(syncPath.id), syncPath.folderId]]);
       void root.stopSync();
-      if (reason === 'encrypted') this.environment.tellEncrypted(syncPath.path);
+      if (reason === 'encrypted') this.environment.tell(reason, syncPath.path);
       this.removeSync(syncPath.folderId)
         .then(() => this.deleteEndedSyncs(service))
         .catch((error: unknown) => SyncLogger.error(this, messageOf(error)));

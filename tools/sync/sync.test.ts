@@ -417,6 +417,26 @@ describe('the local folder', () => {
   });
 });
 
+describe('a full disk', () => {
+  it('is told once, however often the download is tried again', async (test) => {
+    const told: string[] = [];
+    let attempts = 0;
+    const open: typeof fs.open = (path, ...rest) =>
+      String(path).endsWith('.part') && ++attempts < 4
+        ? Promise.reject(Object.assign(new Error('No space is left.'), { code: 'ENOSPC' }))
+        : fs.open(path, ...rest);
+    const { stage, device, assertBoth } = await synced(
+      test,
+      {},
+      { fs: { ...fs, open }, tell: (news, path) => told.push(news, path) },
+    );
+    await stage.upload('file', 'one');
+    await device.settle();
+    assertBoth({ file: 'one' });
+    assert.deepEqual(told, ['diskFull', device.root]);
+  });
+});
+
 describe('a root that vanishes', () => {
   const files = { 'in/': '', 'in/1': 'one', '2': 'two' };
   const replace = (root: string) => {
@@ -659,13 +679,13 @@ describe('registrations', () => {
   it('end when their chat becomes encrypted, before anything more is sent', async (test) => {
     const told: string[] = [];
     const { stage, device, channel } = await syncedInChannel(test, {
-      tellEncrypted: (path) => told.push(path),
+      tell: (news, path) => told.push(news, path),
     });
     state.channels.update(channel, { encrypted: true });
     device.write({ secret: 'two' });
     await device.engine.syncNow();
     await until(() => !state.syncs.find(({ folder_id }) => folder_id === stage.folderId));
-    assert.deepEqual([told, device.engine.activeSyncs], [[device.root], []]);
+    assert.deepEqual([told, device.engine.activeSyncs], [['encrypted', device.root], []]);
     stage.assertCloud({ file: 'one' });
     assert.deepEqual(device.list(), { file: 'one', secret: 'two' });
   });

@@ -1,5 +1,6 @@
 import { EventEmitter, once } from 'node:events';
 import { messageOf } from '../../host';
+import { hasCode } from '../filetree/local-folder';
 import { untilAborted } from '../services/transport';
 import { SyncLogger } from '../sync-logger';
 import type { SyncRoot } from '../sync-root';
@@ -19,6 +20,7 @@ export class Queue {
   private curItem?: QueueOperation;
   private readonly running = new Set<AbortController>();
   private serviceStatus = true;
+  private hasToldOfFullDisk = false;
   private readonly events = new EventEmitter().setMaxListeners(0);
 
   constructor(private readonly root: SyncRoot) {}
@@ -92,6 +94,10 @@ export class Queue {
     } catch (error) {
       SyncLogger.error(operation, `${operation} failed: ${messageOf(error)}`);
       root.cloudWatcher.noteFailure();
+      if (hasCode(error, 'ENOSPC', 'EDQUOT') && !this.hasToldOfFullDisk) {
+        this.hasToldOfFullDisk = true;
+        root.environment.tell('diskFull', root.syncPath.path);
+      }
       // Closes what the operation has left open.
       controller.abort(error);
     }
