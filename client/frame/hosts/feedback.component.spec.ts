@@ -37,8 +37,11 @@ it('shows the newest feedback for its own full time', () => {
 it('runs the callback once for a dismissed feedback, never for one that ran out', () => {
   const { bar, service, show } = setUp();
   const [clicked, cleared, ranOut] = [vi.fn(), vi.fn(), vi.fn()];
+  const hasRoom = () => !!bar() && document.documentElement.classList.contains('has-offer');
   show({ callback: clicked });
+  expect(hasRoom()).toBe(true);
   bar().click();
+  expect(hasRoom()).toBe(false);
   show({ callback: cleared });
   service.clear();
   show({ callback: ranOut });

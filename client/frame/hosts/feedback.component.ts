@@ -1,4 +1,4 @@
-import { ChangeDetectionStrategy, Component, inject, signal } from '@angular/core';
+import { ChangeDetectionStrategy, Component, effect, inject, signal } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { type Feedback, FeedbackService } from '@core/services/feedback.service';
 import { IconBaseEnum } from '@kit/icon/icon-table';
@@ -34,6 +34,7 @@ export class FeedbackComponent {
   protected readonly visible = signal(false);
   protected readonly type = signal('');
   protected readonly text = signal('');
+  private readonly isOffer = signal(false);
   private callback?: () => void;
   /** The next step of the feedback on display; a new feedback cancels it. */
   private timer?: ReturnType<typeof setTimeout>;
@@ -42,6 +43,8 @@ export class FeedbackComponent {
     this.service.feedback$
       .pipe(takeUntilDestroyed())
       .subscribe((feedback) => (feedback ? this.show(feedback) : this.dismiss()));
+    // An offer stays for an hour, so the page makes room for it.
+    effect(() => document.documentElement.classList.toggle('has-offer', this.visible() && this.isOffer()));
   }
 
   protected onClick(): void {
@@ -53,6 +56,7 @@ export class FeedbackComponent {
     this.type.set(type);
     this.text.set(text);
     this.callback = callback;
+    this.isOffer.set(!!callback);
     this.visible.set(true);
     this.next(() => this.runOut(), milliseconds);
   }
