@@ -38,11 +38,17 @@ const SWITCHES = [
   '--proxy-bypass-list=<-loopback>',
 ];
 
-/** The browser must not offer to keep passwords or forms, nor ask before the second download. */
+/**
+ * The browser must not offer to keep passwords or forms, nor ask its maker whether a password has leaked, nor ask
+ * before the second download.
+ */
 const FIRST_PREFERENCES = {
   credentials_enable_service: false,
   autofill: { profile_enabled: false, credit_card_enabled: false },
-  profile: { default_content_setting_values: { automatic_downloads: 1 } },
+  profile: {
+    password_manager_leak_detection: false,
+    default_content_setting_values: { automatic_downloads: 1 },
+  },
 };
 
 /** The one Chromium of a run. It starts with its first window. */

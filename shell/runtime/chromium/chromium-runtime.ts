@@ -97,7 +97,8 @@ export class ChromiumRuntime extends EventEmitter<desktop.RuntimeEvents> impleme
   displays = x11.listDisplays;
   createTray = (options: desktop.TrayOptions) => x11.createTray(options, (line) => this.emit('log', line));
   showError = x11.showError;
-  chooseFolder = (_parent: desktop.ShellWindow, startAt: string) => x11.chooseFolder(startAt);
+  chooseFolder = (parent: desktop.ShellWindow, startAt: string) =>
+    x11.chooseFolder((parent as ChromiumWindow).options, startAt);
   openExternal = x11.open;
   openFile = x11.open;
   setBadgeCount = (count: number) =>

@@ -4,7 +4,7 @@ import { readFile, rm } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { createInterface } from 'node:readline';
 import { promisify } from 'node:util';
-import type { Bounds, Display, TrayOptions } from '../desktop-runtime';
+import type { Bounds, Display, TrayOptions, WindowOptions } from '../desktop-runtime';
 
 /** Each with its Debian package. */
 export const DESKTOP_PROGRAMS = {
@@ -86,10 +86,11 @@ export async function showError(title: string, text: string): Promise<void> {
   await run('yad', [`--title=${title}`, `--text=${text}`, ...look], 0);
 }
 
-export const chooseFolder = (startAt: string): Promise<string | undefined> =>
-  run('yad', ['--file', '--directory', '--center', '--on-top', `--filename=${startAt}`], 0).catch(
-    () => undefined,
-  );
+export function chooseFolder({ title, icon }: WindowOptions, startAt: string): Promise<string | undefined> {
+  // The slash opens a folder instead of marking it.
+  const look = [`--title=${title}`, `--window-icon=${icon}`, `--filename=${startAt || `${homedir()}/`}`];
+  return run('yad', ['--file', '--directory', '--center', '--on-top', ...look], 0).catch(() => undefined);
+}
 
 export function open(addressOrFile: string): Promise<void> {
   const child = spawn('xdg-open', [addressOrFile], { detached: true, stdio: 'ignore' });
