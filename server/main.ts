@@ -6,6 +6,7 @@ import { readConferenceEndpoint } from './conferences/conference-server';
 import { demoAccounts, fillDemo, fillQuickDemo } from './demo/demo';
 import { openEncryptedChannel } from './demo/encrypted-channel';
 import { fillLargeDemo } from './demo/large';
+import { InUse } from './kernel/store';
 import { isUsable, registrationAddress } from './registration/invitations';
 import { startServer, type Seed } from './start';
 
@@ -50,11 +51,9 @@ const server = await startServer({
     edition: values.edition,
     developerFlags: ['megolm', 'livekit', ...(values.flags?.split(',') ?? [])],
   },
-}).catch((error: NodeJS.ErrnoException) => {
-  if (error.code !== 'EADDRINUSE') throw error;
-  console.error(
-    `Port ${values.port} is in use. Stop what runs there, or choose another: npm start -- --port 4202`,
-  );
+}).catch((error: unknown) => {
+  if (!(error instanceof InUse)) throw error;
+  console.error(error.message);
   process.exit(1);
 });
 

@@ -62,6 +62,8 @@ export class Page {
       mapStyle: STILL_STYLE,
       serverPublicKey: this.keys.publicKeyPem,
       ...standInSettings(request.socket.localPort),
+      // Other editions have names of their own.
+      title: this.overrides.edition ? undefined : 'Tolvarin',
       ...this.overrides,
     };
   }

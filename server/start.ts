@@ -11,7 +11,7 @@ import { answerCall, mailPrinter, respond, type Api } from './kernel/http';
 import { Push } from './kernel/push';
 import { ServerKeys } from './kernel/server-keys';
 import type { State } from './kernel/state';
-import { Store } from './kernel/store';
+import { InUse, Store } from './kernel/store';
 import { watchExpiries } from './notifications/expiry-notices';
 import { Page, type PageSettings } from './page';
 import { requireMembership } from './people/access';
@@ -90,7 +90,12 @@ export async function startServer(options: ServerOptions = {}): Promise<RunningS
     else await answerCall(api, path, request, response);
   }
 
-  await new Promise<void>((resolve, reject) => http.once('error', reject).listen(port, host, resolve));
+  await new Promise<void>((resolve, reject) => http.once('error', reject).listen(port, host, resolve)).catch(
+    (error: NodeJS.ErrnoException) => {
+      if (error.code !== 'EADDRINUSE') throw error;
+      throw new InUse(`Port ${port} is in use. Stop what runs there, or name another in PORT.`);
+    },
+  );
   const stopWatchingSeats = watchSeats(state, log);
   const stopWatchingExpiries = watchExpiries(
     { state, push, mail: mailPrinter(log) },

@@ -17,6 +17,9 @@ export function onPath(program: string): string | undefined {
     });
 }
 
+export const installHint = (packages: string[]): string =>
+  `On Debian: sudo apt-get install ${packages.join(' ')}`;
+
 /**
  * Makes sure that programs exist, given as `{ program: its Debian package or packages }`. As root on Debian it installs
  * what is missing; anywhere else it throws an error that names the packages.
@@ -30,7 +33,7 @@ export function requirePrograms(packages: Record<string, string | string[]>): vo
     aptGet('update');
     aptGet('install', '-y', '--no-install-recommends', ...missing());
   }
-  if (missing().length) throw new Error(`The tests need these Debian packages: ${missing().join(', ')}.`);
+  if (missing().length) throw new Error(`The tests need more programs. ${installHint(missing())}`);
 }
 
 function aptGet(...words: string[]): void {

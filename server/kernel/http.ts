@@ -45,8 +45,9 @@ export async function answerCall(
   const encoding = plain.length >= MIN_COMPRESSED_BYTES && acceptedEncoding(request);
   const body = encoding ? await compress(plain, encoding, 3) : plain;
   if (encoding) response.setHeader('Content-Encoding', encoding);
-  // A page cannot empty the browser's cache itself, which holds people's pictures.
-  if (path === '/auth/logout') response.setHeader('Clear-Site-Data', '"cache"');
+  // A page cannot empty the browser's cache itself, which holds people's pictures. Another origin's word is refused.
+  if (path === '/auth/logout' && request.headers['sec-fetch-site'] === 'same-origin')
+    response.setHeader('Clear-Site-Data', '"cache"');
   respond(response, 200, 'application/json; charset=utf-8', body);
 }
 

@@ -106,13 +106,18 @@ function removeTemporary(folder: string): void {
   temporaryFolders.delete(folder);
 }
 
+/** The port or the data folder is taken, as the message tells whoever starts the server. */
+export class InUse extends Error {}
+
 /** Two servers on one folder would undo each other's changes. A lock left by a crash is ignored. */
 function lock(folder: string): void {
   const path = join(folder, LOCK);
   const holder = existsSync(path) ? Number(readFileSync(path, 'utf8')) : 0;
   if (holder && holder !== process.pid && isRunning(holder)) {
     // After a crash and a restart of the machine, the number may be that of any other program.
-    throw new Error(`${folder} is in use by process ${holder}. If that is no server, delete ${path}`);
+    throw new InUse(
+      `Another server (process ${holder}) uses ${folder}. Stop it first. If that process is no server, delete ${path}`,
+    );
   }
   writeFileSync(path, String(process.pid));
 }

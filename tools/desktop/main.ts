@@ -4,10 +4,11 @@ import { once } from 'node:events';
 import { existsSync, readFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { demoAccounts } from '../../server/demo/demo';
+import { InUse } from '../../server/kernel/store';
 import { startServer } from '../../server/start';
 import { DESKTOP_PROGRAMS } from '../../shell/runtime/chromium/x11';
 import { installedChromium } from '../chromium';
-import { onPath } from '../debian-packages';
+import { installHint, onPath } from '../debian-packages';
 import { writeSettingsFor } from './local-settings';
 
 const isRoot = process.getuid?.() === 0;
@@ -31,10 +32,9 @@ function chromiumCommand(): string[] {
     onPath(program) ? [] : [name],
   );
   if (!installedChromium()) missing.unshift('chromium');
-  const needed =
-    process.platform !== 'linux' ? 'Linux' : !process.env['DISPLAY'] ? 'an X11 display' : missing.join(', ');
-  if (needed)
-    fail(`No window can open: it needs Electron's program (npx install-electron), or else ${needed}.`);
+  const needs = "No window can open: it needs Electron's program (npx install-electron), or else";
+  if (process.platform !== 'linux' || !process.env['DISPLAY']) fail(`${needs} Linux with an X11 display.`);
+  if (missing.length) fail(`${needs} more programs. ${installHint(missing)}`);
   return [process.execPath, resolve('dist/shell/chromium.mjs')];
 }
 
@@ -44,19 +44,27 @@ if (spawnSync(process.execPath, ['--import', 'tsx', 'tools/build.ts'], { stdio: 
 
 // The port is fixed, since the client keeps the address that it finds at its first start.
 const port = Number(process.env['PORT'] ?? 4201);
-const server = await startServer({ data: resolve('data'), port }).catch((error: NodeJS.ErrnoException) => {
-  if (error.code !== 'EADDRINUSE') throw error;
-  return fail(`Port ${port} is in use. Stop what runs there, or name another in PORT.`);
-});
+const url = `http://localhost:${port}`;
+const isRunning = await fetch(`${url}/settings.json`).then(
+  ({ ok }) => ok,
+  () => false,
+);
+// Where "npm start" runs already, the window joins its demo.
+const server = isRunning
+  ? undefined
+  : await startServer({ data: resolve('data'), port }).catch((error: unknown) => {
+      if (!(error instanceof InUse)) throw error;
+      return fail(error.message);
+    });
 const [{ email, password, keyPassword }] = demoAccounts;
 console.log(
-  `Sign in as ${email}, password ${password}, key password ${keyPassword}. Quit from the tray icon.`,
+  `Sign in as ${email}, password ${password}, key password ${keyPassword}. Quit from the tray icon, or with Ctrl+C.`,
 );
 
-const TOLVARIN_SETTINGS = await writeSettingsFor(server.url, resolve('dist/local-settings.json'));
+const TOLVARIN_SETTINGS = await writeSettingsFor(url, resolve('dist/local-settings.json'));
 const env = { ...process.env, TOLVARIN_SETTINGS, CHROME_BIN: installedChromium() };
 const shell = spawn(program, [...args, ...process.argv.slice(2)], { stdio: 'inherit', env });
 for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => shell.kill(signal));
 const [code] = (await once(shell, 'exit')) as [number | null];
-await server.close();
+await server?.close();
 process.exit(code ?? 1);
