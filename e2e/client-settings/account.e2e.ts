@@ -70,6 +70,9 @@ test('keeps accepted changes over a reload, and takes refused ones back', async 
   await says(page, 'Status updated');
   const picture = stored().image;
   await page.locator('input[type=file]').setInputFiles('server/demo/files/previews/Desk plan.jpg');
+  server.faults.next('/account/store_profile_image', { refuse: 'data_too_large' });
+  await press(page, 'Save picture');
+  await says(page, 'image is too big');
   await press(page, 'Save picture');
   await says(page, 'picture has been successfully changed');
   expect([stored().status?.name, stored().image === picture]).toEqual(['On the east line', false]);

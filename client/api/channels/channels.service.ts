@@ -364,13 +364,18 @@ export class ChannelsService extends ChannelExtensions {
 
   /** Tells that the server did not keep a channel's image. */
   showSetImgErrorModal(error: ApiError): void {
-    const reason = error.shortMessage === ServerErrorCode.DataTooLarge ? 'toBig' : 'general';
-    const texts = 'globalError.ChannelSaveImage';
     void this.globalDialogMessageService.showNotice(
       DialogMessageKind.error,
-      `${texts}.title`,
-      `${texts}.message.${reason}`,
+      'globalError.ChannelSaveImage.title',
+      this.reasonForNoImage(error),
     );
+  }
+
+  /** Translation key. */
+  reasonForNoImage({ isUnanswered, shortMessage }: ApiError): string {
+    if (isUnanswered) return 'globalError.noConnection';
+    const reason = shortMessage === ServerErrorCode.DataTooLarge ? 'toBig' : 'general';
+    return `globalError.ChannelSaveImage.message.${reason}`;
   }
 
   private get companyId(): number | undefined {

@@ -109,8 +109,12 @@ export class EditChannelComponent {
     this.store(edited);
     if (form.imgBase64 !== null) {
       const withImage = await firstValueFrom(this.channels.setImage(chat.id, form.imgBase64));
-      if (withImage instanceof ApiError) this.channels.showSetImgErrorModal(withImage);
-      else this.store(withImage);
+      if (withImage instanceof ApiError) {
+        // The dialog stays, and the cropped picture with it.
+        this.isSaving.set(false);
+        return this.channels.showSetImgErrorModal(withImage);
+      }
+      this.store(withImage);
     }
     if (!this.destroyRef.destroyed) this.closed.emit();
   }

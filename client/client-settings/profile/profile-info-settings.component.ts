@@ -2,7 +2,7 @@ import { ChangeDetectionStrategy, Component, computed, inject, signal } from '@a
 import { FormsModule } from '@angular/forms';
 import { AccountService } from '@api/account/account.service';
 import { injectCopy } from '@core/dialogs/inject-copy';
-import { User } from '@core/models/people/user';
+import type { User } from '@core/models/people/user';
 import { ApiError } from '@core/request/api-error';
 import { ServerErrorCode } from '@core/request/server-error-code';
 import { DeveloperFlags, DeveloperToolsService } from '@core/services/developer-tools.service';
@@ -22,7 +22,7 @@ import { SettingsPageComponent } from '@kit/settings/settings-page.component';
 import { Store } from '@ngrx/store';
 import { TranslatePipe } from '@ngx-translate/core';
 import { UserAttributesListComponent } from '@widgets/user-attributes/user-attributes-list.component';
-import { firstValueFrom } from 'rxjs';
+import { firstValueFrom, type Observable } from 'rxjs';
 import { draftOf } from '../draft-of';
 import { NO_CONNECTION, OwnAccountService } from '../own-account.service';
 import { ServerSetting } from '../server-setting';
@@ -78,21 +78,30 @@ export class ProfileInfoSettingsComponent {
     return true;
   });
 
-  /** Without a picture, the server chooses one. */
-  protected async saveImage(picture?: string): Promise<void> {
-    if (this.loading()) return;
+  protected readonly saveImage = (picture: string): Promise<string | undefined> =>
+    this.changeImage(this.account.storeProfileImage(picture));
+
+  /** The server chooses a picture. */
+  protected async resetImage(): Promise<void> {
+    const failure = await this.changeImage(this.account.resetProfileImage());
+    if (!failure) return;
+    this.pictureError.set(failure);
+    this.pictureResult.set(false);
+  }
+
+  private async changeImage(change$: Observable<User | ApiError>): Promise<string | undefined> {
     this.loading.set(true);
     this.pictureResult.set(null);
-    const answer = await firstValueFrom(
-      picture ? this.account.storeProfileImage(picture) : this.account.resetProfileImage(),
-    );
-    if (answer instanceof User) this.own.change({ image: answer.image });
-    else if (answer.isUnanswered) this.pictureError.set(NO_CONNECTION);
-    else
-      this.pictureError.set(
-        answer.shortMessage === ServerErrorCode.DataTooLarge ? `${PICTURE_ERROR}.largeFile` : PICTURE_ERROR,
-      );
-    this.pictureResult.set(answer instanceof User);
+    const answer = await firstValueFrom(change$);
     this.loading.set(false);
+    if (answer instanceof ApiError) {
+      if (answer.isUnanswered) return NO_CONNECTION;
+      return answer.shortMessage === ServerErrorCode.DataTooLarge
+        ? `${PICTURE_ERROR}.largeFile`
+        : PICTURE_ERROR;
+    }
+    this.own.change({ image: answer.image });
+    this.pictureResult.set(true);
+    return undefined;
   }
 }

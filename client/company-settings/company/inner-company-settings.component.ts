@@ -23,10 +23,11 @@ import { SelectBoxComponent } from '@kit/selection/select-box.component';
 import { SettingNoticeComponent } from '@kit/settings/setting-notice.component';
 import { SettingsPageComponent } from '@kit/settings/settings-page.component';
 import { SpinnerComponent } from '@kit/spinner/spinner.component';
-import { TranslatePipe } from '@ngx-translate/core';
+import { TranslatePipe, TranslateService } from '@ngx-translate/core';
 import { firstValueFrom, type Observable } from 'rxjs';
 import { CompanySettingsService } from '../company-settings.service';
 import { type CompanyField, CompanyForm } from './company-form';
+import { reasonOf } from '../refusal.component';
 import { LogoChooserComponent } from './logo-chooser.component';
 
 const { ExportUsers, ManagedChannels, Marketplace } = CompanyFeaturesEnum;
@@ -67,6 +68,7 @@ export class InnerCompanySettingsComponent {
   private readonly manage = inject(ManageService);
   private readonly session = inject(TolvarinService);
   private readonly messages = inject(GlobalDialogMessageService);
+  private readonly translations = inject(TranslateService);
   private readonly dialogs = injectDialogs();
   private readonly query = injectQuery();
   private readonly companyId = this.administration.companyId();
@@ -152,14 +154,14 @@ export class InnerCompanySettingsComponent {
     this.isBusy.set(false);
   }
 
-  /** A picture as a data address, or false for the usual logo. */
-  protected async changeLogo(logo: string | false): Promise<void> {
-    this.isBusy.set(true);
-    const logoUrl = await firstValueFrom(this.companyApi.changeLogo(this.companyId, logo));
-    this.isBusy.set(false);
-    if (logoUrl instanceof ApiError) return this.showRefusal(logoUrl);
-    this.form.company.update((company) => Object.assign(new Company(), company, { logoUrl }));
-    this.administration.updateCompany(this.form.company());
+  protected readonly storeLogo = async (logo: string): Promise<string | undefined> => {
+    const refusal = await this.changeLogo(logo);
+    return refusal instanceof ApiError ? String(this.translations.instant(...reasonOf(refusal))) : undefined;
+  };
+
+  protected async resetLogo(): Promise<void> {
+    const refusal = await this.changeLogo(false);
+    if (refusal instanceof ApiError) this.showRefusal(refusal);
   }
 
   protected async deleteCompany(): Promise<void> {
@@ -174,6 +176,17 @@ export class InnerCompanySettingsComponent {
         return true;
       },
     });
+  }
+
+  /** Takes a picture as a data address, or false for the usual logo. */
+  private async changeLogo(logo: string | false): Promise<ApiError | undefined> {
+    this.isBusy.set(true);
+    const logoUrl = await firstValueFrom(this.companyApi.changeLogo(this.companyId, logo));
+    this.isBusy.set(false);
+    if (logoUrl instanceof ApiError) return logoUrl;
+    this.form.company.update((company) => Object.assign(new Company(), company, { logoUrl }));
+    this.administration.updateCompany(this.form.company());
+    return undefined;
   }
 
   private afterDeletion(answer: true | ApiError): void {

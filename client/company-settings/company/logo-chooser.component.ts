@@ -4,6 +4,7 @@ import { CompanyLogoComponent } from '@kit/avatar/company-logo.component';
 import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import { ImageChooserComponent } from '@kit/file-input/image-chooser.component';
+import type { StorePicture } from '@kit/file-input/image-picker.component';
 import { TranslatePipe } from '@ngx-translate/core';
 
 /** Shows a logo and lets a new one be chosen and cropped. */
@@ -25,13 +26,9 @@ import { TranslatePipe } from '@ngx-translate/core';
       text="dashboard.companySettings.company.logo.reset"
       [buttonType]="look"
       [disabled]="disabled()"
-      (clicked)="chosen.emit(false)"
+      (clicked)="reset.emit()"
     />
-    <app-image-chooser
-      #chooser
-      accept="image/png,image/x-png,image/jpeg"
-      (onImageCropped)="chosen.emit($event)"
-    />
+    <app-image-chooser #chooser accept="image/png,image/x-png,image/jpeg" [store]="store()" />
   `,
   styles: `
     :host {
@@ -56,8 +53,9 @@ import { TranslatePipe } from '@ngx-translate/core';
 export class LogoChooserComponent {
   readonly company = input.required<Company>();
   readonly disabled = input(false);
-  /** A picture as a data address, or false for the usual logo. */
-  readonly chosen = output<string | false>();
+  readonly store = input.required<StorePicture>();
+  /** The usual logo is wanted. */
+  readonly reset = output<void>();
 
   protected readonly look = ButtonEnum.TextButton;
 }

@@ -7,7 +7,7 @@ import {
   signal,
   viewChild,
 } from '@angular/core';
-import { ImagePickerComponent } from './image-picker.component';
+import { ImagePickerComponent, type StorePicture } from './image-picker.component';
 
 /** Asks for a picture and lets it be cropped, once `open()` is called in a click. It shows nothing of its own. */
 @Component({
@@ -25,6 +25,7 @@ import { ImagePickerComponent } from './image-picker.component';
       @defer (on immediate) {
         <app-image-picker
           [imageChangedEvent]="event"
+          [store]="store()"
           (onImageCropped)="onImageCropped.emit($event)"
           (close)="cancelImageChange()"
         />
@@ -36,6 +37,8 @@ import { ImagePickerComponent } from './image-picker.component';
 })
 export class ImageChooserComponent {
   readonly accept = input('image/png,image/x-png,image/jpeg,image/gif,image/svg+xml');
+  /** The crop dialog stays until the picture is stored. */
+  readonly store = input<StorePicture>();
   /** A PNG data URL of 512 by 512 pixels. */
   readonly onImageCropped = output<string>();
 

@@ -1,20 +1,35 @@
-import { ChangeDetectionStrategy, Component, input, linkedSignal, output } from '@angular/core';
+import {
+  ChangeDetectionStrategy,
+  Component,
+  DestroyRef,
+  inject,
+  input,
+  linkedSignal,
+  output,
+  signal,
+} from '@angular/core';
 import { TranslatePipe } from '@ngx-translate/core';
 
 import { ButtonEnum } from '../button/button-styles';
 import { ButtonComponent } from '../button/button.component';
+import { injectDialogError } from '../modal/dialog-error';
 import {
   ModalContentComponent,
   ModalFooterComponent,
   ModalHeadComponent,
 } from '../modal/modal-slots.component';
 import { ModalComponent } from '../modal/modal.component';
+import { AlertComponent } from '../panels/alert.component';
 import { ImageCropperComponent } from './image-cropper.component';
+
+/** Stores a picture, a PNG data URL. Yields what went wrong, as text or as translation key, or nothing. */
+export type StorePicture = (picture: string) => Promise<string | undefined>;
 
 /** The dialog in which a chosen picture is cropped to a square. */
 @Component({
   selector: 'app-image-picker',
   imports: [
+    AlertComponent,
     ButtonComponent,
     ImageCropperComponent,
     ModalComponent,
@@ -32,6 +47,9 @@ import { ImageCropperComponent } from './image-cropper.component';
           [imageChangedEvent]="imageChangedEvent()"
           (imageCropped)="picture.set($event.base64 ?? '')"
         />
+        @if (error(); as text) {
+          <app-alert role="alert" type="danger">{{ text | translate }}</app-alert>
+        }
       </app-modal-content>
       <app-modal-footer>
         <app-button
@@ -40,6 +58,7 @@ import { ImageCropperComponent } from './image-cropper.component';
           data-test-id="image-picker_save_btn"
           [buttonType]="looks.ContainedButton"
           [disabled]="!picture()"
+          [loading]="isStoring()"
           (clicked)="save()"
         />
       </app-modal-footer>
@@ -53,21 +72,37 @@ import { ImageCropperComponent } from './image-cropper.component';
     p {
       margin-block-end: var(--space-4);
     }
+
+    app-alert {
+      margin-block-start: var(--space-4);
+    }
   `,
   changeDetection: ChangeDetectionStrategy.OnPush,
 })
 export class ImagePickerComponent {
   /** The change event of the file field in which the picture was chosen. The field must still hold the file. */
   readonly imageChangedEvent = input<Event | null>();
+  /** The dialog stays until the picture is stored: nobody should have to choose and crop it again. */
+  readonly store = input<StorePicture>();
   /** A PNG data URL of 512 by 512 pixels. */
   readonly onImageCropped = output<string>();
   readonly close = output<void>();
+  private readonly lifetime = inject(DestroyRef);
 
   protected readonly looks = ButtonEnum;
   protected readonly picture = linkedSignal({ source: this.imageChangedEvent, computation: () => '' });
+  protected readonly isStoring = signal(false);
+  protected readonly error = injectDialogError();
 
-  protected save(): void {
-    this.onImageCropped.emit(this.picture());
-    this.close.emit();
+  protected async save(): Promise<void> {
+    if (this.isStoring()) return;
+    const picture = this.picture();
+    this.onImageCropped.emit(picture);
+    this.error.set('');
+    this.isStoring.set(true);
+    const failure = await this.store()?.(picture);
+    this.isStoring.set(false);
+    if (failure) this.error.set(failure);
+    else if (!this.lifetime.destroyed) this.close.emit();
   }
 }

@@ -6,6 +6,7 @@ import { ImgCornerDecorator } from '@kit/avatar/avatar-enums';
 import { ProfileImageComponent } from '@kit/avatar/profile-image.component';
 import { ImageChooserComponent } from '@kit/file-input/image-chooser.component';
 import { ChatService } from '@messaging/chats/chat.service';
+import { firstValueFrom } from 'rxjs';
 import { ChatPictureComponent } from '../../conversations/list/chat-picture.component';
 
 /** The large picture of a chat, which a channel's managers can replace. */
@@ -19,9 +20,9 @@ import { ChatPictureComponent } from '../../conversations/list/chat-picture.comp
         [sizePx]="100"
         [bottomDecoType]="marks.Camera"
         [bottomLeftDecoType]="chat().federated ? marks.Federation : marks.None"
-        (decoClicked)="chooser.open()"
+        (decoClicked)="edited = chat(); chooser.open()"
       />
-      <app-image-chooser #chooser (onImageCropped)="saveImage($event)" />
+      <app-image-chooser #chooser [store]="saveImage" />
     } @else {
       <app-chat-picture [chat]="chat()" [size]="100" [showsFederation]="true" />
     }
@@ -36,10 +37,13 @@ export class ChatInfoPictureComponent {
 
   protected readonly marks = ImgCornerDecorator;
 
-  protected saveImage(image: string): void {
-    this.channels.setImage(this.chat().id, image).subscribe((saved) => {
-      if (saved instanceof ApiError) this.channels.showSetImgErrorModal(saved);
-      else this.chats.changeChat(saved, () => ({ image: saved.image }));
-    });
-  }
+  /** Another chat may be opened while the picture is being chosen. */
+  protected edited?: Chat;
+
+  protected readonly saveImage = async (image: string): Promise<string | undefined> => {
+    const saved = await firstValueFrom(this.channels.setImage(this.edited!.id, image));
+    if (saved instanceof ApiError) return this.channels.reasonForNoImage(saved);
+    this.chats.changeChat(saved, () => ({ image: saved.image }));
+    return undefined;
+  };
 }
