@@ -139,6 +139,24 @@ describe('desktop notices', () => {
     expect(harness.notices.mock.calls.map(([, body]) => body)).toEqual(['1', '2']);
   });
 
+  it('keep their order when a picture is slow', async () => {
+    const { push, notices, raised } = open();
+    const slow = new Subject<Response>();
+    const headers = new Headers({ 'content-type': 'image/png' });
+    const arrayBuffer = () => Promise.resolve(new ArrayBuffer(0));
+    const loaded = { ok: true, headers, arrayBuffer } as Response;
+    vi.spyOn(window, 'fetch').mockImplementation((address) =>
+      address === '/slow.png' ? firstValueFrom(slow) : Promise.resolve(loaded),
+    );
+    push.emit('', '1', '/slow.png', about(1));
+    push.emit('', '2', '/fast.png', about(2));
+    // By the next task, the second one has all that it needs.
+    await new Promise((resolve) => setTimeout(resolve));
+    slow.next(loaded);
+    await raised(2);
+    expect(notices().map(([, , body]) => body)).toEqual(['1', '2']);
+  });
+
   it('go with the logout', async () => {
     const { harness, push, shell, raised } = open();
     push.emit('', '', picture, about(1));

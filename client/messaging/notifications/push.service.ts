@@ -20,6 +20,8 @@ import { ChatService } from '../chats/chat.service';
 import { MessageQueueService } from '../sending/message-queue.service';
 
 const DEFAULT_ICON = './assets/images/notice.png';
+/** A notice does not wait longer for its picture: later ones wait for it, to keep their order. */
+const PICTURE_TIMEOUT_MS = 2000;
 
 interface Notice {
   /** What it is about. */
@@ -43,6 +45,7 @@ export class PushService {
   readonly navigationRequest$ = new Subject<() => void>();
   private readonly currentlyEditingForm = this.store.selectSignal(selectCurrentlyEditingForm);
   private readonly pushSourceMap = new Map<string, Notice>();
+  private lastNotice = Promise.resolve();
 
   constructor() {
     this.session.ended$.subscribe(() => {
@@ -64,7 +67,7 @@ export class PushService {
     const key = crypto.randomUUID();
     this.pushSourceMap.set(key, { source });
     const show = this.shell ? this.showInShell : this.showInBrowser;
-    show.call(this, key, title, body, icon, silent).catch((error: unknown) => {
+    this.lastNotice = show.call(this, key, title, body, icon, silent).catch((error: unknown) => {
       this.pushSourceMap.delete(key);
       console.error('[DESKTOP NOTIFICATION]: Error creating notification', error);
     });
@@ -122,7 +125,9 @@ export class PushService {
   }
 
   private async showInShell(key: string, title: string, body: string, icon: string, silent: boolean) {
+    const before = this.lastNotice;
     const picture = await imageOf(icon).catch(() => imageOf(DEFAULT_ICON));
+    await before;
     // The message may have been read while the picture was on its way.
     if (this.pushSourceMap.has(key)) this.shell!.showNotification(picture, title, body, key, silent);
   }
@@ -142,7 +147,7 @@ export class PushService {
 /** The bytes of a picture as base64. */
 async function imageOf(address: string): Promise<string> {
   if (!address) throw new Error('There is no picture.');
-  const response = await fetch(address);
+  const response = await fetch(address, { signal: AbortSignal.timeout(PICTURE_TIMEOUT_MS) });
   if (!response.ok || !response.headers.get('content-type')?.startsWith('image/'))
     throw new Error(`${address} is no picture.`);
   return SubtleCryptoWrapper.ab2base64(await response.arrayBuffer());
