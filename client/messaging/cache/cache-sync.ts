@@ -206,10 +206,20 @@ export class CacheSync implements OnDestroy {
     return ttls.length ? Math.min(...ttls) : 0;
   }
 
-  /** Else the server may still have what was deleted here: a conversation stays as long as one of the organisations allows. */
-  private isKeptAlike({ type }: Chat): boolean {
-    const ttls = new Set(this.companies.map(({ settings }) => settings?.ttl_content ?? 0));
-    return type === ChatTypeEnum.Channel || ttls.size <= 1;
+  /**
+   * Else the server may still have what was deleted here: a conversation stays as long as one of the organisations
+   * allows, and bookmarked messages may stay longer than others.
+   */
+  private isKeptAlike({ type, companyId, messageTtl }: Chat): boolean {
+    const isChannel = type === ChatTypeEnum.Channel;
+    if (isChannel && messageTtl) return true;
+    const ttls = this.companies
+      .filter(({ id }) => !isChannel || id === companyId)
+      .flatMap(({ settings }) => {
+        const { ttl_content: normal = 0, ttl_marked_content: marked = 0 } = settings ?? {};
+        return [normal, normal && marked];
+      });
+    return new Set(ttls).size <= 1;
   }
 
   private async syncUsersIfDue(): Promise<void> {

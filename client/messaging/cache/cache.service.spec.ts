@@ -221,3 +221,17 @@ it('deletes messages past the strictest retention period every hour', async () =
     await cache.storeChats([]);
   }
 });
+
+it('leaves a chat to the server where bookmarked messages outlast the others', async () => {
+  const [team] = channels;
+  write(team, 'text');
+  for (const [marked, isComplete] of [
+    [HOUR, true],
+    [0, false],
+    [2 * HOUR, false],
+  ] as const) {
+    const settings = Object.assign(new CompanySettings(), { ttl_content: HOUR, ttl_marked_content: marked });
+    await restart({}, [Object.assign(company(3), { settings })]);
+    expect(cache.isComplete(team)).toBe(isComplete);
+  }
+});
