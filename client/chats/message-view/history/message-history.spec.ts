@@ -179,6 +179,7 @@ describe('MessageHistory', () => {
     const history = new MessageHistory(async (options) => {
       if (options.before === undefined) return server.fetch(options);
       if (!shownFirst.length) shownFirst.push(...ids(history));
+      expect(history.missingBefore()).toBe(661);
       // People go on writing, and later pages overtake earlier ones.
       server.add(server.messages.length + 1);
       history.add(server.messages.at(-1)!);
@@ -200,6 +201,7 @@ describe('MessageHistory', () => {
     vi.useRealTimers();
     expect(shownFirst).toEqual([...upTo(1, 10), ...upTo(661, 760)]);
     expect(ids(history)).toEqual(upTo(1, server.messages.length));
+    expect(history.missingBefore()).toBeNull();
   });
 
   it('follows what happens while it catches up: a deletion, a second disconnect, and pages that get lost', async () => {

@@ -41,6 +41,8 @@ export class MessageHistory {
   readonly isLoading = signal(false);
   /** The last page did not come; nothing more is loaded until the user asks for it again. */
   readonly hasFailed = signal(false);
+  /** Id of the message before which missed ones are still on their way. */
+  readonly missingBefore = signal<number | null>(null);
 
   /** Rises with every new stretch; pages for an earlier one are dropped. */
   private stretch = 0;
@@ -197,6 +199,7 @@ export class MessageHistory {
     this.hasNewest.set(true);
     this.isLoading.set(false);
     this.hasFailed.set(false);
+    this.missingBefore.set(null);
   }
 
   /** Runs one request at a time. Yields false when it failed, was not made, or its stretch is gone. */
@@ -267,12 +270,16 @@ export class MessageHistory {
     const since = this.reviewedFrom(time) / 1000;
     const newest = await this.fetch({ limit: CATCH_UP_PAGE, offset: 0, since });
     if (stretch !== this.stretch || newest instanceof ApiError) return false;
+    const [oldest] = newest.items;
+    const isBehindGap = newest.received === CATCH_UP_PAGE && !!oldest && !this.has(oldest.id);
+    this.missingBefore.set(isBehindGap ? oldest.id : null);
     this.takeMissed(newest.items);
     if (newest.received < CATCH_UP_PAGE) return true;
     // With a fixed end, what is written meanwhile does not shift the pages.
-    const before = newest.items.length ? justAfter(newest.items[0]) : undefined;
+    const before = oldest && justAfter(oldest);
     const rest = await this.fetchBetween(since, before);
     if (stretch !== this.stretch) return false;
+    this.missingBefore.set(null);
     this.takeMissed(rest);
     return true;
   }

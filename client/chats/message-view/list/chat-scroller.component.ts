@@ -75,6 +75,8 @@ export class ChatScrollerComponent {
   readonly loadedNewestMessage = input(true);
   readonly loadedOldestMessage = input(false);
   readonly isLoading = input(false);
+  /** Id of the message before which others are still on their way. */
+  readonly missingBefore = input<number | null>(null);
   readonly selectMode = input(false);
   readonly selectedMessage = input<Message | null>(null);
   /** A message arrived that the user may not have seen. */
