@@ -1,5 +1,6 @@
 import { DOCUMENT, Injectable, inject, signal } from '@angular/core';
 import { BrowserSupportService } from '@core/services/browser-support.service';
+import { focusWhatIsLeft, placesOf } from '@kit/overlay/focus-return';
 import type { ChatReference } from '@messaging/chats/chat.service';
 import { DraftsService } from './drafts.service';
 import { joinContents } from './editor-document';
@@ -23,7 +24,7 @@ export class EarlyTypingService {
   readonly isComposing = signal(false);
   private field?: HTMLTextAreaElement;
   private parts: TypedPart[] = [];
-  private formerFocus: Element | null = null;
+  private formerFocus: readonly HTMLElement[] = [];
 
   /**
    * Call it in the click itself: the next key may be waiting already. Not on a phone, whose keyboard stays closed, and
@@ -39,7 +40,7 @@ export class EarlyTypingService {
   collect(): void {
     if (this.isMobile) return;
     this.keepAsDraft();
-    this.formerFocus = this.document.activeElement;
+    this.formerFocus = placesOf(this.document.activeElement);
     const field = this.document.createElement('textarea');
     field.className = 'visually-hidden';
     field.toggleAttribute('data-above-dialogs');
@@ -77,7 +78,7 @@ export class EarlyTypingService {
     const hadFocus = this.hasFocus();
     if (keepsDraft) this.keepAsDraft();
     else this.take();
-    if (hadFocus && this.formerFocus instanceof HTMLElement) this.formerFocus.focus({ preventScroll: true });
+    if (hadFocus) focusWhatIsLeft(this.formerFocus);
   }
 
   /** The user went on to another chat before this one was there. */

@@ -69,6 +69,7 @@ export class MembershipNoticeComponent {
   protected async joinProtectedChannel(): Promise<void> {
     const password = this.password();
     if (!password) return;
+    this.wrongPasswordNoticeVisible.set(false);
     const channel = await this.join(password);
     if (channel === null) return;
     // Without a status nobody has looked at the password.

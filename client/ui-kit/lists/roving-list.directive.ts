@@ -4,14 +4,14 @@ import { scrollingAncestor } from './row-window.directive';
 
 const focusable = 'button, a[href], input, textarea, select, audio[controls], video[controls], [tabindex]';
 const usesArrows =
-  'input:not([type="checkbox"]), textarea, select, audio, video, [role="slider"], [contenteditable="true"]';
+  'input:not([type="checkbox"]), textarea, select, audio, video, [role="slider"], [role="application"], [contenteditable="true"]';
 
 const canTakeFocus = (element: HTMLElement): boolean =>
   !element.matches(':disabled') && element.getClientRects().length > 0;
 
 /**
  * Makes a list one tab stop. Up, Down, Home and End move between its rows, Left and Right between the controls of a
- * row. It sets every `tabindex` inside by itself, also of rows that come later; a row that has one is a stop itself.
+ * row and to the rows beside it. It sets every `tabindex` inside by itself, also of rows that come later; a row that has one is a stop itself.
  *
  * A list that has a `tabindex` is its own tab stop, and the arrow keys enter it at the rows in view.
  */
@@ -71,14 +71,28 @@ export class RovingListDirective {
 
   private moveToRow(from: HTMLElement | undefined, isDown: boolean): void {
     const rows = isDown ? this.rows() : this.rows().reverse();
-    const next = from ? rows.indexOf(from) + 1 : rows.findIndex((row) => this.isInView(row));
-    focusFirstOf(rows.slice(Math.max(next, 0)));
+    if (!from)
+      return focusFirstOf(
+        rows.slice(
+          Math.max(
+            rows.findIndex((row) => this.isInView(row)),
+            0,
+          ),
+        ),
+      );
+    const following = rows.slice(rows.indexOf(from) + 1);
+    focusFirstOf([...nearestOnNextLine(from, following), ...following]);
   }
 
   private moveInRow(row: HTMLElement, from: HTMLElement, key: string): void {
     const isForward = (key === 'ArrowRight') === (getComputedStyle(this.list).direction === 'ltr');
+    const step = isForward ? 1 : -1;
     const stops = stopsOf(row).filter(canTakeFocus);
-    stops[stops.indexOf(from) + (isForward ? 1 : -1)]?.focus();
+    const next = stops[stops.indexOf(from) + step];
+    if (next) return next.focus();
+    const rows = this.rows();
+    const neighbour = rows[rows.indexOf(row) + step] as HTMLElement | undefined;
+    if (neighbour && areBeside(row, neighbour)) focusFirstOf([neighbour]);
   }
 
   /** A windowed list draws the rows at its ends only after it has scrolled there. */
@@ -143,6 +157,26 @@ const stopsOf = (row: HTMLElement): HTMLElement[] => [
   ...(row.matches(focusable) ? [row] : []),
   ...row.querySelectorAll<HTMLElement>(focusable),
 ];
+
+function areBeside(one: HTMLElement, other: HTMLElement): boolean {
+  const [a, b] = [one, other].map((row) => row.getBoundingClientRect());
+  const middle = a.top + a.height / 2;
+  return middle > b.top && middle < b.bottom;
+}
+
+/** Where rows lie side by side, up and down keep to their column. Empty for a plain list. */
+function nearestOnNextLine(from: HTMLElement, following: HTMLElement[]): HTMLElement[] {
+  const first = following.find((row) => !areBeside(row, from));
+  if (!first) return [];
+  const distanceTo = (row: HTMLElement) =>
+    Math.abs(row.getBoundingClientRect().left - from.getBoundingClientRect().left);
+  const line = following.slice(following.indexOf(first));
+  const end = line.findIndex((row) => !areBeside(row, first));
+  return line
+    .slice(0, end < 0 ? undefined : end)
+    .sort((a, b) => distanceTo(a) - distanceTo(b))
+    .slice(0, 1);
+}
 
 function focusFirstOf(rows: HTMLElement[], options?: FocusOptions): void {
   rows.flatMap(stopsOf).find(canTakeFocus)?.focus(options);

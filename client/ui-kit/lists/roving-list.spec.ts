@@ -50,6 +50,16 @@ describe('RovingListDirective', () => {
     expect(stops()).toEqual([document.activeElement]);
   });
 
+  it('moves in both directions where rows lie side by side', async () => {
+    const { fixture, host } = await setUp();
+    host.names.set(['a', 'b', 'c', 'd', 'e']);
+    await fixture.whenStable();
+    const list = document.querySelector('ul')!;
+    Object.assign(list.style, { display: 'grid', gridTemplateColumns: '1fr 1fr' });
+    const keys = ['ArrowDown', 'ArrowLeft', 'ArrowUp', 'ArrowRight', 'ArrowRight', 'ArrowDown'];
+    expect(keys.map(press)).toEqual(['d', 'c', 'a', 'a menu', 'b', 'd']);
+  });
+
   it('keeps the focus when its row goes, and takes none that has left', async () => {
     const { fixture, host } = await setUp();
     host.names.set(['a', 'c']);

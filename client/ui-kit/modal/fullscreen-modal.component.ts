@@ -1,11 +1,13 @@
 import { CdkTrapFocus } from '@angular/cdk/a11y';
 import {
+  afterNextRender,
   ChangeDetectionStrategy,
   Component,
   DOCUMENT,
   ElementRef,
   effect,
   inject,
+  Injector,
   input,
   model,
   viewChild,
@@ -56,6 +58,7 @@ export class FullscreenModalComponent {
   readonly visible = model(true);
 
   private readonly document = inject(DOCUMENT);
+  private readonly injector = inject(Injector);
   private readonly host = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
 
   protected readonly icons = IconBaseEnum;
@@ -73,8 +76,10 @@ export class FullscreenModalComponent {
       if (!layer) return;
       this.nameAfterHeading(layer);
       const releasePage = blockPageBehind(this.host);
-      if (!layer.contains(this.document.activeElement))
-        void this.trap()?.focusTrap.focusInitialElementWhenReady();
+      // The last phase: the content may want the focus elsewhere, and takes it as it is drawn.
+      const read = () =>
+        layer.contains(this.document.activeElement) || this.trap()?.focusTrap.focusInitialElement();
+      afterNextRender({ read }, { injector: this.injector });
       // Not by the trap itself: it would take the focus from the chat that was chosen here.
       onCleanup(() => {
         releasePage();

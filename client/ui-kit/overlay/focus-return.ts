@@ -1,7 +1,17 @@
 /** The element with the focus, and then what around it can take the focus in its place. */
-function placesOf(element: Element | null): HTMLElement[] {
+export function placesOf(element: Element | null): HTMLElement[] {
   const around = element?.parentElement?.closest<HTMLElement>('[tabindex]') ?? null;
   return element instanceof HTMLElement ? [element, ...placesOf(around)] : [];
+}
+
+/** Moves the focus to the first of the places that is left, or to the page's main part. */
+export function focusWhatIsLeft(places: readonly HTMLElement[]): void {
+  if (places[0]?.isConnected) return places[0].focus({ preventScroll: true });
+  // What takes the place of the lost element may want the focus, and comes first.
+  setTimeout(() => {
+    for (const place of [...places, document.querySelector('main')])
+      if (document.activeElement === document.body) place?.focus({ preventScroll: true });
+  });
 }
 
 /** Where each open overlay found the focus, in the order of their opening. */
@@ -23,12 +33,6 @@ export function rememberFocus(document: Document): (inside: Element) => void {
       if (!other.places[0]?.isConnected || inside.contains(other.places[0])) other.places = places;
     const now = document.activeElement;
     const isLost = !now || now === document.body || inside.contains(now);
-    if (!isLost) return;
-    if (places[0]?.isConnected) return places[0].focus({ preventScroll: true });
-    // What takes the place of the lost element may want the focus, and comes first.
-    setTimeout(() => {
-      for (const place of places)
-        if (document.activeElement === document.body) place.focus({ preventScroll: true });
-    });
+    if (isLost) focusWhatIsLeft(places);
   };
 }

@@ -7,7 +7,7 @@ import {
   computed,
   contentChildren,
   effect,
-  type ElementRef,
+  ElementRef,
   inject,
   input,
   output,
@@ -27,6 +27,7 @@ import { RowWindowDirective } from '../lists/row-window.directive';
 import { MenuItemComponent } from '../menu/menu-item.component';
 import { MenuComponent } from '../menu/menu.component';
 import { MenuToOpenEnum } from '../menu/menu.service';
+import { catchLostFocus } from '../overlay/catch-lost-focus';
 import { LoadFailedComponent } from '../panels/load-failed.component';
 import { PopoverDirective } from '../popover/popover.directive';
 import { SpinnerComponent } from '../spinner/spinner.component';
@@ -89,7 +90,6 @@ export class TableComponent {
   private readonly contextMenu = viewChild.required<MenuComponent>('contextMenu');
   private readonly cells = contentChildren(TableCellDirective);
   private lastScrollTop = 0;
-  protected focusedRow?: HTMLElement;
 
   protected readonly rows = computed(() => this.model().data());
   protected readonly hasBackRow = computed(() => !!this.model().currentFolder()?.id);
@@ -98,6 +98,11 @@ export class TableComponent {
   );
 
   constructor() {
+    // A focused row can scroll away or be removed, and "Retry" goes when it is pressed. The keys go on from the body.
+    catchLostFocus(
+      inject<ElementRef<HTMLElement>>(ElementRef).nativeElement,
+      () => this.body().nativeElement,
+    );
     effect((onCleanup) => {
       const updates$ = this.update() ?? this.model().lazyLoader?.updateNotifier;
       const subscription = updates$?.subscribe((isFresh) => untracked(() => this.onUpdate(isFresh)));
@@ -106,7 +111,6 @@ export class TableComponent {
     afterRenderEffect(() => {
       const isAtEnd = this.window().end() >= this.rows().length;
       untracked(() => {
-        this.keepFocus();
         // No scrolling follows when the user already waits at the end, or has deleted most of the rows.
         const loader = this.model().lazyLoader;
         if (isAtEnd && loader?.expectsMore) loader.loadNextBatch();
@@ -143,11 +147,6 @@ export class TableComponent {
     event.stopPropagation();
     this.extendSelection(row);
     getSelection()?.removeAllRanges();
-  }
-
-  protected onRowFocus(row: TableRow, element: HTMLElement): void {
-    this.activeId.set(row.id);
-    this.focusedRow = element;
   }
 
   protected onRowKey(row: TableRow, event: KeyboardEvent): void {
@@ -234,12 +233,5 @@ export class TableComponent {
     this.window().measure();
     this.changes.detectChanges();
     body.querySelector<HTMLElement>(`[aria-rowindex="${position + 2}"]`)?.focus({ preventScroll: true });
-  }
-
-  /** A focused row can scroll away or be removed. The keys then go on working from the body. */
-  private keepFocus(): void {
-    if (!this.focusedRow || this.focusedRow.isConnected) return;
-    this.focusedRow = undefined;
-    if (document.activeElement === document.body) this.body().nativeElement.focus({ preventScroll: true });
   }
 }

@@ -4,7 +4,7 @@ import { IconBaseEnum } from '../icon/icon-table';
 import { IconComponent } from '../icon/icon.component';
 import { directionOf } from '../overlay/connected-overlay';
 
-/** A row of tab heads; its host decides which is active. */
+/** A row of tab heads, one tab stop; its host decides which is active. */
 @Component({
   selector: 'app-tabs-head',
   template: '<ng-content />',
@@ -88,7 +88,7 @@ export class TabsHeadComponent {
   changeDetection: ChangeDetectionStrategy.OnPush,
   host: {
     role: 'tab',
-    tabindex: '0',
+    '[tabindex]': 'active() ? 0 : -1',
     '[class.active]': 'active()',
     '[attr.aria-selected]': '!!active()',
     '(keydown.enter)': 'press($event)',
