@@ -2,6 +2,7 @@ import { hashSync } from 'bcryptjs';
 import type { ChatRecord } from '../chats/tables';
 import * as domains from '../domains';
 import type { ServerKeys } from '../kernel/server-keys';
+import { addNotice } from '../notices/tables';
 import { createCompany, createRole, createUser, join } from '../people/create';
 import { unixNow } from '../kernel/clock';
 import type { State } from '../kernel/state';
@@ -68,6 +69,12 @@ function emailOf({ first, last }: { first: string; last: string }): string {
 /** Fills an empty server with an organisation to look around in, its history written up to this minute. */
 export async function fillDemo(state: State, server: ServerKeys): Promise<void> {
   await fillWith(state, server, freshKeys);
+  // Not in the quick demo: its dialog would interrupt every test.
+  addNotice(
+    state,
+    'The server is being maintained next Sunday from 02:00 to 03:00.\nMessages written in that hour are sent afterwards.',
+    7,
+  );
 }
 
 /** The same organisation in a fraction of a second, with keys that everybody can read: for tests. */
