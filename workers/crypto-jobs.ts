@@ -4,13 +4,14 @@ import {
   encryptRSAPrivateKeyAsJWKWithPassphrase,
   encryptRSAPrivateKeyAsPem,
 } from '@base/crypto/protected-keys';
-import { generateRSA_KeyPair } from '@base/crypto/rsa';
+import { decryptRSA_OAEP, generateRSA_KeyPair } from '@base/crypto/rsa';
 import {
   CryptoWorkerMessageType,
   type CryptoWorkerReply,
   type CryptoWorkerRequest,
   type EncryptKeyAsPem,
   type GenerateKeyPairWorkerMessage,
+  type UnwrapSecret,
 } from './crypto-messages';
 
 type Result = Omit<CryptoWorkerReply, 'type' | 'identifier'>;
@@ -35,6 +36,8 @@ function runJob(request: CryptoWorkerRequest): Promise<Result> {
       return generateKeyPairJob(request);
     case CryptoWorkerMessageType.EncryptKeyAsPem:
       return encryptKeyAsPemJob(request);
+    case CryptoWorkerMessageType.UnwrapSecret:
+      return unwrapSecretJob(request);
     default:
       throw new Error(`[ENCRYPTION] The crypto worker has no job "${request.type}".`);
   }
@@ -57,4 +60,8 @@ async function generateKeyPairJob({ keyType, password }: GenerateKeyPairWorkerMe
 
 async function encryptKeyAsPemJob({ key, password }: EncryptKeyAsPem): Promise<Result> {
   return { key: await encryptRSAPrivateKeyAsPem(key, password) };
+}
+
+async function unwrapSecretJob({ key, wrapped }: UnwrapSecret): Promise<Result> {
+  return { secret: await decryptRSA_OAEP(key, wrapped, DataEncoding.BASE64) };
 }

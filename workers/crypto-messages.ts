@@ -1,3 +1,4 @@
+import type { Bytes } from '@base/crypto/constants';
 import type { KeyPairBundle } from '@base/crypto/key-formats';
 import type { KeyPurpose } from '@base/crypto/enums';
 
@@ -8,6 +9,7 @@ export enum CryptoWorkerMessageType {
   InitWorkerMessage = 'InitWorkerMessage',
   GenerateKeyPairWorkerMessage = 'GenerateKeyPairWorkerMessage',
   EncryptKeyAsPem = 'EncryptKeyAsPem',
+  UnwrapSecret = 'UnwrapSecret',
 }
 
 export class WorkerMessage {
@@ -41,7 +43,20 @@ export class EncryptKeyAsPem extends WorkerMessage {
   }
 }
 
-export type CryptoWorkerRequest = InitWorkerMessage | GenerateKeyPairWorkerMessage | EncryptKeyAsPem;
+export class UnwrapSecret extends WorkerMessage {
+  override readonly type = CryptoWorkerMessageType.UnwrapSecret;
+
+  constructor(
+    readonly key: CryptoKey,
+    /** Base64 */
+    readonly wrapped: string,
+  ) {
+    super();
+  }
+}
+
+export type CryptoWorkerRequest =
+  InitWorkerMessage | GenerateKeyPairWorkerMessage | EncryptKeyAsPem | UnwrapSecret;
 
 /** The answer to a request; a failed job answers with `error`. */
 export interface CryptoWorkerReply {
@@ -49,5 +64,6 @@ export interface CryptoWorkerReply {
   identifier?: string;
   bundle?: KeyPairBundle;
   key?: string;
+  secret?: Bytes;
   error?: string;
 }

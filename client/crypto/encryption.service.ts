@@ -17,7 +17,6 @@ import { SocketConnectionService } from '@core/push/socket-connection.service';
 import { ApiError } from '@core/request/api-error';
 import { DeveloperFlags, DeveloperToolsService } from '@core/services/developer-tools.service';
 import { BehaviorSubject, debounceTime, firstValueFrom } from 'rxjs';
-import { AsyncCryptoService } from './worker/async-crypto.service';
 import { ChatEncryption } from './chat-keys/chat-encryption';
 import { DeviceEncryption } from './device-encryption';
 import { KeyGenerationStep as Step } from './encryption-records';
@@ -38,7 +37,6 @@ const STAY_TEXT = "Key generation in progress please don't close the page.";
 @Injectable({ providedIn: 'root' })
 export class EncryptionService extends ChatEncryption {
   readonly megolmEncryptionService = inject(DeviceEncryption);
-  private readonly worker = inject(AsyncCryptoService);
   private readonly push = inject(SocketConnectionService);
   private readonly developerTools = inject(DeveloperToolsService);
 

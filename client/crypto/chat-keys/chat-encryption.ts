@@ -25,6 +25,7 @@ import {
 } from '../encryption-records';
 import { KeyApiService } from '../key-api.service';
 import { OwnKeys } from '../own-keys';
+import { AsyncCryptoService } from '../worker/async-crypto.service';
 
 interface KeySender {
   id: number | null;
@@ -39,6 +40,7 @@ const invalid = (failureReason: Reason): KeySignatureCheck => ({ status: Status.
 /** Chat keys, the signatures that vouch for them, and what is encrypted under them. */
 export abstract class ChatEncryption extends OwnKeys {
   protected readonly api = inject(KeyApiService);
+  protected readonly worker = inject(AsyncCryptoService);
   private readonly verifiedUsers = inject(Store).selectSignal(selectVerifiedUsers);
 
   /** Unwrapped chat keys by the text of the wrapped copy. Unwrapping is slow, and every message asks for its chat's. */
@@ -205,7 +207,7 @@ export abstract class ChatEncryption extends OwnKeys {
       return await this.accessKeyStore.get(wrappedKey, async () => {
         const privateKey = await this.getPrivateEncKey();
         if (!privateKey) throw new Error('There is no private key on this device.');
-        return SubtleCryptoWrapper.decryptRSA_OAEP(privateKey, wrappedKey, DataEncoding.BASE64);
+        return this.worker.unwrapSecret(privateKey, wrappedKey);
       });
     } catch {
       console.error(`[ERROR] ${LOG}.decryptSecret couldnt decrypt chat secret`);

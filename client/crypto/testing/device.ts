@@ -2,9 +2,10 @@ import { HttpClient } from '@angular/common/http';
 import { EnvironmentInjector, type Provider, createEnvironmentInjector, signal } from '@angular/core';
 import { TestBed } from '@angular/core/testing';
 import { Router } from '@angular/router';
-import type { KeyPurpose } from '@base/crypto/enums';
+import { DataEncoding, type KeyPurpose } from '@base/crypto/enums';
 import { generateDifferentRSAFormats } from '@base/crypto/key-formats';
 import { encryptRSAPrivateKeyAsPem } from '@base/crypto/protected-keys';
+import { decryptRSA_OAEP } from '@base/crypto/rsa';
 import { GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
 import { LoggerService } from '@core/logging/logger.service';
 import { SocketConnectionService } from '@core/push/socket-connection.service';
@@ -39,7 +40,7 @@ export class DeviceStorage {
 }
 
 /** Real keys of half the usual length: making them takes a tenth of the time. */
-const worker: Pick<AsyncCryptoService, 'generateKeyPair' | 'encryptKeyAsPem'> = {
+const worker: Pick<AsyncCryptoService, 'generateKeyPair' | 'encryptKeyAsPem' | 'unwrapSecret'> = {
   async generateKeyPair(purpose: KeyPurpose) {
     const isSigning = purpose === 'signing';
     const algorithm = {
@@ -54,6 +55,7 @@ const worker: Pick<AsyncCryptoService, 'generateKeyPair' | 'encryptKeyAsPem'> = 
     );
   },
   encryptKeyAsPem: encryptRSAPrivateKeyAsPem,
+  unwrapSecret: (key, wrapped) => decryptRSA_OAEP(key, wrapped, DataEncoding.BASE64),
 };
 
 /** One device of a user, from the start of the page: called again with the same storage it is a reload. */

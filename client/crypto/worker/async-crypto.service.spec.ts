@@ -1,5 +1,6 @@
 import { TestBed } from '@angular/core/testing';
-import { KeyPurpose } from '@base/crypto/enums';
+import { DataEncoding, KeyPurpose } from '@base/crypto/enums';
+import { encryptRSA_OAEP, generateRSA_KeyPair } from '@base/crypto/rsa';
 import { SubtleCryptoWrapper } from '@base/crypto/subtle-crypto-wrapper';
 import { answerCryptoRequest } from '@workers/crypto-jobs';
 import {
@@ -67,6 +68,25 @@ describe('AsyncCryptoService', () => {
     void service.generateKeyPair(KeyPurpose.Signing);
     expect(workers.length).toBe(2);
   });
+
+  it('opens secrets on the page until a worker is worth it, and again when that one breaks', async () => {
+    const { privateKey, publicKey } = await generateRSA_KeyPair(KeyPurpose.Encryption);
+    const wrapped = await encryptRSA_OAEP(publicKey, 'chat key', DataEncoding.BASE64);
+    const service = setUp();
+    const open = async () => new TextDecoder().decode(await service.unwrapSecret(privateKey, wrapped));
+    for (let time = 0; time < 5; time++) expect(await open()).toBe('chat key');
+    await vi.waitFor(() => expect(workers).toHaveLength(1));
+    const [worker] = workers;
+    worker.reply({ type: worker.sent[0].type });
+
+    const opened = open();
+    worker.reply((await answerCryptoRequest(worker.sent[1]))!);
+    expect(await opened).toBe('chat key');
+    const interrupted = open();
+    expect(worker.sent).toHaveLength(3);
+    worker.errors.next(new Event('error'));
+    expect(await interrupted).toBe('chat key');
+  }, 30_000);
 
   it('protects the new private key in both forms when a password is given', async () => {
     const ask = (password?: string) =>

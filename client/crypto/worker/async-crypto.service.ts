@@ -1,6 +1,9 @@
 import { Injectable, InjectionToken, inject } from '@angular/core';
-import type { KeyPurpose } from '@base/crypto/enums';
+import type { Bytes } from '@base/crypto/constants';
+import { DataEncoding, type KeyPurpose } from '@base/crypto/enums';
 import type { KeyPairBundle } from '@base/crypto/key-formats';
+import { decryptRSA_OAEP } from '@base/crypto/rsa';
+import { whenIdle } from '@base/when-idle';
 import {
   CryptoWorkerMessageType,
   type CryptoWorkerReply,
@@ -8,6 +11,7 @@ import {
   EncryptKeyAsPem,
   GenerateKeyPairWorkerMessage,
   InitWorkerMessage,
+  UnwrapSecret,
 } from '@workers/crypto-messages';
 import { CryptoWorker } from './crypto-worker';
 import type { WorkerWrapper } from './worker-wrapper';
@@ -17,12 +21,15 @@ export const CRYPTO_WORKER = new InjectionToken<() => WorkerWrapper>('starts a c
   factory: () => () => new CryptoWorker(),
 });
 
+/** Opening a few chats is no reason to fetch and start a worker. */
+const UNWRAPPINGS_ON_PAGE = 5;
+
 interface PendingRequest {
   resolve(reply: CryptoWorkerReply): void;
   reject(error: Error): void;
 }
 
-/** Makes and protects RSA keys off the page's thread. Every request ends: with its result or with an error. */
+/** Works with RSA keys off the page's thread. Every request ends: with its result or with an error. */
 @Injectable({ providedIn: 'root' })
 export class AsyncCryptoService {
   private readonly startWorker = inject(CRYPTO_WORKER);
@@ -30,6 +37,7 @@ export class AsyncCryptoService {
   private readonly subscriberMap = new Map<string, PendingRequest>();
   private worker?: WorkerWrapper;
   private workerInitialized = false;
+  private unwrappings = 0;
   /** Requests from before the worker's first word, in their order. */
   private held: CryptoWorkerRequest[] = [];
 
@@ -41,6 +49,18 @@ export class AsyncCryptoService {
     return (await this.request(new EncryptKeyAsPem(key, passphrase))).key!;
   }
 
+  /**
+   * Opens a Base64 text that was encrypted for this key. It takes milliseconds, and where many chats write, each
+   * needs it once: then a worker takes over, as soon as it runs.
+   */
+  async unwrapSecret(key: CryptoKey, wrapped: string): Promise<Bytes> {
+    const unwrapHere = () => decryptRSA_OAEP(key, wrapped, DataEncoding.BASE64);
+    if (this.workerInitialized)
+      return this.request(new UnwrapSecret(key, wrapped)).then(({ secret }) => secret!, unwrapHere);
+    if (++this.unwrappings === UNWRAPPINGS_ON_PAGE) whenIdle(() => (this.worker ??= this.start()));
+    return unwrapHere();
+  }
+
   private request(message: CryptoWorkerRequest): Promise<CryptoWorkerReply> {
     return new Promise((resolve, reject) => {
       this.worker ??= this.start();
@@ -49,7 +69,6 @@ export class AsyncCryptoService {
     });
   }
 
-  /** Started with the first request: most runs of the client never make a key. */
   private start(): WorkerWrapper {
     const worker = this.startWorker();
     worker.onmessage().subscribe((event) => this.onWorkerMessage(event));
