@@ -8,6 +8,7 @@ import type { Json } from '@core/models/reading';
 import { ApiError } from '@core/request/api-error';
 import { WindowFocusService } from '@core/services/window-focus.service';
 import { firstValueFrom } from 'rxjs';
+import { chatOfRecord } from '../chats/chat-records';
 import { ChatService } from '../chats/chat.service';
 
 /** After a request for messages of chats that are not open, the next ones are collected for so long. */
@@ -61,7 +62,8 @@ export class AnnouncedMessagesService {
   private async fetchPage(page: readonly Announcement[]): Promise<void> {
     const copies = page.length > 1 ? await this.copiesOf(page) : [];
     const fetched = page.map(({ record, chat, resolve }) => {
-      const message = copies.find(({ hash }) => hash === record.hash) ?? this.fetchOne(record, chat);
+      const copy = copies.find((one) => one.hash === record.hash && isOf(chat, one));
+      const message = copy ?? this.fetchOne(record, chat);
       resolve(message);
       return message;
     });
@@ -81,7 +83,13 @@ export class AnnouncedMessagesService {
   /** The event's own record stands in when the server cannot be asked for the message. */
   private async fetchOne(record: Json, chat: Chat | null): Promise<Message | null> {
     const message = await firstValueFrom(this.messages.hash(record.hash, chat));
-    if (!(message instanceof ApiError)) return message;
+    if (!(message instanceof ApiError)) return message && isOf(chat, message) ? message : null;
     return message.status ? null : firstValueFrom(this.factory.create(record, chat));
   }
+}
+
+/** Events are not signed: a forged one could show a message of one chat in another. */
+function isOf(chat: Chat | null, message: Message): boolean {
+  const { conversation_id, channel_id } = message;
+  return !chat || !(conversation_id || channel_id) || chat.is(chatOfRecord(message));
 }

@@ -127,6 +127,16 @@ describe('SocketService', () => {
       await vi.waitFor(() => expect([unread(), unread(ChatTypeEnum.Channel)]).toEqual([150, 2]));
     });
 
+    it('shows no message in a chat to which it does not belong', async () => {
+      chats.addConversation(conversation(6));
+      const foreign = (id: number) => Object.assign(signed(id), { conversation_id: id % 2 ? 6 : 5 });
+      harness.server.hash = (hash: string) => foreign(Number(hash.slice(1)));
+      harness.server.getMessagesByIds = (ids: number[]) => ids.map(foreign);
+      announce([1, 2, 3, 4]);
+      await vi.waitFor(() => expect(heard.at(-1)?.id).toBe(4));
+      expect(heard.map(({ id }) => id)).toEqual([2, 4]);
+    });
+
     it('waits for no timer in a hidden window, where one can take a minute', async () => {
       harness.server.getMessagesByIds = (ids: number[]) => ids.map((id) => signed(id));
       harness.inject(WindowFocusService).isWindowVisible$.next(false);
