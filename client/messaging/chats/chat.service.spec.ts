@@ -8,6 +8,7 @@ import {
   ConversationAction,
   ConversationActionType,
   selectChannels,
+  selectConversations,
 } from '@core/store/chats';
 import { CompanyAction, CompanyActionType, SetActiveCompanyAction } from '@core/store/companies';
 import { firstValueFrom } from 'rxjs';
@@ -42,6 +43,19 @@ describe('ChatService', () => {
     expect(await chats.forceFindChat(12, Channel)).toMatchObject({ name: 'renamed' });
     expect(await chats.forceFindChat('!five:a', Channel)).toMatchObject({ id: 5, type: Channel });
     expect(harness.calls).toEqual(['infos 12']);
+  });
+
+  it('adds a chat that is fetched while changes wait together with them', async () => {
+    const sizes: number[] = [];
+    store.select(selectConversations).subscribe(({ length }) => sizes.push(length));
+    chats.changeChat(conversation(5), () => ({ unreadMessages: 1 }));
+    const fetched = await chats.forceFindChat(12, Conversation);
+    expect(chats.findChat(12, Conversation)).toBe(fetched);
+    chats.changeChat(conversation(12), ({ unreadMessages }) => ({ unreadMessages: unreadMessages + 2 }));
+    expect(sizes).toEqual([2]);
+    chats.applyChanges();
+    expect(sizes).toEqual([2, 3]);
+    expect(chats.findChat(12, Conversation)).toMatchObject({ unreadMessages: 2 });
   });
 
   it('asks again after a failed lookup, and tells it from a chat that does not exist', async () => {

@@ -124,6 +124,8 @@ export class ChatService extends ChatFinder {
   private readonly sendsLocation = this.store.selectSignal(selectSendLocation);
   private waitingChanges: { chat: ChatReference; change: (latest: Chat) => Partial<Chat> }[] = [];
   private batchTimer?: ReturnType<typeof setTimeout>;
+  /** Fetched while changes waited: these chats enter the store together with them. */
+  private arrived: Chat[] = [];
   /** When the latest changes came, oldest first. */
   private changeTimes: number[] = [];
 
@@ -160,7 +162,8 @@ export class ChatService extends ChatFinder {
 
   findChat(id: number | string, type: ChatTypeEnum): Chat | undefined {
     const chats = type === ChatTypeEnum.Channel ? this.channels : this.conversations;
-    return chats.find((chat) => chat.id === Number(id));
+    const isWanted = (chat: Chat) => chat.id === Number(id);
+    return chats.find(isWanted) ?? this.arrived.find((chat) => chat.type === type && isWanted(chat));
   }
 
   /**
@@ -235,17 +238,19 @@ export class ChatService extends ChatFinder {
     this.batchTimer ??= setTimeout(() => this.applyChanges(), isBusy ? BUSY_BATCH_MS : BATCH_MS);
   }
 
-  /** Writes the collected changes now. Call it before a fresh record enters the store: it counts their messages already. */
+  /**
+   * Writes the collected changes now. Call it before a fresh record enters the store, which counts their messages
+   * already, and before a chat leaves it: one that has just been fetched would come back.
+   */
   applyChanges(): void {
     clearTimeout(this.batchTimer);
     this.batchTimer = undefined;
-    const changed = new Map<string, Chat>();
+    const arrived = this.arrived.splice(0).filter(({ id, type }) => !this.findChat(id, type));
+    const changed = new Map(arrived.map((chat) => [chatKey(chat), chat]));
     for (const { chat, change } of this.waitingChanges.splice(0)) {
       const key = chatKey(chat);
-      const stored = changed.get(key) ?? this.findChat(chat.id, chat.type);
-      if (!stored) continue;
-      const record = changed.get(key) ?? copyOf(stored);
-      changed.set(key, Object.assign(record, change(record)));
+      const latest = changed.get(key) ?? this.findChat(chat.id, chat.type);
+      if (latest) changed.set(key, Object.assign(copyOf(latest), change(latest)));
     }
     const chats = [...changed.values()];
     const channels = chats.filter(({ type }) => type === ChatTypeEnum.Channel);
@@ -410,7 +415,9 @@ export class ChatService extends ChatFinder {
         ? this.channelsApi.infos(name)
         : this.messages.getConversation(Number(name)),
     );
-    if (chat instanceof Chat) this.store.dispatch(addChatAction(chat));
+    if (!(chat instanceof Chat)) return chat;
+    if (this.batchTimer) this.arrived.push(chat);
+    else this.store.dispatch(addChatAction(chat));
     return chat;
   }
 
