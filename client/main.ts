@@ -1,5 +1,10 @@
 import '@core/environment/trusted-scripts';
-import { provideHttpClient, withInterceptors, withNoXsrfProtection } from '@angular/common/http';
+import {
+  provideHttpClient,
+  withInterceptors,
+  withNoXsrfProtection,
+  ɵREQUESTS_CONTRIBUTE_TO_STABILITY,
+} from '@angular/common/http';
 import { inject, Injector, provideZonelessChangeDetection } from '@angular/core';
 import { bootstrapApplication, REMOVE_STYLES_ON_COMPONENT_DESTROY } from '@angular/platform-browser';
 import {
@@ -46,6 +51,8 @@ cleanUpFormerSession()
         { provide: REMOVE_STYLES_ON_COMPONENT_DESTROY, useValue: false },
         // No server reads its token from a cookie, and looking for one stops the page for each request.
         provideHttpClient(withInterceptors([onlineStatusInterceptor]), withNoXsrfProtection()),
+        // Nobody waits for the client to become stable, and each answer would have a frame drawn for it.
+        { provide: ɵREQUESTS_CONTRIBUTE_TO_STABILITY, useValue: false },
         provideRouter(
           appRoutes,
           withHashLocation(),

@@ -13,20 +13,14 @@ export const loadTooltips = () => import('./tooltip-panel.component').catch(() =
 /** Shows a short text beside its element while the pointer rests on it or the keyboard has brought it the focus. */
 @Directive({
   selector: '[appTooltip]',
-  host: {
-    '[attr.data-balloon-pos]': 'tooltipSide() || null',
-    '(pointerenter)': 'onPointerEnter($event)',
-    '(pointerleave)': 'hide()',
-    '(pointerdown)': 'hide()',
-    '(focusin)': 'onFocus($event)',
-    '(focusout)': 'hide()',
-    '(keydown)': 'hide()',
-  },
+  host: { '[attr.data-balloon-pos]': 'tooltipSide() || null' },
 })
 export class TooltipDirective implements OnDestroy {
   /** The translated text; none shows no tooltip. */
   readonly appTooltip = input<string | null | undefined>();
   readonly tooltipSide = input<BalloonPosition | null | undefined>();
+  /** An element that shows the text already: the tooltip opens only where it is cut off. */
+  readonly tooltipIfCut = input<HTMLElement | null>();
   private readonly injector = inject(Injector);
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
 
@@ -38,21 +32,26 @@ export class TooltipDirective implements OnDestroy {
     effect(() => {
       if (!this.appTooltip()) this.hide();
     });
+    // Listeners of the host would have its whole view checked whenever the pointer passes, or a row moves under it.
+    this.element.addEventListener('pointerenter', (event) => this.onPointerEnter(event));
+    this.element.addEventListener('focusin', (event) => this.onFocus(event));
+    for (const type of ['pointerleave', 'pointerdown', 'focusout', 'keydown'])
+      this.element.addEventListener(type, () => this.hide());
   }
 
   ngOnDestroy(): void {
     this.hide();
   }
 
-  protected onPointerEnter(event: PointerEvent): void {
+  private onPointerEnter(event: PointerEvent): void {
     if (event.pointerType !== 'touch') this.timer ??= setTimeout(() => void this.show(), hoverDelay);
   }
 
-  protected onFocus(event: FocusEvent): void {
+  private onFocus(event: FocusEvent): void {
     if ((event.target as Element).matches(':focus-visible')) void this.show();
   }
 
-  protected hide(): void {
+  private hide(): void {
     clearTimeout(this.timer);
     this.timer = undefined;
     this.isWanted = false;
@@ -65,6 +64,8 @@ export class TooltipDirective implements OnDestroy {
     const tooltips = await loadTooltips();
     const text = this.appTooltip()?.trim();
     if (!tooltips || !text || !this.isWanted || this.overlay || !this.element.isConnected) return;
+    const label = this.tooltipIfCut();
+    if (label && label.scrollWidth <= label.clientWidth) return;
     this.overlay = tooltips.openTooltip(this.injector, this.element, text, this.tooltipSide() || 'up');
   }
 }

@@ -55,8 +55,6 @@ export class ChatListItemComponent {
     const [path] = this.router.url.split(/[?#]/, 1);
     return !!link && `${path}/`.startsWith(`${link}/`);
   });
-  /** A name that can be read needs no tooltip. */
-  protected readonly isCut = signal(false);
   /** Where the menu is open. */
   protected readonly openMenu = signal<{ anchor: HTMLElement; pointer?: MouseEvent } | null>(null);
   protected readonly hasMenu = computed(() => this.hasContextMenu() && !this.isCollapsed());

@@ -56,15 +56,15 @@ const TEXTS = 'dashboard.chats.chat.chatTyping.';
       height: 4px;
       border-radius: 2px;
       background: currentColor;
-      animation: hop 1.2s 0.1s infinite;
+      animation: hop 1.2s -1.1s infinite;
     }
 
     i:nth-of-type(2) {
-      animation-delay: 0.3s;
+      animation-delay: -0.9s;
     }
 
     i:nth-of-type(3) {
-      animation-delay: 0.5s;
+      animation-delay: -0.7s;
     }
 
     @media (prefers-reduced-motion: reduce) {
