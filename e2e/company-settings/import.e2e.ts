@@ -123,7 +123,10 @@ test('imports a list, and prints a letter for each new user', async ({ page, ser
   await expect(letters).toHaveCount(0);
 });
 
-test('by keyboard, an import whose answer is lost is not called a failure', async ({ page, server }) => {
+test('by keyboard, an import whose answer is lost is made once and not called a failure', async ({
+  page,
+  server,
+}) => {
   const enter = (name: string | RegExp) =>
     page.getByRole('button', { name, exact: true }).last().press('Enter');
   await openUsers(page);
@@ -140,11 +143,11 @@ test('by keyboard, an import whose answer is lost is not called a failure', asyn
   await expect(page.getByRole('button', { name: 'Next' })).toBeEnabled();
   await enter('Next');
   await step(page, 'Ready to start');
-  server.faults.every('/manage/add_users', 'lost answer');
+  server.faults.next('/manage/add_users', 'lost answer');
   await enter('Confirm');
   await expect(page.getByRole('dialog', { name: 'Import details' })).toContainText('the outcome is unknown');
   await enter('Finish');
-  await expect(page.getByText('Aaltje Müller').first()).toBeVisible();
+  await expect(page.getByText('Aaltje Müller')).toHaveCount(1);
 });
 
 test('an export of 2,500 people is read back cell for cell, and comparing it changes nobody', async ({

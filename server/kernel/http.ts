@@ -36,7 +36,7 @@ export async function answerCall(
   if (fault === 'unavailable') return respond(response, 503, 'text/plain', 'Service Unavailable');
   if (fault === 'html') return respond(response, 200, 'text/html', '<!doctype html><title>Proxy</title>');
 
-  const envelope = await carryOut(api, path, request, fault);
+  const envelope = await carryOut(api, path, request, response, fault);
   if (typeof fault === 'object' && 'late' in fault) await wait(fault.late, undefined, { ref: false });
   if (typeof fault === 'object' && 'heldUntil' in fault) await fault.heldUntil;
   if (fault === 'never') return;
@@ -62,10 +62,13 @@ async function carryOut(
   api: Api,
   path: string,
   request: IncomingMessage,
+  response: ServerResponse,
   fault: Fault | undefined,
 ): Promise<Envelope> {
   try {
     const sent = await readForm(request);
+    // Otherwise a browser whose connection breaks before the answer sends the form again, and makes a second user, say.
+    response.writeProcessing();
     if (typeof fault === 'object' && 'refuse' in fault) refuse(fault.refuse, fault.message);
     if (fault === 'session rejected') rejectSession();
     const payload = await handle(api, path, sent, request);

@@ -139,6 +139,10 @@ export abstract class BaseApiService {
       const url = new URL(path, baseUrl).href;
       return formBody(form).pipe(
         concatMap((body) => this.http.post(url, body, { headers: formHeaders, responseType: 'text' })),
+        tap((text) => {
+          // A browser takes a connection that broke after an interim answer for an empty one.
+          if (!text) throw new Error('The answer is empty');
+        }),
         timeout(timeoutMs),
         retryWith(this.retryPolicies[strategy]),
         tap((text) => {
