@@ -1,4 +1,5 @@
 import { ApiError } from '@core/request/api-error';
+import { type Query } from '@core/request/query';
 import { Observable, firstValueFrom } from 'rxjs';
 
 /**
@@ -15,10 +16,11 @@ export async function allPages<T>(
   size: number,
   fetch: (offset: number) => Observable<Page<T> | ApiError>,
   offset = 0,
+  query: Query = firstValueFrom,
 ): Promise<T[] | ApiError> {
   const all: T[] = [];
   for (; ; offset += size) {
-    const page = await firstValueFrom(fetch(offset));
+    const page = await query(fetch(offset));
     if (page instanceof ApiError) return page;
     all.push(...page.items);
     if (page.received < size) return all;

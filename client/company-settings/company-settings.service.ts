@@ -52,7 +52,6 @@ export class CompanySettingsService implements AdministeredCompany {
   private readonly activeCompany = this.store.selectSignal(selectActiveCompany);
   private readonly memberships = this.store.selectSignal(selectCompanies);
   private readonly replaced$ = new Subject<void>();
-  private readonly left$ = new Subject<void>();
   private newestSelection = 0;
   private newestList = 0;
 
@@ -75,6 +74,8 @@ export class CompanySettingsService implements AdministeredCompany {
   readonly openDeactivateUserModal = new Subject<User>();
   readonly openReacitvateUserModal = new Subject<User>();
   readonly openRemoveUserModal = new Subject<User>();
+  /** The administrator has left the area. */
+  readonly left$ = new Subject<void>();
   /** Members have changed on the server, or may have: the users page loads them again. */
   readonly usersChanged$ = new Subject<void>();
 

@@ -1,7 +1,7 @@
 import { User } from '@core/models/people/user';
 import { UserGroup } from '@core/models/people/user-group';
 import { ApiError } from '@core/request/api-error';
-import { of } from 'rxjs';
+import { firstValueFrom, of } from 'rxjs';
 import { describe, expect, it } from 'vitest';
 import { GroupDraft, type GroupsApi } from './group-draft';
 
@@ -38,8 +38,8 @@ describe('GroupDraft', () => {
   it('loads all pages or nothing, and sends only what has changed', async () => {
     const { draft, sent, refusals } = setUp();
     refusals.set('page 200', undefined);
-    expect([await draft.load(group(7)), draft.members().length]).toEqual([false, 0]);
-    expect([await draft.load(group(7)), draft.members().length]).toEqual([true, 250]);
+    expect([await draft.load(group(7), firstValueFrom), draft.members().length]).toEqual([false, 0]);
+    expect([await draft.load(group(7), firstValueFrom), draft.members().length]).toEqual([true, 250]);
 
     draft.members.update((members) => [...members.slice(1), user(300), user(301)]);
     draft.connectedGroups.set([group(9)]);
@@ -69,7 +69,7 @@ describe('GroupDraft', () => {
     [undefined, 'unanswered'],
   ])('reports the refusal %s as %s, and changes no members', async (code, outcome) => {
     const { draft, sent, refusals } = setUp();
-    await draft.load(group(7));
+    await draft.load(group(7), firstValueFrom);
     draft.name.set('Day');
     draft.members.set([]);
     refusals.set('edit', code);

@@ -6,6 +6,7 @@ import type { User } from '@core/models/people/user';
 import { UserGroup } from '@core/models/people/user-group';
 import { SortingEnum } from '@core/models/sorting';
 import { ApiError } from '@core/request/api-error';
+import type { Query } from '@core/request/query';
 import { firstValueFrom, map } from 'rxjs';
 
 export type GroupsApi = Pick<
@@ -49,18 +50,22 @@ export class GroupDraft {
   ) {}
 
   /** False unless all members and connections have arrived: a part of them is nothing to compare with. */
-  async load(group: UserGroup): Promise<boolean> {
+  async load(group: UserGroup, query: Query): Promise<boolean> {
     const { api, companyId } = this;
     const [connected, members] = await Promise.all([
-      firstValueFrom(api.getCommunicationlimitsGroupsofGroup(companyId, group.id)),
-      allPages(MEMBERS_A_PAGE, (offset) =>
-        api
-          .listUsersByGroup(companyId, group.id, {
-            sorting: [SortingEnum.NameAsc],
-            limit: MEMBERS_A_PAGE,
-            offset,
-          })
-          .pipe(map((items) => (items instanceof ApiError ? items : { items, received: items.length }))),
+      query(api.getCommunicationlimitsGroupsofGroup(companyId, group.id)),
+      allPages(
+        MEMBERS_A_PAGE,
+        (offset) =>
+          api
+            .listUsersByGroup(companyId, group.id, {
+              sorting: [SortingEnum.NameAsc],
+              limit: MEMBERS_A_PAGE,
+              offset,
+            })
+            .pipe(map((items) => (items instanceof ApiError ? items : { items, received: items.length }))),
+        0,
+        query,
       ),
     ]);
     if (connected instanceof ApiError || members instanceof ApiError) return false;

@@ -10,6 +10,7 @@ import {
 } from '@angular/core';
 import { ManageService } from '@api/manage/manage.service';
 import { UserGroup } from '@core/models/people/user-group';
+import { injectQuery } from '@core/request/query';
 import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import { FormRedirectionGuardComponent } from '@kit/modal/form-redirection-guard.component';
@@ -52,6 +53,7 @@ export class UserGroupEditComponent implements OnInit {
   readonly userGroupToEdit = input.required<UserGroup>();
   readonly closed = output<void>();
   private readonly lifetime = inject(DestroyRef);
+  private readonly query = injectQuery();
 
   protected readonly looks = ButtonEnum;
   protected readonly draft = new GroupDraft(
@@ -68,7 +70,7 @@ export class UserGroupEditComponent implements OnInit {
 
   protected async load(): Promise<void> {
     this.state.set('loading');
-    this.state.set((await this.draft.load(this.userGroupToEdit())) ? 'loaded' : 'failed');
+    this.state.set((await this.draft.load(this.userGroupToEdit(), this.query)) ? 'loaded' : 'failed');
   }
 
   protected async submitEditing(): Promise<void> {

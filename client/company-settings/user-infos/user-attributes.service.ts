@@ -31,6 +31,12 @@ export class UserAttributesService {
       this.mayList = permissions.adminEditCompanySettings;
       this.reload();
     });
+    // The next visit asks again for what did not arrive.
+    this.admin.left$.subscribe(() => {
+      if (!this.request || this.request.closed) return;
+      this.request.unsubscribe();
+      this.companyId = 0;
+    });
   }
 
   reload(): void {
@@ -81,7 +87,8 @@ export class UserAttributesService {
 
   /** The list stays until a newer one is there. */
   private refresh(companyId: number): void {
-    this.manage.listCompanyUserAttributes(companyId).subscribe((answer) => {
+    this.request?.unsubscribe();
+    this.request = this.manage.listCompanyUserAttributes(companyId).subscribe((answer) => {
       if (!(answer instanceof ApiError) && companyId === this.companyId) this.list.next(answer);
     });
   }
