@@ -1,9 +1,13 @@
 import { Directive, ElementRef, inject, input, linkedSignal } from '@angular/core';
+import { catchLostFocus } from '@kit/overlay/catch-lost-focus';
 import { directionOf } from '@kit/overlay/connected-overlay';
 import type { CalendarDate } from '../calendar-dates';
 
 /** Makes the days of a month one tab stop; the arrow keys move by days and weeks. */
-@Directive({ selector: '[appDayGrid]', host: { '(keydown)': 'onKey($event)' } })
+@Directive({
+  selector: '[appDayGrid]',
+  host: { '(keydown)': 'onKey($event)', '(focusin)': 'onFocus($event)' },
+})
 export class DayGridDirective {
   readonly appDayGrid = input.required<readonly CalendarDate[]>();
   private readonly grid = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
@@ -14,6 +18,17 @@ export class DayGridDirective {
       this.appDayGrid().find((cell) => cell.isSelected) ??
       this.appDayGrid().find((cell) => !cell.isFromDifferentMonth),
   );
+
+  private focusedDay?: Element | null;
+
+  constructor() {
+    // Such as when the only event of a day is deleted.
+    catchLostFocus(this.grid, () => this.focusedDay?.querySelector('button') ?? null);
+  }
+
+  protected onFocus({ target }: FocusEvent): void {
+    this.focusedDay = (target as Element).closest('.day');
+  }
 
   protected onKey(event: KeyboardEvent): void {
     const days = [...this.grid.querySelectorAll<HTMLElement>('button.date')];

@@ -75,7 +75,7 @@ export class CompaniesOverviewTableDataManager extends LazyTableLoader<Company> 
     const { page } = this;
     const type = ColumnTypes.Template;
     const columns = [
-      { key: 'status', headerName: `${prefix}.table.status`, type, width: 14 },
+      { key: 'status', headerName: `${prefix}.table.status`, type, width: 14, classes: 'md-display-none' },
       { key: 'valid', headerName: `${prefix}.table.validity`, type, width: 20 },
       { key: 'roles', headerName: `${prefix}.table.role`, type, width: 24 },
     ];
@@ -87,7 +87,7 @@ export class CompaniesOverviewTableDataManager extends LazyTableLoader<Company> 
       predefinedColumns: {
         nameColumn: {
           header: `${prefix}.table.name`,
-          width: page.mobileBrowser ? 100 : 42,
+          width: page.mobileBrowser ? 100 : 52,
           defaultImg: IconBaseEnum.Company,
         },
       },

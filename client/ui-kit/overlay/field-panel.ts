@@ -1,4 +1,4 @@
-import type { OverlayRef } from '@angular/cdk/overlay';
+import type { FlexibleConnectedPositionStrategy, OverlayRef } from '@angular/cdk/overlay';
 import { TemplatePortal } from '@angular/cdk/portal';
 import {
   inject,
@@ -27,6 +27,7 @@ export class FieldPanel implements OnDestroy {
   readonly isOpen = this.opened.asReadonly();
   private overlay?: OverlayRef;
   private closing?: Subscription;
+  private resizes?: ResizeObserver;
 
   ngOnDestroy(): void {
     this.close();
@@ -46,6 +47,13 @@ export class FieldPanel implements OnDestroy {
     this.opened.set(true);
     this.overlay.updateSize({ width: element.offsetWidth, maxHeight });
     this.overlay.attach(new TemplatePortal(template, this.viewContainer));
+    // What is picked may stand above the field and push it out of view. The panel follows without changing sides.
+    const place = this.overlay.getConfig().positionStrategy as FlexibleConnectedPositionStrategy;
+    this.resizes = new ResizeObserver(() => {
+      document.activeElement?.scrollIntoView({ block: 'nearest' });
+      place.reapplyLastPosition();
+    });
+    this.resizes.observe(element);
     this.closing = this.overlay.backdropClick().subscribe(() => this.close());
     // Else the key would close the dialog that the field is in.
     this.closing.add(
@@ -63,6 +71,7 @@ export class FieldPanel implements OnDestroy {
 
   close(): void {
     this.closing?.unsubscribe();
+    this.resizes?.disconnect();
     this.overlay?.dispose();
     this.overlay = undefined;
     this.opened.set(false);

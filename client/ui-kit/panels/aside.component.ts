@@ -1,4 +1,6 @@
-import { ChangeDetectionStrategy, Component } from '@angular/core';
+import { ChangeDetectionStrategy, Component, ElementRef, inject } from '@angular/core';
+
+import { catchLostFocus } from '../overlay/catch-lost-focus';
 
 /** The panel at the end of the sheet; on narrow windows it floats over the page. */
 @Component({
@@ -16,6 +18,7 @@ import { ChangeDetectionStrategy, Component } from '@angular/core';
       border-inline-start: 1px solid var(--line);
       background: var(--sheet);
       color: var(--text);
+      outline-offset: -2px;
     }
 
     .content {
@@ -43,5 +46,10 @@ import { ChangeDetectionStrategy, Component } from '@angular/core';
     }
   `,
   changeDetection: ChangeDetectionStrategy.OnPush,
+  host: { tabindex: '-1' },
 })
-export class AsideComponent {}
+export class AsideComponent {
+  constructor() {
+    catchLostFocus(inject<ElementRef<HTMLElement>>(ElementRef).nativeElement);
+  }
+}

@@ -26,13 +26,13 @@ const possibleNamings: readonly [CsvFields, readonly string[]][] = [
 ];
 
 /**
- * The headers of the client's own exports, in all its languages. By their parts, "Forename" would be a last name and
- * "Validity" an external ID. "Contact groups" joins several names in one cell, so it is of no use here.
+ * The headers of the client's own exports, in all its languages, and two that are as common. By their parts, "Forename"
+ * and "First name" would be last names, and "Validity" an external ID. "Contact groups" joins several names in one cell, so it is of no use here.
  */
 const OWN_HEADERS: readonly [CsvFields, RegExp][] = [
   [Tag, /^(external id|externe id|المعرّف الخارجي)$/],
-  [Firstname, /^(forename|vorname|الاسم الأول)$/],
-  [Lastname, /^(surname|nachname|اسم العائلة)$/],
+  [Firstname, /^(forename|first name|vorname|الاسم الأول)$/],
+  [Lastname, /^(surname|last name|nachname|اسم العائلة)$/],
   [Email, /^(e-?mail|البريد الإلكتروني)$/],
   [Group, /^(contact group|kontaktgruppe|مجموعة جهات الاتصال)$/],
   [Ignore, /^(creation date|last login|status|validity|registration key|contact groups|role \d+)$/],
