@@ -1,11 +1,8 @@
 import { ChangeDetectionStrategy, Component, input } from '@angular/core';
 import type { TextParameters } from '@core/dialogs/global-dialog-message.service';
-import type { ApiError } from '@core/request/api-error';
+import { type ApiError, NO_ANSWER } from '@core/request/api-error';
 import { AlertComponent } from '@kit/panels/alert.component';
 import { TranslatePipe } from '@ngx-translate/core';
-
-/** What was asked may have been done: a second attempt could create the same thing twice. */
-export const NO_ANSWER = 'globalError.NoAnswer.message';
 
 /** The text for a failure that the screen has no words of its own for: the server's reason, or that it gave no answer. */
 export function reasonOf(refusal: ApiError): [key: string, parameters: TextParameters] {

@@ -72,6 +72,20 @@ test('a colleague sees a series appear, accepts it, and sees it go', async ({ pa
 
   const { id, start } = stored(server, 'Planning');
   await fromMenu(page, 'Planning', 'Edit');
+  // Whoever closes the form while it is saved still hears that the server refused.
+  await page.getByLabel('Name *').fill('Refused');
+  const sent = new Promise<() => Promise<void>>((resolve) => {
+    void page.route('**/events/edit', (route) => resolve(() => route.continue()), { times: 1 });
+  });
+  server.faults.next('/events/edit', { refuse: 'no_permission' });
+  await press(form(page), 'Save');
+  const release = await sent;
+  await page.keyboard.press('Escape');
+  await expect(form(page)).toHaveCount(0);
+  await release();
+  await expect(page.getByText("You don't have the corresponding permissions")).toBeVisible();
+
+  await fromMenu(page, 'Planning', 'Edit');
   await page.getByLabel('Name *').fill('Retro');
   await submit(page, 'Save');
   await expect(entries(otherPage, 'Retro')).toHaveCount(4);

@@ -38,6 +38,15 @@ test('a manager creates a webhook, and what is posted to it appears in the chann
   await dialog.getByLabel('Name').fill('Grid alarms');
   await page.keyboard.press('Enter');
   await expect(panel.getByRole('listitem')).toHaveText(['Grid alarms']);
+
+  await press(panel, 'More');
+  await choose(page, 'Delete webhook');
+  server.faults.next('/channels/deleteWebhook', 'lost answer');
+  await dialog.getByRole('button', { name: 'Delete' }).press('Enter');
+  await expect(dialog.getByRole('alert')).toContainText('not known whether this was done');
+  await expect(panel.getByRole('listitem')).toHaveCount(0);
+  await page.keyboard.press('Escape');
+  await expect(page.getByRole('region', { name: 'Webhooks' })).toBeFocused();
 });
 
 test('deleting a webhook skips none on the next page', async ({ page, server }) => {

@@ -249,7 +249,7 @@ test('lost answers make no second survey, and changes that come too late are not
   };
   for (const call of ['create', 'create_question', 'create_answer', 'publish']) {
     server.faults.next(`/poll/${call}`, 'wrong signature');
-    await addAndRead('could not be saved');
+    await addAndRead('did not answer');
   }
   await rename('Where else?');
   await addAndRead('has already been published');

@@ -15,7 +15,7 @@ import { EventsService } from '@api/calendar/events.service';
 import { daysOfEvent } from '@base/event-days';
 import type { CalendarEvent, CalendarEventType } from '@core/models/calendar/calendar-event';
 import { SearchFilter, UserPickerEndpoints } from '@core/models/people/user-search';
-import { ApiError } from '@core/request/api-error';
+import { ApiError, NO_ANSWER } from '@core/request/api-error';
 import { injectQuery } from '@core/request/query';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { selectPermissions } from '@core/store/permissions';
@@ -26,7 +26,9 @@ import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { ToggleComponent } from '@kit/controls/toggle.component';
 import { DateTimePickerComponent } from '@kit/date-time/date-time-picker.component';
 import { FocusOnInitDirective } from '@kit/directives/focus-on-init.directive';
+import { HoldTypingDirective } from '@kit/directives/hold-typing.directive';
 import { IconBaseEnum } from '@kit/icon/icon-table';
+import { injectDialogError } from '@kit/modal/dialog-error';
 import { injectDialogs } from '@kit/modal/dialogs';
 import { FormRedirectionGuardComponent } from '@kit/modal/form-redirection-guard.component';
 import {
@@ -77,6 +79,7 @@ const REFUSALS = [
     FocusOnInitDirective,
     FormRedirectionGuardComponent,
     FormsModule,
+    HoldTypingDirective,
     IconButtonComponent,
     LabelInputComponent,
     ModalComponent,
@@ -157,7 +160,7 @@ export class EventFormComponent {
   protected readonly preventSubmission = signal(false);
   protected readonly dateModal = signal(false);
   /** Why saving failed: a translation key or the server's own words. */
-  protected readonly infoMessage = signal<string | null>(null);
+  protected readonly infoMessage = injectDialogError();
   /** The last length of the event, in milliseconds. */
   private dateDiff = DEFAULT_LENGTH;
 
@@ -210,10 +213,9 @@ export class EventFormComponent {
     // Closing the form takes back what has not been sent yet.
     if (this.destroyRef.destroyed) return;
     const result = isWanted === true ? await firstValueFrom(this.api.save(event)) : isWanted;
-    if (this.destroyRef.destroyed) return;
     this.preventSubmission.set(false);
     if (result instanceof ApiError) this.onSubmitError(result, isWanted === true);
-    else if (result !== false) this.closed.emit();
+    else if (result !== false && !this.destroyRef.destroyed) this.closed.emit();
   }
 
   /** True if nothing else takes place at the time, or the user does not mind. */
@@ -237,7 +239,7 @@ export class EventFormComponent {
 
   private onSubmitError({ isUnanswered, shortMessage, status }: ApiError, wasSent: boolean): void {
     const known = REFUSALS.find((refusal) => refusal === shortMessage);
-    if (wasSent && isUnanswered) this.infoMessage.set('globalError.NoAnswer.message');
+    if (wasSent && isUnanswered) this.infoMessage.set(NO_ANSWER);
     else if (known) this.infoMessage.set(`${TEXTS}.errorMessages.${known}`);
     else this.infoMessage.set((status && shortMessage) || 'dashboard.calendar.failure.save');
   }

@@ -4,7 +4,7 @@ import { EventsService } from '@api/calendar/events.service';
 import { UsersService } from '@api/users/users.service';
 import { DialogMessageKind, GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
 import { CalendarEvent } from '@core/models/calendar/calendar-event';
-import { ApiError } from '@core/request/api-error';
+import { ApiError, NO_ANSWER } from '@core/request/api-error';
 import { injectQuery } from '@core/request/query';
 import { injectDialogs } from '@kit/modal/dialogs';
 import type { Dayjs } from 'dayjs';
@@ -59,19 +59,23 @@ export class EventActionsService {
         action,
         failure,
       });
-    } else if ((await action()) !== true) return this.fail(failure);
+    } else {
+      const answer = await action();
+      if (answer !== true) return this.fail(failure, answer);
+    }
     this.loaded.load();
   }
 
   async respond(event: CalendarEvent, status: EventInviteStatus): Promise<void> {
     const answer: unknown = await firstValueFrom(this.responses.respond(status, event));
-    if (answer instanceof ApiError) this.fail('dashboard.calendar.failure.respond');
+    if (answer instanceof ApiError) this.fail('dashboard.calendar.failure.respond', answer);
     else this.loaded.load();
   }
 
   /** The event may have been changed or deleted meanwhile, which the reload shows. */
-  private fail(text: string): void {
-    this.messages.showToastWithHtml(DialogMessageKind.error, text).subscribe();
+  private fail(text: string, change?: ApiError): void {
+    const shown = change?.isUnanswered ? NO_ANSWER : text;
+    this.messages.showToastWithHtml(DialogMessageKind.error, shown).subscribe();
     this.loaded.load();
   }
 }

@@ -10,6 +10,7 @@ import {
   signal,
 } from '@angular/core';
 import { FormsModule } from '@angular/forms';
+import { type ApiError, NO_ANSWER } from '@core/request/api-error';
 import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
@@ -24,14 +25,14 @@ export interface NameRequest {
   content?: string;
   nameLabel: string;
   confirm: string;
-  /** Shown when `save` yields false; the dialog then stays open. */
+  /** Shown when the server refuses; the dialog then stays open. */
   failure: string;
   name: string;
   isUnchanged: (name: string) => boolean;
   /** Asks for an address as well. */
   link?: { label: string; invalid: string; isValid: (link: string) => boolean };
   help?: { text: string; run: () => void };
-  save: (name: string, link: string) => Promise<boolean>;
+  save: (name: string, link: string) => Promise<true | ApiError>;
 }
 
 /** Names a new webhook or whiteboard link, or renames one. */
@@ -112,9 +113,9 @@ export class NameDialogComponent {
     this.error.set('');
     if (link && !link.isValid(this.link())) return this.invalidLink.set(true);
     this.isSaving.set(true);
-    const isSaved = await save(this.name(), this.link());
+    const answer = await save(this.name(), this.link());
     this.isSaving.set(false);
-    if (!isSaved) this.error.set(failure);
+    if (answer !== true) this.error.set(answer.isUnanswered ? NO_ANSWER : failure);
     else if (!this.destroyRef.destroyed) this.closed.emit();
   }
 }

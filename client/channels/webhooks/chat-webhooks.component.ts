@@ -149,29 +149,36 @@ export class ChatWebhooksComponent implements OnInit {
     });
   }
 
-  private async addWebhook(name: string): Promise<boolean> {
+  private async addWebhook(name: string): Promise<true | ApiError> {
     const webhook = await firstValueFrom(this.channels.createWebhook(this.chat().id, name));
-    if (webhook instanceof ApiError) return logFailure('addWebhook failed to add webhook', webhook);
+    if (webhook instanceof ApiError) return this.fail('addWebhook failed to add webhook', webhook);
     // It is the last in the server's order too, so the offset holds; a later page merges it by id.
     this.webhooks.items.update((items) => [...items.filter(({ id }) => id !== webhook.id), webhook]);
     return true;
   }
 
-  private async editWebhook({ id, template }: ChannelWebhook, name: string): Promise<boolean> {
+  private async editWebhook({ id, template }: ChannelWebhook, name: string): Promise<true | ApiError> {
     const result = await firstValueFrom(this.channels.editWebhook(id, template || null, name));
-    if (result !== true) return logFailure('editWebhook failed to edit webhook', result);
+    if (result !== true) return this.fail('editWebhook failed to edit webhook', result);
     this.webhooks.restart();
     return true;
   }
 
-  private async deleteWebhook(id: number): Promise<boolean> {
+  private async deleteWebhook(id: number): Promise<true | ApiError> {
     const result = await firstValueFrom(this.channels.deleteWebhook(id));
-    if (result !== true) return logFailure('deleteWebhook failed to delete webhook', result);
+    if (result !== true) return this.fail('deleteWebhook failed to delete webhook', result);
     this.webhooks.items.update((items) => items.filter((webhook) => webhook.id !== id));
     this.webhooks.skip();
     // A page that is under way may have been cut before or after the deletion.
     if (this.webhooks.isLoading()) this.webhooks.restart();
     return true;
+  }
+
+  /** Without an answer, the change may have been made. */
+  private fail(what: string, error: ApiError): ApiError {
+    logFailure(what, error);
+    if (error.isUnanswered) this.webhooks.restart();
+    return error;
   }
 
   private async downloadConfigureWebhooksPDF(): Promise<void> {
@@ -184,7 +191,6 @@ export class ChatWebhooksComponent implements OnInit {
   }
 }
 
-function logFailure(what: string, error: ApiError): false {
+function logFailure(what: string, error: ApiError): void {
   console.error(`[ERROR] ChatWebhooksComponent.${what}`, error);
-  return false;
 }

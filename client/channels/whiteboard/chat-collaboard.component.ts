@@ -167,37 +167,39 @@ export class ChatCollaboardComponent implements OnInit {
     });
   }
 
-  private async createCollaboard(address: string, name: string): Promise<boolean> {
+  private async createCollaboard(address: string, name: string): Promise<true | ApiError> {
     const link = await firstValueFrom(this.channels.createCollaboard(this.chat().id, address, name));
-    if (link instanceof ApiError) return logFailure('createCollaboard failed to create collaboard', link);
+    if (link instanceof ApiError) return this.fail('createCollaboard failed to create collaboard', link);
     this.links.update((links) => [...links.filter(({ id }) => id !== link.id), link]);
     if (this.state() !== 'loaded') this.getCollaboards();
     this.showToast(DialogMessageKind.success, `${TEXTS}.gdms.createCollaboard`);
     return true;
   }
 
-  private async editCollaboard({ id }: CollaboardLink, name: string): Promise<boolean> {
+  private async editCollaboard({ id }: CollaboardLink, name: string): Promise<true | ApiError> {
     const result = await firstValueFrom(this.channels.editCollaboard(id, name));
-    if (result !== true) return logFailure('editCollaboard failed to edit collaboard', result);
+    if (result !== true) return this.fail('editCollaboard failed to edit collaboard', result);
     this.getCollaboards();
     this.showToast(DialogMessageKind.success, `${TEXTS}.gdms.editCollaboard`);
     return true;
   }
 
-  private async deleteCollaboard(id: number): Promise<boolean> {
+  private async deleteCollaboard(id: number): Promise<true | ApiError> {
     const result = await firstValueFrom(this.channels.deleteCollaboard(id));
-    if (result !== true) return logFailure('deleteCollaboard failed to delete collaboard', result);
+    if (result !== true) return this.fail('deleteCollaboard failed to delete collaboard', result);
     this.links.update((links) => links.filter((link) => link.id !== id));
     this.showToast(DialogMessageKind.success, `${TEXTS}.gdms.deleteCollaboard`);
     return true;
   }
 
+  /** Without an answer, the change may have been made. */
+  private fail(what: string, error: ApiError): ApiError {
+    console.error(`[ERROR] ChatCollaboardComponent.${what}`, error);
+    if (error.isUnanswered) this.getCollaboards();
+    return error;
+  }
+
   private showToast(kind: DialogMessageKind, text: string): void {
     this.messages.showToastWithHtml(kind, text).subscribe();
   }
-}
-
-function logFailure(what: string, error: ApiError): false {
-  console.error(`[ERROR] ChatCollaboardComponent.${what}`, error);
-  return false;
 }

@@ -77,6 +77,7 @@ export class DevicesComponent {
       danger: true,
       action: () => this.account.removeDevice(device.deviceId),
       failure: 'dashboard.settings.devices.device.delete.noPermission',
+      onUnanswered: () => this.devices.reload(),
     });
     if (isRemoved) this.devices.items.update((devices) => devices.filter((other) => other !== device));
   }

@@ -218,6 +218,7 @@ export class ChannelSettingsComponent implements ChannelTableHost {
       confirm: `${texts}.ok`,
       failure: `${texts}.failed`,
       action: () => this.manage.setChannelsVisibility(this.companyId, ids, visible),
+      onUnanswered: () => this.table.initialize(),
     });
     if (isChanged) this.table.showVisibility(channels, visible);
   }

@@ -1,10 +1,10 @@
 import { ChangeDetectionStrategy, Component, DestroyRef, inject, input, output, signal } from '@angular/core';
 import { ManageService } from '@api/manage/manage.service';
+import { NO_ANSWER } from '@core/request/api-error';
 import { injectDialogError } from '@kit/modal/dialog-error';
 import { NameModalComponent } from '@kit/modal/name-modal.component';
 import { TranslateService } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
-import { NO_ANSWER } from '../refusal.component';
 
 /** Asks for the address of a partner server. It closes with true if one may have been added. */
 @Component({

@@ -99,6 +99,7 @@ export class TolvarinConnectSettingsComponent implements FederationPage {
       danger: true,
       failure: 'globalError.DeleteTolvarinConnectUrl.title',
       action: () => this.manage.removeFederationServer(this.companyId, server.serverUrl),
+      onUnanswered: () => this.tableManager.reload(),
     });
     if (isRemoved) this.tableManager.show(this.tableManager.items.filter(({ id }) => id !== server.id));
   }

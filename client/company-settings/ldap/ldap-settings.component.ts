@@ -106,8 +106,8 @@ export class LdapSettingsComponent implements LdapPage {
         ? this.companyApi.deactivateLdapServer(this.companyId, id)
         : this.companyApi.activateLdapServer(this.companyId, id),
     );
-    if (answer === true) this.reload();
-    else this.messages.showToastError(GlobalErrorKey.GeneralRequestError);
+    if (answer !== true) this.messages.showToastError(GlobalErrorKey.GeneralRequestError);
+    if (answer === true || answer.isUnanswered) this.reload();
   }
 
   private async deleteLdapServer({ id, server }: StoredLdap): Promise<void> {
@@ -118,6 +118,7 @@ export class LdapSettingsComponent implements LdapPage {
       confirm: `${T}.newModal.delete`,
       danger: true,
       action: () => this.companyApi.deleteLdap(this.companyId, id),
+      onUnanswered: () => this.reload(),
     });
     if (isDeleted) this.reload();
   }

@@ -22,6 +22,7 @@ import { SettingsPageComponent } from '@kit/settings/settings-page.component';
 import { TranslatePipe } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
 import { CompanySettingsService } from '../company-settings.service';
+import { injectLateRefusal } from '../late-refusal';
 import { MailEditorComponent } from './mail-editor.component';
 
 const T = 'dashboard.companySettings.templates';
@@ -64,6 +65,7 @@ export class MailSettingsComponent {
   private readonly admin = inject(CompanySettingsService);
   private readonly companyApi = inject(CompanyService);
   private readonly dialogs = injectDialogs();
+  private readonly tellLateRefusal = injectLateRefusal();
   private readonly query = injectQuery();
   private readonly injector = inject(Injector);
 
@@ -110,7 +112,10 @@ export class MailSettingsComponent {
     this.state.set('storing');
     const answer = await firstValueFrom(this.companyApi.storeEmailTemplate(this.companyId, id, content));
     this.state.set('ready');
-    if (answer !== true) return this.showError.set(true);
+    if (answer !== true) {
+      this.tellLateRefusal();
+      return this.showError.set(true);
+    }
     this.templates.update((templates) => ({ ...templates, [id]: { content } }));
     if (card.isConnected) this.open(null, card);
   }

@@ -19,6 +19,7 @@ import { SpinnerComponent } from '@kit/spinner/spinner.component';
 import { TranslatePipe } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
 import { CompanySettingsService } from '../company-settings.service';
+import { injectLateRefusal } from '../late-refusal';
 
 /** The length is a text once somebody has typed it. */
 type Policy = Omit<Required<PasswordRestrictions>, 'pw_min_length'> & { pw_min_length: number | string };
@@ -85,6 +86,8 @@ export class PasswordPolicySettingsComponent {
     KEYS.filter((key) => Number(this.policy()[key]) !== Number(this.saved()?.[key])),
   );
 
+  private readonly tellLateRefusal = injectLateRefusal();
+
   constructor() {
     const known = this.admin.selectedCompany().settings?.password_restrictions;
     if (known) this.show(known);
@@ -129,6 +132,7 @@ export class PasswordPolicySettingsComponent {
     }
     if (this.saved()) this.admin.updateSettings(this.companyId, { password_restrictions: this.saved() });
     this.result.set(accepted.length === keys.length);
+    if (!this.result()) this.tellLateRefusal();
     this.isSaving.set(false);
   }
 

@@ -14,7 +14,7 @@ import { GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.
 import { MarketplaceToolsEnum } from '@core/models/company/company-features';
 import { type Permission, PERMISSIONS } from '@core/models/company/permissions';
 import { Role } from '@core/models/company/role';
-import { ApiError } from '@core/request/api-error';
+import { ApiError, NO_ANSWER } from '@core/request/api-error';
 import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import { CheckboxComponent } from '@kit/controls/checkbox.component';
@@ -30,7 +30,6 @@ import { ModalComponent } from '@kit/modal/modal.component';
 import { TranslatePipe } from '@ngx-translate/core';
 import { RoleNamePipe } from '@widgets/role-picker/role-name.pipe';
 import { CompanySettingsService } from '../company-settings.service';
-import { NO_ANSWER } from '../refusal.component';
 import {
   flagsOf,
   isAdminPermission,

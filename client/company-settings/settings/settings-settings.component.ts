@@ -14,6 +14,7 @@ import { SpinnerComponent } from '@kit/spinner/spinner.component';
 import { TranslatePipe, TranslateService } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
 import { CompanySettingsService } from '../company-settings.service';
+import { injectLateRefusal } from '../late-refusal';
 import { SettingCardComponent } from './setting-card.component';
 import { settingCards, type SettingKey } from './setting-cards';
 import { SettingsForm } from './settings-form';
@@ -90,6 +91,7 @@ export class SettingsSettingsComponent {
   protected readonly hasFailed = signal(false);
   protected readonly isSaving = signal(false);
   private readonly wasSaved = signal(false);
+  private readonly tellLateRefusal = injectLateRefusal();
   private readonly searchable = settingCards.map((card) =>
     prepare(card, `${this.translate.instant(card.title)} ${this.translate.instant(card.description)}`),
   );
@@ -133,6 +135,7 @@ export class SettingsSettingsComponent {
       return answer;
     };
     this.wasSaved.set(await form.save(send));
+    if (!this.wasSaved()) this.tellLateRefusal();
     this.isSaving.set(false);
   }
 }

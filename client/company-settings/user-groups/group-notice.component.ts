@@ -1,4 +1,5 @@
 import { ChangeDetectionStrategy, Component, computed, input, output } from '@angular/core';
+import { NO_ANSWER } from '@core/request/api-error';
 import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import {
@@ -8,7 +9,6 @@ import {
 } from '@kit/modal/modal-slots.component';
 import { ModalComponent } from '@kit/modal/modal.component';
 import { TranslatePipe } from '@ngx-translate/core';
-import { NO_ANSWER } from '../refusal.component';
 import type { SaveOutcome } from './group-draft';
 
 const TEXTS = 'dashboard.companySettings.userGroups.wizard';

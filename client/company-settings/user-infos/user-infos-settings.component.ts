@@ -1,6 +1,6 @@
 import { ChangeDetectionStrategy, Component, computed, effect, inject, signal } from '@angular/core';
 import { CompanyUserAttribute } from '@core/models/people/user-attribute';
-import { ApiError } from '@core/request/api-error';
+import { ApiError, NO_ANSWER } from '@core/request/api-error';
 import { BrowserSupportService } from '@core/services/browser-support.service';
 import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
@@ -15,7 +15,7 @@ import { SpinnerComponent } from '@kit/spinner/spinner.component';
 import { TableCellDirective } from '@kit/table/table-cell.directive';
 import { TableComponent } from '@kit/table/table.component';
 import { TranslatePipe, TranslateService } from '@ngx-translate/core';
-import { NO_ANSWER } from '../refusal.component';
+import { injectLateRefusal } from '../late-refusal';
 import { AttributeNameComponent } from './attribute-name.component';
 import { RemoveAttributeComponent } from './remove-attribute.component';
 import { UserAttributesService } from './user-attributes.service';
@@ -67,6 +67,7 @@ export class UserInfosSettingsComponent implements UserInfosPage {
   protected readonly service = inject(UserAttributesService);
   private readonly translations = inject(TranslateService);
   private readonly dialogs = injectDialogs();
+  private readonly tellLateRefusal = injectLateRefusal();
   readonly isMobile = inject(BrowserSupportService).isMobileBrowser;
 
   protected readonly icons = IconBaseEnum;
@@ -134,6 +135,7 @@ export class UserInfosSettingsComponent implements UserInfosPage {
       }),
     );
     this.isSaving.set(false);
+    if (this.error()) this.tellLateRefusal();
   }
 
   private async createAttribute(name: string): Promise<string | null> {

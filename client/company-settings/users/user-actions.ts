@@ -120,6 +120,7 @@ export class UserActions {
       danger: true,
       action: () => this.manage.deactivateUser(this.companyId, idsOf(users)),
       failure: 'dashboard.companySettings.user.context.deactivate.failed',
+      onUnanswered: () => this.changed$.next(),
     });
     if (isDone) this.changed$.next();
   }
@@ -134,6 +135,7 @@ export class UserActions {
       parameters: { userName: users[0].name, usersLength: users.length },
       confirm: 'dashboard.companySettings.user.context.activate.warning.continue',
       action: () => this.manage.activateUser(this.companyId, idsOf(users)),
+      onUnanswered: () => this.changed$.next(),
     });
     if (isDone) this.changed$.next();
   }

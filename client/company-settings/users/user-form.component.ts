@@ -18,7 +18,7 @@ import type { User } from '@core/models/people/user';
 import { userAttributeMaxLength } from '@core/models/people/user-attribute';
 import { UserGroup } from '@core/models/people/user-group';
 import { UserPickerEndpoints } from '@core/models/people/user-search';
-import { ApiError } from '@core/request/api-error';
+import { ApiError, NO_ANSWER } from '@core/request/api-error';
 import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
@@ -35,7 +35,7 @@ import { UserRolePickerComponent } from '@widgets/role-picker/user-role-picker.c
 import { UserPickerComponent } from '@widgets/user-picker/user-picker.component';
 import { firstValueFrom } from 'rxjs';
 import { CompanySettingsService } from '../company-settings.service';
-import { NO_ANSWER, RefusalComponent } from '../refusal.component';
+import { RefusalComponent } from '../refusal.component';
 import { UserAttributesService } from '../user-infos/user-attributes.service';
 import { UserChanges, type UserDraft, type UserPart } from './user-changes';
 import { ValidityFieldComponent } from './validity-field.component';

@@ -4,6 +4,9 @@ export interface ServerStatus {
   message?: string;
 }
 
+/** The text for an unanswered change. It may have been made: a second attempt could create the same thing twice. */
+export const NO_ANSWER = 'globalError.NoAnswer.message';
+
 /** What a server call yields in place of data. Without any member the server was never heard, or not believed. */
 export class ApiError {
   data: any = null;

@@ -12,6 +12,7 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { FormsModule } from '@angular/forms';
 import { SurveyInviteType, SurveyService } from '@api/surveys/survey.service';
 import { PollPrivacyType } from '@core/models/surveys/survey';
+import { ApiError, NO_ANSWER } from '@core/request/api-error';
 import { FeedbackService } from '@core/services/feedback.service';
 import { selectPermissions } from '@core/store/permissions';
 import { ButtonEnum } from '@kit/button/button-styles';
@@ -21,6 +22,7 @@ import { ToggleComponent } from '@kit/controls/toggle.component';
 import { DateTimePickerComponent } from '@kit/date-time/date-time-picker.component';
 import { FocusOnInitDirective } from '@kit/directives/focus-on-init.directive';
 import { IconBaseEnum } from '@kit/icon/icon-table';
+import { injectDialogError } from '@kit/modal/dialog-error';
 import { FormRedirectionGuardComponent } from '@kit/modal/form-redirection-guard.component';
 import {
   ModalContentComponent,
@@ -108,7 +110,7 @@ export class SurveyCreateComponent implements OnInit {
   protected readonly form = signal<SurveyForm | null>(null);
   protected readonly hasLoadFailed = signal(false);
   protected readonly isLoading = signal(false);
-  protected readonly errorMessage = signal('');
+  protected readonly errorMessage = injectDialogError();
   protected readonly editSurveyParticipantsTabActive = signal(false);
   /** Counts from 1. */
   protected readonly actualStep = toSignal(this.wizard.currentIndex$.pipe(map((index) => index + 1)), {
@@ -164,14 +166,9 @@ export class SurveyCreateComponent implements OnInit {
     try {
       await saveSurvey(this.service, form, publish);
     } catch (error) {
-      if (error instanceof AlreadyPublishedError)
-        return this.errorMessage.set('dashboard.surveys.surveyCreate.create.alreadyPublished');
-      console.error('[ERROR] SurveyCreateComponent.saveStep failed to save the survey', error);
-      return this.errorMessage.set(
-        this.surveyId()
-          ? 'dashboard.surveys.surveyCreate.create.error'
-          : 'dashboard.surveys.surveyCreate.create.failed',
-      );
+      if (!(error instanceof AlreadyPublishedError))
+        console.error('[ERROR] SurveyCreateComponent.saveStep failed to save the survey', error);
+      return this.errorMessage.set(this.describe(error));
     } finally {
       this.isLoading.set(false);
     }
@@ -188,6 +185,15 @@ export class SurveyCreateComponent implements OnInit {
 
   protected close(): void {
     this.service.showSurveyCreate$.next({ id: null, showCreationModel: null });
+  }
+
+  private describe(error: unknown): string {
+    const texts = 'dashboard.surveys.surveyCreate.create';
+    const isOpen = !this.destroyRef.destroyed;
+    if (error instanceof AlreadyPublishedError) return `${texts}.alreadyPublished`;
+    // The next attempt goes on where this one ended, so nothing is made twice.
+    if (error instanceof ApiError && error.isUnanswered) return isOpen ? `${texts}.unanswered` : NO_ANSWER;
+    return isOpen && !this.surveyId() ? `${texts}.failed` : `${texts}.error`;
   }
 
   /** Shows the first broken rule over the place where it can be mended. */

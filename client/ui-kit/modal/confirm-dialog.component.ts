@@ -1,8 +1,9 @@
 import { ChangeDetectionStrategy, Component, input, output, signal } from '@angular/core';
-import { ApiError } from '@core/request/api-error';
+import { ApiError, NO_ANSWER } from '@core/request/api-error';
 import { TranslatePipe } from '@ngx-translate/core';
 import { firstValueFrom, from, type ObservableInput } from 'rxjs';
 
+import { injectDialogError } from './dialog-error';
 import { ModalConfirmationComponent } from './modal-confirmation.component';
 
 /** All texts are translation keys. */
@@ -16,9 +17,14 @@ export interface Question {
   cancel?: string;
   /** Marks the confirming button as destructive. */
   danger?: boolean;
-  /** Runs on confirmation, with the buttons locked. Unless it yields true, the dialog stays and shows `failure`, or that the server was not heard. */
+  /**
+   * Runs on confirmation, with the buttons locked. Unless it yields true, the dialog stays and shows `failure`, or that the
+   * outcome is unknown.
+   */
   action?: () => ObservableInput<unknown>;
   failure?: string;
+  /** Loads anew what an action without an answer may have changed. */
+  onUnanswered?: () => void;
 }
 
 /** What `Dialogs.confirm` shows. */
@@ -47,11 +53,10 @@ export class ConfirmDialogComponent {
   readonly closed = output<boolean>();
 
   protected readonly isRunning = signal(false);
-  /** Translation key. */
-  protected readonly error = signal('');
+  protected readonly error = injectDialogError();
 
   protected async confirm(): Promise<void> {
-    const { action, failure = 'globalError.RequestFailed.title' } = this.question();
+    const { action, failure = 'globalError.RequestFailed.title', onUnanswered } = this.question();
     if (!action) return this.closed.emit(true);
     this.isRunning.set(true);
     this.error.set('');
@@ -59,10 +64,9 @@ export class ConfirmDialogComponent {
       console.error('[ERROR] ConfirmDialogComponent.confirm the action threw', error);
     });
     this.isRunning.set(false);
-    if (result === true) this.closed.emit(true);
-    else
-      this.error.set(
-        result instanceof ApiError && result.isUnanswered ? 'globalError.noConnection' : failure,
-      );
+    if (result === true) return this.closed.emit(true);
+    const isUnanswered = result instanceof ApiError && result.isUnanswered;
+    this.error.set(isUnanswered ? NO_ANSWER : failure);
+    if (isUnanswered) onUnanswered?.();
   }
 }

@@ -40,6 +40,8 @@ export class PlanRun {
   /** What failed: the names of the groups or people, or else how many users it concerns. */
   readonly failures = new Map<PlanStep, string[]>();
   refusedUsers: UserImportProblem[] = [];
+  /** Something that counts as failed may have been done. */
+  hasUnanswered = false;
 
   private readonly groupIds: Map<string, number>;
   private readonly groupsToCreate: string[];
@@ -179,7 +181,10 @@ export class PlanRun {
     units = 1,
   ) {
     const answer = await firstValueFrom(request);
-    if (answer instanceof ApiError) this.fail(step, subject);
+    if (answer instanceof ApiError) {
+      this.hasUnanswered ||= answer.isUnanswered;
+      this.fail(step, subject);
+    }
     this.addToProgress(units);
     return answer;
   }

@@ -70,10 +70,13 @@ export class UserMatchService {
   }
 
   /** Wherever the administrator is by now. */
-  private report({ failures, refusedUsers }: PlanRun, companyName: string): void {
+  private report({ failures, refusedUsers, hasUnanswered }: PlanRun, companyName: string): void {
     if (failures.size || refusedUsers.length) {
       const load = () => import('../import-report.component').then((m) => m.ImportReportComponent);
-      const texts = ['dashboard.companySettings.user.wizard.report.incomplete'];
+      const texts = [
+        'dashboard.companySettings.user.wizard.report.incomplete',
+        ...(hasUnanswered ? ['dashboard.companySettings.user.wizard.report.unanswered'] : []),
+      ];
       void this.dialogs.open(load, { texts, parameters: { companyName }, failures, refusedUsers });
     } else {
       const text = 'dashboard.companySettings.user.wizard.report.done';
