@@ -23,8 +23,8 @@ const DEFAULT_TIMES = {
   slice: 10,
 };
 
-/** The folder's storage has become encrypted, which ended its sync; or its disk has no room for a download. */
-export type SyncNews = 'encrypted' | 'diskFull';
+/** What ends the sync of a folder, or holds it up, without anything that the user has done in the client. */
+export type SyncNews = 'encrypted' | 'missing' | 'diskFull';
 
 /** All that the engine needs of the world around it. */
 export interface SyncEnvironment {

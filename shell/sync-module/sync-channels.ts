@@ -33,6 +33,7 @@ export function serveSync(
       const texts = localization.translation;
       const [title, text] = {
         encrypted: [texts.syncEnded, texts.syncEndedByEncryption],
+        missing: [texts.syncEnded, texts.syncFolderMissing],
         diskFull: [texts.syncDiskFull, texts.syncWaitsForSpace],
       }[news];
       const body = text.replace('FOLDER', () => basename(path));

@@ -204,6 +204,7 @@ export class SyncEngine {
     if (exists && relation) return SyncLogger.error(this, `${path} is part of another sync`);
     if (exists) this.startSync(service, syncPath);
     else SyncLogger.error(this, `could not resolve path for directoy ${path}`);
+    if (!exists && syncPath.pathExists) this.environment.tell('missing', path);
     if (exists && syncPath.pathExists) return;
     await service.folder.setSyncStatus(folderId, path, exists).then(
       () => exists || SyncLogger.out(this, `stopping sync for path: ${path}`),

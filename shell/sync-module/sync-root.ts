@@ -105,6 +105,7 @@ export class SyncRoot {
     void this.stopSync();
     this.syncPath.pathExists = false;
     SyncLogger.error(this, `path not available, stopping sync for path: ${path}`);
+    this.environment.tell('missing', path);
     await this.syncService.folder
       .setSyncStatus(folderId, path, false)
       .catch((error: unknown) => SyncLogger.error(this, messageOf(error)));

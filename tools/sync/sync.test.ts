@@ -450,11 +450,15 @@ describe('a root that vanishes', () => {
   };
   for (const [how, vanish] of Object.entries(ways)) {
     it(`stops the sync and deletes nothing in the cloud when it is ${how}`, async (test) => {
-      const { stage, device, registrations } = await synced(test, files);
+      const told: string[] = [];
+      const { stage, device, registrations } = await synced(test, files, {
+        tell: (news, path) => told.push(news, path),
+      });
       vanish(device.root);
       await device.settle();
       stage.assertCloud(files);
       assert.equal(device.engine.activeSyncs[0].isStopped, true);
+      assert.deepEqual(told, ['missing', device.root]);
       assert.deepEqual(
         registrations().map(({ path, path_exists }) => [path, path_exists]),
         [[device.root, false]],
