@@ -37,14 +37,22 @@ it('shows the newest feedback for its own full time', () => {
 it('runs the callback once for a dismissed feedback, never for one that ran out', () => {
   const { bar, service, show } = setUp();
   const [clicked, cleared, ranOut] = [vi.fn(), vi.fn(), vi.fn()];
-  const hasRoom = () => !!bar() && document.documentElement.classList.contains('has-offer');
   show({ callback: clicked });
-  expect(hasRoom()).toBe(true);
   bar().click();
-  expect(hasRoom()).toBe(false);
   show({ callback: cleared });
   service.clear();
   show({ callback: ranOut });
   vi.advanceTimersByTime(10_000);
   expect([clicked, cleared, ranOut].map((callback) => callback.mock.calls.length)).toEqual([1, 1, 0]);
+});
+
+it('has the page make room for a bar that stays', () => {
+  const { bar, show } = setUp();
+  const hasRoom = () => !!bar() && document.documentElement.classList.contains('has-lasting-bar');
+  show({});
+  expect(hasRoom()).toBe(false);
+  show({ milliseconds: 3_600_000 });
+  expect(hasRoom()).toBe(true);
+  bar().click();
+  expect(hasRoom()).toBe(false);
 });

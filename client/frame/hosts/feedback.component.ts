@@ -5,6 +5,8 @@ import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 
 const SLIDE_MS = 300;
+/** For a bar that stays longer, such as the offer of an update, the page makes room. */
+const LONGEST_COVER_MS = 60_000;
 
 /** The bar across the top of the window: connection notices and short confirmations. */
 @Component({
@@ -34,7 +36,7 @@ export class FeedbackComponent {
   protected readonly visible = signal(false);
   protected readonly type = signal('');
   protected readonly text = signal('');
-  private readonly isOffer = signal(false);
+  private readonly isLasting = signal(false);
   private callback?: () => void;
   /** The next step of the feedback on display; a new feedback cancels it. */
   private timer?: ReturnType<typeof setTimeout>;
@@ -43,8 +45,9 @@ export class FeedbackComponent {
     this.service.feedback$
       .pipe(takeUntilDestroyed())
       .subscribe((feedback) => (feedback ? this.show(feedback) : this.dismiss()));
-    // An offer stays for an hour, so the page makes room for it.
-    effect(() => document.documentElement.classList.toggle('has-offer', this.visible() && this.isOffer()));
+    effect(() =>
+      document.documentElement.classList.toggle('has-lasting-bar', this.visible() && this.isLasting()),
+    );
   }
 
   protected onClick(): void {
@@ -56,7 +59,7 @@ export class FeedbackComponent {
     this.type.set(type);
     this.text.set(text);
     this.callback = callback;
-    this.isOffer.set(!!callback);
+    this.isLasting.set(milliseconds > LONGEST_COVER_MS);
     this.visible.set(true);
     this.next(() => this.runOut(), milliseconds);
   }
