@@ -1,10 +1,11 @@
-import type { ServerResponse } from 'node:http';
-import { respond, type Api } from '../kernel/http';
+import type { Api } from '../kernel/http';
+import type { RawRequest } from '../kernel/domain';
 import type { OpenCall } from '../kernel/path';
 import { sendMail } from '../mails/send-mail';
 import { randomToken } from '../people/create';
 import { unixNow } from '../kernel/clock';
 import { hashOf } from '../kernel/session';
+import { respondWithPage } from '../kernel/small-page';
 import { type UserRecord } from '../people/tables';
 import type { State } from '../kernel/state';
 
@@ -12,6 +13,28 @@ export const PROOF_PATH = '/confirm-address/';
 const VALID_SECONDS = 24 * 3600;
 /** Anybody can ask for one more, so there must be an end to the mails and to the records. */
 const MAX_OPEN_PROOFS = 10;
+
+const CONFIRMED = {
+  title: {
+    en: 'Your e-mail address is confirmed',
+    de: 'Deine E-Mail-Adresse ist bestätigt',
+    ar: 'تم تأكيد عنوان بريدك الإلكتروني',
+  },
+  leadsToLogin: true,
+};
+const OUTDATED = {
+  title: {
+    en: 'This link is no longer valid',
+    de: 'Dieser Link ist nicht mehr gültig',
+    ar: 'لم يعد هذا الرابط صالحًا',
+  },
+  text: {
+    en: 'If your address is not confirmed yet, you get a new link when you sign in.',
+    de: 'Ist deine Adresse noch nicht bestätigt, bekommst du bei der Anmeldung einen neuen.',
+    ar: 'إذا لم يُؤكَّد عنوانك بعد، فستحصل على رابط جديد عند تسجيل الدخول.',
+  },
+  leadsToLogin: true,
+};
 
 /** Mails a link that only the owner of the address can open. */
 export function askForProof(call: OpenCall, user: Readonly<UserRecord>): void {
@@ -38,12 +61,9 @@ function confirmAddress(state: State, secret: string): boolean {
 
 export async function answerProof(
   { state, store }: Api,
-  path: string,
-  response: ServerResponse,
+  { path, request, response }: RawRequest,
 ): Promise<void> {
   const isProved = confirmAddress(state, path.slice(PROOF_PATH.length));
   await store.flush();
-  if (isProved)
-    respond(response, 200, 'text/plain', 'Your e-mail address is confirmed. You can sign in now.');
-  else respond(response, 410, 'text/plain', 'This link is no longer valid. Sign in to get a new one.');
+  respondWithPage(request, response, isProved ? 200 : 410, isProved ? CONFIRMED : OUTDATED);
 }

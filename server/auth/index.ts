@@ -17,10 +17,6 @@ export const domain: Domain = {
   routes: [
     { method: 'GET', path: PROVIDER_PATH, answer: answerProvider },
     { method: 'POST', path: PROVIDER_PATH, answer: answerProvider },
-    {
-      method: 'GET',
-      path: PROOF_PATH,
-      answer: (api, { path, response }) => answerProof(api, path, response),
-    },
+    { method: 'GET', path: PROOF_PATH, answer: answerProof },
   ],
 };

@@ -7,6 +7,7 @@ import { optional, shortText } from '../kernel/fields';
 import { type Api, originOf, readForm, respond } from '../kernel/http';
 import { type OpenCall, openPath } from '../kernel/path';
 import { Refusal, refuse } from '../kernel/refusal';
+import { respondWithPage } from '../kernel/small-page';
 import { randomToken } from '../people/create';
 import { admitDevice, checkNewDevice, checkPassword, checkPasswordless, isDesktop } from './sign-in';
 import { REQUEST_SECONDS, type SignOn } from './tables';
@@ -14,6 +15,16 @@ import { REQUEST_SECONDS, type SignOn } from './tables';
 export const PROVIDER_PATH = '/identity-provider';
 /** Never served: the desktop client catches the way there. */
 const RETURN_PATH = '/signed-on';
+
+const OUTDATED = {
+  title: {
+    en: 'This sign-in is no longer valid',
+    de: 'Diese Anmeldung ist nicht mehr gültig',
+    ar: 'لم تعد عملية تسجيل الدخول هذه صالحة',
+  },
+  text: { en: 'Please start again.', de: 'Bitte beginne von vorn.', ar: 'يُرجى البدء من جديد.' },
+  leadsToLogin: true,
+};
 
 /** The address of the provider's page for this attempt. */
 export function beginSignOn(
@@ -32,8 +43,7 @@ export function beginSignOn(
 export async function answerProvider(api: Api, { request, response }: RawRequest): Promise<void> {
   const id = new URL(request.url ?? '', 'http://localhost').searchParams.get('state') ?? '';
   const signOn = api.state.signOns.get(id);
-  if (!signOn || signOn.grant)
-    return respond(response, 410, 'text/plain', 'This page is no longer valid. Start again in the client.');
+  if (!signOn || signOn.grant) return respondWithPage(request, response, 410, OUTDATED);
   if (request.method !== 'POST') return showPage(response, signOn);
   try {
     const location = await letIn(api, id, signOn, request);

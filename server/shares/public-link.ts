@@ -5,7 +5,8 @@ import { pipeline } from 'node:stream/promises';
 import { compare } from 'bcryptjs';
 import { makeZip } from 'client-zip';
 import type { RawRequest } from '../kernel/domain';
-import { respond, type Api } from '../kernel/http';
+import type { Api } from '../kernel/http';
+import { respondWithPage } from '../kernel/small-page';
 import type { State } from '../kernel/state';
 import { attachmentNamed, sendFile } from '../files/download';
 import type { FolderRecord } from '../files/tables';
@@ -15,15 +16,42 @@ import type { ShareLinkRecord } from './tables';
 export const PUBLIC_PATH = '/s/';
 const MAX_FORM_BYTES = 4096;
 
+const GONE = {
+  title: {
+    en: 'This link is no longer active',
+    de: 'Dieser Link ist nicht mehr aktiv',
+    ar: 'لم يعد هذا الرابط فعّالًا',
+  },
+  text: {
+    en: 'Ask the person who sent it for a new one.',
+    de: 'Bitte die Person, von der du ihn hast, um einen neuen.',
+    ar: 'اطلب رابطًا جديدًا ممن أرسله إليك.',
+  },
+};
+const PROTECTED = {
+  title: { en: 'This link is protected', de: 'Dieser Link ist geschützt', ar: 'هذا الرابط محمي' },
+  text: {
+    en: 'You get the password from the person who sent the link.',
+    de: 'Das Passwort bekommst du von der Person, die den Link geschickt hat.',
+    ar: 'تحصل على كلمة المرور ممن أرسل إليك الرابط.',
+  },
+};
+const PASSWORD_FORM = {
+  label: { en: 'Password', de: 'Passwort', ar: 'كلمة المرور' },
+  button: { en: 'Download', de: 'Herunterladen', ar: 'تنزيل' },
+};
+const WRONG_PASSWORD = {
+  en: 'The password is not correct.',
+  de: 'Das Passwort ist nicht richtig.',
+  ar: 'كلمة المرور غير صحيحة.',
+};
+
 /** Anyone with the address, and the password if there is one, gets the file or a ZIP of the folder. */
 export async function answerPublicLink(
   { state }: Api,
   { path, request, response }: RawRequest,
 ): Promise<void> {
-  response.setHeader(
-    'Content-Security-Policy',
-    "default-src 'none'; form-action 'self'; frame-ancestors 'none'",
-  );
+  response.setHeader('Content-Security-Policy', "default-src 'none'; frame-ancestors 'none'");
   response.setHeader('Referrer-Policy', 'no-referrer');
   const key = path.slice(PUBLIC_PATH.length);
   const hash = findActiveLink(state, key)?.password_hash;
@@ -32,14 +60,17 @@ export async function answerPublicLink(
 
   // The link may have been revoked while the password was checked.
   const link = findActiveLink(state, key);
-  if (!link) return respond(response, 404, 'text/plain', 'This link does not exist or is no longer active.');
+  if (!link) return respondWithPage(request, response, 404, GONE);
   if (request.method === 'HEAD') return void response.writeHead(isUnlocked ? 200 : 403).end();
   state.shareLinks.update(link, {
     views: link.views + Number(!isPosted),
     downloads: link.downloads + Number(isUnlocked),
   });
   if (!isUnlocked)
-    return respond(response, isPosted ? 403 : 200, 'text/html; charset=utf-8', passwordPage(isPosted));
+    return respondWithPage(request, response, isPosted ? 403 : 200, {
+      ...PROTECTED,
+      form: { ...PASSWORD_FORM, error: isPosted ? WRONG_PASSWORD : undefined },
+    });
   if (link.file_id) await sendFile(state, state.files.get(link.file_id)!, request, response);
   else await sendFolder(state, state.folders.get(link.folder_id)!, response);
 }
@@ -53,19 +84,6 @@ async function readPassword(request: IncomingMessage): Promise<string> {
   if (!(Number(request.headers['content-length']) <= MAX_FORM_BYTES)) return '';
   return new URLSearchParams(await text(request)).get('password') ?? '';
 }
-
-const passwordPage = (wasWrong: boolean): string => `<!doctype html>
-<html lang="en">
-<meta name="viewport" content="width=device-width">
-<meta name="color-scheme" content="light dark">
-<title>Protected link</title>
-<h1>This link is protected</h1>
-${wasWrong ? '<p role="alert">The password is not correct.</p>' : ''}
-<form method="post">
-<label>Password <input type="password" name="password" required autofocus></label>
-<button>Download</button>
-</form>
-</html>`;
 
 async function sendFolder(
   state: State,
