@@ -182,7 +182,12 @@ test('an organisation can be left, joined again with a key, and the membership e
   await row.hover();
   await row.getByRole('button', { name: 'Extend membership' }).click();
   await field.fill(await keyFor(30));
+  // The server extends it, but the page does not learn it, and asks again.
+  server.faults.next('/register/activate', 'no signature');
   await field.press('Enter');
+  await expect(page.getByRole('dialog')).toContainText('could not be reached');
+  await field.press('Enter');
+  await expect(page.getByText('Your membership has been extended.')).toBeVisible();
   await expect(row).toContainText('30 days');
 });
 

@@ -54,6 +54,10 @@ test('a newcomer registers from a link, makes keys and writes to a colleague', a
   await enterNewPassword(page);
   await expect(note(page)).toContainText('user limit');
   await expectAccessible(page);
+  // The account is made, but the page does not learn it, and asks again.
+  server.faults.next('/register/activate', 'no signature');
+  await press(page, 'Create account');
+  await expect(note(page)).toContainText('could not be reached');
   await press(page, 'Create account');
   await expect(page.getByRole('button', { name: 'Back to login' })).toBeFocused();
   await page.keyboard.press('Enter');
@@ -150,7 +154,10 @@ test('somebody resets a forgotten password', async ({ page, server, serverLog })
   const [link] = /http\S+password-reset\S+/.exec(serverLog.join('\n'))!;
   await page.goto(link);
   await expect(page.getByText('At least 12 characters')).toBeVisible();
+  server.faults.next('/auth/change_password', 'no signature');
   await enterNewPassword(page);
+  await expect(note(page)).toContainText('could not be reached');
+  await press(page, 'Change account password');
   await expect(page).toHaveURL(/start\/login$/);
   await Client.signIn(server, lene.email, PASSWORD);
   await page.goto(link);

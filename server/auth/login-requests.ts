@@ -89,6 +89,10 @@ openPath(
   },
   (call, { client_key, device_id, auth_secret, action, encCommunicationKey, publicKey }) => {
     const { state, push } = call;
+    const settled = state.loginRequests.all().find(({ secret }) => secret === auth_secret);
+    // The page of a mail asks again when the answer got lost. The user's devices learn it from the push connection.
+    if (settled?.type === 'email' && settled.status === (action === 'accept' ? 'accepted' : 'denied'))
+      return { success: true };
     const request = findOpen(state, auth_secret);
     // Only the secret of a mail proves something: the asking device knows the others itself.
     if (request.type !== 'email') claim(request, findSession(state, client_key, device_id)?.user.id);

@@ -91,7 +91,10 @@ it('puts the secret of a link into the mail only, and answers alike for stranger
     assert.deepEqual(Object.keys(answer), ['device_id', 'success', 'ratelimit_until']);
   assert.equal(log.length, 1);
   const secret = log[0].split('/verify-authentication/')[1];
-  assert.equal((await post(server, '/auth/verify', accept(secret))).payload.success, true);
+  const devices = server.state.devices.size;
+  for (const _attempt of ['first', 'sent again'])
+    assert.equal((await post(server, '/auth/verify', accept(secret))).payload.success, true);
+  assert.equal(server.state.devices.size, devices + 1);
 });
 
 it('forgets requests that are old or withdrawn, and takes none for the id of a signed-in device', async () => {

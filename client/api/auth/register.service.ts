@@ -5,7 +5,7 @@ import { Role } from '@core/models/company/role';
 import { User } from '@core/models/people/user';
 import { ApiError, required } from '@core/request/api-error';
 import { BaseApiService, type FormValue } from '@core/request/base-api.service';
-import { of, type Observable } from 'rxjs';
+import { map, of, switchMap, type Observable } from 'rxjs';
 import { done, success } from '../success';
 
 /** What the value that somebody registers with turned out to be. */
@@ -30,6 +30,8 @@ export interface RegisterTokenInfo {
 /** The server tells both kinds of value by their length alone. */
 export const TOKEN_LENGTH = 10;
 export const KEY_LENGTH = 29;
+
+const REFUSED_REPETITION = ['email_address_in_use', 'invalid_token'];
 
 function tokenOrKey(value: string): Record<'token' | 'key', string | null> {
   const trimmed = value.trim();
@@ -71,11 +73,8 @@ export class RegisterService extends BaseApiService {
     repeated: string,
   ): Observable<true | ApiError> {
     const person = { first_name: firstName, last_name: lastName, email };
-    return this.outside(
-      '/register/activate',
-      { token, ...person, password, password_repeat: repeated },
-      success,
-    );
+    const fields = { token, ...person, password, password_repeat: repeated };
+    return this.confirm(this.outside('/register/activate', fields, success), email, password);
   }
 
   /** An invited account. */
@@ -87,16 +86,31 @@ export class RegisterService extends BaseApiService {
     repeated: string,
   ): Observable<true | ApiError> {
     const login = { email, password, password_repeat: repeated };
-    return this.outside(
-      '/register/activate',
-      { ...tokenOrKey(value), ...login, ...this.member(userId) },
-      success,
-    );
+    const fields = { ...tokenOrKey(value), ...login, ...this.member(userId) };
+    const answer$ = this.outside('/register/activate', fields, success);
+    return userId === null ? this.confirm(answer$, email, password) : answer$;
   }
 
   /** A further organisation for the signed-in user. */
   activateMembership(value: string, userId: number): Observable<true | ApiError> {
     return this.outside('/register/activate', { ...tokenOrKey(value), ...this.member(userId) }, success);
+  }
+
+  /**
+   * For requests that give an account its password. When the answer got lost, they are sent again, and the server refuses
+   * what it has done already: then the password itself tells how it went.
+   */
+  confirm(
+    answer$: Observable<true | ApiError>,
+    email: string,
+    password: string,
+  ): Observable<true | ApiError> {
+    return answer$.pipe(
+      switchMap((answer) => {
+        if (answer === true || !REFUSED_REPETITION.includes(answer.shortMessage ?? '')) return of(answer);
+        return this.auth(email, password).pipe(map((owner) => owner instanceof User || answer));
+      }),
+    );
   }
 
   resendValidationMail(email: string): Observable<true | ApiError> {

@@ -10,10 +10,12 @@ import {
 } from '@angular/core';
 import { FormsModule } from '@angular/forms';
 import { KEY_LENGTH, RegisterService, TOKEN_LENGTH } from '@api/auth/register.service';
+import type { Company } from '@core/models/company/company';
 import { ApiError } from '@core/request/api-error';
 import { ServerErrorCode } from '@core/request/server-error-code';
 import { FeedbackService } from '@core/services/feedback.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
+import { selectCompanies } from '@core/store/companies';
 import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
@@ -23,9 +25,11 @@ import {
   ModalFooterComponent,
   ModalHeadComponent,
 } from '@kit/modal/modal-slots.component';
+import { injectDialogError } from '@kit/modal/dialog-error';
 import { ModalComponent } from '@kit/modal/modal.component';
 import { AlertComponent } from '@kit/panels/alert.component';
 import { DataManagerService } from '@messaging/data-load/data-manager.service';
+import { Store } from '@ngrx/store';
 import { TranslatePipe, TranslateService } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
 import { NO_CONNECTION } from '../own-account.service';
@@ -95,10 +99,12 @@ export class MembershipKeyModalComponent {
   private readonly feedback = inject(FeedbackService);
   private readonly translations = inject(TranslateService);
   private readonly lifetime = inject(DestroyRef);
+  private readonly memberships = inject(Store).selectSignal(selectCompanies);
+  private readonly stateBefore = stateOf(this.memberships());
 
   protected readonly looks = ButtonEnum;
   protected readonly token = signal('');
-  protected readonly error = signal('');
+  protected readonly error = injectDialogError();
   protected readonly isSending = signal(false);
   protected readonly isComplete = computed(() =>
     [TOKEN_LENGTH, KEY_LENGTH].includes(this.token().trim().length),
@@ -126,14 +132,24 @@ export class MembershipKeyModalComponent {
       info instanceof ApiError
         ? info
         : await firstValueFrom(this.register.activateMembership(key, this.session.userInfo!.id));
+    const isDone = answer === true || (!answer.isUnanswered && (await this.hasWorkedBefore()));
     this.isSending.set(false);
-    if (answer !== true) return this.error.set(errorText(answer));
+    if (!isDone) return this.error.set(errorText(answer));
     void this.data.loadCompanies(true);
     const text = this.translations.instant(this.texts().success) as string;
     this.feedback.setFeedback({ type: 'success', text, milliseconds: 3000 });
     if (!this.lifetime.destroyed) this.closed.emit();
   }
+
+  /** A key that was sent again, as its first answer got lost, is refused although all is well. */
+  private async hasWorkedBefore(): Promise<boolean> {
+    await this.data.updateCompanies();
+    return stateOf(this.memberships()) !== this.stateBefore;
+  }
 }
+
+const stateOf = (memberships: readonly Company[]): string =>
+  memberships.map(({ id, membership_expiry }) => `${id} ${membership_expiry?.getTime()}`).join();
 
 function errorText(error: ApiError): string {
   if (error.isUnanswered) return NO_CONNECTION;

@@ -14,6 +14,8 @@ import { firstValueFrom } from 'rxjs';
 import { StepComponent } from '../start/step.component';
 import { UnknownLoginComponent } from '../requests/unknown-login.component';
 
+type Answer = 'accept' | 'deny';
+
 /** The page of a mailed link: lets the device that asked for the mail in, or not. */
 @Component({
   selector: 'app-verify-authentication',
@@ -35,7 +37,7 @@ import { UnknownLoginComponent } from '../requests/unknown-login.component';
       @if (!requestResult()) {
         <div class="note" role="alert">
           @if (isUnanswered()) {
-            {{ 'encryptInit.noConnection' | translate }}
+            {{ 'login.serverUnreachable' | translate }}
           }
         </div>
         <app-button
@@ -43,16 +45,18 @@ import { UnknownLoginComponent } from '../requests/unknown-login.component';
           [buttonTypeNew]="looks.TextButtonPrimary"
           [buttonSize]="large"
           text="login.loginForm.verify.accept"
-          [disabled]="isSending()"
-          (clicked)="respond(true)"
+          [disabled]="sent() === 'deny'"
+          [loading]="sent() === 'accept'"
+          (clicked)="respond('accept')"
         />
         <app-button
           type="button"
           text="login.loginForm.verify.deny"
           [buttonTypeNew]="looks.TextButtonSecondary"
           [buttonSize]="large"
-          [disabled]="isSending()"
-          (clicked)="respond(false)"
+          [disabled]="sent() === 'accept'"
+          [loading]="sent() === 'deny'"
+          (clicked)="respond('deny')"
         />
         <div class="links">
           <button type="button" class="link" (click)="visibleModal.set(true)">
@@ -90,17 +94,21 @@ export class VerifyAuthenticationComponent {
   protected readonly large = ButtonSizeEnum.Large;
   protected readonly dialogLooks = ButtonEnum;
   protected readonly visibleModal = signal(false);
-  protected readonly isSending = signal(false);
-  protected readonly isUnanswered = signal(false);
+  /** The answer that is under way. */
+  protected readonly sent = signal<Answer | null>(null);
   /** Translation key. A second link opened in the same window starts anew. */
   protected readonly requestResult = linkedSignal({ source: this.authToken, computation: () => '' });
+  protected readonly isUnanswered = linkedSignal({ source: this.authToken, computation: () => false });
 
-  protected async respond(accept = false): Promise<void> {
+  protected async respond(action: Answer): Promise<void> {
     const authSecret = this.authToken().trim();
-    if (!authSecret) return;
-    this.isSending.set(true);
-    const answer = await firstValueFrom(this.auth.verify(authSecret, accept ? 'accept' : 'deny'));
-    this.isSending.set(false);
+    if (!authSecret || this.sent()) return;
+    this.sent.set(action);
+    const answer = await firstValueFrom(this.auth.verify(authSecret, action));
+    this.sent.set(null);
+    const accept = action === 'accept';
+    // The first answer counts, even if its confirmation got lost.
+    const mayHaveAnswered = this.isUnanswered();
     this.isUnanswered.set(answer !== true && !answer.status);
     if (answer === true) {
       console.info(
@@ -115,7 +123,9 @@ export class VerifyAuthenticationComponent {
       answer,
     );
     if (answer.shortMessage === ServerErrorCode.DeviceNotFound)
-      this.requestResult.set('login.loginForm.verify.invalidTokenError');
+      this.requestResult.set(
+        mayHaveAnswered ? 'login.loginForm.verify.settled' : 'login.loginForm.verify.invalidTokenError',
+      );
     else if (answer.status) this.requestResult.set('login.loginForm.verify.error');
   }
 }

@@ -16,7 +16,11 @@ import { ActivatedRoute, RouterLink } from '@angular/router';
 import { AuthService, type LoginResult } from '@api/auth/auth.service';
 import { RegisterService } from '@api/auth/register.service';
 import type { OauthResult } from '@base/shell-bridge';
-import { DialogMessageKind, GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
+import {
+  DialogMessageKind,
+  GlobalDialogMessageService,
+  GlobalErrorKey,
+} from '@core/dialogs/global-dialog-message.service';
 import { type ComponentLog, LOG } from '@core/logging/log';
 import { AuthRequestType } from '@core/models/people/device-auth';
 import { LoginType } from '@core/models/server/server-config';
@@ -243,8 +247,13 @@ export class LoginFormComponent {
     this.blockedMethod.set('device');
   }
 
-  protected resendMail(): void {
-    this.register.resendValidationMail(this.notValidatedMail).subscribe();
+  protected async resendMail(): Promise<void> {
+    const answer = await firstValueFrom(this.register.resendValidationMail(this.notValidatedMail));
+    if (answer === true)
+      this.messages
+        .showToastWithHtml(DialogMessageKind.info, 'login.passwordReset.confirmation.title')
+        .subscribe();
+    else this.messages.showToastError(GlobalErrorKey.GeneralRequestError);
   }
 
   protected goBack(): void {
@@ -278,7 +287,7 @@ export class LoginFormComponent {
   private async useEmail(requests: LoginRequestService): Promise<void> {
     const answer = await requests.file(AuthRequestType.Email, this.username());
     if (answer === null) return;
-    if (answer instanceof ApiError) return this.error.set(answer.status ? 'loginError' : 'noConnection');
+    if (answer instanceof ApiError) return this.error.set(answer.status ? 'mailFailed' : 'noConnection');
     this.spamProtectionTimers.email.start(answer.rateLimitUntil);
     if (answer.success) this.loginStep.set(LoginUIs.EmailLogin);
     else this.blockedMethod.set('email');
@@ -343,7 +352,7 @@ export class LoginFormComponent {
     }
     if (!validated) {
       this.notValidatedMail = this.username();
-      this.resendMail();
+      this.register.resendValidationMail(this.notValidatedMail).subscribe();
       return 'emailError';
     }
     const hadAskedForCode = this.loginStep() === LoginUIs.TotpLogin;

@@ -12,6 +12,7 @@ import { takeUntilDestroyed, rxResource } from '@angular/core/rxjs-interop';
 import { FormsModule } from '@angular/forms';
 import { Router, RouterLink } from '@angular/router';
 import { AuthService } from '@api/auth/auth.service';
+import { RegisterService } from '@api/auth/register.service';
 import { validateEmail } from '@base/text/email-address';
 import { ApiError } from '@core/request/api-error';
 import { TolvarinService } from '@core/session/tolvarin.service';
@@ -60,6 +61,7 @@ export class PasswordResetComponent {
   readonly email = input('', { transform: trimmed });
   readonly token = input('', { transform: trimmed });
   private readonly auth = inject(AuthService);
+  private readonly register = inject(RegisterService);
   private readonly session = inject(TolvarinService);
   private readonly router = inject(Router);
   private readonly lifetime = inject(DestroyRef);
@@ -117,12 +119,14 @@ export class PasswordResetComponent {
     if (this.isLoading() || !this.passwordValid()) return;
     this.error.set('');
     this.isLoading.set(true);
-    this.auth
-      .changePassword(this.token(), this.newPassword(), this.newPassword())
+    const [token, password] = [this.token(), this.newPassword()];
+    this.register
+      .confirm(this.auth.changePassword(token, password, password), this.email(), password)
       .pipe(takeUntilDestroyed(this.lifetime))
       .subscribe((answer) => {
         this.isLoading.set(false);
-        if (answer === true) void this.router.navigateByUrl('/start/login');
+        // Going back must not lead to a link that is used up.
+        if (answer === true) void this.router.navigateByUrl('/start/login', { replaceUrl: true });
         else this.error.set(failureText(answer, 'login.passwordReset.changePasswordError.unknown', ERRORS));
       });
   }
