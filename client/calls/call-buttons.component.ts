@@ -1,12 +1,15 @@
 import { ChangeDetectionStrategy, Component, computed, effect, inject, input, signal } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
 import { GlobalDialogMessageService, GlobalErrorKey } from '@core/dialogs/global-dialog-message.service';
+import { InternalCallState } from '@core/models/calls/call-state';
 import { type Chat, ChatTypeEnum } from '@core/models/chats/chat';
 import type { User } from '@core/models/people/user';
 import { DeveloperFlags, DeveloperToolsService } from '@core/services/developer-tools.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { IconBaseEnum } from '@kit/icon/icon-table';
+import { ActiveCallService } from './engine/active-call.service';
 import { CallType } from './engine/call-enums';
 import { CallHandlingService } from './engine/call-handling.service';
 import { injectMayCall } from './may-call';
@@ -21,12 +24,14 @@ import { injectMayCall } from './may-call';
         hoverText="dashboard.chats.chatHead.videoCall"
         balloonPosition="down"
         [icon]="icons.Videocam"
+        [disabled]="isCreating()"
         (clicked)="startCall(types.Video)"
       />
       <app-icon-button
         hoverText="dashboard.chats.chatHead.voiceCall"
         balloonPosition="down"
         [icon]="icons.Phone"
+        [disabled]="isCreating()"
         (clicked)="startCall(types.Audio)"
       />
     }
@@ -45,6 +50,9 @@ export class CallButtonsComponent {
 
   protected readonly icons = IconBaseEnum;
   protected readonly types = CallType;
+  private readonly callState = toSignal(inject(ActiveCallService).$callState, { requireSync: true });
+  /** A call has no window before the server has answered, which may be slow. */
+  protected readonly isCreating = computed(() => this.callState() === InternalCallState.Creating);
   /** Set for a conversation with one other person in which the user may call. */
   private readonly conversationId = computed(() => {
     const { type, id, members } = this.chat();

@@ -74,6 +74,7 @@ test('a newcomer makes keys, comes back, logs out and opens the keys on another 
   await makeKeys(page);
   await expect(page.getByText('generating encryption key')).toBeVisible();
   await expect(page).toHaveURL(/#\/chats/, MAKING_KEYS);
+  await expect(page.getByRole('main')).toBeFocused();
   await page.reload();
   await expect(page.getByRole('navigation').first()).toBeVisible();
   await expect(page).toHaveURL(/#\/chats/);

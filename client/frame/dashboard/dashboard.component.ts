@@ -11,7 +11,7 @@ import {
   viewChild,
 } from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
-import { RouterOutlet } from '@angular/router';
+import { Router, RouterOutlet } from '@angular/router';
 import { CallHostComponent } from '@calls/entries/call-host';
 import { BrowserSupportService } from '@core/services/browser-support.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
@@ -99,11 +99,14 @@ export class DashboardComponent {
     leaveClosedContacts();
     keepMarksOutOfNotices();
     movePanesByKey();
+    const followsLogin = inject(Router).navigated;
     // A tap beside the bars puts them away before the screen handles it, as the screen may open a panel.
     afterNextRender(() => {
       const main = this.main().nativeElement;
       main.addEventListener('click', () => this.handleClickOnMain(), { capture: true });
       catchLostFocus(main);
+      // The field of the login that had the focus is gone.
+      if (followsLogin && document.activeElement === document.body) main.focus({ preventScroll: true });
     });
   }
 
