@@ -34,8 +34,11 @@ export class ScreenCapturerService implements ScreenRecorder {
 
   /** Null when the user closed the client's own chooser. Fails when the platform or its picker refuses. */
   async getDisplayMedia(): Promise<MediaStream | null> {
-    if (!this.shell?.getMediaSources)
-      return navigator.mediaDevices.getDisplayMedia({ video: true, audio: false });
+    if (!this.shell?.getMediaSources) {
+      // The picker would begin with the tabs of a browser, which the desktop program has none of.
+      const video = this.shell ? { displaySurface: 'monitor' } : true;
+      return navigator.mediaDevices.getDisplayMedia({ video, audio: false });
+    }
     const { screens, windows } = await this.shell.getMediaSources();
     const chosen = firstValueFrom(this.screenChosen$);
     this.askUserToChooseScreen$.next({ screens: withThumbnail(screens), windows: withThumbnail(windows) });
