@@ -1,7 +1,7 @@
 import { TestBed } from '@angular/core/testing';
 import { Store } from '@ngrx/store';
 import { ApiError } from '@core/request/api-error';
-import { ChatTypeEnum } from '@core/models/chats/chat';
+import { type Chat, ChatTypeEnum } from '@core/models/chats/chat';
 import {
   ChannelAction,
   ChannelActionType,
@@ -102,6 +102,25 @@ describe('ChatService', () => {
       expect(before).toMatchObject({ unreadMessages: 0, membership: { isMarkedAsUnread: false } });
       expect(lists).toHaveLength(2);
       expect(chats.findChat(5, Conversation)!.unreadMessages).toBe(0);
+    } finally {
+      vi.useRealTimers();
+    }
+  });
+
+  it('collects what many events change, while what the user does shows at once', () => {
+    vi.useFakeTimers();
+    try {
+      const count = ({ unreadMessages }: Chat) => ({ unreadMessages: unreadMessages + 1 });
+      const unread = () => chats.findChat(5, Channel)!.unreadMessages;
+      for (let event = 0; event < 20; event++) chats.changeChat(channel(5), count, true);
+      vi.advanceTimersByTime(100);
+      chats.changeChat(channel(5), count, true);
+      vi.advanceTimersByTime(100);
+      expect(unread()).toBe(20);
+      chats.changeChat(conversation(5), () => ({ isFavorite: true }));
+      vi.advanceTimersByTime(100);
+      expect(chats.findChat(5, Conversation)!.isFavorite).toBe(true);
+      expect(unread()).toBe(21);
     } finally {
       vi.useRealTimers();
     }

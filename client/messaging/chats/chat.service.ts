@@ -69,9 +69,9 @@ export type WantedChannel = Omit<NewChannel, 'cryptoProperties'> & {
 
 /** Changes that come within this time reach the store together. */
 const BATCH_MS = 50;
-/** With so many changes in a second they are collected for longer: nobody can read a list that is sorted more often. */
-const BUSY_CHANGES = 8;
-const BUSY_BATCH_MS = 500;
+/** With so many events in a second theirs are collected for longer: nobody can read a list that is sorted more often. */
+const BUSY_EVENTS = 8;
+const BUSY_BATCH_MS = 1000;
 
 const dialogRequests = () => new BehaviorSubject<ChatDialogRequest>({ visible: false, chat: null });
 
@@ -124,10 +124,11 @@ export class ChatService extends ChatFinder {
   private readonly sendsLocation = this.store.selectSignal(selectSendLocation);
   private waitingChanges: { chat: ChatReference; change: (latest: Chat) => Partial<Chat> }[] = [];
   private batchTimer?: ReturnType<typeof setTimeout>;
+  private batchDue = Infinity;
   /** Fetched while changes waited: these chats enter the store together with them. */
   private arrived: Chat[] = [];
-  /** When the latest changes came, oldest first. */
-  private changeTimes: number[] = [];
+  /** When the latest events changed a chat, oldest first. */
+  private eventTimes: number[] = [];
 
   constructor() {
     super();
@@ -228,14 +229,19 @@ export class ChatService extends ChatFinder {
 
   /**
    * Changes fields of a chat that is in the store. Each change starts from the newest record, and those of one
-   * moment reach the store together, a twentieth of a second later, or a little more while many come.
+   * moment reach the store together, a twentieth of a second later. What an event changes waits longer while many
+   * come; what the user does never waits for them.
    */
-  changeChat(chat: ChatReference, change: (latest: Chat) => Partial<Chat>): void {
+  changeChat(chat: ChatReference, change: (latest: Chat) => Partial<Chat>, isEvent = false): void {
     this.waitingChanges.push({ chat, change });
     const now = performance.now();
-    this.changeTimes = [...this.changeTimes, now].slice(-BUSY_CHANGES);
-    const isBusy = this.changeTimes.length === BUSY_CHANGES && now - this.changeTimes[0] < 1000;
-    this.batchTimer ??= setTimeout(() => this.applyChanges(), isBusy ? BUSY_BATCH_MS : BATCH_MS);
+    if (isEvent) this.eventTimes = [...this.eventTimes, now].slice(-BUSY_EVENTS);
+    const isBusy = this.eventTimes.length === BUSY_EVENTS && now - this.eventTimes[0] < 1000;
+    const delay = isEvent && isBusy ? BUSY_BATCH_MS : BATCH_MS;
+    if (now + delay >= this.batchDue) return;
+    clearTimeout(this.batchTimer);
+    this.batchDue = now + delay;
+    this.batchTimer = setTimeout(() => this.applyChanges(), delay);
   }
 
   /**
@@ -245,6 +251,7 @@ export class ChatService extends ChatFinder {
   applyChanges(): void {
     clearTimeout(this.batchTimer);
     this.batchTimer = undefined;
+    this.batchDue = Infinity;
     const arrived = this.arrived.splice(0).filter(({ id, type }) => !this.findChat(id, type));
     const changed = new Map(arrived.map((chat) => [chatKey(chat), chat]));
     for (const { chat, change } of this.waitingChanges.splice(0)) {

@@ -202,15 +202,15 @@ export class LiveUpdatesService {
   }
 
   private messageRead(chat: ChatReference): void {
-    this.chats.changeChat(chat, ({ unreadMessages }) => ({
-      unreadMessages: Math.max(unreadMessages - 1, 0),
-    }));
+    const countDown = ({ unreadMessages }: Chat) => ({ unreadMessages: Math.max(unreadMessages - 1, 0) });
+    this.chats.changeChat(chat, countDown, true);
   }
 
   private updateConversationLastaction(record: Json): void {
     const seconds = float(record.time);
     const chat = chatOfRecord(record);
-    if (seconds && chat.id) this.chats.changeChat(chat, () => ({ lastAction: new Date(seconds * 1000) }));
+    if (seconds && chat.id)
+      this.chats.changeChat(chat, () => ({ lastAction: new Date(seconds * 1000) }), true);
   }
 
   /** No event tells of a colleague's new picture or status, but each of their messages carries both. */

@@ -207,10 +207,11 @@ export class SocketService {
     if (!(chat instanceof Chat)) return null;
     const isRead = this.readingPlace.isReading(chat);
     if (!isRead) this.counted.add(chat, time);
-    this.chats.changeChat(chat, ({ unreadMessages, lastAction }) => ({
+    const count = ({ unreadMessages, lastAction }: Chat) => ({
       unreadMessages: isRead ? 0 : isCounted ? Math.max(unreadMessages, 1) : unreadMessages + 1,
       lastAction: isCounted && lastAction > time ? lastAction : time,
-    }));
+    });
+    this.chats.changeChat(chat, count, true);
     return chat;
   }
 

@@ -228,8 +228,9 @@ export class OpenChat {
     const read = this.history.markRead();
     if (!read.length) return;
     for (const { id } of read) this.socket.emitMessageRead(id);
-    this.chats.changeChat(this.chat, ({ unreadMessages }) => ({
+    const countDown = ({ unreadMessages }: Chat) => ({
       unreadMessages: Math.max(unreadMessages - read.length, 0),
-    }));
+    });
+    this.chats.changeChat(this.chat, countDown, true);
   }
 }
