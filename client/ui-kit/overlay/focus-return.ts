@@ -1,7 +1,7 @@
 /** The element with the focus, and then what around it can take the focus in its place. */
 export function placesOf(element: Element | null): HTMLElement[] {
   const around = element?.parentElement?.closest<HTMLElement>('[tabindex]') ?? null;
-  return element instanceof HTMLElement ? [element, ...placesOf(around)] : [];
+  return element instanceof HTMLElement && element !== document.body ? [element, ...placesOf(around)] : [];
 }
 
 /** Moves the focus to the first of the places that is left, or to the page's main part. */
