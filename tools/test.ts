@@ -111,8 +111,9 @@ async function runEndToEnd(): Promise<boolean> {
 try {
   writeLanguageFiles();
   if (kinds.includes('unit') || kinds.includes('e2e')) process.env['CHROME_BIN'] = findChromium();
-  if (kinds.includes('e2e')) requirePrograms({ turnserver: 'coturn' });
-  if (kinds.includes('e2e') && files.some((file) => file.startsWith('e2e/shell/'))) requireDesktopPrograms();
+  const needs = (folder: string) => kinds.includes('e2e') && files.some((file) => file.startsWith(folder));
+  if (needs('e2e/calls/')) requirePrograms({ turnserver: 'coturn' });
+  if (needs('e2e/shell/')) requireDesktopPrograms();
 } catch (error) {
   fail((error as Error).message);
 }
