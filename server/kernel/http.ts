@@ -68,7 +68,8 @@ async function carryOut(
   try {
     const sent = await readForm(request);
     // Otherwise a browser whose connection breaks before the answer sends the form again, and makes a second user, say.
-    response.writeProcessing();
+    // Before HTTP/1.1 nobody knows interim answers: a proxy of that age would take this one for the last.
+    if (request.httpVersion !== '1.0') response.writeProcessing();
     if (typeof fault === 'object' && 'refuse' in fault) refuse(fault.refuse, fault.message);
     if (fault === 'session rejected') rejectSession();
     const payload = await handle(api, path, sent, request);

@@ -16,13 +16,7 @@ import { CollaboardComponent } from '@channels/entries/whiteboard';
 import { MessageService } from '@api/messages/message.service';
 import { Chat, ChatMembership, ChatTypeEnum } from '@core/models/chats/chat';
 import { ApiError } from '@core/request/api-error';
-import {
-  ChannelAction,
-  ChannelActionType,
-  ConversationAction,
-  ConversationActionType,
-  selectActiveChat,
-} from '@core/store/chats';
+import { selectActiveChat } from '@core/store/chats';
 import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import { TouchHandlerDirective } from '@kit/directives/touch-handler.directive';
@@ -235,12 +229,7 @@ export class ChatMessagesComponent {
 
   /** The server has no such chat for this user. */
   private leave(known: Chat | undefined): void {
-    if (known)
-      this.store.dispatch(
-        known.type === ChatTypeEnum.Channel
-          ? new ChannelAction(ChannelActionType.REMOVE_CHANNEL, known)
-          : new ConversationAction(ConversationActionType.REMOVE_CONVERSATION, known),
-      );
+    if (known) this.chats.removeChat(known);
     void this.router.navigateByUrl('/chats');
   }
 }

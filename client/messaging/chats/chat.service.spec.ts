@@ -56,6 +56,12 @@ describe('ChatService', () => {
     chats.applyChanges();
     expect(sizes).toEqual([2, 3]);
     expect(chats.findChat(12, Conversation)).toMatchObject({ unreadMessages: 2 });
+
+    chats.changeChat(conversation(5), () => ({ unreadMessages: 2 }));
+    await chats.forceFindChat(13, Conversation);
+    chats.removeChat(conversation(13));
+    chats.applyChanges();
+    expect(chats.findChat(13, Conversation)).toBeUndefined();
   });
 
   it('asks again after a failed lookup, and tells it from a chat that does not exist', async () => {

@@ -246,7 +246,7 @@ export class ChatService extends ChatFinder {
 
   /**
    * Writes the collected changes now. Call it before a fresh record enters the store, which counts their messages
-   * already, and before a chat leaves it: one that has just been fetched would come back.
+   * already.
    */
   applyChanges(): void {
     clearTimeout(this.batchTimer);
@@ -265,6 +265,16 @@ export class ChatService extends ChatFinder {
     if (channels.length) this.store.dispatch(new ChannelAction(ChannelActionType.ADD_CHANNELS, channels));
     if (conversations.length)
       this.store.dispatch(new ConversationAction(ConversationActionType.ADD_CONVERSATIONS, conversations));
+  }
+
+  removeChat({ id, type }: ChatReference): void {
+    // One that has just been fetched would come back with the changes that still wait.
+    this.arrived = this.arrived.filter((chat) => !chat.is({ id, type }));
+    this.store.dispatch(
+      type === ChatTypeEnum.Channel
+        ? new ChannelAction(ChannelActionType.REMOVE_CHANNEL, { id })
+        : new ConversationAction(ConversationActionType.REMOVE_CONVERSATION, { id }),
+    );
   }
 
   /** Yields null when the user cancelled, or was told why there is no conversation. */
@@ -330,7 +340,7 @@ export class ChatService extends ChatFinder {
       tap((result) => {
         if (result !== true) return this.tellRefusal();
         if (this.isActiveChat(chat)) this.setActiveChat(null);
-        this.store.dispatch(new ConversationAction(ConversationActionType.REMOVE_CONVERSATION, chat));
+        this.removeChat(chat);
       }),
     );
   }

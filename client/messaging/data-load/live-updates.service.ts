@@ -197,8 +197,7 @@ export class LiveUpdatesService {
 
   private conversationArchived(chat: Chat): void {
     if (!this.chats.activeChat || this.chats.isActiveChat(chat)) this.leaveChat();
-    this.chats.applyChanges();
-    this.store.dispatch(new ConversationAction(ConversationActionType.REMOVE_CONVERSATION, chat));
+    this.chats.removeChat(chat);
   }
 
   private messageRead(chat: ChatReference): void {
@@ -234,8 +233,7 @@ export class LiveUpdatesService {
   private channelDeleted(id: number): void {
     const channel = { id, type: ChatTypeEnum.Channel };
     const isActive = this.chats.isActiveChat(channel);
-    this.chats.applyChanges();
-    this.store.dispatch(new ChannelAction(ChannelActionType.REMOVE_CHANNEL, channel));
+    this.chats.removeChat(channel);
     if (isActive) this.leaveChat();
   }
 

@@ -11,7 +11,8 @@ const canTakeFocus = (element: HTMLElement): boolean =>
 
 /**
  * Makes a list one tab stop. Up, Down, Home and End move between its rows, Left and Right between the controls of a
- * row and to the rows beside it. It sets every `tabindex` inside by itself, also of rows that come later; a row that has one is a stop itself.
+ * row and to the rows beside it. It sets every `tabindex` inside by itself, also of rows that come later; a row that
+ * has one is a stop itself.
  *
  * A list that has a `tabindex` is its own tab stop, and the arrow keys enter it at the rows in view.
  */
@@ -71,17 +72,9 @@ export class RovingListDirective {
 
   private moveToRow(from: HTMLElement | undefined, isDown: boolean): void {
     const rows = isDown ? this.rows() : this.rows().reverse();
-    if (!from)
-      return focusFirstOf(
-        rows.slice(
-          Math.max(
-            rows.findIndex((row) => this.isInView(row)),
-            0,
-          ),
-        ),
-      );
-    const following = rows.slice(rows.indexOf(from) + 1);
-    focusFirstOf([...nearestOnNextLine(from, following), ...following]);
+    if (from) return focusFirstOf(fromNextLineOn(from, rows.slice(rows.indexOf(from) + 1)));
+    const firstInView = rows.findIndex((row) => this.isInView(row));
+    focusFirstOf(rows.slice(Math.max(firstInView, 0)));
   }
 
   private moveInRow(row: HTMLElement, from: HTMLElement, key: string): void {
@@ -164,18 +157,16 @@ function areBeside(one: HTMLElement, other: HTMLElement): boolean {
   return middle > b.top && middle < b.bottom;
 }
 
-/** Where rows lie side by side, up and down keep to their column. Empty for a plain list. */
-function nearestOnNextLine(from: HTMLElement, following: HTMLElement[]): HTMLElement[] {
-  const first = following.find((row) => !areBeside(row, from));
-  if (!first) return [];
-  const distanceTo = (row: HTMLElement) =>
-    Math.abs(row.getBoundingClientRect().left - from.getBoundingClientRect().left);
-  const line = following.slice(following.indexOf(first));
-  const end = line.findIndex((row) => !areBeside(row, first));
-  return line
-    .slice(0, end < 0 ? undefined : end)
-    .sort((a, b) => distanceTo(a) - distanceTo(b))
-    .slice(0, 1);
+/** Where rows lie side by side, the one in the same column comes first. In a plain list each row is a line. */
+function fromNextLineOn(from: HTMLElement, following: HTMLElement[]): HTMLElement[] {
+  const start = following.findIndex((row) => !areBeside(row, from));
+  if (start < 0) return [];
+  const rows = following.slice(start);
+  const end = rows.findIndex((row) => !areBeside(row, rows[0]));
+  const left = (row: HTMLElement) => row.getBoundingClientRect().left;
+  const distance = (row: HTMLElement) => Math.abs(left(row) - left(from));
+  const line = rows.slice(0, end < 0 ? undefined : end).sort((a, b) => distance(a) - distance(b));
+  return [...line, ...rows.slice(line.length)];
 }
 
 function focusFirstOf(rows: HTMLElement[], options?: FocusOptions): void {

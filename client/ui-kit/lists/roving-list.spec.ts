@@ -58,6 +58,9 @@ describe('RovingListDirective', () => {
     Object.assign(list.style, { display: 'grid', gridTemplateColumns: '1fr 1fr' });
     const keys = ['ArrowDown', 'ArrowLeft', 'ArrowUp', 'ArrowRight', 'ArrowRight', 'ArrowDown'];
     expect(keys.map(press)).toEqual(['d', 'c', 'a', 'a menu', 'b', 'd']);
+    host.names.set(['a', 'b', 'c', 'd']);
+    await fixture.whenStable();
+    expect(['ArrowLeft', 'ArrowDown'].map(press)).toEqual(['c', 'c']);
   });
 
   it('keeps the focus when its row goes, and takes none that has left', async () => {

@@ -3,7 +3,6 @@ import { Router } from '@angular/router';
 import { ChannelsService } from '@api/channels/channels.service';
 import { GlobalDialogMessageService, GlobalErrorKey } from '@core/dialogs/global-dialog-message.service';
 import type { Chat } from '@core/models/chats/chat';
-import { ChannelAction, ChannelActionType } from '@core/store/chats';
 import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import { IconBaseEnum } from '@kit/icon/icon-table';
@@ -15,7 +14,6 @@ import {
 } from '@kit/modal/modal-slots.component';
 import { ModalComponent } from '@kit/modal/modal.component';
 import { ChatService } from '@messaging/chats/chat.service';
-import { Store } from '@ngrx/store';
 import { TranslatePipe } from '@ngx-translate/core';
 
 /** Asks before a channel is left, or deleted for everybody. */
@@ -95,7 +93,6 @@ export class PartFromChannelModalComponent {
   private readonly channels = inject(ChannelsService);
   private readonly chats = inject(ChatService);
   private readonly dialogs = inject(GlobalDialogMessageService);
-  private readonly store = inject(Store);
   private readonly router = inject(Router);
 
   protected readonly icons = IconBaseEnum;
@@ -110,7 +107,7 @@ export class PartFromChannelModalComponent {
       this.isRunning.set(false);
       if (result !== true) return this.dialogs.showToastError(GlobalErrorKey.GeneralRequestError);
       const isOpen = this.chats.isActiveChat(chat);
-      this.store.dispatch(new ChannelAction(ChannelActionType.REMOVE_CHANNEL, chat));
+      this.chats.removeChat(chat);
       if (isOpen) void this.router.navigateByUrl('/chats');
       this.closed.emit();
     });
