@@ -213,6 +213,7 @@ export class ChatListComponent implements AfterViewInit {
     const injector = inject(Injector);
     effect(() => {
       this.sections();
+      if (document.activeElement === document.body) return;
       const returnFocus = rememberFocus(document);
       afterNextRender(() => returnFocus(this.scroller().nativeElement), { injector });
     });
