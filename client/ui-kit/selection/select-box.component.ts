@@ -33,6 +33,8 @@ export interface Option<Value = any> {
 }
 
 const rowHeight = 36;
+/** After this many milliseconds, a letter begins another word. */
+const TYPING_PAUSE = 1000;
 let lastId = 0;
 
 /**
@@ -109,6 +111,7 @@ export class SelectBoxComponent extends FormControlBase<any> {
   });
   /** Position of the highlighted entry among the matches. */
   protected readonly active = signal(0);
+  private typed = { word: '', time: 0 };
 
   constructor() {
     super();
@@ -182,17 +185,22 @@ export class SelectBoxComponent extends FormControlBase<any> {
       if (!isOpen && key.length === 1) (event.target as HTMLInputElement).select();
       return;
     } else if (isOpen && (key === 'Home' || key === 'End')) this.active.set(key === 'Home' ? 0 : last);
-    else if (key.length === 1) this.jumpTo(key.toLowerCase());
+    else if (key.length === 1) this.jumpTo(key.toLowerCase(), event.timeStamp);
     else return;
     event.preventDefault();
   }
 
-  private jumpTo(letter: string): void {
+  /** To the entry that begins with what is being typed, or else to the next one with the last letter. */
+  private jumpTo(letter: string, time: number): void {
     this.open();
-    const found = this.matches().flatMap(({ text }, at) =>
-      text.toLowerCase().startsWith(letter) ? [at] : [],
-    );
-    this.active.update((active) => found.find((at) => at > active) ?? found[0] ?? active);
+    const word = (time - this.typed.time < TYPING_PAUSE ? this.typed.word : '') + letter;
+    const beginningWith = (start: string) =>
+      this.matches().flatMap(({ text }, at) => (text.toLowerCase().startsWith(start) ? [at] : []));
+    const named = word.length > 1 ? beginningWith(word) : [];
+    const found = named.length ? named : beginningWith(letter);
+    const from = this.active() + (named.length ? 0 : 1);
+    this.typed = { word: named.length ? word : letter, time };
+    this.active.update((active) => found.find((at) => at >= from) ?? found[0] ?? active);
   }
 
   private change(value: unknown): void {
