@@ -8,7 +8,7 @@ import {
   signal,
 } from '@angular/core';
 import { CompanyService } from '@api/company/company.service';
-import { GlobalDialogMessageService, GlobalErrorKey } from '@core/dialogs/global-dialog-message.service';
+import { DialogMessageKind, GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
 import { LdapServer } from '@core/models/company/ldap-server';
 import { BrowserSupportService } from '@core/services/browser-support.service';
 import { ChipComponent } from '@kit/chips/chip.component';
@@ -24,6 +24,7 @@ import { TableComponent } from '@kit/table/table.component';
 import { TranslatePipe } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
 import { CompanySettingsService } from '../company-settings.service';
+import { reasonOf } from '../refusal.component';
 import {
   type LdapPage,
   LdapSettingsTableButtons as Button,
@@ -106,7 +107,8 @@ export class LdapSettingsComponent implements LdapPage {
         ? this.companyApi.deactivateLdapServer(this.companyId, id)
         : this.companyApi.activateLdapServer(this.companyId, id),
     );
-    if (answer !== true) this.messages.showToastError(GlobalErrorKey.GeneralRequestError);
+    if (answer !== true)
+      this.messages.showToastWithHtml(DialogMessageKind.error, ...reasonOf(answer)).subscribe();
     if (answer === true || answer.isUnanswered) this.reload();
   }
 
