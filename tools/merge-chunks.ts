@@ -34,6 +34,7 @@ const STAGES = {
   chat: [
     'client/chats/message-view/chat-messages.component.ts',
     'client/chats/message-view/rehearsal.ts',
+    'client/chats/message-view/text/message-markup.service.ts',
     'client/chats/composer/quill.ts',
   ],
 };

@@ -1,5 +1,6 @@
 import { NgComponentOutlet } from '@angular/common';
 import {
+  ApplicationRef,
   ChangeDetectionStrategy,
   Component,
   DestroyRef,
@@ -86,6 +87,7 @@ export class ChatComponent {
   readonly chat = input.required<Chat>();
   /** A message to show among those around it. */
   readonly jumpToMessageId = input<JumpTarget | null>(null);
+  private readonly app = inject(ApplicationRef);
   private readonly injector = inject(Injector);
   private readonly messages = inject(MessageService);
   private readonly queue = inject(MessageQueueService);
@@ -199,6 +201,8 @@ export class ChatComponent {
     const open = runInInjectionContext(this.injector, () => new OpenChat(this.chat()));
     this.open.set(open);
     const loaded = target ? this.jumpTo(target) : open.load();
+    // Messages that are there already show together with the screen, not a frame after it.
+    void loaded.then(() => this.app.tick());
     if (!this.isComposerDue())
       void Promise.race([loaded, sleep(COMPOSER_WAITS_MS)]).finally(() =>
         // A timer begun in a frame runs after that frame was painted.

@@ -16,7 +16,7 @@ import { Company } from '@core/models/company/company';
 import { Message } from '@core/models/chats/message';
 import type { Json } from '@core/models/reading';
 import { User } from '@core/models/people/user';
-import { SocketConnectionService } from '@core/push/socket-connection.service';
+import { SocketConnectionService, type SocketEventRecord } from '@core/push/socket-connection.service';
 import { ApiError } from '@core/request/api-error';
 import { BrowserSupportService } from '@core/services/browser-support.service';
 import { WindowFocusService } from '@core/services/window-focus.service';
@@ -64,6 +64,7 @@ export class MessagingHarness {
   readonly sentEvents: unknown[][] = [];
   readonly connected$ = new Subject<boolean>();
   readonly reconnect$ = new Subject<Date>();
+  private readonly socketEvents$ = new Subject<SocketEventRecord>();
   readonly encryption = {
     initialized: true,
     initialized$: new BehaviorSubject(false),
@@ -159,6 +160,7 @@ export class MessagingHarness {
             connected: true,
             connected$: this.connected$,
             reconnect$: this.reconnect$,
+            socketEvents$: this.socketEvents$,
           },
         },
         ...providers,
@@ -173,5 +175,6 @@ export class MessagingHarness {
   /** An event of the push server. */
   raise(name: string, ...args: unknown[]): void {
     for (const handler of this.handlers.get(name) ?? []) handler(...args);
+    this.socketEvents$.next({ type: name, payload: args });
   }
 }

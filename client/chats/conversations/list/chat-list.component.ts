@@ -40,6 +40,7 @@ import { DataManagerService } from '@messaging/data-load/data-manager.service';
 import { Store } from '@ngrx/store';
 import { TranslatePipe } from '@ngx-translate/core';
 import { EarlyTypingService } from '../../composer/early-typing.service';
+import { EarlyMessagesService } from '../../message-view/history/early-messages.service';
 import { ChatDialogsComponent } from '../dialogs/chat-dialogs.component';
 import { ChatListItemComponent } from './chat-list-item.component';
 import { chatsNamed, inChatOrder } from './chat-order';
@@ -91,6 +92,7 @@ export class ChatListComponent implements AfterViewInit {
   private readonly performance = inject(PerformanceMonitorService);
   private readonly pager = inject(ConversationPager);
   private readonly data = inject(DataManagerService);
+  private readonly earlyMessages = inject(EarlyMessagesService);
   private readonly earlyTyping = inject(EarlyTypingService);
   private readonly modals = injectDialogs();
   protected readonly isMobile = inject(BrowserSupportService).isMobileBrowser;
@@ -182,6 +184,7 @@ export class ChatListComponent implements AfterViewInit {
   }
 
   protected onChosen(chat: Chat, click: Event): void {
+    this.earlyMessages.start(chat, click);
     this.handleChatListDisplay(chat.id);
     this.earlyTyping.start(chat, click);
   }

@@ -4,6 +4,7 @@ import type { MessagePaging } from '@api/messages/message.service';
 import type { Page } from '@api/page';
 import type { Message } from '@core/models/chats/message';
 import { ApiError } from '@core/request/api-error';
+import { MAX_UNREAD, firstPageSize } from './early-messages.service';
 import { type MessageChange, inLatestState } from './message-changes';
 import { mergeMessages, messageKey, replaceMessage } from './loaded-messages';
 
@@ -17,8 +18,6 @@ export interface JumpTarget {
 type FetchPage = (options: MessagePaging) => Promise<Page<Message> | ApiError>;
 
 const PAGE = 30;
-/** So many unread messages are loaded at once when a chat is opened; with more, it opens at its end. */
-const MAX_UNREAD = 90;
 const CATCH_UP_PAGE = 100;
 /** Side by side; of a browser's six connections, two stay free for what the user does meanwhile. */
 const CATCH_UP_REQUESTS = 4;
@@ -70,9 +69,8 @@ export class MessageHistory {
   /** Loads the newest page, with all unread messages if they are not too many. */
   async open(unread = 0): Promise<void> {
     this.begin();
-    const showsAllUnread = unread < MAX_UNREAD;
-    this.marksUnread = showsAllUnread;
-    await this.load(() => this.older(showsAllUnread ? Math.max(PAGE, unread + 10) : PAGE));
+    this.marksUnread = unread < MAX_UNREAD;
+    await this.load(() => this.older(firstPageSize(unread)));
   }
 
   async loadOlder(): Promise<void> {

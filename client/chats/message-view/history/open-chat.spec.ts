@@ -11,6 +11,7 @@ import { SocketService } from '@messaging/events/socket.service';
 import { MessagingHarness, channel, conversation } from '@messaging/testing/messaging-harness';
 import { BehaviorSubject, Subject, of } from 'rxjs';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
+import { EarlyMessagesService } from './early-messages.service';
 import { OpenChat } from './open-chat';
 
 const other = Object.assign(new User(), { id: 2 });
@@ -41,6 +42,7 @@ describe('OpenChat', () => {
   };
   const queue = {
     added$: new Subject(),
+    messageSent$: new Subject(),
     add: vi.fn(),
     resend: vi.fn(),
     discard: vi.fn(),
@@ -127,6 +129,24 @@ describe('OpenChat', () => {
     harness.raise('channel_members_joined', { channel: { id: 5 } });
     await vi.waitFor(() => expect(texts(opened)).toEqual(['1', '2', '3']));
     expect(api.getMessages).toHaveBeenCalledOnce();
+  });
+
+  it('takes the page that was asked for in the click, unless something has happened since', async () => {
+    const early = harness.inject(EarlyMessagesService);
+    const click = new MouseEvent('click', { cancelable: true });
+    click.preventDefault();
+    const openAfter = async (happens: () => void) => {
+      harness.inject(ChatService).setActiveChat(null);
+      api.getMessages.mockClear();
+      early.start(conversation(5), click);
+      happens();
+      expect(texts(await open(conversation(5)))).toEqual(['1', '2']);
+      return api.getMessages.mock.calls.length;
+    };
+    expect(await openAfter(() => undefined)).toBe(1);
+    expect(await openAfter(() => harness.raise('online_status_change', {}))).toBe(1);
+    expect(await openAfter(() => harness.raise('disconnect'))).toBe(2);
+    expect(await openAfter(() => queue.messageSent$.next(message(3)))).toBe(2);
   });
 
   it('shows the first message of a new thread without asking the server', async () => {

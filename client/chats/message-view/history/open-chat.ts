@@ -23,6 +23,7 @@ import { TranslateService } from '@ngx-translate/core';
 import { EMPTY, asapScheduler, filter, firstValueFrom, merge, observeOn, Subscription, throttle } from 'rxjs';
 import { QuotedMessagesService } from '../bubble/quoted-messages.service';
 import { MessageMarkupService } from '../text/message-markup.service';
+import { EarlyMessagesService } from './early-messages.service';
 import { messageKey } from './loaded-messages';
 import { changed, newVersion } from './message-changes';
 import { MessageChangesService } from './message-changes.service';
@@ -35,6 +36,7 @@ import { type JumpTarget, MessageHistory } from './message-history';
  */
 export class OpenChat {
   private readonly api = inject(MessageService);
+  private readonly early = inject(EarlyMessagesService);
   private readonly chats = inject(ChatService);
   private readonly cache = inject(CacheService);
   private readonly queue = inject(MessageQueueService);
@@ -170,7 +172,8 @@ export class OpenChat {
     if (threadStart && !id) return { items: [threadStart], received: 1 };
     if (this.chat.channelType === ChannelTypeEnum.Encrypted)
       await this.megolm.megolmParseParkedKeysForChat(this.chat);
-    const page = await firstValueFrom(this.api.getMessages(this.chat, options));
+    const early = this.early.take(this.chat, options);
+    const page = await (early ?? firstValueFrom(this.api.getMessages(this.chat, options)));
     if (!(page instanceof ApiError)) await this.markup.prepareSoon(page.items);
     return page;
   }

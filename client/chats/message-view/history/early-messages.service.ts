@@ -1,0 +1,80 @@
+import { Injectable, Injector, inject } from '@angular/core';
+import { type MessagePaging, MessageService } from '@api/messages/message.service';
+import type { Page } from '@api/page';
+import { holdIdleWork } from '@base/when-idle';
+import { ChannelTypeEnum, type Chat } from '@core/models/chats/chat';
+import type { Message } from '@core/models/chats/message';
+import { ApiError } from '@core/request/api-error';
+import { SocketConnectionService, SocketEvent } from '@core/push/socket-connection.service';
+import { ChatService } from '@messaging/chats/chat.service';
+import { MessageQueueService } from '@messaging/sending/message-queue.service';
+import { filter, firstValueFrom, merge, take } from 'rxjs';
+
+const PAGE = 30;
+/** So many unread messages are loaded at once when a chat is opened; with more, it opens at its end. */
+export const MAX_UNREAD = 90;
+/** A page that no screen has taken by then belongs to a chat that did not open. */
+const LIFETIME_MS = 5000;
+/** Frequent, and without effect on messages. Any other event may concern the page. */
+const HARMLESS: readonly string[] = [SocketEvent.OnlineStatusChange, SocketEvent.UserStartedTyping];
+
+interface EarlyPage {
+  chat: Chat;
+  limit: number;
+  end: number;
+  answer: Promise<Page<Message> | ApiError>;
+}
+
+/** How many messages a chat shows first. */
+export const firstPageSize = (unread: number): number =>
+  unread < MAX_UNREAD ? Math.max(PAGE, unread + 10) : PAGE;
+
+/** The newest messages of a chat are asked for in the click on it, and are on their way while its screen is made. */
+@Injectable({ providedIn: 'root' })
+export class EarlyMessagesService {
+  private readonly api = inject(MessageService);
+  private readonly chats = inject(ChatService);
+  private readonly connection = inject(SocketConnectionService);
+  private readonly queue = inject(MessageQueueService);
+  private readonly injector = inject(Injector);
+
+  private early?: EarlyPage;
+
+  /** Call it in the click itself: with the answer, the server counts the chat as read. */
+  start(chat: Chat, click: Event): void {
+    // Not when the click opened a tab of its own, or leads back to the open chat.
+    if (!click.defaultPrevented || !chat.id || chat.is(this.chats.activeChat)) return;
+    // Its keys are looked through first.
+    if (chat.channelType === ChannelTypeEnum.Encrypted) return;
+    holdIdleWork();
+    const limit = firstPageSize(chat.unreadMessages);
+    const answer = firstValueFrom(this.api.getMessages(chat, { limit }));
+    const early = { chat, limit, end: performance.now() + LIFETIME_MS, answer };
+    this.early = early;
+    void this.prepareTexts(early);
+    // The chat's screen does not listen yet, and would miss what happened after the page was made.
+    const events$ = this.connection.socketEvents$.pipe(filter(({ type }) => !HARMLESS.includes(type)));
+    merge(events$, this.queue.messageSent$)
+      .pipe(take(1))
+      .subscribe(() => {
+        if (this.early === early) this.early = undefined;
+      });
+  }
+
+  /** The page, if it was asked for and nothing has happened since. */
+  take(chat: Chat, paging: MessagePaging): Promise<Page<Message> | ApiError> | undefined {
+    const { early } = this;
+    this.early = undefined;
+    if (!early?.chat.is(chat) || performance.now() > early.end) return undefined;
+    const isFirstPage = !paging.offset && !paging.before && !paging.since;
+    return isFirstPage && paging.limit === early.limit ? early.answer : undefined;
+  }
+
+  /** Has formatted texts parsed while the screen is made, by code that comes with it. */
+  private async prepareTexts(early: EarlyPage): Promise<void> {
+    const page = await early.answer;
+    if (page instanceof ApiError || this.early !== early) return;
+    const markup = await import('../text/message-markup.service').catch(() => null);
+    await (markup && this.injector.get(markup.MessageMarkupService).prepareSoon(page.items));
+  }
+}
