@@ -217,3 +217,16 @@ it('tells an activation key from a registration token', async () => {
   });
   expect(await harness.result(register.getTokenInfo(token))).toBeInstanceOf(ApiError);
 });
+
+it('takes a refused account for made only after a lost answer', async () => {
+  const activation = '/register/activate';
+  const harness = new ApiHarness().answer('/register/auth', { user: { userinfo: { id: 5 } } });
+  const register = harness.inject(RegisterService);
+  const create = () => harness.result(register.activateLink(token, 'a@b.test', 'Ada', 'Berg', 'new', 'new'));
+  harness.refuse('email_address_in_use', activation);
+  expect(await create()).toBeInstanceOf(ApiError);
+  harness.disconnect(activation);
+  await create();
+  harness.refuse('email_address_in_use', activation);
+  expect(await create()).toBe(true);
+});

@@ -44,6 +44,9 @@ function tokenOrKey(value: string): Record<'token' | 'key', string | null> {
 /** Activation of accounts and memberships. Most of it happens without a session. */
 @Injectable({ providedIn: 'root' })
 export class RegisterService extends BaseApiService {
+  /** Invitations and reset links that were sent without an answer, so the server may have taken them. */
+  private readonly unanswered = new Set<string>();
+
   /** Checks a password without starting a session. */
   auth(email: string, password: string): Observable<User | ApiError> {
     return this.outside('/register/auth', { email, password }, (p) =>
@@ -74,7 +77,7 @@ export class RegisterService extends BaseApiService {
   ): Observable<true | ApiError> {
     const person = { first_name: firstName, last_name: lastName, email };
     const fields = { token, ...person, password, password_repeat: repeated };
-    return this.confirm(this.outside('/register/activate', fields, success), email, password);
+    return this.confirm(token, this.outside('/register/activate', fields, success), email, password);
   }
 
   /** An invited account. */
@@ -88,7 +91,7 @@ export class RegisterService extends BaseApiService {
     const login = { email, password, password_repeat: repeated };
     const fields = { ...tokenOrKey(value), ...login, ...this.member(userId) };
     const answer$ = this.outside('/register/activate', fields, success);
-    return userId === null ? this.confirm(answer$, email, password) : answer$;
+    return userId === null ? this.confirm(value, answer$, email, password) : answer$;
   }
 
   /** A further organisation for the signed-in user. */
@@ -97,18 +100,25 @@ export class RegisterService extends BaseApiService {
   }
 
   /**
-   * For requests that give an account its password. When the answer got lost, they are sent again, and the server refuses
-   * what it has done already: then the password itself tells how it went.
+   * For requests that give an account its password by an invitation or a reset link. When the answer got lost, they are
+   * sent again, and the server refuses what it has done already: then the password itself tells how it went. The first
+   * refusal is believed, as an account may have had this password before.
    */
   confirm(
+    invitation: string,
     answer$: Observable<true | ApiError>,
     email: string,
     password: string,
   ): Observable<true | ApiError> {
     return answer$.pipe(
       switchMap((answer) => {
-        if (answer === true || !REFUSED_REPETITION.includes(answer.shortMessage ?? '')) return of(answer);
-        return this.auth(email, password).pipe(map((owner) => owner instanceof User || answer));
+        if (answer === true) return of(answer);
+        if (answer.isUnanswered) this.unanswered.add(invitation);
+        if (!this.unanswered.has(invitation) || !REFUSED_REPETITION.includes(answer.shortMessage ?? ''))
+          return of(answer);
+        return this.auth(email, password).pipe(
+          map((owner) => owner instanceof User || (owner.isUnanswered ? owner : answer)),
+        );
       }),
     );
   }

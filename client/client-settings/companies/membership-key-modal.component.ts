@@ -100,7 +100,8 @@ export class MembershipKeyModalComponent {
   private readonly translations = inject(TranslateService);
   private readonly lifetime = inject(DestroyRef);
   private readonly memberships = inject(Store).selectSignal(selectCompanies);
-  private readonly stateBefore = stateOf(this.memberships());
+  /** The memberships as they were before a key was sent without an answer, by the key. */
+  private readonly unanswered = new Map<string, string>();
 
   protected readonly looks = ButtonEnum;
   protected readonly token = signal('');
@@ -127,12 +128,14 @@ export class MembershipKeyModalComponent {
     const key = this.token().trim();
     this.isSending.set(true);
     this.error.set('');
+    const before = this.unanswered.get(key) ?? stateOf(this.memberships());
     const info = await firstValueFrom(this.register.getTokenInfo(key));
     const answer =
       info instanceof ApiError
         ? info
         : await firstValueFrom(this.register.activateMembership(key, this.session.userInfo!.id));
-    const isDone = answer === true || (!answer.isUnanswered && (await this.hasWorkedBefore()));
+    const isDone = answer === true || (!answer.isUnanswered && (await this.hasWorkedBefore(key)));
+    if (answer !== true && answer.isUnanswered && answer !== info) this.unanswered.set(key, before);
     this.isSending.set(false);
     if (!isDone) return this.error.set(errorText(answer));
     void this.data.loadCompanies(true);
@@ -142,9 +145,10 @@ export class MembershipKeyModalComponent {
   }
 
   /** A key that was sent again, as its first answer got lost, is refused although all is well. */
-  private async hasWorkedBefore(): Promise<boolean> {
+  private async hasWorkedBefore(key: string): Promise<boolean> {
+    if (!this.unanswered.has(key)) return false;
     await this.data.updateCompanies();
-    return stateOf(this.memberships()) !== this.stateBefore;
+    return stateOf(this.memberships()) !== this.unanswered.get(key);
   }
 }
 

@@ -87,6 +87,8 @@ export class UserAttributesService {
 
   /** The list stays until a newer one is there. */
   private refresh(companyId: number): void {
+    if (companyId !== this.companyId) return;
+    if (!this.list.value) return this.reload();
     this.request?.unsubscribe();
     this.request = this.manage.listCompanyUserAttributes(companyId).subscribe((answer) => {
       if (!(answer instanceof ApiError) && companyId === this.companyId) this.list.next(answer);

@@ -106,6 +106,7 @@ export class VerifyAuthenticationComponent {
     this.sent.set(action);
     const answer = await firstValueFrom(this.auth.verify(authSecret, action));
     this.sent.set(null);
+    if (authSecret !== this.authToken().trim()) return;
     const accept = action === 'accept';
     // The first answer counts, even if its confirmation got lost.
     const mayHaveAnswered = this.isUnanswered();

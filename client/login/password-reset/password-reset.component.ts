@@ -121,7 +121,7 @@ export class PasswordResetComponent {
     this.isLoading.set(true);
     const [token, password] = [this.token(), this.newPassword()];
     this.register
-      .confirm(this.auth.changePassword(token, password, password), this.email(), password)
+      .confirm(token, this.auth.changePassword(token, password, password), this.email(), password)
       .pipe(takeUntilDestroyed(this.lifetime))
       .subscribe((answer) => {
         this.isLoading.set(false);

@@ -27,7 +27,8 @@ const possibleNamings: readonly [CsvFields, readonly string[]][] = [
 
 /**
  * The headers of the client's own exports, in all its languages, and two that are as common. By their parts, "Forename"
- * and "First name" would be last names, and "Validity" an external ID. "Contact groups" joins several names in one cell, so it is of no use here.
+ * and "First name" would be last names, and "Validity" an external ID. "Contact groups" joins several names in one cell,
+ * so it is of no use here.
  */
 const OWN_HEADERS: readonly [CsvFields, RegExp][] = [
   [Tag, /^(external id|externe id|المعرّف الخارجي)$/],
