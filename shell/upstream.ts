@@ -14,6 +14,8 @@ export interface Outgoing {
   headers: OutgoingHttpHeaders;
   body: Buffer | Readable;
   signal?: AbortSignal;
+  /** The server has the whole request and works on it. */
+  onProcessing?: () => void;
 }
 
 class LoginRequired extends Error {
@@ -55,9 +57,11 @@ export class Upstream {
     );
   }
 
-  async request(url: URL, { body, ...options }: Outgoing): Promise<IncomingMessage> {
+  async request(url: URL, { body, onProcessing, ...options }: Outgoing): Promise<IncomingMessage> {
     const isSecure = url.protocol === 'https:';
     const client = isSecure ? https : http;
+    const send = (request: http.ClientRequest, content: Buffer | Readable) =>
+      answerTo(onProcessing ? request.on('information', onProcessing) : request, content);
     if (!this.proxy) return send(client.request(url, options), body);
 
     const headers = { ...options.headers, host: url.host };
@@ -144,7 +148,7 @@ export class Upstream {
   }
 }
 
-function send(request: http.ClientRequest, body: Buffer | Readable): Promise<IncomingMessage> {
+function answerTo(request: http.ClientRequest, body: Buffer | Readable): Promise<IncomingMessage> {
   if (Buffer.isBuffer(body)) request.end(body);
   else body.pipe(request);
   return new Promise((resolve, reject) => request.on('response', resolve).on('error', reject));

@@ -36,7 +36,8 @@ export function serveSync(
         missing: [texts.syncEnded, texts.syncFolderMissing],
         diskFull: [texts.syncDiskFull, texts.syncWaitsForSpace],
       }[news];
-      const body = text.replace('FOLDER', () => basename(path));
+      // A drive of Windows has no name but its path.
+      const body = text.replace('FOLDER', () => basename(path) || path);
       window.createDesktopNotification(pushIconPath, title, body, `sync ${path}`, false);
     },
   });

@@ -1,5 +1,8 @@
 import assert from 'node:assert/strict';
 import { execFile } from 'node:child_process';
+import { once } from 'node:events';
+import { createServer, request } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { it } from 'node:test';
 import { promisify } from 'node:util';
 import { Forwarder } from './forwarder';
@@ -33,3 +36,21 @@ it(
     }
   },
 );
+
+it('passes on that a form has arrived, so that the browser does not repeat it', async (test) => {
+  const server = createServer((form, answer) => {
+    form.resume().on('end', () => {
+      answer.writeProcessing();
+      answer.end('done');
+    });
+  }).listen(0, '127.0.0.1');
+  test.after(() => server.close());
+  await once(server, 'listening');
+  const port = await new Forwarder(() => undefined).listen();
+  const path = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
+  const sent = request({ host: '127.0.0.1', port, path, method: 'POST', agent: false }).end('form');
+  const heard: unknown[] = [];
+  sent.on('information', ({ statusCode }) => heard.push(statusCode));
+  const [answer] = await once(sent, 'response');
+  assert.deepEqual([...heard, answer.resume().statusCode], [102, 200]);
+});

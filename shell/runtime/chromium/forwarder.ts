@@ -61,6 +61,8 @@ export class Forwarder {
       headers: passedOn(request.headers),
       body: request,
       signal: abort.signal,
+      // Otherwise the browser repeats a form whose connection breaks before the answer.
+      onProcessing: () => response.writeProcessing(),
     };
     const answer = await this.upstream.request(url, outgoing);
     await pipeline(answer, response.writeHead(answer.statusCode!, passedOn(answer.headers)));
