@@ -3,8 +3,8 @@ const HELD_MS = 500;
 let heldUntil = 0;
 
 /**
- * Runs what can wait once the page has nothing better to do, at the latest after two seconds. A page that waits for an
- * answer is idle too, so whoever opens a screen holds such work back.
+ * Runs what can wait once the page has nothing better to do, or after two seconds. A page that waits for an answer is
+ * idle too, so whoever opens a screen holds such work back for a moment more.
  */
 export function whenIdle(work: () => void): void {
   const start = () => {

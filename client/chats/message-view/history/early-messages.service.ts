@@ -5,18 +5,30 @@ import { holdIdleWork } from '@base/when-idle';
 import { ChannelTypeEnum, type Chat } from '@core/models/chats/chat';
 import type { Message } from '@core/models/chats/message';
 import { ApiError } from '@core/request/api-error';
-import { SocketConnectionService, SocketEvent } from '@core/push/socket-connection.service';
+import type { Json } from '@core/models/reading';
+import {
+  SocketConnectionService,
+  SocketEvent,
+  type SocketEventRecord,
+} from '@core/push/socket-connection.service';
+import { chatOfRecord } from '@messaging/chats/chat-records';
 import { ChatService } from '@messaging/chats/chat.service';
 import { MessageQueueService } from '@messaging/sending/message-queue.service';
 import { filter, firstValueFrom, merge, take } from 'rxjs';
 
-const PAGE = 30;
+export const PAGE = 30;
 /** So many unread messages are loaded at once when a chat is opened; with more, it opens at its end. */
 export const MAX_UNREAD = 90;
 /** A page that no screen has taken by then belongs to a chat that did not open. */
 const LIFETIME_MS = 5000;
-/** Frequent, and without effect on messages. Any other event may concern the page. */
+/** Frequent, and without effect on messages. */
 const HARMLESS: readonly string[] = [SocketEvent.OnlineStatusChange, SocketEvent.UserStartedTyping];
+
+/** Most events tell of a new message in some other chat; of the rest, only the harmless ones surely concern no page. */
+const mayConcern = (chat: Chat, { type, payload }: SocketEventRecord): boolean =>
+  type === SocketEvent.Notification
+    ? chat.is(chatOfRecord((payload[0] as Json).message))
+    : !HARMLESS.includes(type);
 
 interface EarlyPage {
   chat: Chat;
@@ -53,7 +65,7 @@ export class EarlyMessagesService {
     this.early = early;
     void this.prepareTexts(early);
     // The chat's screen does not listen yet, and would miss what happened after the page was made.
-    const events$ = this.connection.socketEvents$.pipe(filter(({ type }) => !HARMLESS.includes(type)));
+    const events$ = this.connection.socketEvents$.pipe(filter((event) => mayConcern(chat, event)));
     merge(events$, this.queue.messageSent$)
       .pipe(take(1))
       .subscribe(() => {

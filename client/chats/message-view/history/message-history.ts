@@ -4,7 +4,7 @@ import type { MessagePaging } from '@api/messages/message.service';
 import type { Page } from '@api/page';
 import type { Message } from '@core/models/chats/message';
 import { ApiError } from '@core/request/api-error';
-import { MAX_UNREAD, firstPageSize } from './early-messages.service';
+import { MAX_UNREAD, PAGE, firstPageSize } from './early-messages.service';
 import { type MessageChange, inLatestState } from './message-changes';
 import { mergeMessages, messageKey, replaceMessage } from './loaded-messages';
 
@@ -17,7 +17,6 @@ export interface JumpTarget {
 
 type FetchPage = (options: MessagePaging) => Promise<Page<Message> | ApiError>;
 
-const PAGE = 30;
 const CATCH_UP_PAGE = 100;
 /** Side by side; of a browser's six connections, two stay free for what the user does meanwhile. */
 const CATCH_UP_REQUESTS = 4;

@@ -145,6 +145,8 @@ describe('OpenChat', () => {
     };
     expect(await openAfter(() => undefined)).toBe(1);
     expect(await openAfter(() => harness.raise('online_status_change', {}))).toBe(1);
+    expect(await openAfter(() => harness.raise('notification', { message: { channel_id: 5 } }))).toBe(1);
+    expect(await openAfter(() => harness.raise('notification', { message: { conversation_id: 5 } }))).toBe(2);
     expect(await openAfter(() => harness.raise('disconnect'))).toBe(2);
     expect(await openAfter(() => queue.messageSent$.next(message(3)))).toBe(2);
   });
