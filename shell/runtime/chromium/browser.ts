@@ -27,7 +27,8 @@ const SWITCHES = [
   '--disable-sync',
   '--disable-background-networking',
   '--disable-component-update',
-  '--disable-features=Translate,MediaRouter,HttpsUpgrades,LocalNetworkAccessChecks',
+  // The last two ask its maker for models and for hints on the pages that are open.
+  '--disable-features=Translate,MediaRouter,HttpsUpgrades,LocalNetworkAccessChecks,OptimizationTargetPrediction,OptimizationHints',
   // The client encrypts what it stores; a second user of the keychain would only ask for it again.
   '--password-store=basic',
   '--autoplay-policy=no-user-gesture-required',
