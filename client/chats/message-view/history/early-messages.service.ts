@@ -14,7 +14,7 @@ import {
 import { chatOfRecord } from '@messaging/chats/chat-records';
 import { ChatService } from '@messaging/chats/chat.service';
 import { MessageQueueService } from '@messaging/sending/message-queue.service';
-import { filter, firstValueFrom, merge, take } from 'rxjs';
+import { type Subscription, filter, firstValueFrom, merge } from 'rxjs';
 
 export const PAGE = 30;
 /** So many unread messages are loaded at once when a chat is opened; with more, it opens at its end. */
@@ -51,6 +51,7 @@ export class EarlyMessagesService {
   private readonly injector = inject(Injector);
 
   private early?: EarlyPage;
+  private watch?: Subscription;
 
   /** Call it in the click itself: with the answer, the server counts the chat as read. */
   start(chat: Chat, click: Event): void {
@@ -58,6 +59,7 @@ export class EarlyMessagesService {
     if (!click.defaultPrevented || !chat.id || chat.is(this.chats.activeChat)) return;
     // Its keys are looked through first.
     if (chat.channelType === ChannelTypeEnum.Encrypted) return;
+    this.forget();
     holdIdleWork();
     const limit = firstPageSize(chat.unreadMessages);
     const answer = firstValueFrom(this.api.getMessages(chat, { limit }));
@@ -66,20 +68,22 @@ export class EarlyMessagesService {
     void this.prepareTexts(early);
     // The chat's screen does not listen yet, and would miss what happened after the page was made.
     const events$ = this.connection.socketEvents$.pipe(filter((event) => mayConcern(chat, event)));
-    merge(events$, this.queue.messageSent$)
-      .pipe(take(1))
-      .subscribe(() => {
-        if (this.early === early) this.early = undefined;
-      });
+    this.watch = merge(events$, this.queue.messageSent$).subscribe(() => this.forget());
   }
 
   /** The page, if it was asked for and nothing has happened since. */
   take(chat: Chat, paging: MessagePaging): Promise<Page<Message> | ApiError> | undefined {
     const { early } = this;
-    this.early = undefined;
+    this.forget();
     if (!early?.chat.is(chat) || performance.now() > early.end) return undefined;
     const isFirstPage = !paging.offset && !paging.before && !paging.since;
     return isFirstPage && paging.limit === early.limit ? early.answer : undefined;
+  }
+
+  /** It would else stay in memory until something happens in its chat. */
+  private forget(): void {
+    this.watch?.unsubscribe();
+    this.early = undefined;
   }
 
   /** Has formatted texts parsed while the screen is made, by code that comes with it. */
