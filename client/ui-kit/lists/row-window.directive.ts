@@ -12,6 +12,8 @@ import {
 const rowsAround = 10;
 /** Fills a window of usual height; taller ones get more once they are measured. */
 const firstRows = 24;
+/** Of a list out of sight: something for Tab to reach. */
+const fewestRows = 4;
 
 /**
  * Draws only the rows near the visible part of a long list of equally high rows. The host slices its list:
@@ -43,9 +45,11 @@ export class RowWindowDirective implements OnInit, OnDestroy {
     return Math.max(0, Math.min(first, this.appRowWindow() - firstRows));
   });
   readonly end = computed(() => {
-    const { from, to } = this.visible();
-    return Math.max(this.start() + firstRows, Math.ceil(Math.max(from, to) / this.rowHeight()) + rowsAround);
+    const { to } = this.visible();
+    const rows = this.isMeasured() ? fewestRows : firstRows;
+    return Math.max(this.start() + rows, Math.ceil(to / this.rowHeight()) + rowsAround);
   });
+  private readonly isMeasured = signal(false);
   private scroller?: HTMLElement;
   private readonly sizes = new ResizeObserver(() => this.measure());
   /** Runs by itself on scrolling. A host calls it when it needs the new rows before the scroll event. */
@@ -54,6 +58,7 @@ export class RowWindowDirective implements OnInit, OnDestroy {
     const step = (rowsAround / 2) * this.rowHeight();
     const top = this.scroller.getBoundingClientRect().top - this.element.getBoundingClientRect().top;
     const from = Math.max(0, Math.floor(top / step) * step);
+    this.isMeasured.set(true);
     this.visible.set({ from, to: Math.ceil((top + this.scroller.clientHeight) / step) * step });
   };
 
