@@ -3,8 +3,9 @@ import { memberOf, placeOfChat } from '../../server/chats/tables';
 import { demoAccounts } from '../../server/demo/demo';
 import { addNotice } from '../../server/notices/tables';
 import { addNotification, type NotificationType } from '../../server/notifications/tables';
+import { addRegistrationLink } from '../../server/registration/testing';
 import type { RunningServer } from '../../server/start';
-import { Client } from '../../server/testing';
+import { Client, post } from '../../server/testing';
 import { expectAccessible } from '../support/accessibility';
 import { expect, test } from '../support/fixtures';
 import { signIn } from '../support/sign-in';
@@ -74,6 +75,32 @@ test('an invitation says whether its key is signed by its sender', async ({ page
   state.invites.update(state.invites.get(invite.id)!, { key: [...key!].reverse().join('') });
   await bell(page).click();
   await expect(card(page, 'Channel invitation')).toContainText('Signature invalid');
+});
+
+test('the notice of a membership that ends follows its end, also one moved while offline or elsewhere', async ({
+  page,
+  server,
+}) => {
+  const { state, push } = server;
+  const { id: user_id } = state.users.find(({ email }) => email === lene.email)!;
+  const membership = state.membershipsByUser.first(user_id)!;
+  const endIn = (year: number) => {
+    const expiry = Date.UTC(year, 5, 15, 12) / 1000;
+    state.memberships.update(membership, { membership_expiry: expiry, expiry_notice: { expiry, time: 0 } });
+  };
+  endIn(2098);
+  addNotification(state, user_id, 'membership_expires', membership.id);
+  await openPanel(page);
+  await expect(card(page, 'Membership expires')).toContainText('15.06.2098');
+  push.dropConnections();
+  endIn(2099);
+  push.restore();
+  await expect(card(page, 'Membership expires')).toContainText('15.06.2099');
+
+  const { clientKey: client_key, deviceId: device_id } = await colleague(server, 'Lene');
+  const { key: token } = addRegistrationLink(state, { company_id: membership.company_id });
+  await post(server, '/register/activate', { token, user_id, client_key, device_id });
+  await expect(card(page, 'Membership expires')).toBeHidden();
 });
 
 test('panel and chat agree on a key request, which stays until the key has arrived', async ({

@@ -2,6 +2,7 @@ import { validateEmail } from '../../client/base/text/email-address';
 import { askForProof } from '../auth/address-proof';
 import { hashNewPassword } from '../auth/passwords';
 import { checkPassword } from '../auth/sign-in';
+import { tellCompanyChanged } from '../company/events';
 import { unixNow } from '../kernel/clock';
 import { integer, optional, shortText, text, type Values } from '../kernel/fields';
 import { openPath, type OpenCall } from '../kernel/path';
@@ -76,6 +77,7 @@ openPath('/register/activate', activation, async (call, form) => {
     const user = await identify(state, form);
     addMembership(call, invitation(), user);
     joinCompanyChannels(call, company.id, user.id);
+    tellCompanyChanged(call, company.id, [user.id]);
   } else {
     const password = await hashNewPassword(form.password ?? '', [company]);
     const user = openAccount(call, invitation(), form, password);

@@ -41,6 +41,7 @@ export class NotificationCenterService {
     this.changes.chat$,
     this.changes.answerStored$,
     this.changes.pollEdited$,
+    this.changes.companyMembershipChanged$,
     this.channels.membershipRequestChanged$,
     this.channels.membershipChanged$,
     inject(SocketConnectionService).reconnect$,
