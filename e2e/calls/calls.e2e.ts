@@ -7,7 +7,7 @@ import { test as base, expect } from '../support/fixtures';
 import { expectNoLiveTrack, openedTracks, watchTracks, withFakeDevices } from '../support/media';
 import { signIn } from '../support/sign-in';
 import { withTurnServer } from './turn-server';
-import { button } from '../support/steps';
+import { button, row } from '../support/steps';
 
 const test = base.extend<{ relay: TurnServer }>({
   relay: ({ server }, use) => withTurnServer((relay) => use((server.state.turnServer = relay))),
@@ -216,4 +216,32 @@ test('a call from a profile is declined, fails with a message, and connects with
   await expect
     .poll(() => server.state.calls.all().map(({ status }) => status))
     .toEqual(['declined', 'ended']);
+});
+
+test('two people who call each other get one call, which also ends while the server is away', async ({
+  page,
+  otherPage,
+  server,
+}) => {
+  await Promise.all([enter(server, page, lene, 'all'), enter(server, otherPage, mara, 'all')]);
+  await row(otherPage, 'Lene Marwick').click();
+  // Neither hears of the other's call before having placed their own.
+  let release!: () => void;
+  server.faults.every('/call/get', { heldUntil: new Promise<void>((resolve) => (release = resolve)) });
+  await Promise.all([callMara(page, 'Video call'), button(otherPage, 'Video call').click()]);
+  for (const one of [page, otherPage]) await expect(callWindow(one)).toContainText('is being called');
+  release();
+  for (const one of [page, otherPage]) {
+    await expect(callWindow(one).getByRole('timer')).toBeVisible();
+    await expectArriving(one, 'frames');
+  }
+  await expect
+    .poll(() => server.state.calls.all().map(({ status }) => status))
+    .toEqual(['accepted', 'canceled']);
+
+  server.faults.every('*', 'gone');
+  server.faults.disconnectPush();
+  await button(page, 'Hang up').click();
+  await expectEnded(page, otherPage);
+  await expect(otherPage.getByRole('dialog')).toHaveCount(0);
 });

@@ -46,6 +46,8 @@ export class ActiveCallService {
   readonly $localMediaStream = new BehaviorSubject<MediaStream | null>(null);
   readonly $remoteMediaStreamReceived = new BehaviorSubject<RemoteMedia | null>(null);
   private call: Call | null = null;
+  /** The callee's own call to this user, placed while this user was calling them. */
+  private crossingCall: Call | null = null;
   private connection?: CallConnection;
   /** The timers of the active call. */
   private timers = new Subscription();
@@ -69,16 +71,24 @@ export class ActiveCallService {
     return this.$callState.value;
   }
 
+  /** Whether this user has called that one and still waits for an answer. */
+  isCalling(userId: number): boolean {
+    const isWaiting = [Creating, Initialising, Ringing, Occupied].includes(this.callState);
+    return isWaiting && !!this.call?.isOutgoing && this.call.callee.id === userId;
+  }
+
   newOutgoingCall(call: Call): void {
     this.begin(call, Creating);
   }
 
   /** Ignored during another call; its offers are then answered with "occupied". */
   newIncomingCall(call: Call): void {
-    this.begin(call, Initialising);
+    if (this.isCalling(call.caller.id)) this.crossingCall = call;
+    else this.begin(call, Initialising);
   }
 
   async outgoingCallCreatedOnServer(call: Call): Promise<void> {
+    this.settleCrossing();
     if (!this.isCreating(call)) return;
     const connection = await this.connect(call, CallError.CouldNotCreateOnServer);
     await connection?.createOffer();
@@ -102,14 +112,16 @@ export class ActiveCallService {
   leave(): void {
     if (this.isRingingHere) this.removeActiveCall();
     else if (this.call) this.setState(Quit);
+    this.crossingCall = null;
   }
 
   async handleRTCSignal(signal: RTCSignal): Promise<void> {
-    const { call } = this;
+    const { call, crossingCall } = this;
     const { callId, fromUserId, signalType } = signal;
+    if (crossingCall?.hasId(callId)) return this.onCrossingSignal(crossingCall, signal);
     if (!call) return;
     if (!call.hasId(callId)) {
-      if (callId && signalType === RtcSignalType.Offer)
+      if (callId && signalType === RtcSignalType.Offer && !this.isCalling(fromUserId))
         this.signals.send(call, RtcSignalType.Occupied, { callId, toUserId: fromUserId });
       return;
     }
@@ -168,12 +180,42 @@ export class ActiveCallService {
         return;
       case RtcSignalType.Occupied:
         this.setState(Occupied);
-        return this.removeAfter(OCCUPIED_MS);
+        this.removeAfter(OCCUPIED_MS);
+        return this.settleCrossing();
     }
+  }
+
+  private async onCrossingSignal(crossing: Call, signal: RTCSignal): Promise<void> {
+    const { Accept, Decline, Offer, Quit } = RtcSignalType;
+    // The caller has given up, or the user has reacted on another device.
+    if ([Accept, Decline, Quit].includes(signal.signalType)) this.crossingCall = null;
+    if (signal.signalType !== Offer || !(await this.signals.open(crossing, signal)) || !signal.sdp) return;
+    crossing.receiveOfferSDP = signal.sdp;
+    if (crossing === this.crossingCall) this.settleCrossing();
+  }
+
+  /**
+   * Two people have called each other. The call that the server created first goes on, and its callee answers without
+   * being asked. Some clients do not know this rule and say that they are busy: then theirs goes on.
+   */
+  private settleCrossing(): void {
+    const { call: own, crossingCall: crossing } = this;
+    if (!crossing?.id || !crossing.receiveOfferSDP) return;
+    if (own && (!own.id || (own.id < crossing.id && this.callState !== Occupied))) return;
+    const choices = [this.$audioIsMuted, this.$videoIsStopped].map(
+      (choice) => [choice, choice.value] as const,
+    );
+    if (own) this.setState(Quit);
+    this.begin(crossing, Initialising);
+    for (const [choice, value] of choices) choice.next(value);
+    // Nobody's camera opens for a call that they placed without it.
+    if (own && (own.type === CallType.Video || crossing.type === CallType.Audio)) void this.answer(crossing);
+    else this.setState(Ringing);
   }
 
   private begin(call: Call, state: InternalCallState): void {
     if (this.call) return;
+    this.crossingCall = null;
     this.call = call;
     this.$activeCall.next(call);
     this.setState(state);
@@ -184,6 +226,7 @@ export class ActiveCallService {
     if (!call) return this.$callState.next(Idle);
     if (state === Ringing && this.callState !== Creating && this.callState !== Initialising) return;
     call.internalCallState = state;
+    if (state === Connecting || state === Connected) this.crossingCall = null;
     if (state !== Closed) this.$callState.next(state);
     if (state === Initialising) {
       this.timers.add(interval(RESEND_MS).subscribe(() => this.resend(call)));
@@ -231,6 +274,10 @@ export class ActiveCallService {
     const error = await this.checkVoipSupport(call.type);
     if (call !== this.call || !this.isRingingHere) return;
     if (error) return this.fail(error);
+    await this.answer(call);
+  }
+
+  private async answer(call: Call): Promise<void> {
     call.acceptedAt = Date.now();
     this.setState(Connecting);
     this.signals.send(call, RtcSignalType.Accept, { toUserId: call.callee.id });

@@ -9,7 +9,8 @@ import type { Call } from './call';
 import { CallError, CallType } from './call-enums';
 import type { CallSignalsService } from './call-signals.service';
 
-const { Closed, Connected, Connecting, Creating, Disconnected, Initialising, Ringing } = InternalCallState;
+const { Closed, Connected, Connecting, Creating, Disconnected, Initialising, Quit, Ringing } =
+  InternalCallState;
 
 const callStates: Partial<Record<RTCPeerConnectionState, InternalCallState>> = {
   connecting: Connecting,
@@ -167,8 +168,20 @@ export class CallConnection {
     const { connectionState } = this.peer;
     const state = callStates[connectionState];
     this.events.log('[VoIP]: Connection state', connectionState);
-    if (connectionState === 'failed') this.events.failed(CallError.Unknown);
+    if (connectionState === 'connected') this.watchForEnd();
+    const wasConnected = this.call.callStart !== undefined;
+    if (connectionState === 'failed')
+      this.events.failed(wasConnected ? CallError.ConnectionLost : CallError.Unknown);
     else if (state) this.events.stateChanged(state);
+  }
+
+  /** A partner who hangs up closes the connection, which also tells it when the push server is away. */
+  private watchForEnd(): void {
+    const transport = this.peer.getReceivers()[0]?.transport;
+    if (!transport) return;
+    transport.onstatechange = () => {
+      if (transport.state === 'closed' && this.isOpen) this.events.stateChanged(Quit);
+    };
   }
 
   /** Older versions of Firefox report no connection state. */

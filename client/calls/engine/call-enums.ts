@@ -35,6 +35,7 @@ export enum CallReaction {
 /** "DC" marks the desktop app, where access is granted in the system's settings. */
 export enum CallError {
   Unknown = 'unknown',
+  ConnectionLost = 'connectionLost',
   CouldNotCreateOnServer = 'couldNotCreateOnServer',
   NotReachable = 'notReachable',
   WebRTCNotSupported = 'webRTCNotSupported',
@@ -51,6 +52,7 @@ export enum CallError {
 
 export const errorDialogs: Readonly<Record<CallError, GlobalErrorKey>> = {
   [CallError.Unknown]: GlobalErrorKey.CallErrorUnknown,
+  [CallError.ConnectionLost]: GlobalErrorKey.CallErrorConnectionLost,
   [CallError.CouldNotCreateOnServer]: GlobalErrorKey.CallErrorCouldNotCreateOnServer,
   [CallError.NotReachable]: GlobalErrorKey.CallErrorNotReachable,
   [CallError.WebRTCNotSupported]: GlobalErrorKey.CallErrorBrowserNotSupported,

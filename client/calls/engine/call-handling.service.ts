@@ -62,7 +62,7 @@ export class CallHandlingService {
   async startCallForUserOnConversation(callee: User, conversationId: number, type: CallType): Promise<void> {
     if (!this.support.isVoipAvailable)
       return this.dialogs.showError(GlobalErrorKey.CallErrorBrowserNotSupported);
-    if (this.isProbing || this.reportCallInProgress()) return;
+    if (this.isProbing || this.reportCallInProgress(callee)) return;
     this.isProbing = true;
     const isVideo = type === CallType.Video;
     const found = await this.support.askForPermissionsAndReload(true, isVideo).catch(() => null);
@@ -77,7 +77,7 @@ export class CallHandlingService {
   }
 
   private async requestCallCreation(call: Call): Promise<void> {
-    if (this.reportCallInProgress()) return;
+    if (this.reportCallInProgress(call.callee)) return;
     this.requestTurnServer(call);
     this.engine.newOutgoingCall(call);
     const answer = await firstValueFrom(this.api.create(call));
@@ -97,12 +97,20 @@ export class CallHandlingService {
     if (!call || call.caller.id === this.session.userInfo?.id) return;
     const chat = await this.takeChatKey(call);
     // Finding the conversation may have taken long enough for the caller to give up.
-    if (!chat || chat.isMuted || !(await this.getCreatedCall(id)) || this.endedCalls.has(id)) return;
+    if (!chat || !(await this.getCreatedCall(id)) || this.endedCalls.has(id)) return;
+    // Whoever is calling somebody need not be told that these call, and wants to hear it in a muted conversation too.
+    if (!this.engine.isCalling(call.caller.id)) {
+      if (chat.isMuted) return;
+      this.announce(call);
+    }
+    this.requestTurnServer(call);
+    this.engine.newIncomingCall(call);
+  }
+
+  private announce(call: Call): void {
     const { name, image } = call.caller;
     const say = (key: string) => this.translate.instant(key, { caller: name }) as string;
     this.push.emit(say('pushNotification.call'), say('pushNotification.callInfo'), image, call);
-    this.requestTurnServer(call);
-    this.engine.newIncomingCall(call);
   }
 
   /** The engine reads the signals of the active call by itself. */
@@ -120,9 +128,12 @@ export class CallHandlingService {
       await this.engine.handleRTCSignal(signal);
   }
 
-  private reportCallInProgress(): boolean {
-    const isBusy = this.engine.callState !== InternalCallState.Idle;
-    if (isBusy) this.dialogs.showError(GlobalErrorKey.CallCreationCallIsAlreadyInProgress);
+  private reportCallInProgress(callee: User): boolean {
+    const { activeCall, callState } = this.engine;
+    const isBusy = callState !== InternalCallState.Idle;
+    // Their own call may have begun to ring at the same moment.
+    const isRinging = activeCall?.caller.id === callee.id && !activeCall.acceptedAt;
+    if (isBusy && !isRinging) this.dialogs.showError(GlobalErrorKey.CallCreationCallIsAlreadyInProgress);
     return isBusy;
   }
 

@@ -1,16 +1,22 @@
 import { inject, Injectable } from '@angular/core';
 import { RTCSignal, RtcSignalType } from '@core/models/calls/rtc-signal';
+import { SocketConnectionService } from '@core/push/socket-connection.service';
 import { DeveloperFlags, DeveloperToolsService } from '@core/services/developer-tools.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { SocketService } from '@messaging/events/socket.service';
+import { first } from 'rxjs';
 import type { Call } from './call';
 import { decryptSignal, encryptSignal, hasPayload } from './signal-cipher';
+
+/** These are sent once. Whatever else gets lost is repeated. */
+const LEAVING = [RtcSignalType.Quit, RtcSignalType.Decline];
 
 /** Sends and opens the signals of a call, under its chat key. */
 @Injectable({ providedIn: 'root' })
 export class CallSignalsService {
   private readonly session = inject(TolvarinService);
   private readonly socket = inject(SocketService);
+  private readonly connection = inject(SocketConnectionService);
   private readonly developerTools = inject(DeveloperToolsService);
 
   /** To the calling partner, unless `fields` names somebody else. */
@@ -24,6 +30,9 @@ export class CallSignalsService {
       ...fields,
     });
     const emit = () => this.socket.emitCallSignal(signal, !this.refusesPlainSignals());
+    // The server drops what comes before it knows this session again, and the partner would ring on.
+    if (LEAVING.includes(signalType) && !this.connection.connected)
+      return void this.connection.connected$.pipe(first(Boolean)).subscribe(emit);
     // Without a wait, so that a closing page still gets its "quit" out.
     if (!hasPayload(signal)) return emit();
     if (call.encryptionKey) return void encryptSignal(signal, call.encryptionKey).then(emit);

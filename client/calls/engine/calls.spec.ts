@@ -31,6 +31,10 @@ const after = (milliseconds: number) => new Promise((resolve) => setTimeout(reso
 class FakePeer {
   localDescription?: RTCSessionDescriptionInit;
   onicecandidate?: (event: unknown) => void;
+  connectionState = 'new';
+  onconnectionstatechange?: () => void;
+  transport = { state: 'connected', onstatechange: () => undefined as void };
+  getReceivers = () => [this];
   addTransceiver = vi.fn();
   addTrack = vi.fn();
   close = vi.fn();
@@ -39,6 +43,11 @@ class FakePeer {
   createAnswer = async () => ({ type: 'answer', sdp: 'v=0' });
   setLocalDescription = async (description: RTCSessionDescriptionInit) =>
     (this.localDescription = description);
+
+  become(state: string): void {
+    this.connectionState = state;
+    this.onconnectionstatechange!();
+  }
 }
 
 /** The services of calls between a fake server, fake devices and a fake peer connection. */
@@ -66,6 +75,7 @@ function setUp() {
   const signals = new Subject<RTCSignal>();
   const deviceChanges = new Subject<void>();
   const handlers = new Map<string, (event?: unknown) => void>();
+  const push = { on: handlers.set.bind(handlers), connected: true, connected$: new Subject<boolean>() };
   const recordOf = (id: number, caller: number, callee: number) => ({
     ...{
       id,
@@ -113,7 +123,7 @@ function setUp() {
       },
     ],
     [SocketService, { callSignaling$: signals, emitCallSignal: (one: RTCSignal) => world.sent.push(one) }],
-    [SocketConnectionService, { on: handlers.set.bind(handlers) }],
+    [SocketConnectionService, push],
     [ChatService, { findChat: () => world.chat, forceFindChat: async () => world.chat }],
     [GlobalDialogMessageService, { showError: (key: string) => world.errors.push(key) }],
     [DeveloperToolsService, { isFlagEnabled: () => false }],
@@ -147,8 +157,10 @@ function setUp() {
   return Object.assign(world, {
     engine,
     handlers,
+    push,
     deviceChanges,
     receive,
+    peer: () => engine.activeCall!.peerConnection as unknown as FakePeer,
     sentOf: (type: string) => world.sent.filter(({ signalType }) => signalType === type),
     place(type = CallType.Audio) {
       void handling.startCallForUserOnConversation(Object.assign(new User(), { id: PARTNER }), 5, type);
@@ -234,7 +246,7 @@ describe('an outgoing call', () => {
 
   it('repeats each candidate until it is acknowledged, in whatever case', async () => {
     await world.place();
-    const peer = world.engine.activeCall!.peerConnection as unknown as FakePeer;
+    const peer = world.peer();
     for (const candidate of ['a', 'b'])
       peer.onicecandidate!({ candidate: { toJSON: () => ({ candidate }) } });
     await pass(1000);
@@ -315,6 +327,69 @@ describe('an incoming call', () => {
     expect(world.reports).toEqual(['accept 7', 'ping 7', 'ping 7', 'hangup 7']);
     expect(world.errors).toEqual(['CallErrorUnknown']);
   });
+});
+
+describe('two people who call each other', () => {
+  it.each<[string, number, CallType, string, string[]]>([
+    ['answer the earlier call', 6, CallType.Video, 'connecting', ['hangup 7', 'accept 6']],
+    ['are asked before a voice call becomes one with the camera', 6, CallType.Audio, 'ringing', ['hangup 7']],
+    ['let the later call go', 8, CallType.Video, 'initialising', []],
+  ])('%s', async (_, theirs, type, state, reports) => {
+    world.chat.muted = new Date(Date.now() + 60_000);
+    await world.place(type);
+    world.engine.$audioIsMuted.next(true);
+    await world.ring(theirs);
+    expect([world.engine.callState, world.reports]).toEqual([state, reports]);
+    expect(world.engine.activeCall?.id).toBe(Math.min(theirs, 7));
+    expect([world.engine.$audioIsMuted.value, world.sentOf('occupied')]).toEqual([true, []]);
+  });
+
+  it.each<[string, () => unknown, string]>([
+    ['goes on when the partner says to be busy', () => world.receive('occupied'), 'connecting'],
+    ['rings when the user hangs up', () => world.react(CallReaction.Decline), 'ringing'],
+    [
+      'is forgotten when the partner gives it up',
+      () => world.receive('quit', { call_id: 8 }),
+      'initialising',
+    ],
+    ['hears "occupied" once the other is answered', () => world.peer().become('connected'), 'connected'],
+  ])('the later call %s', async (_, happen, state) => {
+    await world.place(CallType.Video);
+    await world.ring(8);
+    await happen();
+    await world.receive('offer', { call_id: 8, sdp: 'v=0' });
+    expect(world.engine.callState).toBe(state);
+    expect(world.sentOf('occupied').length > 0).toBe(state === 'connected');
+  });
+
+  it('see no error when the call of one rings while the other still presses the button', async () => {
+    world.delays.probe = 1000;
+    await world.place();
+    await world.ring();
+    await pass(1000);
+    expect([world.engine.callState, world.errors]).toEqual(['ringing', []]);
+  });
+});
+
+it.each<[string, (peer: FakePeer) => void, string[]]>([
+  ['the partner has closed it', ({ transport }) => (transport.state = 'closed'), []],
+  ['the line is lost', (peer) => peer.become('failed'), ['CallErrorConnectionLost']],
+])('a connected call ends without a signal when %s', async (_, happen, errors) => {
+  await world.place();
+  const peer = world.peer();
+  peer.become('connected');
+  happen(peer);
+  peer.transport.onstatechange();
+  expect([world.engine.callState, world.errors]).toEqual(['idle', errors]);
+});
+
+it('tells the partner of the end as soon as the server is back', async () => {
+  await world.place();
+  world.push.connected = false;
+  await world.react(CallReaction.Decline);
+  expect([world.engine.callState, world.sentOf('quit')]).toEqual(['idle', []]);
+  for (const connected of [false, true, true]) world.push.connected$.next(connected);
+  expect(world.sentOf('quit')).toHaveLength(1);
 });
 
 describe('microphone and camera', () => {

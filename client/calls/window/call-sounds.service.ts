@@ -17,7 +17,10 @@ function soundFor(state: InternalCallState, before: InternalCallState, isOutgoin
   return (state === Quit || state === Disconnected) && before !== Occupied ? 'end' : null;
 }
 
-/** Ringing and dial tone last as long as their state; end sound and busy tone play out, also after the call. */
+/**
+ * Ringing and dial tone last as long as their state. End sound and busy tone play out, also after the call, unless the
+ * next one is answered.
+ */
 @Injectable({ providedIn: 'root' })
 export class CallSoundsService {
   private readonly speakers = inject(SpeakerService);
@@ -31,7 +34,9 @@ export class CallSoundsService {
       // A call that fails while it is created has never been shown or heard.
       const isShown = call && before !== InternalCallState.Creating;
       const sound = isShown ? soundFor(state, before, call.isOutgoing) : null;
-      for (const loop of ['ringing', 'dial'] as const) if (loop !== sound) this.stop(loop);
+      const isAnswered = state === InternalCallState.Connecting;
+      for (const one of this.playing.keys())
+        if (one !== sound && (isAnswered || PLAYS[one] === Infinity)) this.stop(one);
       if (sound && !this.playing.has(sound)) void this.play(sound);
     });
   }

@@ -12,6 +12,7 @@ it.each([
   [true, 'creating initialising ringing declined idle', '+dial -dial'],
   [true, 'creating initialising ringing connected quit idle', '+dial -dial +end'],
   [true, 'creating initialising ringing occupied quit idle', '+dial -dial +busy'],
+  [true, 'ringing occupied quit idle connecting', '+dial -dial +busy -busy'],
   [true, 'creating quit idle', ''],
 ])('outgoing %s: the states %s start and stop "%s"', async (isOutgoing, states, expected) => {
   const heard: string[] = [];

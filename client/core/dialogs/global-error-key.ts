@@ -12,6 +12,7 @@ export enum GlobalErrorKey {
   FileCryptoCouldShareFileWithMatchingKey = 'FileCryptoCouldShareFileWithMatchingKey',
   ZipFileTooBig = 'ZipFileTooBig',
   CallErrorUnknown = 'CallErrorUnknown',
+  CallErrorConnectionLost = 'CallErrorConnectionLost',
   CallErrorNotReachable = 'CallErrorNotReachable',
   CallErrorNoConnectedSpeaker = 'CallErrorNoConnectedSpeaker',
   CallErrorNoConnectedMicrophone = 'CallErrorNoConnectedMicrophone',
