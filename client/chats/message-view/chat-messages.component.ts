@@ -218,13 +218,15 @@ export class ChatMessagesComponent {
   }
 
   private take(chat: Chat): void {
-    const shown = this.chat();
-    if (!shown) return this.chats.setActiveChat(chat);
-    if (shown.key === chat.key) chat.accessKey = shown.accessKey;
-    chat.lastAction = shown.lastAction;
-    // What the server still counts was just shown.
-    chat.unreadMessages = 0;
-    this.chats.refreshChatReducer(chat);
+    if (!this.chat()) return this.chats.setActiveChat(chat);
+    this.chats.changeChat(chat, ({ key, accessKey, lastAction }) => ({
+      ...chat,
+      ...(key === chat.key && { accessKey }),
+      lastAction,
+      // What the server still counts was just shown.
+      unreadMessages: 0,
+    }));
+    this.chats.applyChanges();
   }
 
   /** The server has no such chat for this user. */
