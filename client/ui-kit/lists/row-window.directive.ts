@@ -54,12 +54,18 @@ export class RowWindowDirective implements OnInit, OnDestroy {
   private readonly sizes = new ResizeObserver(() => this.measure());
   /** Runs by itself on scrolling. A host calls it when it needs the new rows before the scroll event. */
   readonly measure = () => {
-    if (!this.scroller) return;
+    const { scroller, element } = this;
+    // A hidden list comes back as it was.
+    if (!scroller?.clientHeight) return;
     const step = (rowsAround / 2) * this.rowHeight();
-    const top = this.scroller.getBoundingClientRect().top - this.element.getBoundingClientRect().top;
+    const list = element.getBoundingClientRect();
+    const top = scroller.getBoundingClientRect().top - list.top;
+    const isInSight = top + scroller.clientHeight > 0 && top < list.height;
+    // Enter would else act on another row than the one that the user left the focus on.
+    if (!isInSight && element.contains(element.ownerDocument.activeElement)) return;
     const from = Math.max(0, Math.floor(top / step) * step);
     this.isMeasured.set(true);
-    this.visible.set({ from, to: Math.ceil((top + this.scroller.clientHeight) / step) * step });
+    this.visible.set({ from, to: Math.ceil((top + scroller.clientHeight) / step) * step });
   };
 
   ngOnInit(): void {

@@ -72,7 +72,7 @@ const TYPING_PAUSE_MS = 300;
         }
         <ul appRovingList #rows="rowWindow" [appRowWindow]="conversations().length" [rowHeight]="rowHeight">
           @for (chat of conversations().slice(rows.start(), rows.end()); track chat.id) {
-            <li>
+            <li [attr.aria-posinset]="rows.start() + $index + 1" [attr.aria-setsize]="conversations().length">
               <app-chat-list-item
                 [name]="chat.name"
                 [chat]="chat"
