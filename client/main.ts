@@ -51,7 +51,8 @@ cleanUpFormerSession()
         { provide: REMOVE_STYLES_ON_COMPONENT_DESTROY, useValue: false },
         // No server reads its token from a cookie, and looking for one stops the page for each request.
         provideHttpClient(withInterceptors([onlineStatusInterceptor]), withNoXsrfProtection()),
-        // Nobody waits for the client to become stable, and each answer would have a frame drawn for it.
+        // Nobody waits for the client to become stable, and each answer would have a frame drawn for it. The name is
+        // private to Angular: should an update take it away, the client works without this line.
         { provide: ɵREQUESTS_CONTRIBUTE_TO_STABILITY, useValue: false },
         provideRouter(
           appRoutes,

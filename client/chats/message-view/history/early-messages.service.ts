@@ -57,6 +57,8 @@ export class EarlyMessagesService {
   start(chat: Chat, click: Event): void {
     // Not when the click opened a tab of its own, or leads back to the open chat.
     if (!click.defaultPrevented || !chat.id || chat.is(this.chats.activeChat)) return;
+    // The second click of a double click.
+    if (chat.is(this.early?.chat)) return;
     // Its keys are looked through first.
     if (chat.channelType === ChannelTypeEnum.Encrypted) return;
     this.forget();
