@@ -28,6 +28,7 @@ export class PrivateReplyService {
     for (let offset = 0; ; offset += PAGE) {
       const page = await firstValueFrom(this.messages.getConversations({ limit: PAGE, offset }));
       if (page instanceof ApiError) return this.fail();
+      this.chats.applyChanges();
       this.store.dispatch(new ConversationAction(ConversationActionType.ADD_CONVERSATIONS, page.items));
       const found = page.items.find(isWithHim);
       if (found) return found;
