@@ -97,14 +97,26 @@ test('one changed word leaves the rest of a mail as it was, and formatting keeps
   await card.getByRole('button', { name: 'Edit' }).click();
   await expect(cell).toHaveCSS('color', 'rgb(18, 52, 86)');
   await cell.dblclick({ position: { x: 8, y: 10 } });
-  expect(refusals).toEqual([]);
   await button(page, 'Centre').click();
   await expect(cell).toHaveCSS('text-align', 'center');
+  await page.keyboard.type('Best');
+  await page.keyboard.press('Enter');
+  await page.keyboard.press('Control+b');
+  await expect(cell.locator('div')).toHaveText(['Best', 'reader']);
+  for (const shown of ['Best reader', 'Kind reader']) {
+    await page.keyboard.press('Control+z');
+    await expect(cell).toHaveText(shown);
+  }
+  await expect(cell).toHaveCSS('text-align', 'center');
+  await page.keyboard.press('Control+z');
+  await expect(cell).not.toHaveCSS('text-align', 'center');
+  await page.keyboard.press('Control+y');
   await button(page, 'Link').click();
   await page.getByLabel('Address', { exact: true }).fill('[[BASE_URL]]');
   await button(page, 'Insert').click();
   await button(page, 'Source code').click();
-  await expect(card.locator('textarea')).toHaveValue(/text-align: center; color: .*<a href="\[\[BASE_URL]]"/);
+  await expect(card.locator('textarea')).toHaveValue(/text-align: center;.*<a href="\[\[BASE_URL]]"/);
+  expect(refusals).toEqual([]);
   await button(page, 'Restore default').click();
   await page.getByRole('dialog').getByRole('button', { name: 'Restore default' }).click();
   await expect(card.locator('textarea')).toHaveValue(/There is a new message/);

@@ -9,13 +9,12 @@ import {
   output,
   untracked,
 } from '@angular/core';
-import { applyStyles, markupOf, putStylesAside } from './framed-styles';
+import { FramedStyles, putStylesAside } from './framed-styles';
 
 /** A document that has been loaded into the frame. */
 export interface FramedDocument {
   document: Document;
-  /** The markup that `pick` takes from a copy of the document. */
-  read(pick: (copy: Document) => string): string;
+  styles: FramedStyles;
 }
 
 const WATCH_MS = 20;
@@ -91,7 +90,8 @@ export class DocumentFrameComponent {
     const baseStyle = new document.defaultView!.CSSStyleSheet();
     baseStyle.replaceSync(BASE_STYLE);
     document.adoptedStyleSheets = [baseStyle];
-    const applied = applyStyles(document);
-    this.loaded.emit({ document, read: (pick) => markupOf(document, applied, pick) });
+    const styles = new FramedStyles();
+    styles.apply(document);
+    this.loaded.emit({ document, styles });
   }
 }

@@ -1,5 +1,5 @@
 import type { FramedDocument } from '../document-frame/document-frame.component';
-import { applyEditedStyles, TAG } from '../document-frame/framed-styles';
+import { TAG } from '../document-frame/framed-styles';
 
 const WHOLE_DOCUMENT = /<(!doctype|html|head|body)[\s>]/i;
 
@@ -16,7 +16,6 @@ export class EditedMail {
     private readonly frame: FramedDocument,
   ) {
     frame.document.body.contentEditable = 'true';
-    applyEditedStyles(frame.document);
     this.unedited = this.serialize();
   }
 
@@ -27,11 +26,14 @@ export class EditedMail {
   }
 
   private serialize(): string {
-    return this.frame.read(({ body, documentElement }) => {
-      body.removeAttribute('contenteditable');
-      if (!WHOLE_DOCUMENT.test(this.template)) return body.innerHTML;
-      return (/^\s*<!doctype[^>]*>\s*/i.exec(this.template)?.[0] ?? '') + documentElement.outerHTML;
-    });
+    const { document, styles } = this.frame;
+    const page = document.documentElement.cloneNode(true) as HTMLElement;
+    const body = page.querySelector(':scope > body')!;
+    body.removeAttribute('contenteditable');
+    if (!WHOLE_DOCUMENT.test(this.template)) return styles.markupIn(body);
+    const holder = document.createElement('div');
+    holder.append(page);
+    return (/^\s*<!doctype[^>]*>\s*/i.exec(this.template)?.[0] ?? '') + styles.markupIn(holder);
   }
 }
 

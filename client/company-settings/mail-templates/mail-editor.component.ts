@@ -11,10 +11,11 @@ import { SelectBoxComponent } from '@kit/selection/select-box.component';
 import { TranslatePipe } from '@ngx-translate/core';
 import { DocumentFrameComponent, type FramedDocument } from '../document-frame/document-frame.component';
 import { documentOf, EditedMail } from './edited-mail';
+import { MailEditing } from './editing/mail-editing';
 
 const T = 'dashboard.companySettings.templates.editor';
 
-/** The browser's editing commands. The last two need an address. */
+/** The last two need an address. */
 const COMMANDS = [
   ['undo', Icon.Undo],
   ['redo', Icon.Redo],
@@ -73,9 +74,9 @@ export class MailEditorComponent {
   protected readonly source = computed(() => ({ html: documentOf(this.draft().content) }));
   protected readonly showsSource = signal(false);
   protected readonly block = signal('');
-  protected readonly awaitingAddress = signal<Command | null>(null);
+  protected readonly awaitingAddress = signal<'createLink' | 'insertImage' | null>(null);
   protected readonly address = signal('');
-  private shown?: { draft: object; mail: EditedMail; document: Document };
+  private shown?: { draft: object; mail: EditedMail; editing: MailEditing };
 
   /** The template with the edits so far. */
   get content(): string {
@@ -83,11 +84,10 @@ export class MailEditorComponent {
   }
 
   protected startEditing(frame: FramedDocument): void {
-    const { document } = frame;
-    this.shown = { draft: this.draft(), mail: new EditedMail(this.draft().content, frame), document };
-    document.addEventListener('selectionchange', () =>
-      this.block.set(document.queryCommandValue('formatBlock')),
-    );
+    const mail = new EditedMail(this.draft().content, frame);
+    const editing = new MailEditing(frame);
+    this.shown = { draft: this.draft(), mail, editing };
+    frame.document.addEventListener('selectionchange', () => this.block.set(editing.block));
   }
 
   protected toggleSource(): void {
@@ -97,18 +97,21 @@ export class MailEditorComponent {
   }
 
   protected use(command: Command): void {
-    if (command !== 'createLink' && command !== 'insertImage') return this.run(command);
+    if (command !== 'createLink' && command !== 'insertImage') return this.shown?.editing.run(command);
     this.address.set('');
     this.awaitingAddress.set(command);
   }
 
-  protected insert(command: Command): void {
+  protected insert(): void {
+    const command = this.awaitingAddress();
+    const address = this.address().trim();
     this.awaitingAddress.set(null);
-    if (this.address().trim()) this.run(command, this.address().trim());
+    if (!address) return;
+    if (command === 'createLink') this.shown?.editing.link(address);
+    else this.shown?.editing.insertImage(address);
   }
 
-  protected run(command: Command | 'formatBlock', value?: string): void {
-    this.shown?.document.body.focus();
-    this.shown?.document.execCommand(command, false, value);
+  protected setBlock(tag: string): void {
+    this.shown?.editing.setBlock(tag);
   }
 }
