@@ -1,5 +1,8 @@
 import { onPath, requirePrograms } from './debian-packages.ts';
 
+/** Chromium only recommends its default fonts, and text is measured differently without them. */
+export const CHROMIUM_PROGRAM = { chromium: ['chromium', 'fonts-liberation'] };
+
 const names = ['chromium', 'chromium-browser', 'google-chrome-stable', 'google-chrome', 'chrome'];
 
 export const installedChromium = (): string | undefined =>
@@ -9,7 +12,6 @@ export const installedChromium = (): string | undefined =>
 export function findChromium(): string {
   const found = installedChromium();
   if (found) return found;
-  // Chromium only recommends its default fonts, and text is measured differently without them.
-  requirePrograms({ chromium: ['chromium', 'fonts-liberation'] });
+  requirePrograms(CHROMIUM_PROGRAM);
   return onPath('chromium')!;
 }

@@ -2,6 +2,9 @@ import { spawnSync } from 'node:child_process';
 import { accessSync, constants } from 'node:fs';
 import { delimiter, join } from 'node:path';
 
+/** The relay of the tests of calls. */
+export const RELAY_PROGRAM = { turnserver: 'coturn' };
+
 /** The file of a program on the PATH. */
 export function onPath(program: string): string | undefined {
   return (process.env['PATH'] ?? '')

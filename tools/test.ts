@@ -8,9 +8,9 @@
  */
 import { spawn } from 'node:child_process';
 import { existsSync, readFileSync } from 'node:fs';
-import { findChromium } from './chromium.ts';
-import { requirePrograms } from './debian-packages.ts';
-import { requireDesktopPrograms } from './desktop/virtual-desktop.ts';
+import { CHROMIUM_PROGRAM, findChromium, installedChromium } from './chromium.ts';
+import { RELAY_PROGRAM, requirePrograms } from './debian-packages.ts';
+import { VIRTUAL_DESKTOP_PROGRAMS } from './desktop/virtual-desktop.ts';
 import { filesIn, writeLanguageFiles } from './texts/sources.ts';
 
 const KINDS = ['lint', 'types', 'node', 'unit', 'e2e'];
@@ -110,10 +110,15 @@ async function runEndToEnd(): Promise<boolean> {
 
 try {
   writeLanguageFiles();
-  if (kinds.includes('unit') || kinds.includes('e2e')) process.env['CHROME_BIN'] = findChromium();
+  const needsBrowser = kinds.includes('unit') || kinds.includes('e2e');
   const needs = (folder: string) => kinds.includes('e2e') && files.some((file) => file.startsWith(folder));
-  if (needs('e2e/calls/')) requirePrograms({ turnserver: 'coturn' });
-  if (needs('e2e/shell/')) requireDesktopPrograms();
+  // All at once, so that nobody installs one after another.
+  requirePrograms({
+    ...(needsBrowser && !installedChromium() && CHROMIUM_PROGRAM),
+    ...(needs('e2e/calls/') && RELAY_PROGRAM),
+    ...(needs('e2e/shell/') && VIRTUAL_DESKTOP_PROGRAMS),
+  });
+  if (needsBrowser) process.env['CHROME_BIN'] = findChromium();
 } catch (error) {
   fail((error as Error).message);
 }

@@ -7,7 +7,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect } from '@playwright/test';
 import type { TurnServer } from '../../server/calls/tables';
-import { requirePrograms } from '../../tools/debian-packages';
+import { RELAY_PROGRAM, requirePrograms } from '../../tools/debian-packages';
 
 async function freePort(): Promise<number> {
   const probe = createServer().listen(0, '127.0.0.1');
@@ -25,7 +25,7 @@ const isListening = (port: number) =>
 
 /** Runs coturn on the loopback interface for as long as `use` takes. */
 export async function withTurnServer(use: (server: TurnServer) => Promise<void>): Promise<void> {
-  requirePrograms({ turnserver: 'coturn' });
+  requirePrograms(RELAY_PROGRAM);
   const folder = mkdtempSync(join(tmpdir(), 'turn-'));
   const [port, username, password] = [await freePort(), 'test', randomUUID()];
   const options = [

@@ -14,16 +14,16 @@ import { writeSettingsFor } from './local-settings';
 
 const PATIENCE_MS = 120_000;
 
-export const requireDesktopPrograms = (): void =>
-  requirePrograms({
-    ...DESKTOP_PROGRAMS,
-    Xvfb: 'xvfb',
-    openbox: 'openbox',
-    wmctrl: 'wmctrl',
-    'dbus-daemon': 'dbus',
-    'dbus-send': 'dbus',
-    'gnome-keyring-daemon': 'gnome-keyring',
-  });
+/** Each with its Debian package. */
+export const VIRTUAL_DESKTOP_PROGRAMS = {
+  ...DESKTOP_PROGRAMS,
+  Xvfb: 'xvfb',
+  openbox: 'openbox',
+  wmctrl: 'wmctrl',
+  'dbus-daemon': 'dbus',
+  'dbus-send': 'dbus',
+  'gnome-keyring-daemon': 'gnome-keyring',
+};
 
 /** One run of the built shell, seen from outside. */
 export interface RunningShell {
@@ -50,7 +50,7 @@ export class VirtualDesktop {
   private readonly children: ChildProcess[] = [];
 
   static async start(serverUrl: string): Promise<VirtualDesktop> {
-    requireDesktopPrograms();
+    requirePrograms(VIRTUAL_DESKTOP_PROGRAMS);
     const desktop = new VirtualDesktop();
     const { env, home } = desktop;
     env['TOLVARIN_SETTINGS'] = await writeSettingsFor(serverUrl, join(home, 'settings.json'));
