@@ -1,4 +1,5 @@
 import { compare, hashSync } from 'bcryptjs';
+import { countWrongGuess, mustRest } from '../kernel/guesses';
 import { refuse } from '../kernel/refusal';
 import { addNotification } from '../notifications/tables';
 import { deviceView, ownView, type Viewer } from '../people/views';
@@ -20,9 +21,6 @@ import { removeMxDevices } from '../device-keys/devices';
 
 type KeyKeeper = Pick<OpenCall, 'state' | 'keys'>;
 
-const MAX_FAILURES = 10;
-const LOCKED_SECONDS = 300;
-
 /** Compared when there is no such account, so that the time taken does not tell. */
 const NOBODY = hashSync(randomToken(), 10);
 
@@ -36,13 +34,10 @@ export async function checkPassword(
   const hash = user?.password ?? NOBODY;
   // A password that is reset during the comparison must not open one more session.
   const isRight = (await compare(password, hash)) && hash === state.users.get(user?.id)?.password;
-  // Read after the comparison, which takes a moment: of many guesses at once only the first may count.
-  const failures = state.signInFailures.get(user?.id);
-  if (failures && failures.count >= MAX_FAILURES && unixNow() - failures.last < LOCKED_SECONDS) {
+  if (mustRest(state.signInFailures, user?.id))
     refuse('account_locked', 'Too many attempts. Try again later.');
-  }
   if (!user || !isRight) {
-    if (user) countFailure(state, user.id);
+    if (user) countWrongGuess(state.signInFailures, user.id);
     return refuse('invalid_credentials', 'The address or the password is wrong');
   }
   if (!user.active || user.deactivated) refuse('account_inactive', 'This account is not active');
@@ -66,7 +61,7 @@ export function checkSecondFactor(
   if (recoveryCode) {
     const hash = hashOf(recoveryCode.trim());
     if (!user.totp.recovery.includes(hash)) {
-      countFailure(state, user.id);
+      countWrongGuess(state.signInFailures, user.id);
       refuse('totp_recoverycode_invalid', 'This recovery code is not valid');
     }
     state.users.update(user, {
@@ -75,7 +70,7 @@ export function checkSecondFactor(
   } else if (!code) {
     refuse('totp_token_required', 'A code of the authenticator app is needed');
   } else if (!isCodeOf(keys, user, code)) {
-    countFailure(state, user.id);
+    countWrongGuess(state.signInFailures, user.id);
     refuse('totp_validation_failed', 'This code is not valid');
   }
 }
@@ -176,12 +171,4 @@ export function openSession(state: State, user: Readonly<UserRecord>, device: Ne
     client_key_hash: hashOf(clientKey),
   });
   return { clientKey, device: record };
-}
-
-/** Wrong passwords and codes are counted together, until a session is opened. */
-export function countFailure(state: State, userId: number): void {
-  const former = state.signInFailures.get(userId);
-  const now = unixNow();
-  const count = former && now - former.last < LOCKED_SECONDS ? former.count + 1 : 1;
-  state.signInFailures.put({ id: userId, count, last: now });
 }

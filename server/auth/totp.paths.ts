@@ -1,7 +1,8 @@
 import { optional, text } from '../kernel/fields';
+import { countWrongGuess } from '../kernel/guesses';
 import { openPath } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
-import { checkPassword, checkSecondFactor, countFailure, isCodeOf } from './sign-in';
+import { checkPassword, checkSecondFactor, isCodeOf } from './sign-in';
 import { addNotification } from '../notifications/tables';
 import { randomToken } from '../people/create';
 import { unixNow } from '../kernel/clock';
@@ -27,7 +28,7 @@ openPath(
   async ({ state, keys }, { email, password, token }) => {
     const user = await checkPassword(state, email, password);
     if (!user.totp || !isCodeOf(keys, user, token)) {
-      countFailure(state, user.id);
+      countWrongGuess(state.signInFailures, user.id);
       return refuse('token_invalid', 'This code is not valid');
     }
     state.users.update(user, { totp: { ...user.totp, verified: true }, totp_changed: unixNow() });

@@ -100,7 +100,7 @@ async function handle(api: Api, name: string, { form, fileParts }: SentForm, req
     keys: api.keys,
     fileParts,
     origin: originOf(request),
-    ipAddress: request.socket.remoteAddress?.replace('::ffff:', '') ?? '',
+    ipAddress: ipAddressOf(request),
     mail: mailPrinter(api.log),
   };
   if (!path.session) return path.handler(call as never, readFields(path.fields, form) as Values<Fields>);
@@ -117,6 +117,9 @@ const rejectSession = (): never =>
   refuse('invalid_client_key', 'The session has ended', { client_key: false });
 
 export const originOf = (request: IncomingMessage): string => `http://${request.headers.host ?? 'localhost'}`;
+
+export const ipAddressOf = ({ socket }: IncomingMessage): string =>
+  socket.remoteAddress?.replace('::ffff:', '') ?? '';
 
 interface SentForm {
   form: URLSearchParams;

@@ -1,4 +1,5 @@
 import { unixNow } from '../kernel/clock';
+import type { WrongGuesses } from '../kernel/guesses';
 import type { Store } from '../kernel/store';
 import type { State } from '../kernel/state';
 import { COMPANY_RIGHTS, SERVER_RIGHTS } from './rights';
@@ -172,14 +173,6 @@ export interface AddressProofRecord {
   expiry: number;
 }
 
-/** Wrong passwords and codes of one account, counted until the right one comes. */
-export interface SignInFailureRecord {
-  /** The user's id. */
-  id: number;
-  count: number;
-  last: number;
-}
-
 export function peopleTables(store: Store) {
   const users = store.table<UserRecord>('users');
   const devices = store.table<DeviceRecord>('devices');
@@ -201,7 +194,8 @@ export function peopleTables(store: Store) {
     groups: store.table<GroupRecord>('groups'),
     registerLinks: store.table<RegisterLinkRecord>('register_links'),
     addressProofs: store.table<AddressProofRecord>('address_proofs'),
-    signInFailures: store.table<SignInFailureRecord>('sign_in_failures'),
+    /** By user, until a session is opened. */
+    signInFailures: store.table<WrongGuesses<number>>('sign_in_failures'),
   };
 }
 

@@ -5,7 +5,8 @@ import { pipeline } from 'node:stream/promises';
 import { compare } from 'bcryptjs';
 import { makeZip } from 'client-zip';
 import type { RawRequest } from '../kernel/domain';
-import type { Api } from '../kernel/http';
+import { countWrongGuess, mustRest } from '../kernel/guesses';
+import { type Api, ipAddressOf } from '../kernel/http';
 import { respondWithPage } from '../kernel/small-page';
 import type { State } from '../kernel/state';
 import { attachmentNamed, sendFile } from '../files/download';
@@ -45,6 +46,11 @@ const WRONG_PASSWORD = {
   de: 'Das Passwort ist nicht richtig.',
   ar: 'كلمة المرور غير صحيحة.',
 };
+const TOO_MANY_GUESSES = {
+  en: 'Too many wrong passwords. Please try again in a few minutes.',
+  de: 'Zu viele falsche Passwörter. Bitte versuche es in ein paar Minuten erneut.',
+  ar: 'كلمات مرور خاطئة كثيرة جدًا. حاول مجددًا بعد بضع دقائق.',
+};
 
 /** Anyone with the address, and the password if there is one, gets the file or a ZIP of the folder. */
 export async function answerPublicLink(
@@ -56,23 +62,34 @@ export async function answerPublicLink(
   const key = path.slice(PUBLIC_PATH.length);
   const hash = findActiveLink(state, key)?.password_hash;
   const isPosted = request.method === 'POST';
-  const isUnlocked = !hash || (isPosted && (await compare(await readPassword(request), hash)));
+  const isRight = !!hash && isPosted && (await compare(await readPassword(request), hash));
 
   // The link may have been revoked while the password was checked.
   const link = findActiveLink(state, key);
   if (!link) return respondWithPage(request, response, 404, GONE);
+  const error =
+    hash && isPosted ? judgeGuess(state, `${link.id} ${ipAddressOf(request)}`, isRight) : undefined;
+  const isUnlocked = !hash || (isPosted && !error);
   if (request.method === 'HEAD') return void response.writeHead(isUnlocked ? 200 : 403).end();
   state.shareLinks.update(link, {
     views: link.views + Number(!isPosted),
     downloads: link.downloads + Number(isUnlocked),
   });
   if (!isUnlocked)
-    return respondWithPage(request, response, isPosted ? 403 : 200, {
+    return respondWithPage(request, response, error?.status ?? 200, {
       ...PROTECTED,
-      form: { ...PASSWORD_FORM, error: isPosted ? WRONG_PASSWORD : undefined },
+      form: { ...PASSWORD_FORM, error: error?.text },
     });
   if (link.file_id) await sendFile(state, state.files.get(link.file_id)!, request, response);
   else await sendFolder(state, state.folders.get(link.folder_id)!, response);
+}
+
+/** Each visitor has a count of their own, so that nobody can lock the others out. */
+function judgeGuess({ shareLinkGuesses }: State, visitor: string, isRight: boolean) {
+  if (mustRest(shareLinkGuesses, visitor)) return { status: 429, text: TOO_MANY_GUESSES };
+  if (isRight) shareLinkGuesses.delete(visitor);
+  else countWrongGuess(shareLinkGuesses, visitor);
+  return isRight ? undefined : { status: 403, text: WRONG_PASSWORD };
 }
 
 function findActiveLink(state: State, key: string): Readonly<ShareLinkRecord> | undefined {

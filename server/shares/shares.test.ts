@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { request } from 'node:http';
 import { after, it } from 'node:test';
 import { demoAccounts } from '../demo/demo';
 import { startServer } from '../start';
@@ -40,6 +41,30 @@ it('serves a protected link only after its password', async () => {
   assert.match(await (await open(' open sesame')).text(), /^Radio channels/);
   const { views, downloads } = (await lene.call('/share/get', { file_id })).payload.share;
   assert.deepEqual([views, downloads], [1, 1]);
+});
+
+it('lets a visitor rest after too many wrong passwords, and nobody else', async () => {
+  const { url } = await create({ file_id, password: 'open sesame' });
+  const open = (password: string, localAddress = '127.0.0.1') =>
+    new Promise<number>((resolve, reject) => {
+      const body = `password=${password}`;
+      request(url.replace('localhost', '127.0.0.1'), {
+        method: 'POST',
+        localAddress,
+        headers: { 'Content-Length': body.length },
+      })
+        .on('response', (answer) => resolve(answer.resume().statusCode!))
+        .on('error', reject)
+        .end(body);
+    });
+  // All at once: each must be counted before the next is judged.
+  const guesses = await Promise.all(Array.from({ length: 12 }, () => open('guess')));
+  assert.deepEqual(guesses.sort(), [...Array<number>(10).fill(403), 429, 429]);
+  assert.equal(await open('open+sesame'), 429);
+  assert.equal(await open('open+sesame', '127.0.0.2'), 200);
+  const [wrong] = state.shareLinkGuesses.all();
+  state.shareLinkGuesses.update(wrong, { last: wrong.last - 301 });
+  assert.equal(await open('open+sesame'), 200);
 });
 
 it("serves a folder as an archive, until one of the creator's organisations forbids links", async () => {

@@ -1,3 +1,4 @@
+import type { WrongGuesses } from '../kernel/guesses';
 import type { Store } from '../kernel/store';
 
 /** A public link to either a file or a folder. */
@@ -26,5 +27,7 @@ export function shareTables(store: Store) {
     shareLinks,
     shareLinksByKey: shareLinks.index((link) => link.key),
     shareLinksByItem: shareLinks.index(itemKey),
+    /** By link and visitor. */
+    shareLinkGuesses: store.table<WrongGuesses<string>>('share_link_guesses'),
   };
 }
