@@ -132,6 +132,26 @@ it('reports a downloaded update again without asking the server', async (test) =
   assert.deepEqual([reported, callsOf('check').length], [['7.0.0', '7.0.0'], 1]);
 });
 
+it('goes on when an update cannot be installed, and loads it anew', async (test) => {
+  const { bridge, runtime, windows, callsOf } = await new FakeDesktop(test).start();
+  const wasHidden = () => {
+    windows[0].emit('close', { preventDefault: () => undefined });
+    return callsOf('hide').length === 1;
+  };
+  runtime.updater.emit('downloaded', '7.0.0');
+  bridge.installUpdate();
+  runtime.updater.emit('failed', 'The signature is wrong.');
+  assert.deepEqual([callsOf('showNotification').length, wasHidden()], [1, true]);
+  bridge.checkForUpdates();
+  assert.equal(callsOf('check').length, 2);
+
+  // Once the program quits, an error must not keep it.
+  bridge.installUpdate();
+  runtime.emit('before-quit');
+  runtime.updater.emit('failed', 'The server is gone.');
+  windows[0].emit('close', { preventDefault: () => assert.fail('It must close.') });
+});
+
 it('answers the wish to start at login at once, and corrects it when the system refuses', async (test) => {
   const loginItem = () => ({ isEnabled: async () => false, setEnabled: async () => fail('Refused.') });
   const { bridge } = await new FakeDesktop(test).start({ runtime: { loginItem } });

@@ -17,10 +17,16 @@ const CANNOT_INSTALL = {
   en: 'This installation cannot update itself. Please install the new version by hand.',
   de: 'Diese Installation kann sich nicht selbst aktualisieren. Bitte installiere die neue Version von Hand.',
 };
+const NOT_INSTALLED = {
+  en: 'The update could not be installed. It will be offered again later.',
+  de: 'Das Update konnte nicht installiert werden. Es wird später noch einmal angeboten.',
+};
 
 /** Keeps the program current, tells the update server about installations and serves the Windows installer. */
 export class Updater {
   private downloadedRelease?: string;
+  /** The user waits for the program to end and to come back. */
+  private isInstalling = false;
   private readonly reports: Promise<unknown>[] = [];
 
   constructor(
@@ -42,10 +48,8 @@ export class Updater {
         logger.write(`Client is up to date: ${version}`);
         main.window?.send(IPCCalls.MRUpdateNotAvailable, version);
       })
-      .on('failed', (message) => {
-        logger.write(`error while updating: ${message}`);
-        main.window?.send(IPCCalls.MRUpdateError, message);
-      });
+      .on('failed', (message) => this.onFailure(message));
+    host.runtime.on('before-quit', () => (this.isInstalling = false));
   }
 
   initUpdater(): void {
@@ -101,12 +105,29 @@ export class Updater {
 
   private installUpdate(): void {
     this.logger.write('[main] manuelle Installationsanfrage für Update.');
-    const { runtime, edition } = this.host;
-    if (runtime.updater.quitAndInstall) {
-      this.main.willQuitApp = true;
-      return runtime.updater.quitAndInstall();
+    const { updater } = this.host.runtime;
+    if (!updater.quitAndInstall) return this.tell(CANNOT_INSTALL);
+    this.isInstalling = this.main.willQuitApp = true;
+    try {
+      updater.quitAndInstall();
+    } catch (error) {
+      this.onFailure(messageOf(error));
     }
-    const body = CANNOT_INSTALL[runtime.locale().startsWith('de') ? 'de' : 'en'];
+  }
+
+  private onFailure(message: string): void {
+    this.logger.write(`error while updating: ${message}`);
+    this.main.window?.send(IPCCalls.MRUpdateError, message);
+    if (!this.isInstalling) return;
+    // The program stays, so its close button only hides the window again, and the next check downloads anew.
+    this.isInstalling = this.main.willQuitApp = false;
+    this.downloadedRelease = undefined;
+    this.tell(NOT_INSTALLED);
+  }
+
+  private tell(news: Record<'en' | 'de', string>): void {
+    const { runtime, edition } = this.host;
+    const body = news[runtime.locale().startsWith('de') ? 'de' : 'en'];
     const icon = this.configuration.pushIconPath;
     runtime.showNotification({ icon, title: edition.appName, body, silent: false, click: () => undefined });
   }
