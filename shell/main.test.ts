@@ -52,11 +52,16 @@ describe('the machine id', () => {
   });
 });
 
-it('ends a second start before it has a window', async (test) => {
-  const { windows, callsOf } = await new FakeDesktop(test).start({
-    runtime: { takeSingleInstanceLock: async () => false },
-  });
-  assert.deepEqual([windows, callsOf('exit')], [[], [[0]]]);
+it('ends a second start before it has a window, and says why if the first one hangs', async (test) => {
+  for (const [lock, errors, code] of [
+    [false, 0, 0],
+    [undefined, 1, 1],
+  ] as const) {
+    const { windows, callsOf } = await new FakeDesktop(test).start({
+      runtime: { takeSingleInstanceLock: async () => lock },
+    });
+    assert.deepEqual([windows, callsOf('showError').length, callsOf('exit')], [[], errors, [[code]]]);
+  }
 });
 
 it('keeps its temp folder to itself, and refuses a planted one or a name that leads elsewhere', async (test) => {

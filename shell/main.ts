@@ -34,6 +34,11 @@ const KEYCHAIN_LOCKED = {
   de: 'Der Schlüsselbund kann nicht gelesen werden. Er enthält den Schlüssel zu deinen gespeicherten Daten. Entsperre ihn und starte das Programm dann erneut.',
 };
 
+const OTHER_RUN_HANGS = {
+  en: 'The program is still running, but does not respond. End it by force or restart the computer, then start it again.',
+  de: 'Das Programm läuft noch, reagiert aber nicht. Beende es zwangsweise oder starte den Computer neu und öffne es dann erneut.',
+};
+
 /** Makes every service, each of which registers what it answers, and then brings the window to the screen. */
 export class Main {
   static readonly APP_PROTOCOL = APP_PROTOCOL;
@@ -86,7 +91,7 @@ export class Main {
   }
 
   private async beforeStart(): Promise<void> {
-    const { runtime, system, edition } = this.host;
+    const { runtime, system } = this.host;
     this.registry.values = await this.registry.checkRegistrySettings();
     this.proxy.initialize();
     this.checkAppId();
@@ -95,18 +100,19 @@ export class Main {
       await this.updater.reportsSent();
       return runtime.exit(0);
     }
-    if (system.platform !== 'darwin' && !(await runtime.takeSingleInstanceLock())) {
-      this.logger.write('[main] Anwendung läuft bereits.');
-      return runtime.exit(0);
+    if (system.platform !== 'darwin') {
+      const isOnlyRun = await runtime.takeSingleInstanceLock();
+      if (isOnlyRun === undefined) return this.giveUp(OTHER_RUN_HANGS);
+      if (!isOnlyRun) {
+        this.logger.write('[main] Anwendung läuft bereits.');
+        return runtime.exit(0);
+      }
+      // A run that was still quitting has stored its window's place meanwhile.
+      this.configuration.load();
     }
 
     const [machineId] = await Promise.all([this.configuration.machineIdLoaded(), runtime.whenReady()]);
-    if (!machineId)
-      return endWithError(
-        runtime,
-        edition.appName,
-        KEYCHAIN_LOCKED[this.localization.locale === 'de' ? 'de' : 'en'],
-      );
+    if (!machineId) return this.giveUp(KEYCHAIN_LOCKED);
     if (system.platform === 'win32') runtime.setAppUserModelId(this.configuration.app_id!);
     this.updater.initUpdater();
     await this.start();
@@ -120,6 +126,11 @@ export class Main {
       .then(() => this.registry.values.autoUpdate && this.updater.checkForUpdate());
     if (this.hasSwitch('timeout')) await sleep(START_DELAY_MS);
     this.window.create();
+  }
+
+  private giveUp(reason: Record<'en' | 'de', string>): Promise<void> {
+    const text = reason[this.localization.locale === 'de' ? 'de' : 'en'];
+    return endWithError(this.host.runtime, this.host.edition.appName, text);
   }
 
   private checkAppId(): void {

@@ -132,6 +132,22 @@ test('a person chats, closes the window, is told of news, and finds everything a
   });
 });
 
+test('a start follows a run that quits while its page hangs', async ({ desktop }) => {
+  const first = await desktop.startShell();
+  const [window] = await desktop.windows();
+  await desktop.run('wmctrl', ['-ir', window.id, '-e', '0,120,60,1100,760']);
+  const bounds = async () => (await desktop.windows())[0]?.bounds;
+  await expect.poll(async () => (await bounds())?.[2]).toBe(1100);
+  const placed = await bounds();
+
+  const devtools = await first.browser.newBrowserCDPSession();
+  const { processInfo } = await devtools.send('SystemInfo.getProcessInfo');
+  for (const { type, id } of processInfo) if (type === 'renderer') process.kill(id, 'SIGSTOP');
+  const [{ page }] = await Promise.all([desktop.startShell(), first.quit()]);
+  await expect(loginField(page)).toBeVisible();
+  await expect.poll(bounds).toEqual(placed);
+});
+
 test('page and downloads go through the chosen proxy, and only whole files stay', async ({
   desktop,
   server,

@@ -162,7 +162,11 @@ export interface DesktopRuntime extends EventEmitter<RuntimeEvents> {
   /** Called once, before anything else. */
   prepare(setup: { appData: string; crashDumps: string; serve(path: string): Promise<LocalFile> }): void;
   whenReady(): Promise<void>;
-  takeSingleInstanceLock(): Promise<boolean>;
+  /**
+   * False when another run has it, which gets "second-start". One that is quitting does not: this run then follows it.
+   * No value when the other run does not respond.
+   */
+  takeSingleInstanceLock(): Promise<boolean | undefined>;
   /** Sends "before-quit", closes the main window and ends the process. */
   quit(): void;
   /** Ends the process at once. */

@@ -50,6 +50,33 @@ export class Configuration {
     return join(this.host.paths.app, this.development ? '..' : '', 'assets/build', name);
   }
 
+  load(): void {
+    this.logger.write('[main] lade settings datei aus dem dateisystem');
+    const file = this.host.paths.config;
+    let content = '';
+    try {
+      content = readFileSync(file, 'utf8');
+      const read = JSON.parse(content);
+      if (isBounds(read.bounds)) this.bounds = read.bounds;
+      this.fullscreen = read.fullscreen;
+      this.app_id = read.app_id ?? this.app_id;
+      this.appNewVersion = read.appNewVersion;
+      this.machineId = typeof read.machineId === 'string' ? read.machineId : '';
+      this.machineIdInKC = read.machineIdInKeychain === true && !this.machineId;
+      this.logger.write('[main] settings datei geladen.');
+    } catch {
+      this.logger.write('[main] keine settings datei vorhanden, oder Datei beschädigt.');
+      this.machineId = /"machineId":"(\w{32})"/.exec(content)?.[1] ?? '';
+      this.machineIdInKC = !this.machineId && content.includes('"machineIdInKeychain":true');
+      try {
+        renameSync(file, `${file}.damaged`);
+      } catch {
+        // A first start has no file.
+      }
+      this.saveConfigToFile();
+    }
+  }
+
   saveConfigToFile(): void {
     this.logger.write('[main] speichere settings datei.');
     const { bounds, app_id, appNewVersion, fullscreen, machineId } = this;
@@ -105,32 +132,5 @@ export class Configuration {
 
   private readKeychain(): Promise<string | null> {
     return this.host.system.readSecret(this.host.edition.appName, KEY_STORE_MACHINE_ID);
-  }
-
-  private load(): void {
-    this.logger.write('[main] lade settings datei aus dem dateisystem');
-    const file = this.host.paths.config;
-    let content = '';
-    try {
-      content = readFileSync(file, 'utf8');
-      const read = JSON.parse(content);
-      if (isBounds(read.bounds)) this.bounds = read.bounds;
-      this.fullscreen = read.fullscreen;
-      this.app_id = read.app_id ?? null;
-      this.appNewVersion = read.appNewVersion;
-      this.machineId = typeof read.machineId === 'string' ? read.machineId : '';
-      this.machineIdInKC = read.machineIdInKeychain === true && !this.machineId;
-      this.logger.write('[main] settings datei geladen.');
-    } catch {
-      this.logger.write('[main] keine settings datei vorhanden, oder Datei beschädigt.');
-      this.machineId = /"machineId":"(\w{32})"/.exec(content)?.[1] ?? '';
-      this.machineIdInKC = !this.machineId && content.includes('"machineIdInKeychain":true');
-      try {
-        renameSync(file, `${file}.damaged`);
-      } catch {
-        // A first start has no file.
-      }
-      this.saveConfigToFile();
-    }
   }
 }

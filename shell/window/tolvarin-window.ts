@@ -67,7 +67,11 @@ export class TolvarinWindow {
       .on('link', (address) => this.openLink(address))
       .on('close', (event) => this.onClose(window, event))
       .on('page-gone', (details) => this.logger.write(`[ERROR] render-process-gone: ${details}`))
-      .on('unresponsive', () => this.logger.write('[ERROR] unresponsive: the page does not respond'))
+      .on('unresponsive', () => {
+        this.logger.write('[ERROR] unresponsive: the page does not respond');
+        // Otherwise the program could not quit.
+        if (this.willQuitApp) window.destroy();
+      })
       .on('load-failed', (reason) => console.error(`The page could not be loaded: ${reason}`));
     runtime
       .on('activate', () => window.show())

@@ -44,6 +44,16 @@ it('hides on a close, and closes with its bounds stored on a quit or an update',
   }
 });
 
+it('ends a page that hangs only when it would keep the program from quitting', async (test) => {
+  const { windows, runtime } = await new FakeDesktop(test).start();
+  let ends = 0;
+  windows[0].on('closed', () => ends++).emit('unresponsive');
+  assert.equal(ends, 0);
+  runtime.emit('before-quit');
+  windows[0].emit('unresponsive');
+  assert.equal(ends, 1);
+});
+
 it('hands a deep link out once, and never logs it', async (test) => {
   const desktop = new FakeDesktop(test);
   const url = 'tolvarin://join?email=%20a@b.example&token=secret';

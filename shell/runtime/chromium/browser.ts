@@ -16,6 +16,7 @@ export interface BrowserSetup {
 export const EMPTY_PAGES = '/window/';
 
 const START_PATIENCE_MS = 120_000;
+const CLOSE_PATIENCE_MS = 1000;
 
 const SWITCHES = [
   '--remote-debugging-pipe',
@@ -92,7 +93,14 @@ export class Browser {
 
   /** Waits until what the pages have stored is on the disk. */
   async close(): Promise<void> {
-    await (await this.started)?.context.close();
+    if (!this.started) return;
+    const { context, devtools } = await this.started;
+    const { processInfo } = await devtools.send('SystemInfo.getProcessInfo');
+    const pages = processInfo.filter(({ type }) => type === 'renderer');
+    // The browser would wait for those that hang.
+    const impatience = setTimeout(() => pages.forEach(({ id }) => kill(id)), CLOSE_PATIENCE_MS);
+    await context.close();
+    clearTimeout(impatience);
   }
 
   private profileSwitches(): string[] {
@@ -149,5 +157,13 @@ export class Browser {
     } catch {
       // It has closed by itself.
     }
+  }
+}
+
+function kill(processId: number): void {
+  try {
+    process.kill(processId, 'SIGKILL');
+  } catch {
+    // It has ended by itself.
   }
 }

@@ -16,8 +16,8 @@ import type { Answer } from './page-protocol';
 import { takeLock } from './single-instance';
 import * as x11 from './x11';
 
-/** A page that hangs must not keep the program from quitting. */
-const PAGE_PATIENCE_MS = 10_000;
+/** For a browser that hangs as a whole. One page that does is given up sooner. */
+const QUIT_PATIENCE_MS = 15_000;
 const EMPTY_PAGE =
   '<!doctype html><meta charset="utf-8"><meta name="color-scheme" content="light dark"><title>&#8203;</title>';
 
@@ -74,20 +74,25 @@ export class ChromiumRuntime extends EventEmitter<desktop.RuntimeEvents> impleme
     this.browser = new Browser(playwright, setup, (context) => this.watch(context));
   }
 
-  takeSingleInstanceLock(): Promise<boolean> {
+  takeSingleInstanceLock(): Promise<boolean | undefined> {
     const file = join(this.setup.appData, 'lock');
-    return takeLock(file, process.argv.slice(2), (args) => this.emit('second-start', args));
+    return takeLock(file, process.argv.slice(2), (args) => {
+      if (!this.isQuitting) this.emit('second-start', args);
+      return !this.isQuitting;
+    });
   }
 
   quit(): void {
     if (this.isQuitting) return;
     this.isQuitting = true;
     this.emit('before-quit');
-    void (async () => {
-      await Promise.race([this.main?.prepareToQuit(), sleep(PAGE_PATIENCE_MS)]);
+    const end = async () => {
+      await this.main?.prepareToQuit();
       this.main?.emit('close', { preventDefault: () => undefined });
       await this.browser?.close();
-    })().finally(() => this.exit(0));
+    };
+    // The browser ends with this process in any case.
+    void Promise.race([end(), sleep(QUIT_PATIENCE_MS)]).finally(() => this.exit(0));
   }
 
   exit = (code: number) => process.exit(code);

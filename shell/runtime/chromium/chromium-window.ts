@@ -20,6 +20,8 @@ export interface WindowHost {
 
 /** The page encrypts what it stores, and does not say when it is done. */
 const STORING_MS = 200;
+/** A page that hangs must not keep the program from quitting. */
+const PAGE_PATIENCE_MS = 2000;
 
 const encodeBytes = (value: unknown) =>
   value instanceof Uint8Array ? { $bytes: Buffer.from(value).toString('base64') } : value;
@@ -143,12 +145,16 @@ export class ChromiumWindow extends EventEmitter<WindowEvents> implements ShellW
   }
 
   /** Notes where the window is, and lets the page store what it holds. */
-  prepareToQuit(): Promise<void> {
-    return this.inLine(async () => {
+  async prepareToQuit(): Promise<void> {
+    const prepared = this.inLine(async () => {
       await this.readPlacement();
       await this.evaluate("dispatchEvent(new Event('beforeunload'))");
       await sleep(STORING_MS);
     });
+    if (await Promise.race([prepared.then(() => true), sleep(PAGE_PATIENCE_MS, false)])) return;
+    // Whatever waits for the page holds up the line, but the browser knows the place.
+    await this.readPlacement().catch(() => undefined);
+    this.emit('unresponsive');
   }
 
   private async open(): Promise<void> {

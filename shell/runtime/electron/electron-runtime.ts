@@ -41,6 +41,7 @@ export class ElectronRuntime extends EventEmitter<desktop.RuntimeEvents> impleme
   private proxyLogin?: () => desktop.ProxyLogin | undefined;
   private proxyInForce?: string;
   private ready = app.whenReady();
+  private isQuitting = false;
 
   constructor(private readonly preload: string) {
     super();
@@ -63,8 +64,15 @@ export class ElectronRuntime extends EventEmitter<desktop.RuntimeEvents> impleme
     electron.protocol.registerSchemesAsPrivileged([{ scheme: SCHEME, privileges }]);
     app
       .on('activate', () => this.emit('activate'))
-      .on('before-quit', () => this.emit('before-quit'))
-      .on('second-instance', (_event, args) => this.emit('second-start', args))
+      .on('before-quit', () => {
+        this.isQuitting = true;
+        this.emit('before-quit');
+      })
+      .on('second-instance', (_event, args) => {
+        // That start has ended already, so its window comes from another one that follows this run.
+        if (this.isQuitting) app.relaunch({ args: args.slice(1) });
+        else this.emit('second-start', args);
+      })
       .on('open-url', (_event, address) => this.emit('open-url', address))
       .on('login', (event, _page, _request, challenge, answer) => {
         event.preventDefault();
