@@ -79,6 +79,7 @@ test('imports a list, and prints a letter for each new user', async ({ page, ser
   await page.getByRole('option', { name: 'Windows-1252' }).click();
   await press(page, 'Next');
   await expect(page.getByRole('button', { name: 'Confirm' })).toBeDisabled();
+  await expect(page.getByRole('combobox', { name: 'Shoe' })).toBeFocused();
   await page.getByRole('combobox', { name: 'Shoe' }).click();
   await page.getByRole('option', { name: 'Ignore this column' }).click();
   await expectAccessible(page);

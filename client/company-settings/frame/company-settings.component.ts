@@ -112,7 +112,11 @@ export class CompanySettingsComponent {
 
   constructor() {
     void inject(DataManagerService).loadCompanies(true, injectQuery());
-    inject(DestroyRef).onDestroy(() => this.admin.endVisit());
+    inject(DestroyRef).onDestroy(() => {
+      this.admin.endVisit();
+      // A phone that comes back starts at the list of pages.
+      this.panes.setShowOrgaSidebar(true);
+    });
     this.leaveWithoutRights();
     this.followOwnRights();
   }

@@ -1,4 +1,13 @@
-import { ChangeDetectionStrategy, Component, computed, inject, input, model } from '@angular/core';
+import {
+  afterNextRender,
+  ChangeDetectionStrategy,
+  Component,
+  computed,
+  ElementRef,
+  inject,
+  input,
+  model,
+} from '@angular/core';
 import type { CompanyUserAttribute } from '@core/models/people/user-attribute';
 import { CsvFields } from '@core/models/people/user-import';
 import { AlertComponent } from '@kit/panels/alert.component';
@@ -91,6 +100,15 @@ export class UserMappingComponent {
       ...this.attributes().map(({ id, name }) => ({ value: id, text: `${name} (${kind})` })),
     ];
   });
+
+  constructor() {
+    const element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
+    // In a long list, the column that still needs an answer may be out of sight.
+    afterNextRender(() => {
+      const open = this.mapping().findIndex((_, index) => this.errorOf(index));
+      element.querySelectorAll('input')[open]?.focus();
+    });
+  }
 
   protected errorOf(index: number) {
     return errorOfColumn(this.mapping(), index);

@@ -1,15 +1,26 @@
 import { ChangeDetectionStrategy, Component, ElementRef, inject, input } from '@angular/core';
+import { BrowserSupportService } from '@core/services/browser-support.service';
 import { TranslatePipe } from '@ngx-translate/core';
+import { IconButtonComponent } from '../button/icon-button.component';
 import { IconBaseEnum } from '../icon/icon-table';
 import { IconComponent } from '../icon/icon.component';
+import { ResponsiveWebAppService } from '../layout/responsive-web-app.service';
 import { catchLostFocus } from '../overlay/catch-lost-focus';
 
 /** A page of settings: a head, then one scrolling column of cards. Content marked `actions` goes into the head, `footer` stays in view below. */
 @Component({
   selector: 'app-settings-page',
-  imports: [IconComponent, TranslatePipe],
+  imports: [IconButtonComponent, IconComponent, TranslatePipe],
   template: `
     <header>
+      @if (isMobile) {
+        <app-icon-button
+          hoverText="label.back"
+          [icon]="icons.ThinArrowLeft"
+          (click)="$event.stopPropagation()"
+          (clicked)="showList()"
+        />
+      }
       @if (icon(); as icon) {
         <span class="head-mark"><app-icon [icon]="icon" /></span>
       }
@@ -102,9 +113,20 @@ export class SettingsPageComponent {
   /** The column is as high as the sheet, for content that grows into the room that is left. */
   readonly fills = input(false);
 
+  protected readonly icons = IconBaseEnum;
+  protected readonly isMobile = inject(BrowserSupportService).isMobileBrowser;
+  private readonly panes = inject(ResponsiveWebAppService);
+
   constructor() {
     const element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
     // A whole card may go, as that of a deleted device does.
     catchLostFocus(element, () => element.querySelector('h1'));
+  }
+
+  /** A phone shows the list of pages, be it the user's own or the administration's, or one of the pages. */
+  protected showList(): void {
+    this.panes.setShowClientSettingsbar(true);
+    this.panes.setShowOrgaSidebar(true);
+    this.panes.setShowNavigationbar(true);
   }
 }

@@ -40,7 +40,11 @@ export interface SimpleColumn {
     </div>
     <ng-template #cells let-record>
       @for (column of headerItems(); track $index) {
-        <div role="cell" [class.cut]="virtualized()">
+        <div
+          role="cell"
+          [class.cut]="virtualized()"
+          [title]="virtualized() ? (record[column.key] ?? '') : ''"
+        >
           <bdi>{{ record[column.key] }}</bdi>
         </div>
       }
