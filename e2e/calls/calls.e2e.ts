@@ -224,11 +224,12 @@ test('two people who call each other get one call, which also ends while the ser
   server,
 }) => {
   await Promise.all([enter(server, page, lene, 'all'), enter(server, otherPage, mara, 'all')]);
+  await row(page, 'Mara Lindqvist').click();
   await row(otherPage, 'Lene Marwick').click();
   // Neither hears of the other's call before having placed their own.
   let release!: () => void;
   server.faults.every('/call/get', { heldUntil: new Promise<void>((resolve) => (release = resolve)) });
-  await Promise.all([callMara(page, 'Video call'), button(otherPage, 'Video call').click()]);
+  await Promise.all([page, otherPage].map((one) => button(one, 'Video call').click()));
   for (const one of [page, otherPage]) await expect(callWindow(one)).toContainText('is being called');
   release();
   for (const one of [page, otherPage]) {

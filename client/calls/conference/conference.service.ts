@@ -2,6 +2,7 @@ import { computed, inject, Injectable, InjectionToken, signal } from '@angular/c
 import { type ConferenceRoom, ConferencesService } from '@api/calls/conferences.service';
 import { getRandomString } from '@base/crypto/random';
 import { DialogMessageKind, GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
+import { InternalCallState } from '@core/models/calls/call-state';
 import type { ChatTypeEnum } from '@core/models/chats/chat';
 import type { User } from '@core/models/people/user';
 import { ApiError } from '@core/request/api-error';
@@ -21,8 +22,9 @@ import {
   Track,
   VideoPresets,
 } from 'livekit-client';
-import { BehaviorSubject, firstValueFrom, interval, Subscription } from 'rxjs';
+import { BehaviorSubject, filter, firstValueFrom, interval, Subscription } from 'rxjs';
 import { elapsedTime } from '../elapsed-time';
+import { ActiveCallService } from '../engine/active-call.service';
 import { ScreenCapturerService } from '../screen/screen-capturer.service';
 import { ConferenceUsage } from './conference-usage';
 import { InvitedPeople } from './invited-people';
@@ -71,6 +73,13 @@ export class ConferenceService {
   readonly localParticipantVideo$ = this.camera.isPublished$.asObservable();
   readonly localParticipantAudio$ = this.microphone.isPublished$.asObservable();
   readonly localParticipantScreensharing$ = this.screen.isPublished$.asObservable();
+
+  constructor() {
+    // What the user says in a call is not meant for the conference. Afterwards they switch the microphone on themselves.
+    inject(ActiveCallService)
+      .$callState.pipe(filter((state) => state === InternalCallState.Connecting))
+      .subscribe(() => this.microphone.stop());
+  }
 
   /** Whether the room was reached. Undefined if a conference is held already, or the user left meanwhile. */
   async joinRoomOfChat(chatId: number, chatType: ChatTypeEnum): Promise<boolean | undefined> {

@@ -1,6 +1,7 @@
 import { TestBed } from '@angular/core/testing';
 import { ConferenceRoom, ConferencesService } from '@api/calls/conferences.service';
 import { GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
+import { InternalCallState } from '@core/models/calls/call-state';
 import { ChatTypeEnum } from '@core/models/chats/chat';
 import type { User } from '@core/models/people/user';
 import { ApiError } from '@core/request/api-error';
@@ -9,6 +10,7 @@ import type { TrackReference } from '@livekit/components-core';
 import { type LocalTrack, Room, RoomEvent } from 'livekit-client';
 import { EMPTY, firstValueFrom, type Observable, of, Subject } from 'rxjs';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { ActiveCallService } from '../engine/active-call.service';
 import { ScreenCapturerService } from '../screen/screen-capturer.service';
 import { ConferenceService, CREATE_ROOM } from './conference.service';
 import { INVITE_TIME } from './invited-people';
@@ -35,6 +37,11 @@ function setUp() {
   const stream = document.createElement('canvas').captureStream();
   const [opened$, published$] = [new Subject<MediaStream>(), new Subject<never>()];
   const showToastWithHtml = vi.fn(() => EMPTY);
+  const support = {
+    askForPermissionsAndReload: async () => undefined,
+    getDevices: async () => ({ audioInputId: 'a' }),
+  };
+  const $callState = new Subject<InternalCallState>();
   function createRoom() {
     const room = new Room();
     room.connect = async () => void room.emit(RoomEvent.SignalConnected);
@@ -47,14 +54,15 @@ function setUp() {
     providers: [
       { provide: CREATE_ROOM, useValue: createRoom },
       { provide: ConferencesService, useValue: api },
-      { provide: BrowserSupportService, useValue: {} },
+      { provide: BrowserSupportService, useValue: support },
+      { provide: ActiveCallService, useValue: { $callState } },
       { provide: ScreenCapturerService, useValue: { getDisplayMedia: () => firstValueFrom(opened$) } },
       { provide: GlobalDialogMessageService, useValue: { showToastWithHtml } },
     ],
   });
   const service = TestBed.inject(ConferenceService);
   return {
-    ...{ service, api, rooms, showToastWithHtml, track: stream.getTracks()[0] },
+    ...{ service, api, rooms, showToastWithHtml, $callState, track: stream.getTracks()[0] },
     join: () => service.joinRoomOfChat(1, ChatTypeEnum.Channel),
     open: () => opened$.next(stream),
     publish: () => published$.next(undefined as never),
@@ -93,6 +101,20 @@ describe('a conference', () => {
     const track = { stop: vi.fn() } as unknown as LocalTrack;
     rooms[0].emit(RoomEvent.LocalTrackPublished, { track } as never, rooms[0].localParticipant);
     expect(track.stop).toHaveBeenCalled();
+  });
+
+  it('does not overhear a call', async () => {
+    const { service, join, publish, $callState } = setUp();
+    const { stream } = new AudioContext().createMediaStreamDestination();
+    vi.spyOn(navigator.mediaDevices, 'getUserMedia').mockResolvedValue(stream);
+    await join();
+    void service.toggleMicrophone();
+    await vi.waitFor(async () => {
+      publish();
+      expect(await firstValueFrom(service.localParticipantAudio$)).toBe(true);
+    });
+    $callState.next(InternalCallState.Connecting);
+    expect(stream.getTracks()[0].readyState).toBe('ended');
   });
 
   it('is joined once, not after leaving, and outlives the late end of the one before', async () => {

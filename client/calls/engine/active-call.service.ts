@@ -83,8 +83,8 @@ export class ActiveCallService {
 
   /** Ignored during another call; its offers are then answered with "occupied". */
   newIncomingCall(call: Call): void {
-    if (this.isCalling(call.caller.id)) this.crossingCall = call;
-    else this.begin(call, Initialising);
+    if (!this.isCalling(call.caller.id)) this.begin(call, Initialising);
+    else if (!this.crossingCall?.hasId(call.id)) this.crossingCall = call;
   }
 
   async outgoingCallCreatedOnServer(call: Call): Promise<void> {

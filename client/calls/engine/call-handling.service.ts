@@ -37,6 +37,8 @@ export class CallHandlingService {
 
   /** Calls that are over, or were taken on another device. */
   private readonly endedCalls = new Set<number | undefined>();
+  /** An offer is repeated every second, and a slow server would soon hold every connection of the browser. */
+  private readonly checkedOffers = new Set<number>();
   private readonly callableUsers = new Map<number, Promise<User[]>>();
   private isProbing = false;
 
@@ -120,12 +122,19 @@ export class CallHandlingService {
     const isTaken =
       signalType === RtcSignalType.Accept && deviceId && fromUserId === this.session.userInfo?.id;
     if (isTaken || signalType === RtcSignalType.Quit) this.endedCalls.add(callId);
-    if (signalType !== RtcSignalType.Offer) return;
-    const call = await this.getCreatedCall(callId);
+    if (signalType !== RtcSignalType.Offer || this.checkedOffers.has(callId)) return;
+    this.checkedOffers.add(callId);
+    await this.onOffer(signal).finally(() => this.checkedOffers.delete(callId));
+  }
+
+  private async onOffer(signal: RTCSignal): Promise<void> {
+    const call = await this.getCreatedCall(signal.callId);
     if (!call) return;
-    if (!call.targetId) this.endedCalls.add(callId);
-    else if (!this.chats.findChat(call.targetId, ChatTypeEnum.Conversation)?.isMuted)
-      await this.engine.handleRTCSignal(signal);
+    if (!call.targetId) return void this.endedCalls.add(signal.callId);
+    // Two who call each other would wait for ever if the announcement of this call got lost.
+    if (this.engine.isCalling(call.caller.id)) await this.onCallCreated(signal.callId);
+    else if (this.chats.findChat(call.targetId, ChatTypeEnum.Conversation)?.isMuted) return;
+    await this.engine.handleRTCSignal(signal);
   }
 
   private reportCallInProgress(callee: User): boolean {

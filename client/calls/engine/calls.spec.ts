@@ -362,6 +362,12 @@ describe('two people who call each other', () => {
     expect(world.sentOf('occupied').length > 0).toBe(state === 'connected');
   });
 
+  it('find each other although the announcement of the earlier call got lost', async () => {
+    await world.place(CallType.Video);
+    await world.receive('offer', { call_id: 6, sdp: 'v=0' });
+    expect([world.engine.callState, world.engine.activeCall?.id]).toEqual(['connecting', 6]);
+  });
+
   it('see no error when the call of one rings while the other still presses the button', async () => {
     world.delays.probe = 1000;
     await world.place();
