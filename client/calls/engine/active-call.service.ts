@@ -112,7 +112,6 @@ export class ActiveCallService {
   leave(): void {
     if (this.isRingingHere) this.removeActiveCall();
     else if (this.call) this.setState(Quit);
-    this.crossingCall = null;
   }
 
   async handleRTCSignal(signal: RTCSignal): Promise<void> {
@@ -200,22 +199,21 @@ export class ActiveCallService {
    */
   private settleCrossing(): void {
     const { call: own, crossingCall: crossing } = this;
-    if (!crossing?.id || !crossing.receiveOfferSDP) return;
-    if (own && (!own.id || (own.id < crossing.id && this.callState !== Occupied))) return;
+    if (!own?.id || !crossing?.id || !crossing.receiveOfferSDP) return;
+    if (own.id < crossing.id && this.callState !== Occupied) return;
     const choices = [this.$audioIsMuted, this.$videoIsStopped].map(
       (choice) => [choice, choice.value] as const,
     );
-    if (own) this.setState(Quit);
+    this.setState(Quit);
     this.begin(crossing, Initialising);
     for (const [choice, value] of choices) choice.next(value);
     // Nobody's camera opens for a call that they placed without it.
-    if (own && (own.type === CallType.Video || crossing.type === CallType.Audio)) void this.answer(crossing);
+    if (own.type === CallType.Video || crossing.type === CallType.Audio) void this.answer(crossing);
     else this.setState(Ringing);
   }
 
   private begin(call: Call, state: InternalCallState): void {
     if (this.call) return;
-    this.crossingCall = null;
     this.call = call;
     this.$activeCall.next(call);
     this.setState(state);
@@ -326,7 +324,7 @@ export class ActiveCallService {
     this.timers.unsubscribe();
     this.timers = new Subscription();
     this.call?.destruct();
-    this.call = null;
+    this.call = this.crossingCall = null;
     this.connection = undefined;
     this.$callState.next(Idle);
     this.$activeCall.next(null);

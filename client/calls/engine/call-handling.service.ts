@@ -37,15 +37,15 @@ export class CallHandlingService {
 
   /** Calls that are over, or were taken on another device. */
   private readonly endedCalls = new Set<number | undefined>();
-  /** An offer is repeated every second, and a slow server would soon hold every connection of the browser. */
-  private readonly checkedOffers = new Set<number>();
+  /** Offers are repeated every second: with requests for each, a slow server would soon hold all connections. */
+  private readonly lookups = new Map<number, Promise<void>>();
   private readonly callableUsers = new Map<number, Promise<User[]>>();
   private isProbing = false;
 
   constructor() {
     inject(SocketConnectionService).on(SocketEvent.CallCreated, (event) => {
       const call = new Call().deserialize(event?.call);
-      if (call?.id && call.status === CallStatus.Created) void this.onCallCreated(call.id);
+      if (call?.id && call.status === CallStatus.Created) void this.takeUp(call.id);
     });
     inject(SocketService).callSignaling$.subscribe((signal) => void this.onSignal(signal));
     this.engine.$callState.subscribe((state) => {
@@ -94,17 +94,22 @@ export class CallHandlingService {
     else this.engine.callCouldNotCreateOnServer(call);
   }
 
-  private async onCallCreated(id: number): Promise<void> {
+  private takeUp(id: number): Promise<void> {
+    const lookup = this.lookups.get(id) ?? this.ring(id).finally(() => this.lookups.delete(id));
+    this.lookups.set(id, lookup);
+    return lookup;
+  }
+
+  private async ring(id: number): Promise<void> {
     const call = await this.getCreatedCall(id);
     if (!call || call.caller.id === this.session.userInfo?.id) return;
     const chat = await this.takeChatKey(call);
+    // Whoever is calling somebody wants to hear from them in a muted conversation too.
+    const isExpected = () => this.engine.isCalling(call.caller.id);
+    if (!chat || (chat.isMuted && !isExpected())) return;
     // Finding the conversation may have taken long enough for the caller to give up.
-    if (!chat || !(await this.getCreatedCall(id)) || this.endedCalls.has(id)) return;
-    // Whoever is calling somebody need not be told that these call, and wants to hear it in a muted conversation too.
-    if (!this.engine.isCalling(call.caller.id)) {
-      if (chat.isMuted) return;
-      this.announce(call);
-    }
+    if (!(await this.getCreatedCall(id)) || this.endedCalls.has(id)) return;
+    if (!isExpected()) this.announce(call);
     this.requestTurnServer(call);
     this.engine.newIncomingCall(call);
   }
@@ -118,22 +123,16 @@ export class CallHandlingService {
   /** The engine reads the signals of the active call by itself. */
   private async onSignal(signal: RTCSignal): Promise<void> {
     const { callId, signalType, fromUserId, deviceId } = signal;
-    if (!callId || this.engine.activeCall?.hasId(callId) || this.endedCalls.has(callId)) return;
-    const isTaken =
-      signalType === RtcSignalType.Accept && deviceId && fromUserId === this.session.userInfo?.id;
-    if (isTaken || signalType === RtcSignalType.Quit) this.endedCalls.add(callId);
-    if (signalType !== RtcSignalType.Offer || this.checkedOffers.has(callId)) return;
-    this.checkedOffers.add(callId);
-    await this.onOffer(signal).finally(() => this.checkedOffers.delete(callId));
-  }
-
-  private async onOffer(signal: RTCSignal): Promise<void> {
-    const call = await this.getCreatedCall(signal.callId);
-    if (!call) return;
-    if (!call.targetId) return void this.endedCalls.add(signal.callId);
-    // Two who call each other would wait for ever if the announcement of this call got lost.
-    if (this.engine.isCalling(call.caller.id)) await this.onCallCreated(signal.callId);
-    else if (this.chats.findChat(call.targetId, ChatTypeEnum.Conversation)?.isMuted) return;
+    const { Accept, Decline, Offer, Quit } = RtcSignalType;
+    if (!callId) return;
+    const isOwnReaction = fromUserId === this.session.userInfo?.id && deviceId;
+    if (signalType === Quit || (isOwnReaction && [Accept, Decline].includes(signalType)))
+      this.endedCalls.add(callId);
+    const { activeCall } = this.engine;
+    if (signalType !== Offer || this.endedCalls.has(callId) || activeCall?.hasId(callId)) return;
+    if (activeCall && !this.engine.isCalling(fromUserId)) return;
+    // This client may have been away when the call was announced, or while it rang.
+    await this.takeUp(callId);
     await this.engine.handleRTCSignal(signal);
   }
 

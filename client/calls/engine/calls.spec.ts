@@ -295,6 +295,18 @@ describe('an incoming call', () => {
     expect(world.sentOf('occupied')[0]).toMatchObject({ callId: 8, toUserId: PARTNER });
   });
 
+  it('rings again after a broken push connection, and once its announcement was missed', async () => {
+    await world.receive('offer', { sdp: 'v=0' });
+    expect(world.engine.callState).toBe('ringing');
+    world.handlers.get('disconnect')!();
+    expect(world.engine.callState).toBe('idle');
+    await world.receive('offer', { sdp: 'v=0' });
+    expect(world.engine.callState).toBe('ringing');
+    await world.receive('decline', { fromUserId: ME });
+    await world.receive('offer', { sdp: 'v=0' });
+    expect(world.engine.callState).toBe('idle');
+  });
+
   it('is not answered by a click that was meant for the call before', async () => {
     world.delays.probe = 2000;
     await world.ring();
