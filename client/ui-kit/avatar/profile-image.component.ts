@@ -71,9 +71,9 @@ export class ProfileImageComponent extends BaseComponent {
   protected readonly icons = IconBaseEnum;
   protected readonly marks = ImgCornerDecorator;
   protected readonly decorations = computed(() =>
-    [this.bottomDecoType(), this.topDecoType(), this.bottomLeftDecoType()].map((type) =>
-      decorationFor(type, this.sizePx(), this.avatarType()),
-    ),
+    [this.bottomDecoType(), this.topDecoType(), this.bottomLeftDecoType()]
+      .filter((type) => type !== ImgCornerDecorator.None)
+      .map((type) => decorationFor(type, this.sizePx(), this.avatarType())),
   );
   protected readonly chatPicture = computed(() => this.chat()?.image || this.chat()?.imgBase64 || undefined);
   protected readonly isConversation = computed(() => this.chat()?.type === ChatTypeEnum.Conversation);

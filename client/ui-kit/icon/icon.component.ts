@@ -1,4 +1,3 @@
-import { NgTemplateOutlet } from '@angular/common';
 import { ChangeDetectionStrategy, Component, computed, input } from '@angular/core';
 
 import { symbolId } from './icon-sprite';
@@ -12,20 +11,13 @@ export function iconAddress(icon: string | null | undefined, filled: boolean): s
 
 @Component({
   selector: 'app-icon',
-  imports: [NgTemplateOutlet],
   template: `
+    <svg role="img" aria-hidden="true" [attr.data-icon]="icon()">
+      <use [attr.href]="address()" [attr.xlink:href]="address()" />
+    </svg>
     @if (hasButtonBehaviour()) {
-      <button type="button" class="cursor-pointer" [attr.aria-label]="ariaLable() || null">
-        <ng-container [ngTemplateOutlet]="drawing" />
-      </button>
-    } @else {
-      <ng-container [ngTemplateOutlet]="drawing" />
+      <button type="button" class="cursor-pointer" [attr.aria-label]="ariaLable() || null"></button>
     }
-    <ng-template #drawing>
-      <svg role="img" aria-hidden="true" [attr.data-icon]="icon()">
-        <use [attr.href]="address()" [attr.xlink:href]="address()" />
-      </svg>
-    </ng-template>
   `,
   styleUrl: './icon.component.css',
   changeDetection: ChangeDetectionStrategy.OnPush,
@@ -33,6 +25,7 @@ export function iconAddress(icon: string | null | undefined, filled: boolean): s
     class: 'icon',
     '[class.circled]': 'circled()',
     '[class.directional]': 'directional()',
+    '[class.pressable]': 'hasButtonBehaviour()',
   },
 })
 export class IconComponent {
