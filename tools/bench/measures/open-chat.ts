@@ -1,5 +1,5 @@
 import type { Page } from 'playwright';
-import { busyConversations, openChat } from '../chat-list';
+import { busyConversations, entryOf, openChat } from '../chat-list';
 import { type Figure, median } from '../figures';
 import type { Desk, Stage } from '../stage';
 
@@ -31,6 +31,7 @@ export async function measureOpening(stage: Stage): Promise<Figure[]> {
   await desk.close();
 
   const unhurried = await stage.enter();
+  await entryOf(unhurried.page, first);
   await unhurried.page.waitForTimeout(LOOK_MS);
   const laterTime = await openChat(unhurried.page, first);
   await unhurried.close();
