@@ -1,13 +1,21 @@
 import type { EnvironmentInjector } from '@angular/core';
-import { whenIdle } from '@base/when-idle';
+import { idleMoment } from '@base/when-idle';
+import type { Rehearsal } from './message-view/rehearsal';
 
 /** The screen of one chat, which the list of chats does without. */
 export const loadChatScreen = () =>
   import('./message-view/chat-messages.component').then((m) => m.ChatMessagesComponent);
 
+/** The dialogs that lead to a chat which the list lacks. */
+export const loadFindDialogs = () =>
+  import('./conversations/dialogs/find-chat-dialogs.component').then((m) => m.FindChatDialogsComponent);
+
+/** Once is enough for all visits; a rehearsal that a click has ended goes on at the next one. */
+let leftToRehearse: Rehearsal | undefined;
+
 /**
  * Fetched ahead, as most people open a chat next, and begin to write before an editor could come. Then it is rehearsed
- * in short tasks for as long as no chat is open.
+ * in short tasks for as long as no chat is open. The dialogs come last.
  */
 export async function prepareChatScreen(
   injector: EnvironmentInjector,
@@ -15,9 +23,12 @@ export async function prepareChatScreen(
 ): Promise<void> {
   const modules = [loadChatScreen(), import('./composer/quill'), import('./message-view/rehearsal')] as const;
   const loaded = await Promise.all(modules).catch(() => null);
-  for (const step of loaded?.[2].rehearsal ?? []) {
-    await new Promise<void>(whenIdle);
-    if (!isAwaited()) return;
-    step(injector);
+  const steps = (leftToRehearse ??= loaded?.[2].rehearsal()) ?? [];
+  while (steps.length) {
+    await idleMoment();
+    if (!isAwaited()) break;
+    steps.shift()?.(injector);
   }
+  await idleMoment();
+  await loadFindDialogs().catch(() => undefined);
 }

@@ -12,6 +12,7 @@ import {
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { ActivatedRoute, Router } from '@angular/router';
 import { ChannelsService } from '@api/channels/channels.service';
+import { idleMoment } from '@base/when-idle';
 import { CollaboardComponent } from '@channels/entries/whiteboard';
 import { MessageService } from '@api/messages/message.service';
 import { Chat, ChatMembership, ChatTypeEnum } from '@core/models/chats/chat';
@@ -34,7 +35,7 @@ import { ChannelSocketService } from '@messaging/events/channel-socket.service';
 import { type ChatReference, ChatService } from '@messaging/chats/chat.service';
 import { Store } from '@ngrx/store';
 import { TranslatePipe } from '@ngx-translate/core';
-import { type Observable, type Subscription, filter, firstValueFrom, map } from 'rxjs';
+import { type Observable, type Subscription, filter, firstValueFrom, from, map, switchMap } from 'rxjs';
 import { EarlyTypingService } from '../composer/early-typing.service';
 import { ChatHeadComponent } from '../conversations/head/chat-head.component';
 import { GlobalSearchComponent } from '../search/global-search.component';
@@ -169,7 +170,11 @@ export class ChatMessagesComponent {
     if (!reference) return void this.router.navigateByUrl('/chats');
     const known = this.chats.findChat(reference.id, reference.type);
     this.chats.setActiveChat(known ?? null);
-    this.chatLoad = this.loadChat(reference).subscribe((chat) => {
+    // Of a known chat, the messages come first.
+    const record$ = known
+      ? from(idleMoment()).pipe(switchMap(() => this.loadChat(reference)))
+      : this.loadChat(reference);
+    this.chatLoad = record$.subscribe((chat) => {
       if (chat instanceof Chat) this.take(chat);
       else if (chat === null || chat.shortMessage === 'no_permission') this.leave(known);
       else this.hasFailed.set(!known);

@@ -1,22 +1,29 @@
 import { type EnvironmentInjector, type Type, createComponent } from '@angular/core';
 import { findLinks } from '@base/text/linkify';
-import { Message } from '@core/models/chats/message';
+import { Message, MessageTextStyle } from '@core/models/chats/message';
 import { User } from '@core/models/people/user';
 import { ChatInputComponent } from '../composer/chat-input.component';
 import { createEditor } from '../composer/quill';
 import { ChatScrollerComponent } from './list/chat-scroller.component';
 
 type Step = (injector: EnvironmentInjector) => void;
+export type Rehearsal = Step[];
+
+/** After so many, most of what draws a message runs compiled. */
+const ROUNDS = 10;
+const MESSAGES = 4;
 
 /**
  * A component takes several times as long when it is first created: its code is compiled and its styles are read then.
  * These steps create what every chat shows, and let go of it at once. It never joins the page and knows no chat, so
  * nothing is requested, read, announced or focused.
  */
-export const rehearsal: readonly Step[] = [
+export const rehearsal = (): Rehearsal => [
   (injector) => create(injector, ChatInputComponent),
-  (injector) =>
-    create(injector, ChatScrollerComponent, { messages: [messageOf(1, false), messageOf(2, true)] }),
+  ...Array.from({ length: ROUNDS }, (_, round): Step => (injector) => {
+    const messages = Array.from({ length: MESSAGES }, (_, at) => messageOf(round * MESSAGES + at + 1));
+    create(injector, ChatScrollerComponent, { messages });
+  }),
   () => createEditor(document.createElement('div'), { placeholder: '', onEnter: () => false }),
   () => findLinks('https://a.example'),
 ];
@@ -28,8 +35,18 @@ function create<T>(injector: EnvironmentInjector, type: Type<T>, inputs: Record<
   component.destroy();
 }
 
-function messageOf(id: number, ownMessage: boolean): Message {
+/** Every other one is the user's own, and every fourth is formatted, each in words that no worker has parsed yet. */
+function messageOf(id: number): Message {
   const time = new Date();
-  const details = { id, ownMessage, time, microTime: time.getTime(), decrypted: true, text: 'text' };
-  return Object.assign(new Message(), details, { sender: new User() });
+  const isFormatted = id % 4 === 0;
+  return Object.assign(new Message(), {
+    id,
+    ownMessage: id % 2 === 1,
+    time,
+    microTime: time.getTime(),
+    decrypted: true,
+    text: isFormatted ? `**text** ${id}\n- text` : 'text',
+    metaInfo: isFormatted ? { v: 1, style: MessageTextStyle.Markdown } : null,
+    sender: new User(),
+  });
 }

@@ -1,5 +1,6 @@
 import { Injectable, type OnDestroy } from '@angular/core';
 import { sleep } from '@base/sleep';
+import { idleMoment } from '@base/when-idle';
 import { Subject } from 'rxjs';
 import {
   type DatabaseSchema,
@@ -140,9 +141,12 @@ export class IndexedDBService implements OnDestroy {
   /** Characters of all records in their JSON form, for each open database. */
   async getDBSizes(): Promise<{ dbName: string; sizeBytes: number }[]> {
     await this.ready;
-    return Promise.all(
-      [...this.databases].map(async ([dbName, database]) => ({ dbName, sizeBytes: await sizeOf(database) })),
-    );
+    const sizes: { dbName: string; sizeBytes: number }[] = [];
+    for (const [dbName, database] of this.databases) {
+      await idleMoment();
+      sizes.push({ dbName, sizeBytes: await sizeOf(database) });
+    }
+    return sizes;
   }
 
   private async openAll(): Promise<void> {
@@ -199,7 +203,7 @@ function upgrade(request: IDBOpenDBRequest, stores: StoreSchema[], oldVersion: n
 }
 
 /** Of a store with more records, so many stand for all: reading a full cache would keep the page busy for a minute. */
-const SAMPLE_SIZE = 100;
+const SAMPLE_SIZE = 20;
 
 function sizeOf(database: IDBDatabase): Promise<number> {
   const names = [...database.objectStoreNames];

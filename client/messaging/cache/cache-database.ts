@@ -1,4 +1,5 @@
 import { inject, Injectable } from '@angular/core';
+import { idleMoment } from '@base/when-idle';
 import { IndexedDBDatabase, IndexedDBStore } from '@core/databases/indexed-db-schema';
 import { idbRequestToPromise, IndexedDBService } from '@core/databases/indexed-db.service';
 import { ChatTypeEnum } from '@core/models/chats/chat';
@@ -80,9 +81,25 @@ export class CacheDatabase {
     });
   }
 
+  /** Takes its time: nobody waits for these large records. */
   async getChats(): Promise<ChatRecord[]> {
-    const lists = Object.values(ChatTypeEnum).map((type) => this.getGroup<ChatRecord>(Chats, type));
-    return (await Promise.all(lists)).flat();
+    const records: ChatRecord[] = [];
+    for (const type of Object.values(ChatTypeEnum))
+      for (
+        let batch: ChatRecord[] | undefined;
+        !batch || batch.length === BATCH_SIZE;
+        records.push(...batch)
+      ) {
+        await idleMoment();
+        const range = groupRange(type, batch?.at(-1)?.id);
+        batch = await this.read(Chats, (store) => idbRequestToPromise(store.getAll(range, BATCH_SIZE)));
+      }
+    return records;
+  }
+
+  async getChatIds(): Promise<ChatReference[]> {
+    const keys = await this.read(Chats, (store) => idbRequestToPromise(store.getAllKeys()));
+    return (keys as [ChatTypeEnum, number][]).map(([type, id]) => ({ type, id }));
   }
 
   async deleteChat({ type, id }: ChatReference): Promise<void> {
@@ -90,26 +107,21 @@ export class CacheDatabase {
   }
 
   getUsers(organizationId: number): Promise<UserRecord[]> {
-    return this.getGroup(Users, organizationId);
+    return this.read(Users, async (store) => {
+      const records: UserRecord[] = [];
+      for (;;) {
+        const range = groupRange(organizationId, records.at(-1)?.id);
+        const batch = await idbRequestToPromise<UserRecord[]>(store.getAll(range, BATCH_SIZE));
+        records.push(...batch);
+        if (batch.length < BATCH_SIZE) return records;
+      }
+    });
   }
 
   deleteOtherUsers(organizationId: number, kept: ReadonlySet<number>): Promise<void> {
     return this.write(Users, async (store) => {
       const keys = await idbRequestToPromise(store.getAllKeys(groupRange(organizationId)));
       for (const key of keys as [number, number][]) if (!kept.has(key[1])) store.delete(key);
-    });
-  }
-
-  /** All records whose key is [group, id], in the order of their ids. */
-  private getGroup<T extends { id: number }>(name: IndexedDBStore, group: string | number): Promise<T[]> {
-    return this.read(name, async (store) => {
-      const records: T[] = [];
-      for (;;) {
-        const range = groupRange(group, records.at(-1)?.id);
-        const batch = await idbRequestToPromise<T[]>(store.getAll(range, BATCH_SIZE));
-        records.push(...batch);
-        if (batch.length < BATCH_SIZE) return records;
-      }
     });
   }
 
@@ -122,6 +134,7 @@ export class CacheDatabase {
   }
 }
 
+/** The records whose key is [group, id], in the order of their ids. */
 const groupRange = (group: string | number, afterId = -Infinity) =>
   IDBKeyRange.bound([group, afterId], [group, Infinity], true);
 

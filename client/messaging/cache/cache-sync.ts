@@ -2,6 +2,7 @@ import { inject, Injectable, type OnDestroy } from '@angular/core';
 import { ChannelsService } from '@api/channels/channels.service';
 import { MessageService } from '@api/messages/message.service';
 import { UsersService } from '@api/users/users.service';
+import { idleWorkHeldFor } from '@base/when-idle';
 import { IndexedDBStore } from '@core/databases/indexed-db-schema';
 import { type Chat, chatKey, ChatTypeEnum } from '@core/models/chats/chat';
 import type { Company } from '@core/models/company/company';
@@ -25,7 +26,7 @@ const sorting = [SortingEnum.IdAsc];
 
 function makeQueues(limits: ServerRateLimits) {
   const queue = ({ concurrency, requestsPerSecond }: ServerRateLimits['chats']) =>
-    new ThrottledTaskQueue(concurrency, requestsPerSecond);
+    new ThrottledTaskQueue(concurrency, requestsPerSecond, idleWorkHeldFor);
   return {
     chatSyncQueue: queue(limits.chats),
     usersSyncQueue: queue(limits.users),

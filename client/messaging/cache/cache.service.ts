@@ -165,7 +165,7 @@ export class CacheService {
   }
 
   async getSyncedChatIds(): Promise<ChatReference[]> {
-    return this.running ? (await this.database.getChats()).map(({ id, type }) => ({ id, type })) : [];
+    return this.running ? this.database.getChatIds() : [];
   }
 
   /** The time of the chat's cached message with the highest id. */

@@ -14,6 +14,8 @@ export class ThrottledTaskQueue {
   constructor(
     readonly concurrency = 5,
     readonly tasksPerSecond = 10,
+    /** Milliseconds for which no task may start. */
+    private readonly heldFor = () => 0,
   ) {}
 
   get size(): number {
@@ -43,9 +45,12 @@ export class ThrottledTaskQueue {
 
   private processQueue(): void {
     while (this.running && this.queue.length && this.currentlyRunning < this.concurrency) {
+      const rest = this.heldFor();
+      if (rest) return this.retryLater(rest);
       const now = performance.now();
       this.taskStartTimes = this.taskStartTimes.filter((time) => now - time < SECOND_MS);
-      if (this.taskStartTimes.length >= this.tasksPerSecond) return this.retryLater();
+      if (this.taskStartTimes.length >= this.tasksPerSecond)
+        return this.retryLater(SECOND_MS / this.tasksPerSecond);
       this.currentlyRunning++;
       this.taskStartTimes.push(now);
       const run = this.queue.shift()!;
@@ -56,11 +61,11 @@ export class ThrottledTaskQueue {
     }
   }
 
-  private retryLater(): void {
+  private retryLater(delay: number): void {
     this.throttleTimeout ??= setTimeout(() => {
       this.throttleTimeout = undefined;
       this.processQueue();
-    }, SECOND_MS / this.tasksPerSecond);
+    }, delay);
   }
 }
 

@@ -3,13 +3,11 @@ import {
   Component,
   DestroyRef,
   ViewContainerRef,
-  afterNextRender,
   computed,
   inject,
   inputBinding,
   viewChild,
 } from '@angular/core';
-import { whenIdle } from '@base/when-idle';
 import {
   ErrorMessageReaction,
   GlobalDialogMessageService,
@@ -20,6 +18,7 @@ import { selectPermissions } from '@core/store/permissions';
 import { ChatService } from '@messaging/chats/chat.service';
 import { Store } from '@ngrx/store';
 import { firstValueFrom } from 'rxjs';
+import { loadFindDialogs } from '../../chat-screen';
 import type { FindChatDialogsComponent } from './find-chat-dialogs.component';
 import { hostRequestedDialog } from './requested-dialog';
 
@@ -27,7 +26,6 @@ const { Cancel, Retry } = ErrorMessageReaction;
 
 const loadPartDialog = () =>
   import('./part-from-channel-modal.component').then((m) => m.PartFromChannelModalComponent);
-const loadFindDialogs = () => import('./find-chat-dialogs.component').then((m) => m.FindChatDialogsComponent);
 
 /**
  * The dialogs of the chats page. The chat list opens those that lead to a chat; the others are asked for through
@@ -71,7 +69,6 @@ export class ChatDialogsComponent {
     hostRequestedDialog(this.chats.showMemberInvite$, () =>
       import('@channels/entries/invitation').then((m) => m.ChatInvitationComponent),
     );
-    afterNextRender(() => whenIdle(() => void loadFindDialogs().catch(() => undefined)));
     inject(DestroyRef).onDestroy(() => (this.isGone = true));
   }
 

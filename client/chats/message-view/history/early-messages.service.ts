@@ -90,9 +90,10 @@ export class EarlyMessagesService {
 
   /** Has formatted texts parsed while the screen is made, by code that comes with it. */
   private async prepareTexts(early: EarlyPage): Promise<void> {
+    const loading = import('../text/message-markup.service').catch(() => null);
     const page = await early.answer;
     if (page instanceof ApiError || this.early !== early) return;
-    const markup = await import('../text/message-markup.service').catch(() => null);
+    const markup = await loading;
     await (markup && this.injector.get(markup.MessageMarkupService).prepareSoon(page.items));
   }
 }
