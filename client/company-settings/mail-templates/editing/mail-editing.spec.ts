@@ -4,7 +4,7 @@ import { type EditCommand, MailEditing } from './mail-editing';
 
 const POLICY = `<meta http-equiv="Content-Security-Policy" content="style-src 'none'">`;
 
-/** Opens a mail with its selection between brackets. One bracket is a cursor. */
+/** Opens a mail with its selection between two carets. One is the cursor. */
 async function open(written: string) {
   const frame = document.createElement('iframe');
   frame.srcdoc = `<!doctype html>${POLICY}<body contenteditable>${putStylesAside(written, null)}`;
@@ -30,9 +30,9 @@ async function open(written: string) {
     while (walker.nextNode()) found.push(walker.currentNode as Text);
     return found;
   };
-  const [from, to = from] = ['[', ']'].flatMap((bracket): [Text, number][] => {
-    const text = texts().find(({ data }) => data.includes(bracket));
-    const offset = text?.data.indexOf(bracket) ?? 0;
+  const [from, to = from] = ['^', '^'].flatMap((caret): [Text, number][] => {
+    const text = texts().find(({ data }) => data.includes(caret));
+    const offset = text?.data.indexOf(caret) ?? 0;
     text?.deleteData(offset, 1);
     return text ? [[text, offset]] : [];
   });
@@ -69,52 +69,53 @@ async function open(written: string) {
 }
 
 it.each<[string, string, string]>([
-  ['a [word] b', 'bold', 'a <b>word</b> b'],
-  ['<p><b>one [two] three</b></p>', 'bold', '<p><b>one </b>two<b> three</b></p>'],
-  ['<h1>[Head]</h1>', 'bold', '<h1><span style="font-weight: normal;">Head</span></h1>'],
-  ['<h1>[Head]</h1>', 'bold bold', '<h1>Head</h1>'],
-  ['<p>one[</p>', 'italic insertText:a insertText:b', '<p>one<i>ab</i></p>'],
-  ['<p>a [b <b>c] d</b></p>', 'link:[[LINK]]', '<p>a <a href="[[LINK]]">b <b>c</b></a><b> d</b></p>'],
-  ['<p>[</p>', 'link:x', '<p><a href="x">x</a></p>'],
+  ['a ^word^ b', 'bold', 'a <b>word</b> b'],
+  ['a [[^NAME^]] b', 'bold', 'a <b>[[NAME]]</b> b'],
+  ['<p><b>one ^two^ three</b></p>', 'bold', '<p><b>one </b>two<b> three</b></p>'],
+  ['<h1>^Head^</h1>', 'bold', '<h1><span style="font-weight: normal;">Head</span></h1>'],
+  ['<h1>^Head^</h1>', 'bold bold', '<h1>Head</h1>'],
+  ['<p>one^</p>', 'italic insertText:a insertText:b', '<p>one<i>ab</i></p>'],
+  ['<p>a ^b <b>c^ d</b></p>', 'link:[[LINK]]', '<p>a <a href="[[LINK]]">b <b>c</b></a><b> d</b></p>'],
+  ['<p>^</p>', 'link:x', '<p><a href="x">x</a></p>'],
   [
-    `<table><tbody><tr><td align="left" style='mso-x:1'>a[</td></tr></tbody></table>`,
+    `<table><tbody><tr><td align="left" style='mso-x:1'>a^</td></tr></tbody></table>`,
     'justifyCenter',
     '<table><tbody><tr><td align="center" style="text-align: center;">a</td></tr></tbody></table>',
   ],
-  ['a[', 'justifyRight', '<div style="text-align: right;">a</div>'],
-  [`<p style="mso-x:1">a[</p>`, 'setBlock:h2', '<h2 style="mso-x:1">a</h2>'],
+  ['a^', 'justifyRight', '<div style="text-align: right;">a</div>'],
+  [`<p style="mso-x:1">a^</p>`, 'setBlock:h2', '<h2 style="mso-x:1">a</h2>'],
   [
-    '<p>[a</p><p>b]</p>',
+    '<p>^a</p><p>b^</p>',
     'indent indent outdent',
     '<p style="margin-left: 40px;">a</p><p style="margin-left: 40px;">b</p>',
   ],
-  ['<p dir="rtl">[</p>', 'indent', '<p dir="rtl" style="margin-right: 40px;"><br></p>'],
-  ['<blockquote><p>a</p><p>b[</p></blockquote>', 'outdent', '<blockquote><p>a</p></blockquote><p>b</p>'],
-  ['<ul><li>a</li></ul><p>b[</p>', 'insertUnorderedList', '<ul><li>a</li><li>b</li></ul>'],
-  ['<ul><li>a</li><li>b[</li></ul>', 'insertOrderedList', '<ol><li>a</li><li>b</li></ol>'],
+  ['<p dir="rtl">^</p>', 'indent', '<p dir="rtl" style="margin-right: 40px;"><br></p>'],
+  ['<blockquote><p>a</p><p>b^</p></blockquote>', 'outdent', '<blockquote><p>a</p></blockquote><p>b</p>'],
+  ['<ul><li>a</li></ul><p>b^</p>', 'insertUnorderedList', '<ul><li>a</li><li>b</li></ul>'],
+  ['<ul><li>a</li><li>b^</li></ul>', 'insertOrderedList', '<ol><li>a</li><li>b</li></ol>'],
   [
-    '<ul><li>a</li><li>b[</li><li>c</li></ul>',
+    '<ul><li>a</li><li>b^</li><li>c</li></ul>',
     'insertUnorderedList',
     '<ul><li>a</li></ul><p>b</p><ul><li>c</li></ul>',
   ],
-  ['<ul><li>a</li><li>b[</li></ul>', 'indent', '<ul><li>a<ul><li>b</li></ul></li></ul>'],
+  ['<ul><li>a</li><li>b^</li></ul>', 'indent', '<ul><li>a<ul><li>b</li></ul></li></ul>'],
   [
-    '<ul><li>a<ul><li>b[</li><li>c</li></ul></li></ul>',
+    '<ul><li>a<ul><li>b^</li><li>c</li></ul></li></ul>',
     'outdent',
     '<ul><li>a</li><li>b<ul><li>c</li></ul></li></ul>',
   ],
-  ['<ul><li>a[</li></ul>', 'insertParagraph insertParagraph insertText:b', '<ul><li>a</li></ul><p>b</p>'],
-  ['<h1>one[</h1>', 'insertParagraph insertText:b', '<h1>one</h1><p>b</p>'],
-  ['<p>one[</p>', 'insertLineBreak insertText:b', '<p>one<br>b</p>'],
-  ['<h1>a[</h1><p style="color: red">]b</p>', 'deleteContentBackward', '<h1>ab</h1>'],
-  ['<p>[a</p><h1>]b</h1>', 'deleteContentBackward insertText:c', '<p>c</p><h1>b</h1>'],
+  ['<ul><li>a^</li></ul>', 'insertParagraph insertParagraph insertText:b', '<ul><li>a</li></ul><p>b</p>'],
+  ['<h1>one^</h1>', 'insertParagraph insertText:b', '<h1>one</h1><p>b</p>'],
+  ['<p>one^</p>', 'insertLineBreak insertText:b', '<p>one<br>b</p>'],
+  ['<h1>a^</h1><p style="color: red">^b</p>', 'deleteContentBackward', '<h1>ab</h1>'],
+  ['<p>^a</p><h1>^b</h1>', 'deleteContentBackward insertText:c', '<p>c</p><h1>b</h1>'],
   [
-    '<table><tbody><tr><td>a[b</td><td>c</td><td>d]e</td></tr></tbody></table>',
+    '<table><tbody><tr><td>a^b</td><td>c</td><td>d^e</td></tr></tbody></table>',
     'insertText:f',
     '<table><tbody><tr><td>af</td><td><br></td><td>e</td></tr></tbody></table>',
   ],
   [
-    '<style>p {}</style><table><tbody><tr><td>[a</td></tr></tbody></table><p>b]</p>',
+    '<style>p {}</style><table><tbody><tr><td>^a</td></tr></tbody></table><p>b^</p>',
     'insertText:c',
     '<style>p {}</style><p>c</p>',
   ],

@@ -10,8 +10,23 @@ export function leafAt(container: Node, offset: number): ChildNode {
   return leaf.appendChild(leaf.ownerDocument!.createElement('br'));
 }
 
+/** A placeholder such as [[NAME]] is only filled in while it is one text. */
+function takeWholePlaceholders(range: Range): void {
+  const around = (node: Node, offset: number) =>
+    isText(node)
+      ? [...node.data.matchAll(/\[\[\w+\]\]/g)]
+          .map(({ index, 0: { length } }) => [index, index + length])
+          .find(([start, end]) => start < offset && offset < end)
+      : undefined;
+  const first = around(range.startContainer, range.startOffset);
+  const last = around(range.endContainer, range.endOffset);
+  if (first) range.setStart(range.startContainer, first[0]);
+  if (last) range.setEnd(range.endContainer, last[1]);
+}
+
 /** The texts, pictures and line breaks between the ends of a range, whose texts are cut there. */
 export function leavesIn(range: Range): ChildNode[] {
+  if (!range.collapsed) takeWholePlaceholders(range);
   const { startContainer, startOffset, endContainer, endOffset } = range;
   if (range.collapsed) return [leafAt(startContainer, startOffset)];
   if (isText(endContainer) && endOffset && endOffset < endContainer.length) endContainer.splitText(endOffset);
