@@ -50,6 +50,7 @@ const mostPictures = 9;
       position: relative;
       flex: none;
       display: grid;
+      grid-template: minmax(0, 1fr) / minmax(0, 1fr);
       place-items: center;
       overflow: hidden;
       border-radius: var(--radius-full);
