@@ -52,7 +52,6 @@ const refusals = ['channel_is_group_based', 'invalid_value', 'missing_values', '
           #field
           class="text-area"
           rows="3"
-          dir="auto"
           [attr.aria-label]="'dashboard.chats.chatHead.editDescription.title' | translate"
           [(ngModel)]="chatDescription"
         ></textarea>

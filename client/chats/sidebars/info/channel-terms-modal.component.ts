@@ -58,7 +58,6 @@ import { firstValueFrom } from 'rxjs';
             #field
             class="text-area"
             rows="6"
-            dir="auto"
             [placeholder]="label"
             [attr.aria-label]="label"
             [readOnly]="isSaving()"
