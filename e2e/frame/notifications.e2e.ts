@@ -66,7 +66,9 @@ test('an invitation says whether its key is signed by its sender', async ({ page
   const { state } = server;
   const council = channel(server, 'Works council');
   const [invite] = state.invites.all();
-  const { key, key_signature, key_sender } = memberOf(state, placeOfChat(council), invite.recipient_id)!;
+  const member = memberOf(state, placeOfChat(council), invite.recipient_id)!;
+  const { key, key_signature, key_sender } = member;
+  state.chatMembers.delete(member.id);
   state.invites.update(invite, { channel_id: council.id, sender_id: key_sender!, key, key_signature });
   await openPanel(page);
   await expect(card(page, 'Channel invitation')).toContainText('Signature valid');

@@ -332,7 +332,8 @@ export class ChannelInvite {
 
     // The channel is joined, and its key verified, with what came with the invitation.
     const { key, keySignature, keyExpiryTimestamp, sender: keySender } = this;
-    Object.assign(this.channel, { key, keySignature, keyExpiryTimestamp, keySender });
+    const keySenderId = keySender.id || null;
+    Object.assign(this.channel, { key, keySignature, keyExpiryTimestamp, keySender, keySenderId });
     return this;
   }
 }
