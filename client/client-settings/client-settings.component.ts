@@ -67,6 +67,13 @@ const GESTURE_TEXT = 'Developer tools enabled !! Please reload to see them.';
     router-outlet {
       display: none;
     }
+
+    /* The list fills a small phone. The page would lie beside the screen, where a screen reader still finds it. */
+    @media (max-width: 414px) and (max-height: 915px) {
+      :host-context(.phone) app-settings-nav + .sheet {
+        display: none;
+      }
+    }
   `,
   changeDetection: ChangeDetectionStrategy.OnPush,
 })

@@ -6,11 +6,12 @@ import { Message } from '@core/models/chats/message';
 import { StorageQuota } from '@core/models/files/storage-quota';
 import { User } from '@core/models/people/user';
 import { ApiError } from '@core/request/api-error';
+import { SetActiveCompanyAction } from '@core/store/companies';
 import { SetQuotaAction, selectQuota } from '@core/store/quota';
 import { ChatService } from '../chats/chat.service';
 import { LiveUpdatesService } from './live-updates.service';
 import { ObjectChangeSocketService } from '../events/object-change-socket.service';
-import { MessagingHarness, channel, conversation } from '../testing/messaging-harness';
+import { MessagingHarness, channel, company, conversation } from '../testing/messaging-harness';
 
 const { Channel, Conversation } = ChatTypeEnum;
 
@@ -102,6 +103,26 @@ describe('what follows the push server', () => {
     chats.setActiveChat(chats.findChat(6, Channel)!);
     harness.raise('channel_deleted', { channel: { id: 6 } });
     expect([chats.activeChat, harness.navigated.mock.calls]).toEqual([null, []]);
+  });
+
+  it('asks after a disconnect about the channels that are missing, and drops those that are gone', async () => {
+    TestBed.inject(Store).dispatch(new SetActiveCompanyAction(company(1)));
+    const listed = (id: number, companyId = 1) => channel(id, { companyId });
+    for (const one of [listed(6), listed(7), listed(8), listed(9, 2)]) chats.addChannel(one);
+    const left = listed(7);
+    left.membership.isMember = false;
+    harness.server.channelsSubscripted = () => [listed(6)];
+    harness.server.getConversations = () => new ApiError();
+    harness.server.infos = () => [left];
+    harness.reconnect$.next(new Date());
+    await pass();
+    expect(harness.calls).toContain('infos [7,8]');
+    expect(chats.channels.map(({ id, membership }) => [id, membership.isMember])).toEqual([
+      [5, true],
+      [6, true],
+      [7, false],
+      [9, true],
+    ]);
   });
 
   it('counts a file at once, and asks the server when the burst is over', async () => {

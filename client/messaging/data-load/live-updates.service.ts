@@ -80,6 +80,8 @@ export class LiveUpdatesService {
   @persistedField(StorageKey.LastUrl) private accessor lastUrl: string | undefined;
   private readonly quota = this.store.selectSignal(selectQuota);
   private readonly changedChannels$ = new Subject<number>();
+  /** Channels that the user seems to be no member of any more, until the server has answered about them. */
+  private readonly lostChannels = new Set<number>();
   private follows = false;
 
   /** Follows the events from now on; a second call changes nothing. */
@@ -143,7 +145,9 @@ export class LiveUpdatesService {
     const askedAt = performance.now();
     if (companyId) {
       this.channelsApi.channelsSubscripted(companyId).subscribe((channels) => {
-        if (!(channels instanceof ApiError)) this.put(channels, askedAt);
+        if (channels instanceof ApiError) return;
+        this.put(channels, askedAt);
+        this.checkMemberships(companyId, channels);
       });
     }
     // All that are listed: what was read on another device meanwhile may stand anywhere among them.
@@ -151,6 +155,16 @@ export class LiveUpdatesService {
     this.messages.getConversations({ limit, offset: 0, archive: false }).subscribe((page) => {
       if (!(page instanceof ApiError)) this.put(page.items, askedAt);
     });
+  }
+
+  /** Nothing tells afterwards that the user was removed from a channel, or that it was deleted, while disconnected. */
+  private checkMemberships(company: number, current: readonly Chat[]): void {
+    const ids = new Set(current.map(({ id }) => id));
+    for (const { id, companyId, membership } of this.chats.channels) {
+      if (companyId !== company || !membership.isMember || ids.has(id)) continue;
+      this.lostChannels.add(id);
+      this.changedChannels$.next(id);
+    }
   }
 
   private chatChanged({ chat, isFavorite }: ChatNotice): void {
@@ -239,8 +253,7 @@ export class LiveUpdatesService {
 
   /** Many members joining at once are as many events about one channel. */
   private followChangedChannels(): void {
-    const { changedChannels$ } = this;
-    const lost = new Set<number>();
+    const { changedChannels$, lostChannels: lost } = this;
     this.channelChanges.membershipChanged$.subscribe(({ channelId, change }) => {
       if (change === ChannelMembershipChange.Lost) lost.add(channelId);
       else lost.delete(channelId);
