@@ -82,6 +82,7 @@ it.each<[string, string, string]>([
     'justifyCenter',
     '<table><tbody><tr><td align="center" style="text-align: center;">a</td></tr></tbody></table>',
   ],
+  ['<div>^ <p>a</p></div>', 'justifyCenter', '<div> <p style="text-align: center;">a</p></div>'],
   ['a^', 'justifyRight', '<div style="text-align: right;">a</div>'],
   [`<p style="mso-x:1">a^</p>`, 'setBlock:h2', '<h2 style="mso-x:1">a</h2>'],
   [

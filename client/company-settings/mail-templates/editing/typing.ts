@@ -65,14 +65,14 @@ function enterLine(range: Range): void {
   for (;;) {
     const { startContainer: place, startOffset } = range;
     if (isText(place)) {
-      if (!place.parentElement!.matches(STRUCTURE)) return;
+      const isBetween = isBlank(place) && [...place.parentNode!.childNodes].some(isBlock);
+      if (!isBetween || !isEmptyLine(lineOf(place))) return;
       range.setStartBefore(place);
       continue;
     }
-    const isStructure = (place as Element).matches(STRUCTURE);
-    const isPassable = (node: Node) => !isStructure || isElement(node);
-    const next = [...place.childNodes].slice(startOffset).find(isPassable);
-    const last = [...place.childNodes].slice(0, startOffset).findLast(isPassable);
+    const isSeen = (node: Node) => !isBlank(node);
+    const next = [...place.childNodes].slice(startOffset).find(isSeen);
+    const last = [...place.childNodes].slice(0, startOffset).findLast(isSeen);
     if (isBlock(next) && next.localName !== 'hr') range.setStart(next, 0);
     else if (!next && isBlock(last) && last.localName !== 'hr') range.setStart(last, last.childNodes.length);
     else return;
@@ -102,6 +102,15 @@ function remove(range: Range, text: Text): void {
 /** What is left of the last paragraph goes on after the text, or keeps its own form if nothing stands before. */
 function join(text: Text, last: HTMLElement, { endContainer, endOffset }: Range): void {
   const first = blockOf(text);
+  if (last.matches(STRUCTURE)) {
+    // Nothing of a table can go on in a paragraph. An empty one makes way.
+    if (text.data || !isEmptyLine(lineOf(text))) return;
+    const start = document.createRange();
+    start.setStart(last, 0);
+    enterLine(start);
+    start.insertNode(text);
+    return prune(first, text);
+  }
   const next: ChildNode | undefined =
     endContainer === last ? last.childNodes[endOffset] : childHolding(last, endContainer);
   const behind = next ? [...last.childNodes].slice([...last.childNodes].indexOf(next)) : [];
