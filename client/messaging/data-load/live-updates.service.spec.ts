@@ -125,6 +125,17 @@ describe('what follows the push server', () => {
     ]);
   });
 
+  it('drops after a disconnect the conversations that were archived meanwhile, but not older ones', async () => {
+    for (const id of [6, 7]) chats.addConversation(conversation(id));
+    harness.server.getConversations = ({ archive }: { archive: boolean }) => ({
+      items: [conversation(archive ? 7 : 5)],
+      received: 1,
+    });
+    harness.reconnect$.next(new Date());
+    await pass();
+    expect(chats.conversations.map(({ id }) => id)).toEqual([5, 6]);
+  });
+
   it('counts a file at once, and asks the server when the burst is over', async () => {
     const store = TestBed.inject(Store);
     const used = () => store.selectSignal(selectQuota)()?.usedSize;

@@ -57,6 +57,9 @@ const QUOTA_SETTLES_MS = 10_000;
 const QUOTA_RETRY_MS = 15_000;
 const LEAST_REFRESHED_CONVERSATIONS = 20;
 
+/** Of chats of one type. */
+const idsOf = (chats: readonly Chat[]) => new Set(chats.map(({ id }) => id));
+
 /** Keeps what the data load brought up to date from the push server's events. */
 @Injectable({ providedIn: 'root' })
 export class LiveUpdatesService {
@@ -151,15 +154,30 @@ export class LiveUpdatesService {
       });
     }
     // All that are listed: what was read on another device meanwhile may stand anywhere among them.
-    const limit = Math.max(LEAST_REFRESHED_CONVERSATIONS, this.chats.conversations.length);
+    const listed = this.chats.conversations;
+    const limit = Math.max(LEAST_REFRESHED_CONVERSATIONS, listed.length);
     this.messages.getConversations({ limit, offset: 0, archive: false }).subscribe((page) => {
-      if (!(page instanceof ApiError)) this.put(page.items, askedAt);
+      if (page instanceof ApiError) return;
+      this.put(page.items, askedAt);
+      const current = idsOf(page.items);
+      const missing = listed.filter(({ id }) => !current.has(id));
+      if (missing.length) this.dropArchived(missing, limit);
+    });
+  }
+
+  /** The user may have archived conversations on another device meanwhile. The one they are reading stays. */
+  private dropArchived(missing: readonly Chat[], limit: number): void {
+    this.messages.getConversations({ limit, offset: 0, archive: true }).subscribe((page) => {
+      if (page instanceof ApiError) return;
+      const archived = idsOf(page.items);
+      for (const chat of missing)
+        if (archived.has(chat.id) && !this.chats.isActiveChat(chat)) this.chats.removeChat(chat);
     });
   }
 
   /** Nothing tells afterwards that the user was removed from a channel, or that it was deleted, while disconnected. */
   private checkMemberships(company: number, current: readonly Chat[]): void {
-    const ids = new Set(current.map(({ id }) => id));
+    const ids = idsOf(current);
     for (const { id, companyId, membership } of this.chats.channels) {
       if (companyId !== company || !membership.isMember || ids.has(id)) continue;
       this.lostChannels.add(id);
