@@ -47,6 +47,7 @@ export class ConferenceService {
   private readonly capturer = inject(ScreenCapturerService);
   private readonly messages = inject(GlobalDialogMessageService);
   private readonly usage = inject(ConferenceUsage);
+  private readonly calls = inject(ActiveCallService);
   private readonly createRoom = inject(CREATE_ROOM);
 
   @persistedField(StorageKey.ConferenceVideoOnJoin) accessor videoOnJoin = false;
@@ -76,8 +77,8 @@ export class ConferenceService {
 
   constructor() {
     // What the user says in a call is not meant for the conference. Afterwards they switch the microphone on themselves.
-    inject(ActiveCallService)
-      .$callState.pipe(filter((state) => state === InternalCallState.Connecting))
+    this.calls.$callState
+      .pipe(filter((state) => state === InternalCallState.Connecting))
       .subscribe(() => this.microphone.stop());
   }
 
@@ -182,7 +183,8 @@ export class ConferenceService {
         ({ participants }) => this.participants$.next(participants),
       ),
     );
-    if (this.micOnJoin) void this.switchMic();
+    // A call may have been answered while the room was being reached.
+    if (this.micOnJoin && !this.calls.isTalking) void this.switchMic();
     if (this.videoOnJoin) void this.switchWebcam();
   }
 

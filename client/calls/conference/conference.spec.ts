@@ -41,7 +41,7 @@ function setUp() {
     askForPermissionsAndReload: async () => undefined,
     getDevices: async () => ({ audioInputId: 'a' }),
   };
-  const $callState = new Subject<InternalCallState>();
+  const calls = { $callState: new Subject<InternalCallState>(), isTalking: false };
   function createRoom() {
     const room = new Room();
     room.connect = async () => void room.emit(RoomEvent.SignalConnected);
@@ -55,14 +55,14 @@ function setUp() {
       { provide: CREATE_ROOM, useValue: createRoom },
       { provide: ConferencesService, useValue: api },
       { provide: BrowserSupportService, useValue: support },
-      { provide: ActiveCallService, useValue: { $callState } },
+      { provide: ActiveCallService, useValue: calls },
       { provide: ScreenCapturerService, useValue: { getDisplayMedia: () => firstValueFrom(opened$) } },
       { provide: GlobalDialogMessageService, useValue: { showToastWithHtml } },
     ],
   });
   const service = TestBed.inject(ConferenceService);
   return {
-    ...{ service, api, rooms, showToastWithHtml, $callState, track: stream.getTracks()[0] },
+    ...{ service, api, rooms, showToastWithHtml, calls, track: stream.getTracks()[0] },
     join: () => service.joinRoomOfChat(1, ChatTypeEnum.Channel),
     open: () => opened$.next(stream),
     publish: () => published$.next(undefined as never),
@@ -104,17 +104,23 @@ describe('a conference', () => {
   });
 
   it('does not overhear a call', async () => {
-    const { service, join, publish, $callState } = setUp();
+    const { service, join, leave, publish, calls } = setUp();
     const { stream } = new AudioContext().createMediaStreamDestination();
-    vi.spyOn(navigator.mediaDevices, 'getUserMedia').mockResolvedValue(stream);
+    const opened = vi.spyOn(navigator.mediaDevices, 'getUserMedia').mockResolvedValue(stream);
     await join();
     void service.toggleMicrophone();
     await vi.waitFor(async () => {
       publish();
       expect(await firstValueFrom(service.localParticipantAudio$)).toBe(true);
     });
-    $callState.next(InternalCallState.Connecting);
+    calls.$callState.next(InternalCallState.Connecting);
     expect(stream.getTracks()[0].readyState).toBe('ended');
+
+    leave();
+    calls.isTalking = service.micOnJoin = true;
+    await join();
+    await settle();
+    expect(opened).toHaveBeenCalledOnce();
   });
 
   it('is joined once, not after leaving, and outlives the late end of the one before', async () => {

@@ -14,8 +14,9 @@ import { CallError, CallReaction, CallType, errorDialogs } from './call-enums';
 import { CallSignalsService } from './call-signals.service';
 import { findDeviceError } from './voip-support';
 
-const { Closed, Connected, Connecting, Creating, Declined, Idle, Initialising, Occupied, Quit, Ringing } =
+const { Closed, Connected, Connecting, Creating, Declined, Disconnected, Idle, Initialising, Occupied } =
   InternalCallState;
+const { Quit, Ringing } = InternalCallState;
 
 const RESEND_MS = 1000;
 const REFUSED_MS = 1000;
@@ -71,6 +72,11 @@ export class ActiveCallService {
     return this.$callState.value;
   }
 
+  /** From the answer on, also while the line is interrupted. */
+  get isTalking(): boolean {
+    return [Connecting, Connected, Disconnected].includes(this.callState);
+  }
+
   /** Whether this user has called that one and still waits for an answer. */
   isCalling(userId: number): boolean {
     const isWaiting = [Creating, Initialising, Ringing, Occupied].includes(this.callState);
@@ -83,6 +89,7 @@ export class ActiveCallService {
 
   /** Ignored during another call; its offers are then answered with "occupied". */
   newIncomingCall(call: Call): void {
+    if (this.isRingingFor(call.caller.id) && Number(call.id) > Number(this.call?.id)) this.removeActiveCall();
     if (!this.isCalling(call.caller.id)) this.begin(call, Initialising);
     else if (!this.crossingCall?.hasId(call.id)) this.crossingCall = call;
   }
@@ -120,7 +127,8 @@ export class ActiveCallService {
     if (crossingCall?.hasId(callId)) return this.onCrossingSignal(crossingCall, signal);
     if (!call) return;
     if (!call.hasId(callId)) {
-      if (callId && signalType === RtcSignalType.Offer && !this.isCalling(fromUserId))
+      const isAwaited = this.isCalling(fromUserId) || this.isRingingFor(fromUserId);
+      if (callId && signalType === RtcSignalType.Offer && !isAwaited)
         this.signals.send(call, RtcSignalType.Occupied, { callId, toUserId: fromUserId });
       return;
     }
@@ -142,6 +150,11 @@ export class ActiveCallService {
 
   private get isRingingHere(): boolean {
     return this.isUnanswered && !this.call?.isOutgoing;
+  }
+
+  /** If that user calls again, the call that rings is lost, perhaps with their page: the next one takes its place. */
+  private isRingingFor(callerId: number): boolean {
+    return this.isRingingHere && this.call?.caller.id === callerId;
   }
 
   private isCreating(call: Call): boolean {
@@ -195,12 +208,14 @@ export class ActiveCallService {
 
   /**
    * Two people have called each other. The call that the server created first goes on, and its callee answers without
-   * being asked. Some clients do not know this rule and say that they are busy: then theirs goes on.
+   * being asked. Some clients do not know this rule and say that they are busy: then theirs goes on, but rings, as
+   * whoever has read that does not expect to be heard.
    */
   private settleCrossing(): void {
     const { call: own, crossingCall: crossing } = this;
     if (!own?.id || !crossing?.id || !crossing.receiveOfferSDP) return;
-    if (own.id < crossing.id && this.callState !== Occupied) return;
+    const isRefused = this.callState === Occupied;
+    if (own.id < crossing.id && !isRefused) return;
     const choices = [this.$audioIsMuted, this.$videoIsStopped].map(
       (choice) => [choice, choice.value] as const,
     );
@@ -208,7 +223,8 @@ export class ActiveCallService {
     this.begin(crossing, Initialising);
     for (const [choice, value] of choices) choice.next(value);
     // Nobody's camera opens for a call that they placed without it.
-    if (own.type === CallType.Video || crossing.type === CallType.Audio) void this.answer(crossing);
+    const isCovered = own.type === CallType.Video || crossing.type === CallType.Audio;
+    if (isCovered && !isRefused) void this.answer(crossing);
     else this.setState(Ringing);
   }
 

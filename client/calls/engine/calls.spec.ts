@@ -64,6 +64,7 @@ function setUp() {
       hasWebcamPermissions: true,
     },
     chat: new Chat(),
+    caller: PARTNER,
     record: { status: 'created', turn_server: turn as unknown, created_at: 1 },
     turn: turn as unknown,
     refusal: null as ApiError | null,
@@ -94,7 +95,7 @@ function setUp() {
       {
         create: ({ verification }: Call) =>
           of(world.refusal ?? { ...recordOf(7, ME, PARTNER), verification }),
-        get: (id: number) => of(recordOf(id, PARTNER, ME)),
+        get: (id: number) => of(recordOf(id, world.caller, ME)),
         getTurnServer: () => defer(() => after(world.delays.turn).then(() => world.turn)),
         react: (id: number, reaction: string) => report(`${reaction} ${id}`),
         ping: (id: number) => report(`ping ${id}`),
@@ -150,7 +151,7 @@ function setUp() {
 
   const receive = (signalType: string, more = {}) => {
     signals.next(
-      RTCSignal.deserialize({ call_id: 7, fromUserId: PARTNER, deviceId: 'there', signalType, ...more }),
+      RTCSignal.deserialize({ call_id: 7, fromUserId: world.caller, deviceId: 'there', signalType, ...more }),
     );
     return pass();
   };
@@ -167,7 +168,7 @@ function setUp() {
       return pass(5);
     },
     async ring(id = 7) {
-      handlers.get('call_created')!({ call: recordOf(id, PARTNER, ME) });
+      handlers.get('call_created')!({ call: recordOf(id, world.caller, ME) });
       await pass();
       await receive('offer', { call_id: id, sdp: 'v=0' });
     },
@@ -290,9 +291,10 @@ describe('an incoming call', () => {
     await world.receive('quit', { fromUserId: STRANGER });
     await world.receive('quit', { call_id: undefined });
     await world.receive('accept');
+    world.caller = STRANGER;
     await world.ring(8);
     expect(world.engine.activeCall?.id).toBe(7);
-    expect(world.sentOf('occupied')[0]).toMatchObject({ callId: 8, toUserId: PARTNER });
+    expect(world.sentOf('occupied')[0]).toMatchObject({ callId: 8, toUserId: STRANGER });
   });
 
   it('rings again after a broken push connection, and once its announcement was missed', async () => {
@@ -305,6 +307,14 @@ describe('an incoming call', () => {
     await world.receive('decline', { fromUserId: ME });
     await world.receive('offer', { sdp: 'v=0' });
     expect(world.engine.callState).toBe('idle');
+  });
+
+  it('gives way to the next one of a caller whose page was lost', async () => {
+    await world.ring();
+    await world.receive('offer', { call_id: 8, sdp: 'v=0' });
+    await world.ring(8);
+    expect([world.engine.callState, world.engine.activeCall?.id]).toEqual(['ringing', 8]);
+    expect(world.sentOf('occupied')).toEqual([]);
   });
 
   it('is not answered by a click that was meant for the call before', async () => {
@@ -357,7 +367,7 @@ describe('two people who call each other', () => {
   });
 
   it.each<[string, () => unknown, string]>([
-    ['goes on when the partner says to be busy', () => world.receive('occupied'), 'connecting'],
+    ['rings when the partner says to be busy', () => world.receive('occupied'), 'ringing'],
     ['rings when the user hangs up', () => world.react(CallReaction.Decline), 'ringing'],
     [
       'is forgotten when the partner gives it up',

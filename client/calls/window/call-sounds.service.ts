@@ -19,7 +19,7 @@ function soundFor(state: InternalCallState, before: InternalCallState, isOutgoin
 
 /**
  * Ringing and dial tone last as long as their state. End sound and busy tone play out, also after the call, unless the
- * next one is answered.
+ * next one rings or is answered.
  */
 @Injectable({ providedIn: 'root' })
 export class CallSoundsService {
@@ -34,9 +34,9 @@ export class CallSoundsService {
       // A call that fails while it is created has never been shown or heard.
       const isShown = call && before !== InternalCallState.Creating;
       const sound = isShown ? soundFor(state, before, call.isOutgoing) : null;
-      const isAnswered = state === InternalCallState.Connecting;
+      const isNext = sound === 'ringing' || state === InternalCallState.Connecting;
       for (const one of this.playing.keys())
-        if (one !== sound && (isAnswered || PLAYS[one] === Infinity)) this.stop(one);
+        if (one !== sound && (isNext || PLAYS[one] === Infinity)) this.stop(one);
       if (sound && !this.playing.has(sound)) void this.play(sound);
     });
   }
