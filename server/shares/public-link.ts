@@ -1,4 +1,5 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
+import { isIPv6 } from 'node:net';
 import { Readable } from 'node:stream';
 import { text } from 'node:stream/consumers';
 import { pipeline } from 'node:stream/promises';
@@ -64,11 +65,12 @@ export async function answerPublicLink(
   const isPosted = request.method === 'POST';
   const isRight = !!hash && isPosted && (await compare(await readPassword(request), hash));
 
-  // The link may have been revoked while the password was checked.
+  // The link may have been revoked, or got another password, while this one arrived and was checked.
   const link = findActiveLink(state, key);
   if (!link) return respondWithPage(request, response, 404, GONE);
+  const visitor = `${link.id} ${networkOf(ipAddressOf(request))}`;
   const error =
-    hash && isPosted ? judgeGuess(state, `${link.id} ${ipAddressOf(request)}`, isRight) : undefined;
+    hash && isPosted ? judgeGuess(state, visitor, isRight && hash === link.password_hash) : undefined;
   const isUnlocked = !hash || (isPosted && !error);
   if (request.method === 'HEAD') return void response.writeHead(isUnlocked ? 200 : 403).end();
   state.shareLinks.update(link, {
@@ -90,6 +92,14 @@ function judgeGuess({ shareLinkGuesses }: State, visitor: string, isRight: boole
   if (isRight) shareLinkGuesses.delete(visitor);
   else countWrongGuess(shareLinkGuesses, visitor);
   return isRight ? undefined : { status: 403, text: WRONG_PASSWORD };
+}
+
+/** Whoever has one address of IPv6 has all that begin with the same 64 bits, and could guess from each. */
+export function networkOf(address: string): string {
+  if (!isIPv6(address)) return address;
+  const [start, end] = address.split('::').map((part) => part.split(':').filter(Boolean));
+  const zeros = Array<string>(end ? 8 - start.length - end.length : 0).fill('0');
+  return [...start, ...zeros, ...(end ?? [])].slice(0, 4).join(':');
 }
 
 function findActiveLink(state: State, key: string): Readonly<ShareLinkRecord> | undefined {

@@ -1,9 +1,11 @@
 import assert from 'node:assert/strict';
+import { once } from 'node:events';
 import { request } from 'node:http';
 import { after, it } from 'node:test';
 import { demoAccounts } from '../demo/demo';
 import { startServer } from '../start';
 import { Client, silent } from '../testing';
+import { networkOf } from './public-link';
 
 const server = await startServer({ log: silent });
 after(() => server.close());
@@ -65,6 +67,26 @@ it('lets a visitor rest after too many wrong passwords, and nobody else', async 
   const [wrong] = state.shareLinkGuesses.all();
   state.shareLinkGuesses.update(wrong, { last: wrong.last - 301 });
   assert.equal(await open('open+sesame'), 200);
+});
+
+it('refuses a password that is replaced while it arrives', async () => {
+  const { url } = await create({ file_id, password: 'former' });
+  const sent = request(url, { method: 'POST', headers: { 'Content-Length': 15, Expect: '100-continue' } });
+  sent.flushHeaders();
+  await once(sent, 'continue');
+  await create({ file_id, password: 'new' });
+  const [answer] = await once(sent.end('password=former'), 'response');
+  assert.equal(answer.resume().statusCode, 403);
+});
+
+it('counts all addresses of one IPv6 network as one visitor', () => {
+  for (const [address, network] of [
+    ['192.0.2.7', '192.0.2.7'],
+    ['2001:db8:1:2:3:4:5:6', '2001:db8:1:2'],
+    ['2001:db8::4:5:6:7:8', '2001:db8:0:4'],
+    ['::1', '0:0:0:0'],
+  ])
+    assert.equal(networkOf(address), network);
 });
 
 it("serves a folder as an archive, until one of the creator's organisations forbids links", async () => {
