@@ -29,7 +29,7 @@ it('keeps what events have just changed when the server answers with an older re
   TestBed.createComponent(ChatMessagesComponent).detectChanges();
   chats.changeChat(conversation(5), () => ({ lastAction: new Date(2), unreadMessages: 1 }), true);
   await expect.poll(() => record$.observed).toBe(true);
-  record$.next(conversation(5, { name: 'fresh', lastAction: new Date(1), unreadMessages: 1 }));
+  record$.next(conversation(5, { name: 'fresh', lastAction: new Date(1), unreadMessages: 3 }));
   const { name, lastAction, unreadMessages } = chats.findChat(5, conversation(5).type)!;
-  expect([name, lastAction, unreadMessages]).toEqual(['fresh', new Date(2), 0]);
+  expect([name, lastAction, unreadMessages]).toEqual(['fresh', new Date(2), 1]);
 });

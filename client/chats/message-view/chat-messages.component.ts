@@ -224,12 +224,12 @@ export class ChatMessagesComponent {
 
   private take(chat: Chat): void {
     if (!this.chat()) return this.chats.setActiveChat(chat);
-    this.chats.changeChat(chat, ({ key, accessKey, lastAction }) => ({
+    this.chats.changeChat(chat, ({ key, accessKey, lastAction, unreadMessages }) => ({
       ...chat,
       ...(key === chat.key && { accessKey }),
       lastAction,
-      // What the server still counts was just shown.
-      unreadMessages: 0,
+      // The server may still count what was just shown. What came while the user looked away is counted here.
+      unreadMessages,
     }));
     this.chats.applyChanges();
   }
