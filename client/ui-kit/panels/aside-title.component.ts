@@ -78,7 +78,7 @@ export enum IconTypeEnum {
     }
 
     .back {
-      margin-inline-start: calc(-1 * var(--space-2));
+      margin-inline: calc(-1 * var(--space-2)) var(--space-1);
       padding: 10px;
     }
   `,
