@@ -2,8 +2,8 @@ import type { FramedDocument } from '../../document-frame/document-frame.compone
 import { putStylesAside } from '../../document-frame/framed-styles';
 import { blockOf, rename, STRUCTURE, unwrap } from './paragraphs';
 
-/** What was copied from a mail is pasted with its styles. */
-const OWN_TYPE = 'application/x-mail-part';
+/** What was copied from a mail is pasted with its styles. Other pages, which could name any type, do not know this one. */
+const OWN_TYPE = `application/x-mail-part-${crypto.randomUUID()}`;
 
 const DROPPED = 'head,script,style,template,title,meta,link,svg,object,iframe,select,textarea,button,input';
 const KEPT =
@@ -66,6 +66,8 @@ function parseForeign(markup: string): HTMLElement {
     for (const { name, value } of [...element.attributes])
       if (!ATTRIBUTES.includes(name) || (/href|src/.test(name) && !ADDRESS.test(value)))
         element.removeAttribute(name);
+    if (element.matches('a:not([href])')) unwrap(element);
+    else if (element.matches('img:not([src])')) element.remove();
   }
   return body;
 }

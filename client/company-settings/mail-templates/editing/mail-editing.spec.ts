@@ -45,8 +45,18 @@ async function open(written: string) {
     markup: () => styles.markupIn(body.cloneNode(true) as Element),
     /** A command of the editor, or an input that the browser carries out unless the editor does. */
     do(step: string) {
-      const [name, value = ''] = step.split(':');
+      const [name, value = ''] = step.split(/:(.*)/);
       if (name === 'link' || name === 'setBlock') return editing[name](value);
+      if (name === 'paste') {
+        const clipboardData = new DataTransfer();
+        clipboardData.setData('text/html', value);
+        return body.dispatchEvent(new ClipboardEvent(name, { clipboardData }));
+      }
+      if (name === 'compose') {
+        body.dispatchEvent(new CompositionEvent('compositionstart'));
+        page.execCommand('insertText', false, value);
+        return body.dispatchEvent(new CompositionEvent('compositionend', { data: value }));
+      }
       if (!/^(insert(Text|Paragraph|LineBreak)|delete)/.test(name)) return editing.run(name as EditCommand);
       const range = selection.getRangeAt(0);
       const options = { inputType: name, data: value, targetRanges: [new StaticRange(range)] };
@@ -75,6 +85,12 @@ it.each<[string, string, string]>([
   ['<h1>^Head^</h1>', 'bold', '<h1><span style="font-weight: normal;">Head</span></h1>'],
   ['<h1>^Head^</h1>', 'bold bold', '<h1>Head</h1>'],
   ['<p>one^</p>', 'italic insertText:a insertText:b', '<p>one<i>ab</i></p>'],
+  ['<p>one^</p>', 'bold compose:é insertText:a', '<p>one<b>éa</b></p>'],
+  [
+    'a^',
+    'paste:<b/style="color:red">b</b><a/href="javascript:x">c</a><img/src="x"/onerror="x"><script>x</script>',
+    'a<b>b</b>c',
+  ],
   ['<p>a ^b <b>c^ d</b></p>', 'link:[[LINK]]', '<p>a <a href="[[LINK]]">b <b>c</b></a><b> d</b></p>'],
   ['<p>^</p>', 'link:x', '<p><a href="x">x</a></p>'],
   [
@@ -110,6 +126,7 @@ it.each<[string, string, string]>([
   ['<p>one^</p>', 'insertLineBreak insertText:b', '<p>one<br>b</p>'],
   ['<h1>a^</h1><p style="color: red">^b</p>', 'deleteContentBackward', '<h1>ab</h1>'],
   ['<p>^a</p><h1>^b</h1>', 'deleteContentBackward insertText:c', '<p>c</p><h1>b</h1>'],
+  ['<p>^a</p><ul><li>b^</li></ul>', 'deleteContentBackward insertText:c', '<p>c</p>'],
   [
     '<table><tbody><tr><td>a^b</td><td>c</td><td>d^e</td></tr></tbody></table>',
     'insertText:f',

@@ -39,6 +39,8 @@ export class MailEditing {
   private readonly selection: Selection;
   /** Marks for what is typed next, as long as the cursor stays. */
   private pending: { marks: Set<Mark>; place: Node; offset: number } | null = null;
+  /** Marks for the word that an input method is composing. */
+  private composed = new Set<Mark>();
   private isDragging = false;
 
   constructor(private readonly frame: FramedDocument) {
@@ -50,10 +52,11 @@ export class MailEditing {
     on('beforeinput', (event) => this.input(event));
     on('input', () => this.history.end());
     on('compositionstart', () => {
+      this.composed = this.pendingMarks;
       if (!this.selection.isCollapsed) this.edit(replace);
       this.history.begin(true);
     });
-    on('compositionend', () => this.history.end());
+    on('compositionend', ({ data }) => this.endComposition(data));
     on('keydown', (event) => this.press(event));
     on('copy', (event) => this.copy(event, event.clipboardData!));
     on('cut', (event) => {
@@ -155,6 +158,18 @@ export class MailEditing {
       return text;
     };
     this.edit(change, range, true);
+  }
+
+  /** The browser writes what is composed, which would be disturbed by a change before its end. */
+  private endComposition(content: string): void {
+    const { anchorNode: text, anchorOffset: end } = this.selection;
+    if (content && this.composed.size && isText(text)) {
+      text.splitText(end);
+      const word = text.splitText(end - content.length);
+      for (const mark of this.composed) toggleMark([word], mark);
+      this.putCursor(word);
+    }
+    this.history.end();
   }
 
   /** In an empty item it ends the list. */

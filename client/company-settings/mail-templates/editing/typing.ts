@@ -116,12 +116,14 @@ function join(text: Text, last: HTMLElement, { endContainer, endOffset }: Range)
   const behind = next ? [...last.childNodes].slice([...last.childNodes].indexOf(next)) : [];
   const end = behind.findIndex(isBlock);
   const rest = end < 0 ? behind : behind.slice(0, end);
+  const lists = behind.slice(rest.length);
+  // It held an empty paragraph open.
+  if (rest.length === 1 && rest[0].nodeName === 'BR') rest.pop()!.remove();
   if (isEmptyLine(lineOf(text)) && !first.contains(last) && rest.length) rest[0].before(text);
   else {
     childHolding(first, text).after(...rest);
     // An item's own list goes with it.
-    if (last.matches('li'))
-      (first.matches('li') ? lineOf(text).at(-1)! : first).after(...behind.slice(rest.length));
+    if (last.matches('li')) (first.matches('li') ? lineOf(text).at(-1)! : first).after(...lists);
   }
   prune(first, text);
   prune(last, text);
