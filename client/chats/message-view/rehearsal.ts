@@ -12,6 +12,8 @@ export type Rehearsal = Step[];
 /** After so many, most of what draws a message runs compiled. */
 const ROUNDS = 10;
 const MESSAGES = 4;
+/** For its colours, the worker fetches a file of its own. */
+const CODE = '```json\n{ "text": 1 }\n```';
 
 /**
  * A component takes several times as long when it is first created: its code is compiled and its styles are read then.
@@ -45,7 +47,7 @@ function messageOf(id: number): Message {
     time,
     microTime: time.getTime(),
     decrypted: true,
-    text: isFormatted ? `**text** ${id}\n- text` : 'text',
+    text: isFormatted ? `**text** ${id}\n${CODE}` : 'text',
     metaInfo: isFormatted ? { v: 1, style: MessageTextStyle.Markdown } : null,
     sender: new User(),
   });

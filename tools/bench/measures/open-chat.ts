@@ -31,7 +31,7 @@ export async function measureOpening(stage: Stage): Promise<Figure[]> {
   await desk.close();
 
   const unhurried = await stage.enter();
-  await entryOf(unhurried.page, first);
+  await (await entryOf(unhurried.page, first)).scrollIntoViewIfNeeded();
   await unhurried.page.waitForTimeout(LOOK_MS);
   const laterTime = await openChat(unhurried.page, first);
   await unhurried.close();
