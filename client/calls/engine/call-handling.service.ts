@@ -14,7 +14,7 @@ import { ChatService } from '@messaging/chats/chat.service';
 import { SocketService } from '@messaging/events/socket.service';
 import { PushService } from '@messaging/notifications/push.service';
 import { TranslateService } from '@ngx-translate/core';
-import { firstValueFrom } from 'rxjs';
+import { firstValueFrom, pairwise } from 'rxjs';
 import { ActiveCallService } from './active-call.service';
 import { Call, TurnServer } from './call';
 import { CallStatus, CallType, errorDialogs } from './call-enums';
@@ -43,13 +43,22 @@ export class CallHandlingService {
   private isProbing = false;
 
   constructor() {
-    inject(SocketConnectionService).on(SocketEvent.CallCreated, (event) => {
+    const connection = inject(SocketConnectionService);
+    connection.on(SocketEvent.CallCreated, (event) => {
       const call = new Call().deserialize(event?.call);
       if (call?.id && call.status === CallStatus.Created) void this.takeUp(call.id);
+    });
+    connection.on(SocketEvent.CallChanged, (event) => {
+      const call = new Call().deserialize(event?.call);
+      if (call?.id && call.status !== CallStatus.Created) this.withdrawNotice(call.id);
     });
     inject(SocketService).callSignaling$.subscribe((signal) => void this.onSignal(signal));
     this.engine.$callState.subscribe((state) => {
       if (state === InternalCallState.Quit) this.endedCalls.add(this.engine.activeCall?.id);
+    });
+    // The server tells nothing about a caller who has vanished, nor while the connection is gone.
+    this.engine.$activeCall.pipe(pairwise()).subscribe(([before, now]) => {
+      if (before?.id && before !== now) this.withdrawNotice(before.id);
     });
   }
 
@@ -109,6 +118,8 @@ export class CallHandlingService {
     if (!chat || (chat.isMuted && !isExpected())) return;
     // Finding the conversation may have taken long enough for the caller to give up.
     if (!(await this.getCreatedCall(id)) || this.endedCalls.has(id)) return;
+    // Its first offer may have come before its announcement.
+    if (this.engine.activeCall?.hasId(id)) return;
     if (!isExpected()) this.announce(call);
     this.requestTurnServer(call);
     this.engine.newIncomingCall(call);
@@ -118,6 +129,10 @@ export class CallHandlingService {
     const { name, image } = call.caller;
     const say = (key: string) => this.translate.instant(key, { caller: name }) as string;
     this.push.emit(say('pushNotification.call'), say('pushNotification.callInfo'), image, call);
+  }
+
+  private withdrawNotice(callId: number): void {
+    this.push.withdraw((source) => source instanceof Call && source.hasId(callId));
   }
 
   /** The engine reads the signals of the active call by itself. */

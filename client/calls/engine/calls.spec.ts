@@ -70,6 +70,8 @@ function setUp() {
     refusal: null as ApiError | null,
     sent: [] as RTCSignal[],
     errors: [] as string[],
+    /** The calls that a desktop notice tells of. */
+    notices: [] as Call[],
     reports: [] as string[],
     tracks: [] as { kind: string; enabled: boolean; isLive: boolean }[],
   };
@@ -129,7 +131,14 @@ function setUp() {
     [GlobalDialogMessageService, { showError: (key: string) => world.errors.push(key) }],
     [DeveloperToolsService, { isFlagEnabled: () => false }],
     [LoggerService, { ephemeral: vi.fn() }],
-    [PushService, { emit: vi.fn() }],
+    [
+      PushService,
+      {
+        emit: (_title: string, _body: string, _icon: string, call: Call) => world.notices.push(call),
+        withdraw: (isOver: (call: Call) => boolean) =>
+          (world.notices = world.notices.filter((call) => !isOver(call))),
+      },
+    ],
     [TranslateService, { instant: String }],
     [EncryptionService, {}],
   ]);
@@ -268,11 +277,11 @@ describe('an incoming call', () => {
     ['the user declines', () => world.react(CallReaction.Decline), ['decline 2', 'decline 1']],
   ])('stops ringing when %s', async (_, happen, signals) => {
     await world.ring();
-    expect(world.engine.callState).toBe('ringing');
+    expect([world.engine.callState, world.notices.length]).toEqual(['ringing', 1]);
     await happen();
     const sent = world.sent.filter(({ signalType }) => signalType !== 'ringing');
     expect(sent.map(({ signalType, toUserId }) => `${signalType} ${toUserId}`)).toEqual(signals);
-    expect([world.engine.activeCall, world.errors, world.tracks]).toEqual([null, [], []]);
+    expect([world.engine.activeCall, world.errors, world.tracks, world.notices]).toEqual([null, [], [], []]);
   });
 
   it.each<[string, () => unknown]>([
@@ -295,6 +304,10 @@ describe('an incoming call', () => {
     await world.ring(8);
     expect(world.engine.activeCall?.id).toBe(7);
     expect(world.sentOf('occupied')[0]).toMatchObject({ callId: 8, toUserId: STRANGER });
+    const noticed = () => world.notices.map(({ id }) => id);
+    expect(noticed()).toEqual([7, 8]);
+    world.handlers.get('call_changed')!({ call: { ...world.notices[1], status: 'declined' } });
+    expect(noticed()).toEqual([7]);
   });
 
   it('rings again after a broken push connection, and once its announcement was missed', async () => {
@@ -302,8 +315,8 @@ describe('an incoming call', () => {
     expect(world.engine.callState).toBe('ringing');
     world.handlers.get('disconnect')!();
     expect(world.engine.callState).toBe('idle');
-    await world.receive('offer', { sdp: 'v=0' });
-    expect(world.engine.callState).toBe('ringing');
+    await world.ring();
+    expect([world.engine.callState, world.notices.length]).toEqual(['ringing', 1]);
     await world.receive('decline', { fromUserId: ME });
     await world.receive('offer', { sdp: 'v=0' });
     expect(world.engine.callState).toBe('idle');
@@ -314,6 +327,7 @@ describe('an incoming call', () => {
     await world.receive('offer', { call_id: 8, sdp: 'v=0' });
     await world.ring(8);
     expect([world.engine.callState, world.engine.activeCall?.id]).toEqual(['ringing', 8]);
+    expect(world.notices.map(({ id }) => id)).toEqual([8]);
     expect(world.sentOf('occupied')).toEqual([]);
   });
 

@@ -48,9 +48,7 @@ export class PushService {
   private lastNotice = Promise.resolve();
 
   constructor() {
-    this.session.ended$.subscribe(() => {
-      for (const key of this.pushSourceMap.keys()) this.close(key);
-    });
+    this.session.ended$.subscribe(() => this.withdraw(() => true));
     this.shell?.onNotificationClicked((key) => this.onClick(key));
     this.shell?.onNotificationReply(({ chatId: key, text }) => {
       const chat = this.pushSourceMap.get(key)?.source?.chat as Chat | undefined;
@@ -75,8 +73,12 @@ export class PushService {
 
   /** Takes away the notice of a message that was read or deleted. */
   msgDeleted(messageId: number): void {
-    for (const [key, { source }] of this.pushSourceMap)
-      if (source instanceof Message && source.id === messageId) return this.close(key);
+    this.withdraw((source) => source instanceof Message && source.id === messageId);
+  }
+
+  /** Takes away the notices whose source is over, also those that are not shown yet. */
+  withdraw(isOver: (source: unknown) => boolean): void {
+    for (const [key, { source }] of this.pushSourceMap) if (isOver(source)) this.close(key);
   }
 
   onClick(key: string): void {
