@@ -140,8 +140,11 @@ test('a contract with a script runs nothing, and is printed and signed', async (
   await expect(body).toContainText('Printed as Data processing agreement');
   expect(await page.evaluate(() => 'hacked' in window)).toBe(false);
 
-  for (const label of ['First name', 'Last name', 'Organisation', 'Street', 'City', 'Postal code', 'Country'])
-    await page.getByLabel(`${label} *`).fill(`My ${label}`);
+  const labels = ['First name', 'Last name', 'Organisation', 'Street', 'City', 'Postal code', 'Country'];
+  await page.getByLabel('First name *').fill('My First name');
+  await button(page, 'Sign').click();
+  await expect(page.getByLabel('Last name *')).toBeFocused();
+  for (const label of labels) await page.getByLabel(`${label} *`).fill(`My ${label}`);
   server.faults.next('/contracts/sign', { refuse: 'operation_failed' });
   await button(page, 'Sign').click();
   await expect(page.getByText('could not be signed')).toBeVisible();

@@ -9,6 +9,7 @@ import {
   linkedSignal,
   output,
   signal,
+  viewChild,
   type WritableSignal,
 } from '@angular/core';
 import type { Contract } from '@api/company/contract';
@@ -135,6 +136,7 @@ export class ContractDialogComponent {
   private readonly translations = inject(TranslateService);
   private readonly page = inject(DOCUMENT);
   private readonly lifetime = inject(DestroyRef);
+  private readonly form = viewChild(RecordFieldsComponent);
 
   protected readonly looks = ButtonEnum;
   protected readonly fields = FIELDS;
@@ -159,7 +161,10 @@ export class ContractDialogComponent {
   protected async sign(): Promise<void> {
     if (this.isSigning()) return;
     const signer = this.signer()();
-    if (!hasRequiredValues(signer, FIELDS)) return this.error.set(`${T}.form.error`);
+    if (!hasRequiredValues(signer, FIELDS)) {
+      this.error.set(`${T}.form.error`);
+      return this.form()?.focusMissing();
+    }
     this.error.set('');
     this.isSigning.set(true);
     const answer = await firstValueFrom(this.contracts.sign(this.contract().id, this.companyId(), signer));

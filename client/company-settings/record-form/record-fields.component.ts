@@ -1,5 +1,5 @@
 import type { ConnectedPosition } from '@angular/cdk/overlay';
-import { ChangeDetectionStrategy, Component, input, model } from '@angular/core';
+import { ChangeDetectionStrategy, Component, ElementRef, inject, input, model } from '@angular/core';
 import { FormsModule } from '@angular/forms';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { CheckboxComponent } from '@kit/controls/checkbox.component';
@@ -27,8 +27,11 @@ export interface RecordField<T> {
   isShort?: boolean;
 }
 
+const isMissing = <T>(record: T, { key, required }: RecordField<T>): boolean =>
+  !!required && String(record[key] ?? '') === '';
+
 export const hasRequiredValues = <T>(record: T, fields: readonly RecordField<T>[]): boolean =>
-  fields.every(({ key, required }) => !required || String(record[key] ?? '') !== '');
+  !fields.some((field) => isMissing(record, field));
 
 /** The controls for a table of fields. Each change yields a copy of the record. */
 @Component({
@@ -50,12 +53,19 @@ export const hasRequiredValues = <T>(record: T, fields: readonly RecordField<T>[
 export class RecordFieldsComponent<T extends object> {
   readonly fields = input.required<readonly RecordField<T>[]>();
   readonly record = model.required<T>();
+  private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
 
   protected readonly icons = IconBaseEnum;
   protected readonly besideIcon: ConnectedPosition[] = [
     { originX: 'end', originY: 'center', overlayX: 'start', overlayY: 'center' },
     { originX: 'end', originY: 'bottom', overlayX: 'end', overlayY: 'top' },
   ];
+
+  /** Leads to the first required field without a value. */
+  focusMissing(): void {
+    const place = this.fields().findIndex((field) => isMissing(this.record(), field));
+    this.element.querySelectorAll('.field')[place]?.querySelector<HTMLElement>('input, textarea')?.focus();
+  }
 
   protected textOf({ key }: RecordField<T>): string {
     return String(this.record()[key] ?? '');
