@@ -4,6 +4,7 @@ import { ActivatedRoute, Router } from '@angular/router';
 import { UsersService } from '@api/users/users.service';
 import { CallHandlingService, CallType, injectMayCall } from '@calls/entries/start-call';
 import { User } from '@core/models/people/user';
+import { SocketConnectionService } from '@core/push/socket-connection.service';
 import { ApiError } from '@core/request/api-error';
 import { BrowserSupportService } from '@core/services/browser-support.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
@@ -26,7 +27,7 @@ import { DisplayTextPipe } from '@kit/text/display-text.pipe';
 import { Store } from '@ngrx/store';
 import { TranslatePipe } from '@ngx-translate/core';
 import { UserAttributesListComponent } from '@widgets/user-attributes/user-attributes-list.component';
-import type { Subscription } from 'rxjs';
+import { type Subscription, switchMap } from 'rxjs';
 import { injectConversationOpener } from './conversation-opener';
 
 /** Refusals by which the server says that it shows no such person to this user. */
@@ -106,6 +107,14 @@ export class UserProfileComponent {
         panes.setShowContactlist(false);
         if (this.isMobile) panes.setShowNavigationbar(false);
         this.load();
+      });
+    inject(SocketConnectionService)
+      .reconnect$.pipe(
+        switchMap(() => this.users.info(this.userId(), true)),
+        takeUntilDestroyed(),
+      )
+      .subscribe((answer) => {
+        if (answer instanceof User && answer.id === this.user()?.id) this.user.set(answer);
       });
   }
 

@@ -15,12 +15,13 @@ import {
   untracked,
   viewChild,
 } from '@angular/core';
-import { outputFromObservable } from '@angular/core/rxjs-interop';
+import { outputFromObservable, takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { SearchFilter, UserPickerEndpoints } from '@core/models/people/user-search';
 import { type SortingEnum } from '@core/models/sorting';
 import type { User } from '@core/models/people/user';
 import type { UserGroup } from '@core/models/people/user-group';
 import type { UserSettings } from '@core/models/people/user-settings';
+import { SocketConnectionService } from '@core/push/socket-connection.service';
 import { ApiError } from '@core/request/api-error';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { selectActiveCompany } from '@core/store/companies';
@@ -175,6 +176,10 @@ export class UserPickerComponent implements OnInit {
         if (this.followsCompany && company && company.id !== this.companyId()) this.openCompany(company.id);
       });
     });
+    // Somebody may have a new name or picture.
+    inject(SocketConnectionService)
+      .reconnect$.pipe(takeUntilDestroyed())
+      .subscribe(() => this.listing.reload());
     inject(DestroyRef).onDestroy(() => {
       this.listing.stop();
       this.groupRequest?.unsubscribe();

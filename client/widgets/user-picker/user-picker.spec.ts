@@ -3,6 +3,7 @@ import { SearchFilter, UserPickerEndpoints } from '@core/models/people/user-sear
 import { Permissions } from '@core/models/company/permissions';
 import { User } from '@core/models/people/user';
 import { UserSettings } from '@core/models/people/user-settings';
+import { SocketConnectionService } from '@core/push/socket-connection.service';
 import { ApiError } from '@core/request/api-error';
 import { OnlineStatusService } from '@core/services/online-status.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
@@ -30,6 +31,7 @@ async function setUp(
     requests.push({ request, answer });
     return answer;
   };
+  const reconnect$ = new Subject<Date>();
   const userSettings = new UserSettings();
   userSettings.setSearchFilter(7, SearchFilter.ContactList, savedFilter);
   TestBed.configureTestingModule({
@@ -37,6 +39,7 @@ async function setUp(
       provideAppStore(),
       provideTranslateService(),
       { provide: OnlineStatusService, useValue: { onlineStatusUpdates: () => NEVER } },
+      { provide: SocketConnectionService, useValue: { reconnect$ } },
       { provide: PickerLists, useValue: { users, groups: () => of([]) } },
       {
         provide: TolvarinService,
@@ -63,7 +66,7 @@ async function setUp(
     const count = requests.length;
     await vi.waitFor(() => expect(requests.length).toBeGreaterThan(count));
   };
-  return { fixture, picker: fixture.componentInstance, element, requests, rows, answer, type };
+  return { fixture, picker: fixture.componentInstance, element, requests, rows, answer, type, reconnect$ };
 }
 
 describe('user picker', () => {
@@ -91,6 +94,21 @@ describe('user picker', () => {
     element.querySelector<HTMLElement>('.remove')!.click();
     await fixture.whenStable();
     expect(rows()[0].textContent).toContain('Ann10');
+  });
+
+  it('takes new names after a disconnect, and shows the old ones until they come', async () => {
+    const { requests, rows, answer, reconnect$ } = await setUp();
+    await answer(people(10, 50));
+    reconnect$.next(new Date());
+    expect([requests.length, requests[1].request.offset, rows().length]).toEqual([2, 0, 50]);
+    const [renamed, ...others] = people(10, 3);
+    renamed.firstName = 'Anna';
+    await answer([renamed, ...others]);
+    expect(rows().map(({ textContent }) => textContent.trim().split(' ')[0])).toEqual([
+      'Anna',
+      'Ann11',
+      'Ann12',
+    ]);
   });
 
   it('asks for a letter first where people may not be browsed', async () => {

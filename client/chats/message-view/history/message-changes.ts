@@ -1,5 +1,6 @@
 import type { CloudFile } from '@core/models/files/cloud-file';
 import { GeoLocation, Message, MessageTypeEnum } from '@core/models/chats/message';
+import type { User } from '@core/models/people/user';
 
 /** What happened to one message of a list. The record itself stays; its bubble gets a new one. */
 export interface MessageChange {
@@ -91,6 +92,15 @@ export const newVersion = (next: Message): MessageChange => ({
     return changed(next, { ...kept, files, deleted: next.deleted || isEmpty(next) });
   },
 });
+
+/** Whoever has a new name or picture has it in their older messages too. The same record when nothing changed. */
+export function withLatestSender(shown: Message, latest?: User): Message {
+  const { sender } = shown;
+  const isSame =
+    !latest ||
+    (['firstName', 'lastName', 'image'] as const).every((field) => sender[field] === latest[field]);
+  return isSame ? shown : changed(shown, { sender: latest });
+}
 
 const followed = ['text', 'deleted', 'seenByOthers', 'likes', 'liked', 'flagged'] as const;
 

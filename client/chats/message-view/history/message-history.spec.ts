@@ -268,6 +268,26 @@ describe('MessageHistory', () => {
     expect(history.messages()[29]).toBe(before[29]);
   });
 
+  it('shows a new name after a disconnect in all messages of its sender', async () => {
+    const sender = (id: number, firstName: string) => Object.assign(new User(), { id, firstName });
+    const server = new Server(80);
+    server.messages.forEach((one) => (one.sender = sender((one.id % 2) + 1, 'old')));
+    const history = new MessageHistory(server.fetch);
+    await history.open();
+    while (!history.hasOldest()) await history.loadOlder();
+    history.noteDisconnect();
+    for (const one of server.messages) if (one.sender.id === 1) one.sender = sender(1, 'new');
+    await history.catchUp(new Date());
+    const names = history.messages().map(({ sender: { firstName } }) => firstName);
+    expect([names.length, names[0], names[1], names[78], names[79]]).toEqual([
+      80,
+      'old',
+      'new',
+      'old',
+      'new',
+    ]);
+  });
+
   it('drops answers that come after it was closed', async () => {
     const history = new MessageHistory(new Server(40).fetch);
     const opening = history.open();

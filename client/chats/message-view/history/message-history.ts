@@ -5,7 +5,7 @@ import type { Page } from '@api/page';
 import type { Message } from '@core/models/chats/message';
 import { ApiError } from '@core/request/api-error';
 import { MAX_UNREAD, PAGE, firstPageSize } from './early-messages.service';
-import { type MessageChange, inLatestState } from './message-changes';
+import { type MessageChange, inLatestState, withLatestSender } from './message-changes';
 import { mergeMessages, messageKey, replaceMessage } from './loaded-messages';
 
 /** A message to show among those around it. */
@@ -326,10 +326,12 @@ export class MessageHistory {
 
   private review(again: readonly Message[]): void {
     const latest = new Map(again.map((message) => [message.id, message]));
+    const senders = new Map(again.map(({ sender }) => [sender.id, sender]));
     const changes: Message[] = [];
     const messages = this.list().map((shown) => {
       const next = shown.id ? latest.get(shown.id) : undefined;
-      const reviewed = next ? inLatestState(shown, next) : shown;
+      const current = next ? inLatestState(shown, next) : shown;
+      const reviewed = withLatestSender(current, senders.get(shown.sender.id));
       if (reviewed !== shown) changes.push(reviewed);
       return reviewed;
     });
