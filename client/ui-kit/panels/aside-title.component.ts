@@ -78,7 +78,7 @@ export enum IconTypeEnum {
     }
 
     .back {
-      margin-inline: calc(-1 * var(--space-2)) var(--space-1);
+      margin-inline: calc(-1 * var(--space-2)) var(--space-2);
       padding: 10px;
     }
   `,
