@@ -107,7 +107,7 @@ export class ActiveCallService {
 
   /** The call goes without a signal or a report. */
   callRefusedByServer(call: Call): void {
-    if (this.isCreating(call)) this.removeAfter(REFUSED_MS);
+    if (this.isCreating(call)) this.timers.add(timer(REFUSED_MS).subscribe(() => this.removeActiveCall()));
   }
 
   async reactToCall(reaction: CallReaction): Promise<void> {
@@ -192,7 +192,10 @@ export class ActiveCallService {
         return;
       case RtcSignalType.Occupied:
         this.setState(Occupied);
-        this.removeAfter(OCCUPIED_MS);
+        // The callee's other devices ring until they are told of the end.
+        this.timers.add(
+          timer(OCCUPIED_MS).subscribe(() => this.callState === Occupied && this.setState(Quit)),
+        );
         return this.settleCrossing();
     }
   }
@@ -329,10 +332,6 @@ export class ActiveCallService {
   private fail(error: CallError): void {
     this.dialogs.showError(errorDialogs[error]);
     this.setState(Quit);
-  }
-
-  private removeAfter(delay: number): void {
-    this.timers.add(timer(delay).subscribe(() => this.removeActiveCall()));
   }
 
   /** Sends nothing. The next call starts with microphone and camera on. */

@@ -251,7 +251,8 @@ describe('an outgoing call', () => {
     expect(world.engine.callState).toBe('initialising');
     await world.receive('occupied');
     await pass(3000);
-    expect(world.engine.callState).toBe('idle');
+    // Their other devices ring until they hear of the end.
+    expect([world.engine.callState, world.sentOf('quit').length]).toEqual(['idle', 2]);
   });
 
   it('repeats each candidate until it is acknowledged, in whatever case', async () => {
