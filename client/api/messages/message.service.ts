@@ -105,7 +105,9 @@ export class MessageService extends BaseApiService {
       (p) => {
         const records = listOfValues<Json>(p.conversations);
         const inhabited = records.filter((record) => record.members?.length);
-        return { items: listOf(Chat, inhabited), received: records.length };
+        const items = listOf(Chat, inhabited);
+        for (const chat of items) chat.isListed = !archive;
+        return { items, received: records.length };
       },
     );
   }

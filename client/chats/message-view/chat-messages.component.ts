@@ -224,10 +224,11 @@ export class ChatMessagesComponent {
 
   private take(chat: Chat): void {
     if (!this.chat()) return this.chats.setActiveChat(chat);
-    this.chats.changeChat(chat, ({ key, accessKey, lastAction, unreadMessages }) => ({
+    this.chats.changeChat(chat, ({ key, accessKey, lastAction, unreadMessages, isListed }) => ({
       ...chat,
       ...(key === chat.key && { accessKey }),
       lastAction,
+      isListed,
       // The server may still count what was just shown. What came while the user looked away is counted here.
       unreadMessages,
     }));
