@@ -105,9 +105,7 @@ export class MessageService extends BaseApiService {
       (p) => {
         const records = listOfValues<Json>(p.conversations);
         const inhabited = records.filter((record) => record.members?.length);
-        const items = listOf(Chat, inhabited);
-        for (const chat of items) chat.isListed = !archive;
-        return { items, received: records.length };
+        return { items: listOf(Chat, inhabited), received: records.length };
       },
     );
   }

@@ -224,11 +224,10 @@ export class ChatMessagesComponent {
 
   private take(chat: Chat): void {
     if (!this.chat()) return this.chats.setActiveChat(chat);
-    this.chats.changeChat(chat, ({ key, accessKey, lastAction, unreadMessages, isListed }) => ({
+    this.chats.changeChat(chat, ({ key, accessKey, lastAction, unreadMessages }) => ({
       ...chat,
       ...(key === chat.key && { accessKey }),
       lastAction,
-      isListed,
       // The server may still count what was just shown. What came while the user looked away is counted here.
       unreadMessages,
     }));

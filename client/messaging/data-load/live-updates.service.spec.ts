@@ -1,7 +1,7 @@
 import { TestBed } from '@angular/core/testing';
 import { sleep } from '@base/sleep';
 import { Store } from '@ngrx/store';
-import { type Chat, ChatTypeEnum } from '@core/models/chats/chat';
+import { ChatTypeEnum } from '@core/models/chats/chat';
 import { Message } from '@core/models/chats/message';
 import { StorageQuota } from '@core/models/files/storage-quota';
 import { User } from '@core/models/people/user';
@@ -134,21 +134,6 @@ describe('what follows the push server', () => {
     harness.reconnect$.next(new Date());
     await pass();
     expect(chats.conversations.map(({ id }) => id)).toEqual([5, 6]);
-  });
-
-  it('leaves a conversation that was archived during a disconnect, but none opened from the archive', async () => {
-    harness.server.getConversations = ({ archive }: { archive: boolean }) => ({
-      items: archive ? [conversation(6), conversation(7)] : [],
-      received: 0,
-    });
-    const reconnectIn = async (chat: Chat) => {
-      chats.setActiveChat(chats.addConversation(chat));
-      harness.reconnect$.next(new Date());
-      await pass();
-      return [harness.navigated.mock.calls, !!chats.findChat(chat.id, Conversation)];
-    };
-    expect(await reconnectIn(conversation(6))).toEqual([[], true]);
-    expect(await reconnectIn(conversation(7, { isListed: true }))).toEqual([[['/chats']], false]);
   });
 
   it('counts a file at once, and asks the server when the burst is over', async () => {

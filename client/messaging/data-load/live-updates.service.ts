@@ -165,13 +165,13 @@ export class LiveUpdatesService {
     });
   }
 
-  /** The user may have archived conversations on another device meanwhile. One that they opened from the archive stays. */
+  /** The user may have archived conversations on another device meanwhile. The one they are reading stays. */
   private dropArchived(missing: readonly Chat[], limit: number): void {
     this.messages.getConversations({ limit, offset: 0, archive: true }).subscribe((page) => {
       if (page instanceof ApiError) return;
       const archived = idsOf(page.items);
       for (const chat of missing)
-        if (archived.has(chat.id) && (chat.isListed || !this.chats.isActiveChat(chat))) this.drop(chat);
+        if (archived.has(chat.id) && !this.chats.isActiveChat(chat)) this.chats.removeChat(chat);
     });
   }
 
@@ -223,9 +223,7 @@ export class LiveUpdatesService {
   private fetchConversation(id: number): void {
     const askedAt = performance.now();
     this.messages.getConversation(id).subscribe((conversation) => {
-      if (!(conversation instanceof Chat)) return;
-      conversation.isListed = true;
-      this.put([conversation], askedAt);
+      if (conversation instanceof Chat) this.put([conversation], askedAt);
     });
   }
 
@@ -265,12 +263,9 @@ export class LiveUpdatesService {
   }
 
   private channelDeleted(id: number): void {
-    this.drop({ id, type: ChatTypeEnum.Channel });
-  }
-
-  private drop(chat: ChatReference): void {
-    const isActive = this.chats.isActiveChat(chat);
-    this.chats.removeChat(chat);
+    const channel = { id, type: ChatTypeEnum.Channel };
+    const isActive = this.chats.isActiveChat(channel);
+    this.chats.removeChat(channel);
     if (isActive) this.leaveChat();
   }
 

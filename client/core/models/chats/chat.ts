@@ -138,8 +138,6 @@ export class Chat {
   unreadMessages = 0;
   isMarkedAsUnread = false;
   isFavorite = false;
-  /** The server counts the conversation among the current ones. A link or a search may bring an archived one, too. */
-  isListed = false;
   /** end of the mute */
   muted: Date | null = null;
 
