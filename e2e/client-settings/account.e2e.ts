@@ -147,6 +147,7 @@ test('a reset that is broken off leaves the codes off, and no secret in the log'
   const { secret, recoveryCodes } = (await post(server, '/totp/init', login)).payload;
   await post(server, '/totp/verify', { ...login, token: new TOTP({ secret }).generate() });
   await open(page, 'Security');
+  await page.waitForURL(/security$/);
   await page.reload();
   await press(page, 'Reset');
   await fill(page, 'Account password', mara.password);
