@@ -33,6 +33,9 @@ export async function entryOf(page: Page, place: ChatPlace): Promise<Locator> {
 /** Opens a chat by its entry. Yields the time from the click until the window is full of readable messages. */
 export async function openChat(page: Page, place: ChatPlace): Promise<number> {
   const entry = await entryOf(page, place);
+  // Nobody clicks on a row that is not painted yet: the click would wait for the list to draw what was scrolled to.
+  await entry.scrollIntoViewIfNeeded();
+  await page.evaluate(() => probe.painted(() => true));
   const duration = page.evaluate(async () => {
     const texts = () => [...document.querySelectorAll('app-chat-message .text:not(.notice)')];
     const former = new Set(texts());
