@@ -1,6 +1,6 @@
 import { afterNextRender, DestroyRef, Directive, ElementRef, inject, input } from '@angular/core';
 
-import { scrollingAncestor } from './row-window.directive';
+import { RowWindowDirective, scrollingAncestor } from './row-window.directive';
 
 const focusable = 'button, a[href], input, textarea, select, audio[controls], video[controls], [tabindex]';
 const usesArrows =
@@ -24,6 +24,7 @@ export class RovingListDirective {
   /** A selector for the rows; `li` when empty. */
   readonly appRovingList = input('');
   private readonly list = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
+  private readonly rowWindow = inject(RowWindowDirective, { self: true, optional: true });
 
   private isOwnStop = false;
   /** The control that has the focus, or had it last, and the position of its row. */
@@ -63,6 +64,7 @@ export class RovingListDirective {
       return;
     const row = this.rows().find((one) => one.contains(from));
     if (!row && from !== this.list) return;
+    if (key.startsWith('Arrow')) this.rowWindow?.returnToFocus();
     if (key === 'ArrowDown' || key === 'ArrowUp') this.moveToRow(row, key === 'ArrowDown');
     else if (row && (key === 'ArrowLeft' || key === 'ArrowRight')) this.moveInRow(row, from, key);
     else if (row && (key === 'Home' || key === 'End')) this.moveToEdge(key === 'End');
@@ -88,15 +90,15 @@ export class RovingListDirective {
     if (neighbour && areBeside(row, neighbour)) focusFirstOf([neighbour]);
   }
 
-  /** A windowed list draws the rows at its ends only after it has scrolled there. */
   private moveToEdge(isEnd: boolean): void {
     const edge = () => focusFirstOf(isEnd ? this.rows().reverse() : this.rows());
+    this.rowWindow?.showEdge(isEnd);
     edge();
     const focused = document.activeElement;
     const scroller = focused && scrollingAncestor(focused as HTMLElement);
-    if (!scroller) return;
-    if (this.list.contains(scroller)) scroller.scrollTop = (isEnd ? 1 : -1) * scroller.scrollHeight;
-    else this.list.scrollIntoView({ block: isEnd ? 'end' : 'start' });
+    if (!scroller || !this.list.contains(scroller)) return;
+    // A list that scrolls by itself may draw the rows at its ends only then.
+    scroller.scrollTop = (isEnd ? 1 : -1) * scroller.scrollHeight;
     const reached = this.current;
     // Unless the user has moved on, which leaves the row in place.
     const isUndisturbed = () => this.current === reached || !reached?.control.isConnected;
@@ -137,7 +139,8 @@ export class RovingListDirective {
   }
 
   private isInView(row: HTMLElement): boolean {
-    const [place, view] = [row, this.list].map((element) => element.getBoundingClientRect());
+    const scroller = scrollingAncestor(row) ?? this.list;
+    const [place, view] = [row, scroller].map((element) => element.getBoundingClientRect());
     return place.bottom > view.top && place.top < view.bottom;
   }
 

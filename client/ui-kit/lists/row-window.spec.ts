@@ -1,17 +1,18 @@
 import { ChangeDetectionStrategy, Component, signal } from '@angular/core';
 import { TestBed } from '@angular/core/testing';
 
+import { RovingListDirective } from './roving-list.directive';
 import { RowWindowDirective } from './row-window.directive';
 
 @Component({
-  imports: [RowWindowDirective],
+  imports: [RovingListDirective, RowWindowDirective],
   template: `
     <div class="scroller" style="height: 200px; overflow: auto" [style.display]="isHidden() ? 'none' : ''">
       <div>
-        <ul style="margin: 0" #near="rowWindow" [appRowWindow]="names.length" [rowHeight]="40">
-          @for (name of names.slice(near.start(), near.end()); track name) {
-            <li>
-              <button type="button" style="height: 40px">{{ name }}</button>
+        <ul appRovingList style="margin: 0" #near="rowWindow" [appRowWindow]="rows()" [rowHeight]="40">
+          @for (row of near.drawn(rows()); track row.id) {
+            <li [attr.aria-posinset]="near.placeOf($index) + 1">
+              <button type="button" style="height: 40px">{{ row.id }}</button>
             </li>
           }
         </ul>
@@ -22,11 +23,11 @@ import { RowWindowDirective } from './row-window.directive';
   changeDetection: ChangeDetectionStrategy.OnPush,
 })
 class HostComponent {
-  readonly names = Array.from({ length: 100 }, (_, at) => `row ${at}`);
+  readonly rows = signal(Array.from({ length: 200 }, (_, id) => ({ id })));
   readonly isHidden = signal(false);
 }
 
-it('keeps its rows while it is hidden, and out of sight while one of them has the focus', async () => {
+async function setUp() {
   const fixture = TestBed.createComponent(HostComponent);
   const element: HTMLElement = fixture.nativeElement;
   const nextFrame = () => new Promise(requestAnimationFrame);
@@ -35,22 +36,52 @@ it('keeps its rows while it is hidden, and out of sight while one of them has th
     for (let frame = 0; frame < 3; frame++) await nextFrame();
     await fixture.whenStable();
   };
-  const row = (name: string) =>
-    [...element.querySelectorAll('button')].find(({ textContent }) => textContent === name);
-  await settled();
   const scroller = element.querySelector('.scroller')!;
-  scroller.scrollTop = 2000;
+  const scrollTo = async (row: number) => {
+    scroller.scrollTop = row * 40;
+    await settled();
+  };
+  const row = (id: number) =>
+    [...element.querySelectorAll('button')].find(({ textContent }) => textContent === String(id));
   await settled();
-  expect([row('row 0'), row('row 50')]).toEqual([undefined, expect.anything()]);
+  return { host: fixture.componentInstance, settled, scroller, scrollTo, row };
+}
 
-  fixture.componentInstance.isHidden.set(true);
+it('keeps its rows while it is hidden', async () => {
+  const { host, settled, scrollTo, row } = await setUp();
+  await scrollTo(50);
+  expect([row(0), row(50)]).toEqual([undefined, expect.anything()]);
+  host.isHidden.set(true);
   await settled();
-  expect(row('row 50')).toBeDefined();
+  expect(row(50)).toBeDefined();
+});
 
-  fixture.componentInstance.isHidden.set(false);
+it('leaves the focus on its row while the list is scrolled and sorted, and the arrow keys go on from there', async () => {
+  const { host, settled, scroller, scrollTo, row } = await setUp();
+  await scrollTo(50);
+  const focused = row(52)!;
+  focused.focus();
+  const state = () => {
+    const [top, firstInView] = [scroller, row(scroller.scrollTop / 40)!].map(
+      (one) => one.getBoundingClientRect().top,
+    );
+    const place = focused.parentElement!.getAttribute('aria-posinset');
+    return [document.activeElement === focused, place, firstInView - top];
+  };
+  for (const far of [150, 0, 199, 100, 20]) {
+    await scrollTo(far);
+    expect(state(), `scrolled to ${far}`).toEqual([true, '53', 0]);
+  }
+
+  // A message moves the row up, and its record is a new one.
+  await scrollTo(150);
+  host.rows.update((rows) => [{ id: 52 }, ...rows.filter(({ id }) => id !== 52)]);
   await settled();
-  row('row 50')!.focus();
-  scroller.scrollTop = scroller.scrollHeight;
-  await settled();
-  expect(document.activeElement).toBe(row('row 50'));
+  expect(state()).toEqual([true, '1', 0]);
+  const press = (key: string) => {
+    document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true }));
+    return document.activeElement!.textContent;
+  };
+  expect([press('ArrowDown'), scroller.scrollTop]).toEqual(['0', 0]);
+  expect([press('End'), press('ArrowUp'), press('Home')]).toEqual(['199', '198', '52']);
 });

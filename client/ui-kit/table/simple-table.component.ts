@@ -23,9 +23,9 @@ export interface SimpleColumn {
         }
       </div>
       @if (virtualized()) {
-        <div #near="rowWindow" role="rowgroup" [appRowWindow]="records.length" [rowHeight]="40">
-          @for (record of records.slice(near.start(), near.end()); track $index) {
-            <div class="row table-item" role="row" [attr.aria-rowindex]="near.start() + $index + 2">
+        <div #near="rowWindow" role="rowgroup" [appRowWindow]="records" [rowHeight]="40">
+          @for (record of near.drawn(records); track $index) {
+            <div class="row table-item" role="row" [attr.aria-rowindex]="near.placeOf($index) + 2">
               <ng-container *ngTemplateOutlet="cells; context: { $implicit: record }" />
             </div>
           }

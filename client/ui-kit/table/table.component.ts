@@ -98,7 +98,7 @@ export class TableComponent {
   );
 
   constructor() {
-    // A focused row can scroll away or be removed, and "Retry" goes when it is pressed. The keys go on from the body.
+    // A focused row can be removed, and "Retry" goes when it is pressed. The keys go on from the body.
     catchLostFocus(
       inject<ElementRef<HTMLElement>>(ElementRef).nativeElement,
       () => this.body().nativeElement,
@@ -118,7 +118,7 @@ export class TableComponent {
     });
   }
 
-  protected tabStopAmong(drawn: TableRow[]): RowId | undefined {
+  protected tabStopAmong(drawn: readonly TableRow[]): RowId | undefined {
     const active = drawn.find(({ id }) => id === this.activeId());
     return (active ?? drawn[this.window().start() ? drawn.length >> 1 : 0])?.id;
   }

@@ -37,8 +37,8 @@ let lastId = 0;
   selector: 'app-emoji-grid',
   imports: [EmojiCellDirective, RowWindowDirective, TooltipDirective, TranslatePipe],
   template: `
-    <div #near="rowWindow" [appRowWindow]="rows().length" [rowHeight]="cellSize">
-      @for (row of rows().slice(near.start(), near.end()); track row.key) {
+    <div #near="rowWindow" [appRowWindow]="rows()" [rowHeight]="cellSize">
+      @for (row of near.drawn(rows()); track row.key) {
         <div class="row">
           @for (emoji of row.emojis; track emoji.code) {
             <!-- eslint-disable-next-line @angular-eslint/template/click-events-have-key-events, @angular-eslint/template/interactive-supports-focus -- the list takes the keys -->

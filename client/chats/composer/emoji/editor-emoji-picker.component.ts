@@ -49,9 +49,9 @@ let lastId = 0;
         [attr.aria-label]="'dashboard.chats.chat.chatInput.emojiPicker.tabs.emojis' | translate"
         (mousedown)="$event.preventDefault()"
       >
-        <div #near="rowWindow" [appRowWindow]="results().length" [rowHeight]="rowHeight">
-          @for (emoji of results().slice(near.start(), near.end()); track emoji.code) {
-            @let index = near.start() + $index;
+        <div #near="rowWindow" [appRowWindow]="results()" [rowHeight]="rowHeight">
+          @for (emoji of near.drawn(results()); track emoji.code) {
+            @let index = near.placeOf($index);
             <div
               role="option"
               [id]="idPrefix + index"

@@ -70,9 +70,9 @@ const TYPING_PAUSE_MS = 300;
             {{ 'dashboard.chats.chatList.browseConversationsModal.noneFound' | translate }}
           </p>
         }
-        <ul appRovingList #rows="rowWindow" [appRowWindow]="conversations().length" [rowHeight]="rowHeight">
-          @for (chat of conversations().slice(rows.start(), rows.end()); track chat.id) {
-            <li [attr.aria-posinset]="rows.start() + $index + 1" [attr.aria-setsize]="conversations().length">
+        <ul appRovingList #rows="rowWindow" [appRowWindow]="conversations()" [rowHeight]="rowHeight">
+          @for (chat of rows.drawn(conversations()); track chat.id) {
+            <li [attr.aria-posinset]="rows.placeOf($index) + 1" [attr.aria-setsize]="conversations().length">
               <app-chat-list-item
                 [name]="chat.name"
                 [chat]="chat"

@@ -1,15 +1,11 @@
 import {
-  afterNextRender,
   type AfterViewInit,
   ChangeDetectionStrategy,
   Component,
   computed,
   DestroyRef,
-  DOCUMENT,
-  effect,
   ElementRef,
   inject,
-  Injector,
   linkedSignal,
   signal,
   viewChild,
@@ -34,7 +30,6 @@ import { IconBaseEnum } from '@kit/icon/icon-table';
 import { RovingListDirective } from '@kit/lists/roving-list.directive';
 import { RowWindowDirective } from '@kit/lists/row-window.directive';
 import { injectDialogs } from '@kit/modal/dialogs';
-import { rememberFocus } from '@kit/overlay/focus-return';
 import { type PanelResize, ResizableDirective, ResizeHandleDirective } from '@kit/panels/resizable.directive';
 import { DataManagerService } from '@messaging/data-load/data-manager.service';
 import { Store } from '@ngrx/store';
@@ -153,7 +148,6 @@ export class ChatListComponent implements AfterViewInit {
 
   constructor() {
     inject(DestroyRef).onDestroy(() => this.sizes.disconnect());
-    this.keepFocusInMovingRows();
   }
 
   ngAfterViewInit(): void {
@@ -208,17 +202,5 @@ export class ChatListComponent implements AfterViewInit {
     const { scrollHeight, clientHeight } = this.scroller().nativeElement;
     const isShort = clientHeight > 0 && scrollHeight <= clientHeight;
     if (isShort && !this.searchTerm()) void this.pager.loadNextConversations();
-  }
-
-  /** The browser takes the focus from an element that changes its place, as the row of a chat does with each message. */
-  private keepFocusInMovingRows(): void {
-    const document = inject(DOCUMENT);
-    const injector = inject(Injector);
-    effect(() => {
-      this.sections();
-      if (document.activeElement === document.body) return;
-      const returnFocus = rememberFocus(document);
-      afterNextRender(() => returnFocus(this.scroller().nativeElement), { injector });
-    });
   }
 }
