@@ -25,21 +25,13 @@ export class PagedList<T extends { id: number | string }> {
   private offset = 0;
   private reachedEnd = false;
   private request?: Subscription;
-  /** Entries that the next answer replaces. */
-  private outdated: readonly T[] = [];
 
   constructor(private readonly options: PagedListOptions<T>) {}
 
   restart(): void {
-    this.items.set([]);
-    this.reload();
-  }
-
-  /** What is shown stays until the answer comes. */
-  reload(): void {
     this.offset = 0;
     this.reachedEnd = false;
-    this.outdated = this.items();
+    this.items.set([]);
     this.load();
   }
 
@@ -63,7 +55,7 @@ export class PagedList<T extends { id: number | string }> {
   private load(): void {
     const { fetch, pageSize, prepare, isHidden, onAnswer } = this.options;
     this.stop();
-    const page$ = fetch(pageSize ? this.offset : this.current().length);
+    const page$ = fetch(pageSize ? this.offset : this.items().length);
     this.hasFailed.set(false);
     this.isLoading.set(!!page$);
     this.request = page$?.subscribe((page) => {
@@ -72,8 +64,6 @@ export class PagedList<T extends { id: number | string }> {
         this.hasFailed.set(true);
         return onAnswer?.(page, []);
       }
-      this.items.set(this.current());
-      this.outdated = [];
       const added = this.newAmong(prepare?.(page) ?? page);
       this.offset += pageSize ?? 0;
       this.reachedEnd = pageSize ? page.length < pageSize : !added.length;
@@ -81,11 +71,6 @@ export class PagedList<T extends { id: number | string }> {
       onAnswer?.(page, added);
       if (isHidden && page.filter(isHidden).length > page.length / 2) this.loadNext();
     });
-  }
-
-  private current(): T[] {
-    const { outdated } = this;
-    return outdated.length ? this.items().filter((item) => !outdated.includes(item)) : this.items();
   }
 
   /** What has moved since the last page was sent comes twice. */

@@ -21,7 +21,6 @@ import { type SortingEnum } from '@core/models/sorting';
 import type { User } from '@core/models/people/user';
 import type { UserGroup } from '@core/models/people/user-group';
 import type { UserSettings } from '@core/models/people/user-settings';
-import { SocketConnectionService } from '@core/push/socket-connection.service';
 import { ApiError } from '@core/request/api-error';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { selectActiveCompany } from '@core/store/companies';
@@ -41,6 +40,7 @@ import { FieldPanel } from '@kit/overlay/field-panel';
 import { InfoBannerComponent } from '@kit/panels/info-banner.component';
 import { SpinnerComponent } from '@kit/spinner/spinner.component';
 import { ContactGroupNamePipe } from '@kit/text/contact-group-name.pipe';
+import { injectLatestPeople, withLatestName } from '@messaging/data-load/latest-people';
 import { Store } from '@ngrx/store';
 import { TranslatePipe } from '@ngx-translate/core';
 import { type Observable, Subject, type Subscription } from 'rxjs';
@@ -176,10 +176,13 @@ export class UserPickerComponent implements OnInit {
         if (this.followsCompany && company && company.id !== this.companyId()) this.openCompany(company.id);
       });
     });
-    // Somebody may have a new name or picture.
-    inject(SocketConnectionService)
-      .reconnect$.pipe(takeUntilDestroyed())
-      .subscribe(() => this.listing.reload());
+    injectLatestPeople(this.listing.items)
+      .pipe(takeUntilDestroyed())
+      .subscribe((people) =>
+        this.listing.items.update((users) =>
+          this.named(users.map((user) => withLatestName(user, people.get(user.id)))),
+        ),
+      );
     inject(DestroyRef).onDestroy(() => {
       this.listing.stop();
       this.groupRequest?.unsubscribe();

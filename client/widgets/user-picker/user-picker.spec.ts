@@ -1,4 +1,5 @@
 import { TestBed } from '@angular/core/testing';
+import { UsersService } from '@api/users/users.service';
 import { SearchFilter, UserPickerEndpoints } from '@core/models/people/user-search';
 import { Permissions } from '@core/models/company/permissions';
 import { User } from '@core/models/people/user';
@@ -32,6 +33,7 @@ async function setUp(
     return answer;
   };
   const reconnect$ = new Subject<Date>();
+  const infos = vi.fn();
   const userSettings = new UserSettings();
   userSettings.setSearchFilter(7, SearchFilter.ContactList, savedFilter);
   TestBed.configureTestingModule({
@@ -40,6 +42,7 @@ async function setUp(
       provideTranslateService(),
       { provide: OnlineStatusService, useValue: { onlineStatusUpdates: () => NEVER } },
       { provide: SocketConnectionService, useValue: { reconnect$ } },
+      { provide: UsersService, useValue: { infos } },
       { provide: PickerLists, useValue: { users, groups: () => of([]) } },
       {
         provide: TolvarinService,
@@ -66,7 +69,17 @@ async function setUp(
     const count = requests.length;
     await vi.waitFor(() => expect(requests.length).toBeGreaterThan(count));
   };
-  return { fixture, picker: fixture.componentInstance, element, requests, rows, answer, type, reconnect$ };
+  return {
+    fixture,
+    picker: fixture.componentInstance,
+    element,
+    requests,
+    rows,
+    answer,
+    type,
+    reconnect$,
+    infos,
+  };
 }
 
 describe('user picker', () => {
@@ -96,19 +109,19 @@ describe('user picker', () => {
     expect(rows()[0].textContent).toContain('Ann10');
   });
 
-  it('takes new names after a disconnect, and shows the old ones until they come', async () => {
-    const { requests, rows, answer, reconnect$ } = await setUp();
+  it('takes new names after a disconnect, and keeps all pages that were scrolled to', async () => {
+    const { fixture, picker, requests, rows, answer, reconnect$, infos } = await setUp();
     await answer(people(10, 50));
-    reconnect$.next(new Date());
-    expect([requests.length, requests[1].request.offset, rows().length]).toEqual([2, 0, 50]);
-    const [renamed, ...others] = people(10, 3);
+    picker['listing'].loadNext();
+    await answer(people(60, 50));
+    const [renamed] = people(70, 1);
     renamed.firstName = 'Anna';
-    await answer([renamed, ...others]);
-    expect(rows().map(({ textContent }) => textContent.trim().split(' ')[0])).toEqual([
-      'Anna',
-      'Ann11',
-      'Ann12',
-    ]);
+    infos.mockReturnValue(of([renamed]));
+    reconnect$.next(new Date());
+    await fixture.whenStable();
+    const names = rows().map(({ textContent }) => textContent.trim().split(' ')[0]);
+    expect([names.length, names[59], names[60], names[61]]).toEqual([100, 'Ann69', 'Anna', 'Ann71']);
+    expect(requests).toHaveLength(2);
   });
 
   it('asks for a letter first where people may not be browsed', async () => {

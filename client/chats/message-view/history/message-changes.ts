@@ -1,6 +1,7 @@
 import type { CloudFile } from '@core/models/files/cloud-file';
 import { GeoLocation, Message, MessageTypeEnum } from '@core/models/chats/message';
 import type { User } from '@core/models/people/user';
+import { withLatestName } from '@messaging/data-load/latest-people';
 
 /** What happened to one message of a list. The record itself stays; its bubble gets a new one. */
 export interface MessageChange {
@@ -95,11 +96,8 @@ export const newVersion = (next: Message): MessageChange => ({
 
 /** Whoever has a new name or picture has it in their older messages too. The same record when nothing changed. */
 export function withLatestSender(shown: Message, latest?: User): Message {
-  const { sender } = shown;
-  const isSame =
-    !latest ||
-    (['firstName', 'lastName', 'image'] as const).every((field) => sender[field] === latest[field]);
-  return isSame ? shown : changed(shown, { sender: latest });
+  const sender = withLatestName(shown.sender, latest);
+  return sender === shown.sender ? shown : changed(shown, { sender });
 }
 
 const followed = ['text', 'deleted', 'seenByOthers', 'likes', 'liked', 'flagged'] as const;

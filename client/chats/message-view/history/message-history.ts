@@ -4,6 +4,7 @@ import type { MessagePaging } from '@api/messages/message.service';
 import type { Page } from '@api/page';
 import type { Message } from '@core/models/chats/message';
 import { ApiError } from '@core/request/api-error';
+import type { LatestPeople } from '@messaging/data-load/latest-people';
 import { MAX_UNREAD, PAGE, firstPageSize } from './early-messages.service';
 import { type MessageChange, inLatestState, withLatestSender } from './message-changes';
 import { mergeMessages, messageKey, replaceMessage } from './loaded-messages';
@@ -136,6 +137,11 @@ export class MessageHistory {
     this.list.update((messages) => messages.map((message) => changed.get(message) ?? message));
     this.onLoaded([...changed.values()]);
     return true;
+  }
+
+  /** Shows the latest names and pictures of these people. */
+  takeSenders(people: LatestPeople): void {
+    this.update((shown) => withLatestSender(shown, people.get(shown.sender.id)));
   }
 
   /** Marks what is loaded as read, drawn or not, and yields what was new to the user. */
@@ -326,15 +332,17 @@ export class MessageHistory {
 
   private review(again: readonly Message[]): void {
     const latest = new Map(again.map((message) => [message.id, message]));
-    const senders = new Map(again.map(({ sender }) => [sender.id, sender]));
-    const changes: Message[] = [];
-    const messages = this.list().map((shown) => {
+    this.update((shown) => {
       const next = shown.id ? latest.get(shown.id) : undefined;
-      const current = next ? inLatestState(shown, next) : shown;
-      const reviewed = withLatestSender(current, senders.get(shown.sender.id));
-      if (reviewed !== shown) changes.push(reviewed);
-      return reviewed;
+      return next ? inLatestState(shown, next) : shown;
     });
+    this.takeSenders(new Map(again.map(({ sender }) => [sender.id, sender])));
+  }
+
+  private update(latest: (shown: Message) => Message): void {
+    const before = this.list();
+    const messages = before.map(latest);
+    const changes = messages.filter((message, index) => message !== before[index]);
     if (!changes.length) return;
     this.list.set(messages);
     this.onLoaded(changes);

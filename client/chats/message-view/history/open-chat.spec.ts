@@ -169,6 +169,16 @@ describe('OpenChat', () => {
     ]);
   });
 
+  it('shows after a disconnect the new name of somebody whose messages lie far back', async () => {
+    const opened = await open(conversation(5));
+    api.getMessages.mockReturnValue(of({ items: [], received: 0 }));
+    harness.server.infos = (ids: number[]) =>
+      ids.map((id) => Object.assign(new User(), { id, firstName: 'new' }));
+    harness.reconnect$.next(new Date());
+    await vi.waitFor(() => expect(opened.history.messages()[0].sender.firstName).toBe('new'));
+    expect(harness.calls).toEqual(['infos [2]']);
+  });
+
   it('follows a like of a missed message that is still on its way', async () => {
     const opened = await open(conversation(5));
     const missed$ = new Subject();

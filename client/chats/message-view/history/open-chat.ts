@@ -12,6 +12,7 @@ import { PerformanceMonitorService, TrackedInteraction } from '@core/services/pe
 import { WindowFocusService } from '@core/services/window-focus.service';
 import { CacheService } from '@messaging/cache/cache.service';
 import { ChatService } from '@messaging/chats/chat.service';
+import { injectLatestPeople } from '@messaging/data-load/latest-people';
 import { MegolmDecryption } from '@messaging/receiving/megolm-decryption';
 import { type MessageQueueItem, MessageQueueService } from '@messaging/sending/message-queue.service';
 import { ChannelSocketService } from '@messaging/events/channel-socket.service';
@@ -92,6 +93,8 @@ export class OpenChat {
         void this.history.catchUp(disconnectedAt);
       }),
     );
+    const senders = () => this.history.messages().map(({ sender }) => sender);
+    follow.add(injectLatestPeople(senders).subscribe((people) => this.history.takeSenders(people)));
     // The lines about who came and left need not be pushed. Changes during a request share the next one.
     follow.add(
       inject(ChannelSocketService)
