@@ -126,14 +126,27 @@ describe('what follows the push server', () => {
   });
 
   it('drops after a disconnect the conversations that were archived meanwhile, but not older ones', async () => {
-    for (const id of [6, 7]) chats.addConversation(conversation(id));
+    for (const id of [6, 7, 8, 9]) chats.addConversation(conversation(id));
     harness.server.getConversations = ({ archive }: { archive: boolean }) => ({
-      items: [conversation(archive ? 7 : 5)],
+      items: archive ? [conversation(7), conversation(8), conversation(9)] : [conversation(5)],
       received: 1,
     });
-    harness.reconnect$.next(new Date());
-    await pass();
-    expect(chats.conversations.map(({ id }) => id)).toEqual([5, 6]);
+    const listed = () => chats.conversations.map(({ id }) => id);
+    const reconnectIn = async (id: number) => {
+      chats.setActiveChat(chats.findChat(id, Conversation)!);
+      harness.reconnect$.next(new Date());
+      await pass();
+    };
+    await reconnectIn(8);
+    expect(listed()).toEqual([5, 6, 8]);
+    chats.setActiveChat(null);
+    expect(listed()).toEqual([5, 6]);
+
+    chats.addConversation(conversation(9));
+    await reconnectIn(9);
+    change('unarchived', 'conversation', { id: 9 });
+    chats.setActiveChat(null);
+    expect(listed()).toEqual([5, 6, 9]);
   });
 
   it('counts a file at once, and asks the server when the burst is over', async () => {

@@ -31,11 +31,14 @@ import {
   debounceTime,
   defer,
   delay,
+  filter,
   first,
   merge,
   repeat,
   skip,
   switchMap,
+  take,
+  takeUntil,
   tap,
 } from 'rxjs';
 import { ChannelMembershipChange } from '../events/channel-changes';
@@ -165,14 +168,29 @@ export class LiveUpdatesService {
     });
   }
 
-  /** The user may have archived conversations on another device meanwhile. The one they are reading stays. */
+  /** The user may have archived conversations on another device meanwhile. The one they are reading stays until they leave it. */
   private dropArchived(missing: readonly Chat[], limit: number): void {
     this.messages.getConversations({ limit, offset: 0, archive: true }).subscribe((page) => {
       if (page instanceof ApiError) return;
       const archived = idsOf(page.items);
-      for (const chat of missing)
-        if (archived.has(chat.id) && !this.chats.isActiveChat(chat)) this.chats.removeChat(chat);
+      for (const chat of missing) if (archived.has(chat.id)) this.removeOnceLeft(chat);
     });
+  }
+
+  private removeOnceLeft(chat: Chat): void {
+    const { conversationUnarchived$ } = this.objectChanges;
+    // A new message brings it back, and after another disconnect the server is asked again.
+    const isOutdated$ = merge(
+      conversationUnarchived$.pipe(filter((notice) => chat.is(notice.chat))),
+      this.connection.reconnect$,
+    );
+    this.chats.activeChat$
+      .pipe(
+        filter((active) => !chat.is(active)),
+        take(1),
+        takeUntil(isOutdated$),
+      )
+      .subscribe(() => this.chats.removeChat(chat));
   }
 
   /** Nothing tells afterwards that the user was removed from a channel, or that it was deleted, while disconnected. */
