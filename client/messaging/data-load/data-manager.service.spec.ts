@@ -134,6 +134,13 @@ describe('DataManagerService', () => {
     chats.setActiveCompany(3);
     await settle();
     expect(data.channels.map(({ id }) => id)).toEqual([30]);
+
+    // Lost while offline and in another organisation.
+    harness.server.channelsSubscripted = () => [];
+    harness.server.infos = () => [];
+    chats.setActiveCompany(4);
+    await vi.waitFor(() => expect(data.channels).toEqual([]));
+    expect(chats.channels.map(({ id }) => id)).toEqual([30]);
   });
 
   it('tells once that the active organisation is lost, and then switches', async () => {

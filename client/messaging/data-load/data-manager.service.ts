@@ -260,6 +260,8 @@ export class DataManagerService {
     if (!channels) return;
     this.chats.applyChanges();
     this.store.dispatch(new ChannelAction(ChannelActionType.ADD_CHANNELS, channels));
+    // The store may hold them from an earlier visit to this organisation.
+    this.liveUpdates.checkMemberships(companyId, channels);
     this.channelsLoaded = true;
     this.checkCompletion();
   }

@@ -5,6 +5,7 @@ import { ChatTypeEnum } from '@core/models/chats/chat';
 import { Message } from '@core/models/chats/message';
 import { StorageQuota } from '@core/models/files/storage-quota';
 import { User } from '@core/models/people/user';
+import { UserSettings } from '@core/models/people/user-settings';
 import { ApiError } from '@core/request/api-error';
 import { SetActiveCompanyAction } from '@core/store/companies';
 import { SetQuotaAction, selectQuota } from '@core/store/quota';
@@ -161,6 +162,15 @@ describe('what follows the push server', () => {
     expect(used()).toBe(12);
     await pass(100);
     expect([used(), harness.calls]).toEqual([50, ['quota']]);
+  });
+
+  it('learns after a disconnect what another device has set and deleted', async () => {
+    harness.server.status = () => Object.assign(new UserSettings(), { enterIsNewline: true });
+    harness.server.quota = () => Object.assign(new StorageQuota(), { usedSize: 5 });
+    harness.reconnect$.next(new Date());
+    await pass();
+    expect(harness.session.userSettings).toMatchObject({ enterIsNewline: true });
+    expect(TestBed.inject(Store).selectSignal(selectQuota)()?.usedSize).toBe(5);
   });
 
   it('asks for the first quota until it comes', async () => {

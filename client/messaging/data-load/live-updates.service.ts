@@ -25,6 +25,8 @@ import { SetQuotaAction, selectQuota } from '@core/store/quota';
 import { UserInfoAction, UserInfoActionType } from '@core/store/user-info';
 import { Store } from '@ngrx/store';
 import {
+  NEVER,
+  type Observable,
   Subject,
   auditTime,
   buffer,
@@ -97,6 +99,9 @@ export class LiveUpdatesService {
     const { objectChanges, channelChanges } = this;
     this.connection.reconnect$.subscribe(() => this.onRefresh());
     objectChanges.settingsChanged$.subscribe(() => this.loadSettings());
+    // A slow answer must not undo what the user sets meanwhile.
+    const isSetHere$ = this.session.userSettings$.pipe(skip(1));
+    this.connection.reconnect$.subscribe(() => this.loadSettings(isSetHere$));
     // The user's record also carries settings of their organisation, such as whether links get previews.
     merge(objectChanges.userInfo$, objectChanges.companyMembershipChanged$, this.connection.reconnect$)
       .pipe(switchMap(() => this.account.info()))
@@ -128,10 +133,13 @@ export class LiveUpdatesService {
     this.session.userLanguage$.pipe(skip(1)).subscribe(() => this.renameConversations());
   }
 
-  loadSettings(): void {
-    this.account.status().subscribe((settings) => {
-      if (!(settings instanceof ApiError)) this.session.userSettings = settings;
-    });
+  loadSettings(end$: Observable<unknown> = NEVER): void {
+    this.account
+      .status()
+      .pipe(takeUntil(end$))
+      .subscribe((settings) => {
+        if (!(settings instanceof ApiError)) this.session.userSettings = settings;
+      });
   }
 
   /** Asks until it is there: the desktop's file sync starts with the first quota. */
@@ -143,6 +151,19 @@ export class LiveUpdatesService {
         takeUntilDestroyed(this.lifetime),
       )
       .subscribe((quota) => this.keepQuota(quota));
+  }
+
+  /**
+   * Nothing tells afterwards that the user was removed from a channel, or that it was deleted, while disconnected: the
+   * server is asked about those that are missing in its fresh list.
+   */
+  checkMemberships(company: number, current: readonly Chat[]): void {
+    const ids = idsOf(current);
+    for (const { id, companyId, membership } of this.chats.channels) {
+      if (companyId !== company || !membership.isMember || ids.has(id)) continue;
+      this.lostChannels.add(id);
+      this.changedChannels$.next(id);
+    }
   }
 
   private onRefresh(): void {
@@ -191,16 +212,6 @@ export class LiveUpdatesService {
         takeUntil(isOutdated$),
       )
       .subscribe(() => this.chats.removeChat(chat));
-  }
-
-  /** Nothing tells afterwards that the user was removed from a channel, or that it was deleted, while disconnected. */
-  private checkMemberships(company: number, current: readonly Chat[]): void {
-    const ids = idsOf(current);
-    for (const { id, companyId, membership } of this.chats.channels) {
-      if (companyId !== company || !membership.isMember || ids.has(id)) continue;
-      this.lostChannels.add(id);
-      this.changedChannels$.next(id);
-    }
   }
 
   private chatChanged({ chat, isFavorite }: ChatNotice): void {
@@ -308,13 +319,14 @@ export class LiveUpdatesService {
   }
 
   private followFiles(): void {
-    this.objectChanges.fileChanged$
-      .pipe(
-        tap((notice) => this.countFile(notice)),
-        debounceTime(FILE_BURST_ENDS_MS),
-        delay(QUOTA_SETTLES_MS),
-        switchMap(() => this.folders.quota()),
-      )
+    const settled$ = this.objectChanges.fileChanged$.pipe(
+      tap((notice) => this.countFile(notice)),
+      debounceTime(FILE_BURST_ENDS_MS),
+      delay(QUOTA_SETTLES_MS),
+    );
+    // What was deleted on another device during a disconnect makes room for uploads.
+    merge(settled$, this.connection.reconnect$)
+      .pipe(switchMap(() => this.folders.quota()))
       .subscribe((quota) => this.keepQuota(quota));
   }
 

@@ -53,6 +53,7 @@ export class MessagingHarness {
     encryptionSupport: true,
     encryptionEnabled: true,
     userSettings: {},
+    userSettings$: new BehaviorSubject({}),
     userLanguage$: new BehaviorSubject('en'),
     ended$: new Subject<void>(),
   };
