@@ -59,8 +59,12 @@ export function outdentItem(item: HTMLElement): void {
   const list = item.parentElement!;
   const outer = list.parentElement!;
   if (outer.matches('li')) {
-    const rest = [...list.childNodes].slice([...list.childNodes].indexOf(item) + 1);
+    const rest = nodesBehind(item);
     if (rest.some(isElement)) (item.appendChild(list.cloneNode()) as Element).append(...rest);
+    // What the outer item says after its list goes along, or it would end up before this one.
+    const ending = nodesBehind(list).find((node) => !isBlank(node));
+    if (ending && !isBlock(ending)) paragraphOf(ending);
+    if (ending) item.append(...nodesBehind(list));
     outer.after(item);
     if (!list.children.length) list.remove();
     return;
@@ -70,6 +74,11 @@ export function outdentItem(item: HTMLElement): void {
   if (!outer.matches('ul,ol')) endItem(item);
   unwrap(own as Element);
 }
+
+const nodesBehind = (node: ChildNode): ChildNode[] => {
+  const all = [...node.parentNode!.childNodes];
+  return all.slice(all.indexOf(node) + 1);
+};
 
 function endItem(item: HTMLElement): void {
   if (![...item.children].some(isBlock)) return void rename(item, 'p');
