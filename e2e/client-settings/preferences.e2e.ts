@@ -223,9 +223,11 @@ test('the choices for this client survive a reload', async ({ page }) => {
   await page.getByRole('option').last().click();
   await go(page, 'client-settings/notifications');
   await page.getByRole('switch', { name: 'Desktop notifications are on' }).click();
+  const off = page.getByRole('switch', { name: 'Desktop notifications are off' });
+  await off.waitFor();
 
   await page.reload();
-  await expect(page.getByRole('switch', { name: 'Desktop notifications are off' })).toBeVisible();
+  await expect(off).toBeVisible();
   await expect(page.locator('html')).toHaveClass(/theme--dark/);
   await go(page, 'client-settings/map-styles');
   await expect(page.getByRole('combobox')).toHaveValue(style.trim());

@@ -79,7 +79,7 @@ export const texts = field<string[]>('texts joined by commas', (value) => {
 export const oneOf = <const T extends string>(...choices: T[]) =>
   field<T>(`one of ${choices.join(', ')}`, (value) => choices.find((choice) => choice === value) ?? WRONG);
 
-/** JSON text. Without a test the value is unknown; `jsonList` and `jsonRecord` are tests for common shapes. */
+/** JSON text. Without a test the value is unknown; the fields below serve the common shapes. */
 export const json = <T = unknown>(form = 'JSON', test?: (value: unknown) => value is T) =>
   field<T>(form, (value) => {
     const parsed = parseJson(value);

@@ -14,8 +14,10 @@ export interface OpenCall {
   /** The address at which this server was asked, such as "http://localhost:4201". */
   origin: string;
   ipAddress: string;
-  /** There is no mail on this machine: the server's log shows what would be sent. */
-  /** A link in it starts with `push.address`. With `origin`, a caller could name their own host and be handed its secret. */
+  /**
+   * There is no mail on this machine: the server's log shows what would be sent. A link in it starts with
+   * `push.address`. With `origin`, a caller could name their own host and be handed its secret.
+   */
   mail(to: string, text: string): void;
 }
 

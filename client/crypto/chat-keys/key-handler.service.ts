@@ -68,6 +68,7 @@ export class KeyHandlerService {
       return false;
     }
   }
+
   /** The entry names chat and key apart: a member of one chat must not get the key of another through it. */
   private async isKeyOf(chat: Chat, accessKey: Bytes): Promise<boolean> {
     const own = chat.accessKey ?? (chat.key ? await this.encryption.decryptSecret(chat.key) : accessKey);

@@ -49,7 +49,7 @@ import { SearchInputComponent } from './search-input.component';
       z-index: 1;
       width: 90%;
       padding-block-start: 10px;
-      background: var(--surface, var(--sheet));
+      background: var(--sheet);
     }
 
     .below-fixed {
