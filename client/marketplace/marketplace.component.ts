@@ -24,6 +24,7 @@ import { ButtonComponent } from '@kit/button/button.component';
 import { SearchInputComponent } from '@kit/controls/search-input.component';
 import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
+import { HeadMarkComponent } from '@kit/layout/head-mark.component';
 import { injectDialogs } from '@kit/modal/dialogs';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
 import { SpinnerComponent } from '@kit/spinner/spinner.component';
@@ -39,6 +40,7 @@ import { ToolSwitchService } from './tool-switch.service';
   selector: 'app-marketplace',
   imports: [
     ButtonComponent,
+    HeadMarkComponent,
     IconComponent,
     LoadFailedComponent,
     SearchInputComponent,

@@ -18,7 +18,7 @@ import { selectPermissions } from '@core/store/permissions';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { SearchInputComponent } from '@kit/controls/search-input.component';
 import { IconBaseEnum } from '@kit/icon/icon-table';
-import { IconComponent } from '@kit/icon/icon.component';
+import { HeadMarkComponent } from '@kit/layout/head-mark.component';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
 import { SpinnerComponent } from '@kit/spinner/spinner.component';
 import { TabsHeadComponent, TabsHeadItemComponent } from '@kit/tabs/tabs-head.component';
@@ -47,8 +47,8 @@ const tabs = [
 @Component({
   selector: 'app-surveys-overview',
   imports: [
+    HeadMarkComponent,
     IconButtonComponent,
-    IconComponent,
     LoadFailedComponent,
     SearchInputComponent,
     SpinnerComponent,

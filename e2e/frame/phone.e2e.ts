@@ -25,3 +25,19 @@ test('on a phone, each page of the settings and the administration leads back to
     await expect(page.getByRole('navigation', { name: 'Areas' })).toBeVisible();
   }
 });
+
+test('on a phone, an area without a list leads back to the navigation bar', async ({ page }) => {
+  await signIn(page);
+  const navigation = page.getByRole('navigation', { name: 'Areas' });
+  for (const [area, title] of [
+    ['cloud', 'Files'],
+    ['marketplace', 'Marketplace'],
+    ['surveys', 'Surveys'],
+  ]) {
+    await page.evaluate((hash) => (location.hash = hash), `#/${area}`);
+    await page.getByRole('heading', { name: title, exact: true }).tap();
+    await expect(navigation).toBeHidden();
+    await page.getByRole('button', { name: 'Back', exact: true }).tap();
+    await expect(navigation).toBeVisible();
+  }
+});

@@ -132,6 +132,12 @@ export class CalendarOverviewComponent {
     });
   }
 
+  /** A phone shows the sidebar or the month. */
+  protected showSidebar(): void {
+    this.panes.setShowCalendarSidebar(true);
+    this.panes.setShowNavigationbar(true);
+  }
+
   protected onGoToView(view: CalendarView): void {
     void this.api.navigateTo(view, this.selectedDate().toDate());
   }

@@ -5,6 +5,7 @@ import { ChatTypeEnum } from '@core/models/chats/chat';
 import { integer } from '@core/models/reading';
 import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
+import { HeadMarkComponent } from '@kit/layout/head-mark.component';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ConferenceJoinComponent } from './conference-join.component';
 import { ConferenceService } from './conference.service';
@@ -13,13 +14,20 @@ import { ConferenceRoomComponent } from './room/conference-room.component';
 /** The running conference, or else the dialog that leads into the one of the route's chat. */
 @Component({
   selector: 'app-conference',
-  imports: [ConferenceJoinComponent, ConferenceRoomComponent, IconComponent, TranslatePipe],
+  imports: [
+    ConferenceJoinComponent,
+    ConferenceRoomComponent,
+    HeadMarkComponent,
+    IconComponent,
+    TranslatePipe,
+  ],
   template: `
     @if (showRoom()) {
       <app-conference-room />
     } @else if (chat(); as chat) {
       <app-conference-join (join)="join(chat.id, chat.type)" />
     } @else {
+      <app-head-mark />
       <div class="empty-state">
         <app-icon [icon]="camera" />
         <h1>{{ 'dashboard.conference.none.title' | translate }}</h1>
@@ -29,11 +37,18 @@ import { ConferenceRoomComponent } from './room/conference-room.component';
   `,
   styles: `
     :host {
+      position: relative;
       display: flex;
       flex-direction: column;
       align-items: center;
       justify-content: center;
       padding: var(--space-4);
+    }
+
+    app-head-mark {
+      position: absolute;
+      inset-block-start: var(--space-2);
+      inset-inline-start: var(--space-4);
     }
   `,
   changeDetection: ChangeDetectionStrategy.OnPush,

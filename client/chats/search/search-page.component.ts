@@ -4,7 +4,7 @@ import { ActivatedRoute, Router } from '@angular/router';
 import { Chat, type ChatTypeEnum } from '@core/models/chats/chat';
 import { TouchHandlerDirective } from '@kit/directives/touch-handler.directive';
 import { IconBaseEnum } from '@kit/icon/icon-table';
-import { IconComponent } from '@kit/icon/icon.component';
+import { HeadMarkComponent } from '@kit/layout/head-mark.component';
 import { ResponsiveWebAppService } from '@kit/layout/responsive-web-app.service';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
 import { SpinnerComponent } from '@kit/spinner/spinner.component';
@@ -19,7 +19,7 @@ import { GlobalSearchComponent } from './global-search.component';
   selector: 'app-search-page',
   imports: [
     GlobalSearchComponent,
-    IconComponent,
+    HeadMarkComponent,
     LoadFailedComponent,
     SpinnerComponent,
     TouchHandlerDirective,
@@ -33,7 +33,10 @@ import { GlobalSearchComponent } from './global-search.component';
       (onLeftSwipe)="triggerSidebars(true)"
       (onRightSwipe)="triggerSidebars(false)"
     >
-      <h1><app-icon [icon]="icon" />{{ 'dashboard.sidebar.globalSearch.title' | translate }}</h1>
+      <header>
+        <app-head-mark [icon]="icon" />
+        <h1>{{ 'dashboard.sidebar.globalSearch.title' | translate }}</h1>
+      </header>
       @if (!reference()) {
         <app-global-search [chat]="null" />
       } @else if (lookup.isLoading()) {
@@ -57,7 +60,7 @@ import { GlobalSearchComponent } from './global-search.component';
       flex-direction: column;
     }
 
-    h1 {
+    header {
       flex: none;
       display: flex;
       align-items: center;
@@ -65,6 +68,9 @@ import { GlobalSearchComponent } from './global-search.component';
       height: 60px;
       padding-inline: var(--space-4);
       border-block-end: 1px solid var(--line);
+    }
+
+    h1 {
       font: var(--type-heading);
     }
 

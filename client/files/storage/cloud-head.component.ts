@@ -5,7 +5,7 @@ import { selectPermissions } from '@core/store/permissions';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { SearchInputComponent } from '@kit/controls/search-input.component';
 import { IconBaseEnum } from '@kit/icon/icon-table';
-import { IconComponent } from '@kit/icon/icon.component';
+import { HeadMarkComponent } from '@kit/layout/head-mark.component';
 import { MenuItemComponent } from '@kit/menu/menu-item.component';
 import { MenuComponent } from '@kit/menu/menu.component';
 import { MenuDirective } from '@kit/menu/menu.directive';
@@ -25,8 +25,8 @@ import { StorageUploads } from './storage-uploads';
   selector: 'app-cloud-head',
   imports: [
     CloudTrailComponent,
+    HeadMarkComponent,
     IconButtonComponent,
-    IconComponent,
     MenuComponent,
     MenuDirective,
     MenuItemComponent,

@@ -71,7 +71,7 @@ async function setUp(isMobileBrowser: boolean) {
 afterEach(() => vi.useRealTimers());
 
 it('tells swipes, scrolling and long presses apart', async () => {
-  const { host, touch } = await setUp(true);
+  const { host, element, touch } = await setUp(true);
   vi.useFakeTimers();
   const swipe = (x: number, y: number) => {
     touch('touchstart', 100, 100);
@@ -83,6 +83,8 @@ it('tells swipes, scrolling and long presses apart', async () => {
   expect(swipe(-30, 10)).toEqual([true, 'left']);
   expect(swipe(2, 1)).toEqual([true, 'right']);
   expect(swipe(-10, 30)).toEqual([false]);
+  element.dir = 'rtl';
+  expect(swipe(-30, 10)).toEqual([true, 'right']);
 
   touch('touchstart', 100, 100);
   vi.advanceTimersByTime(499);

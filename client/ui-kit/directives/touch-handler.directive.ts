@@ -9,8 +9,9 @@ import {
 } from '@angular/core';
 
 import { BrowserSupportService } from '@core/services/browser-support.service';
+import { directionOf } from '../overlay/connected-overlay';
 
-/** Swipes to the side and long presses; in mobile browsers only. */
+/** Swipes to the side and long presses; in mobile browsers only. Left and right change places where the page is mirrored. */
 @Directive({ selector: '[appTouchHandler]' })
 export class TouchHandlerDirective implements AfterViewInit, OnDestroy {
   /** Milliseconds until a press is a long one. */
@@ -73,7 +74,8 @@ export class TouchHandlerDirective implements AfterViewInit, OnDestroy {
       return;
     }
     this.cancelPress();
-    const moved = this.sidewaysMove(event.changedTouches[0]);
+    const toTheRight = this.sidewaysMove(event.changedTouches[0]);
+    const moved = directionOf(this.element) === 'rtl' ? -toTheRight : toTheRight;
     if (moved < 0) this.onLeftSwipe.emit();
     else if (moved > 0) this.onRightSwipe.emit();
   }

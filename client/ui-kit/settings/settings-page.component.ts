@@ -20,8 +20,7 @@ import { catchLostFocus } from '../overlay/catch-lost-focus';
           (click)="$event.stopPropagation()"
           (clicked)="showList()"
         />
-      }
-      @if (icon(); as icon) {
+      } @else if (icon(); as icon) {
         <span class="head-mark"><app-icon [icon]="icon" /></span>
       }
       <h1 class="cut" tabindex="-1">{{ title() | translate }}</h1>

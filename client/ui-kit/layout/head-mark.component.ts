@@ -1,0 +1,40 @@
+import { ChangeDetectionStrategy, Component, computed, inject, input } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { BrowserSupportService } from '@core/services/browser-support.service';
+import { IconButtonComponent } from '../button/icon-button.component';
+import { IconBaseEnum } from '../icon/icon-table';
+import { IconComponent } from '../icon/icon.component';
+import { ResponsiveWebAppService } from './responsive-web-app.service';
+
+/** The mark of an area. A phone that has put the navigation bar away shows the way back to it there. */
+@Component({
+  selector: 'app-head-mark',
+  imports: [IconButtonComponent, IconComponent],
+  template: `
+    @if (isAlone()) {
+      <app-icon-button
+        hoverText="label.back"
+        [icon]="icons.ThinArrowLeft"
+        (clicked)="panes.setShowNavigationbar(true)"
+      />
+    } @else if (icon(); as icon) {
+      <span class="head-mark"><app-icon [icon]="icon" /></span>
+    }
+  `,
+  styles: `
+    :host {
+      flex: none;
+    }
+  `,
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class HeadMarkComponent {
+  /** Without it, only the way back is shown. */
+  readonly icon = input<IconBaseEnum>();
+
+  protected readonly icons = IconBaseEnum;
+  protected readonly panes = inject(ResponsiveWebAppService);
+  private readonly isMobile = inject(BrowserSupportService).isMobileBrowser;
+  private readonly hasNavigation = toSignal(this.panes.showNavigationbar$, { requireSync: true });
+  protected readonly isAlone = computed(() => this.isMobile && !this.hasNavigation());
+}
