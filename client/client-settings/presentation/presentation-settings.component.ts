@@ -33,6 +33,10 @@ import { AccountSetting } from '../account-setting';
       column-gap: var(--space-4);
     }
 
+    :host-context(.phone) [role='radiogroup'] {
+      grid-template-columns: 1fr;
+    }
+
     h3 {
       color: var(--text-faint);
       font: var(--type-note);

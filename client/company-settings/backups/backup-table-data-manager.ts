@@ -109,6 +109,7 @@ export class BackupTableDataManager extends WholeListLoader<StoredJob> {
       buttons: Object.values(BackupTableButtons).map((id) => ({
         id,
         displayString: `${T}.context.${id}`,
+        danger: id === BackupTableButtons.Delete,
         callbackFn: ({ data }) => page[id](data),
       })),
       sorting: new TableSorting({

@@ -94,6 +94,7 @@ export class LdapSettingsTableDataManager extends WholeListLoader<StoredLdap> {
       buttons: Object.values(LdapSettingsTableButtons).map((id) => ({
         id,
         displayString: `${T}.context.${id}.label`,
+        danger: id === LdapSettingsTableButtons.Delete,
         callbackFn: ({ data }) => page.run(id, data),
       })),
       sorting: new TableSorting({

@@ -119,7 +119,7 @@ export class UserGroupsSettingsTableDataManager extends LazyTableLoader<UserGrou
       predefinedColumns: {
         nameColumn: {
           header: `${TEXTS}.column.name`,
-          width: page.isMobile ? 42 : 30,
+          width: page.isMobile ? 60 : 30,
           defaultImg: IconBaseEnum.At,
         },
       },

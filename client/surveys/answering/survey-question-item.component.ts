@@ -99,9 +99,16 @@ const SHOWN_FACES = 7;
       font-weight: 700;
     }
     .votes {
+      position: relative;
       color: var(--text-faint);
       font: var(--type-note);
     }
+    .votes::after {
+      content: '';
+      position: absolute;
+      inset: -6px;
+    }
+
     .votes:disabled {
       cursor: default;
     }
