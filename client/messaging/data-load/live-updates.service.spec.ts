@@ -54,17 +54,23 @@ describe('what follows the push server', () => {
     expect(chats.findChat(5, Conversation)?.unreadMessages).toBe(2);
   });
 
-  it('takes the new picture and status of a colleague from their message', async () => {
-    const [mara, ilse] = [2, 3].map((id) => Object.assign(new User(), { id, image: 'old.png' }));
+  it('takes the new name, picture and status of a colleague from their message', async () => {
+    const [mara, ilse] = [2, 3].map((id) =>
+      Object.assign(new User(), { id, firstName: 'old', image: 'old.png' }),
+    );
     chats.addConversation(conversation(6, { members: [mara, ilse] }));
-    const sender = Object.assign(new User(), { id: 2, image: 'new.png', status: 'In a meeting' });
+    const news = { firstName: 'new', image: 'new.png', status: 'In a meeting' };
+    const sender = Object.assign(new User(), { id: 2, ...news });
     harness.server.hash = () => Object.assign(new Message(), { sender });
     harness.raise('notification', { message: { conversation_id: 6, hash: 'new' } });
     await pass();
-    expect(chats.findChat(6, Conversation)?.members).toMatchObject([
-      { id: 2, image: 'new.png', status: 'In a meeting' },
-      { id: 3, image: 'old.png' },
-    ]);
+    expect(chats.findChat(6, Conversation)).toMatchObject({
+      name: 'new, old',
+      members: [
+        { id: 2, ...news },
+        { id: 3, firstName: 'old', image: 'old.png' },
+      ],
+    });
   });
 
   it('counts reading on other devices down, never below zero', async () => {

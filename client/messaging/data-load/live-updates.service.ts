@@ -52,6 +52,7 @@ import { MessageSyncSocketService } from '../events/message-sync-socket.service'
 import { ObjectChangeSocketService } from '../events/object-change-socket.service';
 import type { ChatNotice, FileNotice } from '../events/object-changes';
 import { SocketService } from '../events/socket.service';
+import { withLatestName } from './latest-people';
 import { ReadingPlaceService } from '../chats/reading-place.service';
 
 /** Changed channels of this time are fetched together. */
@@ -273,17 +274,21 @@ export class LiveUpdatesService {
       this.chats.changeChat(chat, () => ({ lastAction: new Date(seconds * 1000) }), true);
   }
 
-  /** No event tells of a colleague's new picture or status, but each of their messages carries both. */
+  /** No event tells of a colleague's new name, picture or status, but each of their messages carries them. */
   private refreshPartner({ chat, sender }: Message): void {
     if (chat?.type !== ChatTypeEnum.Conversation) return;
-    const { id, image, status, userStatus } = sender;
+    const { id, status, userStatus } = sender;
     const known = this.chats.findChat(chat.id, chat.type)?.members.find((member) => member.id === id);
-    if (!known || (known.image === image && known.status === status)) return;
-    this.chats.changeChat(chat, ({ members }) => ({
-      members: members.map((member) =>
-        member.id === id ? Object.assign(new User(), member, { image, status, userStatus }) : member,
-      ),
-    }));
+    if (!known || (withLatestName(known, sender) === known && known.status === status)) return;
+    this.chats.changeChat(chat, (latest) => {
+      const members = latest.members.map((member) =>
+        member.id === id
+          ? Object.assign(new User(), withLatestName(member, sender), { status, userStatus })
+          : member,
+      );
+      const { name } = Object.assign(new Chat(), latest, { members }).setNameFromMembers();
+      return { members, name };
+    });
   }
 
   private channelUnreadCountChanged(id: number): void {
