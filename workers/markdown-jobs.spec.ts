@@ -27,6 +27,7 @@ describe('markdown worker', () => {
     ['&lt;b&gt; < "', '&lt;b&gt; < "'],
     ['```\na\n\n b\n```', '<pre class="hljs"><code class="block">a\n\n b\n</code></pre>'],
     ['a\n\n```\nb\n```\n\nc', 'a\n<pre class="hljs"><code class="block">b\n</code></pre>c'],
+    ['a\n```say *b*', 'a\n<pre class="hljs"><code class="block">say *b*</code></pre>'],
   ])('renders %j', async (text, expected) => {
     const { render } = await setUp();
     expect(await render(text)).toBe(expected);

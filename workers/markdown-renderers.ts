@@ -24,7 +24,9 @@ async function loadHighlighter(languages: readonly string[]): Promise<void> {
 export async function renderDocument({ styled }: MarkdownRenderers, text: string): Promise<string> {
   const environment = {};
   const tokens = styled.parse(text, environment);
-  const languages = tokens.flatMap(({ type, info }) => (type === 'fence' && languageOf(info)) || []);
+  const languages = tokens.flatMap(
+    ({ type, info, content }) => (type === 'fence' && content.trim() && languageOf(info)) || [],
+  );
   // Without a connection the code stays without colours.
   await loadHighlighter(languages).catch(() => undefined);
   return styled.renderer.render(tokens, styled.options, environment).trim();
@@ -47,11 +49,18 @@ export function createRenderers(enableHighlighting: boolean): MarkdownRenderers 
   styled.renderer.rules['hardbreak'] = () => '<br>';
   styled.renderer.rules['code_inline'] = (tokens, index) =>
     `<code class="inline">${tokens[index].content}</code>`;
-  styled.renderer.rules['fence'] = (tokens, index) => codeBlock(tokens[index].info, tokens[index].content);
+  // The words behind the opening marks name the language. When nothing follows them, they are the code.
+  styled.renderer.rules['fence'] = (tokens, index) => {
+    const { info, content } = tokens[index];
+    return content.trim() ? codeBlock(info, content) : codeBlock('', info.trim());
+  };
 
   plain.renderer.rules['hardbreak'] = () => '\n';
-  plain.renderer.rules['code_inline'] = plain.renderer.rules['fence'] = (tokens, index) =>
-    tokens[index].content;
+  plain.renderer.rules['code_inline'] = (tokens, index) => tokens[index].content;
+  plain.renderer.rules['fence'] = (tokens, index) => {
+    const { info, content } = tokens[index];
+    return content.trim() ? content : info.trim();
+  };
   for (const mark of ['em', 'strong', 's'])
     plain.renderer.rules[`${mark}_open`] = plain.renderer.rules[`${mark}_close`] = () => '';
   return { styled, plain };
