@@ -4,12 +4,13 @@ const anchor = (href: string, text = href, target = '_blank') =>
   `<a class="linkified" target="${target}" rel="noopener noreferrer" href="${href}">${text}</a>`;
 
 it('finds addresses with and without scheme, mail addresses and network shares', () => {
-  const text = 'see tolvarin.de, http://a.test/x?y=1. me@b.de or smb://files/team';
+  const text = 'see tolvarin.de, http://a.test/x?y=1. me@b.de or smb://files/team //c.test';
   expect(findLinks(text).map(({ schema, url }) => [schema, url])).toEqual([
     ['', 'http://tolvarin.de'],
     ['http:', 'http://a.test/x?y=1'],
     ['mailto:', 'mailto:me@b.de'],
     ['smb:', 'smb://files/team'],
+    ['//', 'http://c.test'],
   ]);
   expect(findLinks(text).map(({ index, lastIndex }) => text.slice(index, lastIndex))[1]).toBe(
     'http://a.test/x?y=1',

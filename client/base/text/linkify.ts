@@ -43,7 +43,8 @@ export function findLinks(text: string | null | undefined): LinkMatch[] {
     index,
     lastIndex,
     text: raw,
-    url,
+    // The desktop window's own page has another scheme.
+    url: schema === '//' ? `http:${url}` : url,
   }));
 }
 
