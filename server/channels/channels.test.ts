@@ -61,8 +61,15 @@ it('lets the invited decline, and tells members alone what changes in a hidden c
   });
   assert.deepEqual(told.calls[0].arguments[0], [lene.user.id]);
 
-  await lene.call('/channels/createInvite', { channel_id, users: JSON.stringify([{ id: mara.user.id }]) });
-  const invite = state.invitesByChannel.first(channel_id)!;
-  const { status } = await mara.call('/channels/declineInvite', { invite_id: invite.id });
-  assert.deepEqual([status.value, invite.status], ['OK', 'declined']);
+  const invite = () =>
+    lene.call('/channels/createInvite', { channel_id, users: JSON.stringify([{ id: mara.user.id }]) });
+  const lastTold = () => told.calls.at(-1)!.arguments.slice(0, 2);
+  await invite();
+  await lene.call('/channels/removeUser', { channel_id, user_id: mara.user.id });
+  assert.deepEqual(lastTold(), [[mara.user.id], 'channel_membership_lost']);
+  await invite();
+  const invitation = state.invitesByChannel.first(channel_id)!;
+  const { status } = await mara.call('/channels/declineInvite', { invite_id: invitation.id });
+  assert.deepEqual([status.value, invitation.status], ['OK', 'declined']);
+  assert.deepEqual(lastTold(), [[mara.user.id], 'channel_membership_lost']);
 });

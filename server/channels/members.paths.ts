@@ -18,7 +18,15 @@ import { listChannelMembers, listed, listPeople } from '../chats/member-list';
 import { admit, dismiss, noKey } from '../chats/membership';
 import { addChatEvent } from '../chats/messages';
 import { channelView, inviteView } from '../chats/views';
-import { memberId, memberIdsOf, memberOf, membersOf, touchChat, type ChannelRecord } from '../chats/tables';
+import {
+  managerIdsOf,
+  memberId,
+  memberIdsOf,
+  memberOf,
+  membersOf,
+  touchChat,
+  type ChannelRecord,
+} from '../chats/tables';
 import { checkChatKey } from '../keys/tables';
 import { addNotification } from '../notifications/tables';
 import { unixNow } from '../kernel/clock';
@@ -158,8 +166,10 @@ path('/channels/acceptInvite', { invite_id: integer }, (call, { invite_id }) => 
 path('/channels/declineInvite', { invite_id: integer }, (call, { invite_id }) => {
   const invite = requireInvite(call, invite_id);
   call.state.invites.update(invite, { status: 'declined', ...noKey });
+  const channel = call.state.channels.get(invite.channel_id)!;
   // Without the invitation, the user may no longer find a hidden channel.
-  tellMembersChanged(call, call.state.channels.get(invite.channel_id)!, call.user.id);
+  tellMembersChanged(call, channel, call.user.id);
+  tellChannel(call, [call.user.id], 'channel_membership_lost', channel);
   return { success: true };
 });
 
@@ -192,9 +202,8 @@ path(
     const { chat, place } = requireManager(call, channel_id);
     requireRequest(call, memberId(place, user_id));
     dismiss(call, chat, user_id);
-    tellChannel(call, [user_id, call.user.id], 'channel_membershiprequest_declined', chat, {
-      users: [user_id],
-    });
+    const informed = [user_id, ...managerIdsOf(call.state, place)];
+    tellChannel(call, informed, 'channel_membershiprequest_declined', chat, { users: [user_id] });
     return { success: true };
   },
 );

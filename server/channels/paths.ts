@@ -24,7 +24,7 @@ import { deleteExpired, messagesOf } from '../chats/messages';
 import { addChannel } from '../chats/new-channel';
 import { channelView } from '../chats/views';
 import { matchesSearch, page, sortByKeys } from '../kernel/listing';
-import { memberOf, membersOf, placeOfChat, type ChannelRecord } from '../chats/tables';
+import { managerIdsOf, memberOf, placeOfChat, type ChannelRecord } from '../chats/tables';
 import { checkChatKey } from '../keys/tables';
 import { addNotification } from '../notifications/tables';
 import { unixNow } from '../kernel/clock';
@@ -301,7 +301,7 @@ path('/channels/join', { channel_id: integer, password: text }, (call, { channel
   if (channel.encrypted || channel.type === 'closed') {
     // Somebody inside has to hand over the key first.
     putMember(state, channel, user.id, { confirmation: null });
-    const managers = membersOf(state, place).flatMap(({ manager, user_id }) => (manager ? [user_id] : []));
+    const managers = managerIdsOf(state, place);
     for (const id of managers) addNotification(state, id, 'membership_request', channel.id);
     tellChannel(call, managers, 'channel_membershiprequest_created', channel, { users: [user.id] });
   } else admit(call, channel, user.id);

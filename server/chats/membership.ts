@@ -14,6 +14,7 @@ import type { WrappedKey } from '../keys/tables';
 import { addNotification, removeNotification } from '../notifications/tables';
 import { hasRunningPoll } from '../surveys/access';
 import { unixNow } from '../kernel/clock';
+import { announceDeparture } from '../people/presence';
 import { type MembershipRecord } from '../people/tables';
 import type { State } from '../kernel/state';
 import { readersOf } from './access';
@@ -140,6 +141,7 @@ function takeOut(
     if (invite.channel_id !== channel.id) continue;
     state.invites.delete(invite.id);
     tellMembersChanged(teller, channel, userId);
+    if (invite.status === 'open') tellChannel(teller, [userId], 'channel_membership_lost', channel);
   }
   const member = state.chatMembers.get(memberId(placeOfChat(channel), userId));
   if (!member) return undefined;
@@ -163,8 +165,10 @@ export function joinCompanyChannels(teller: Teller, companyId: number, userId: n
 }
 
 /** Ends a user's time in an organisation, and so in all of its channels. */
-export function leaveCompany(teller: Teller, { id, company_id, user_id }: Readonly<MembershipRecord>): void {
+export function leaveCompany(teller: Teller, membership: Readonly<MembershipRecord>): void {
   const { state } = teller;
+  const { id, company_id, user_id } = membership;
   for (const channel of state.channelsByCompany.get(company_id)) dismiss(teller, channel, user_id);
   state.memberships.delete(id);
+  announceDeparture(teller, membership);
 }

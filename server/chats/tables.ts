@@ -215,6 +215,9 @@ export const requestsOf = (state: State, place: ChatPlace): Readonly<ChatMemberR
 export const memberIdsOf = (state: State, place: ChatPlace): number[] =>
   membersOf(state, place).map(({ user_id }) => user_id);
 
+export const managerIdsOf = (state: State, place: ChatPlace): number[] =>
+  membersOf(state, place).flatMap(({ manager, user_id }) => (manager ? [user_id] : []));
+
 /** Notes that something happened in the chat: the list of chats is sorted by it. */
 export function touchChat(
   state: State,

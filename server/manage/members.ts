@@ -8,9 +8,11 @@ import type { State } from '../kernel/state';
 import { mayGrant, requireDomain, type Caller } from '../people/access';
 import { createUser, join } from '../people/create';
 import { memberFrom, type Member } from '../people/directory';
+import { announceDeparture } from '../people/presence';
 import {
   availableRoles,
   hasPermission,
+  isCurrent,
   permissionsOf,
   type CompanyRecord,
   type MembershipRecord,
@@ -139,7 +141,8 @@ export function changeMemberships(
   changes: Partial<Pick<MembershipRecord, 'role_ids' | 'membership_expiry' | 'deactivated'>>,
 ): void {
   for (const { membership } of members) {
-    call.state.memberships.update(membership, structuredClone(changes));
+    const changed = call.state.memberships.update(membership, structuredClone(changes));
+    if (!isCurrent(changed)) announceDeparture(call, changed);
     tellCompanyChanged(call, membership.company_id, [membership.user_id]);
   }
 }

@@ -29,13 +29,17 @@ async function start(test: TestContext) {
 const cleo = { first_name: 'Cleo', last_name: 'New', roles: '[]' };
 
 it('takes only this organisation from a deactivated member, and no invitation gives it back', async (test) => {
-  const { server, state, ben, other, manage } = await start(test);
+  const { server, state, ada, ben, other, manage } = await start(test);
+  test.mock.method(server.push, 'isOnline', () => true);
+  const told = test.mock.method(server.push, 'notify').mock;
   const companies = async () =>
     (await ben.call('/company/member')).payload.companies.map(({ id }: { id: number }) => id);
   const user_ids = `[${ben.user.id}]`;
 
   await manage('deactivate_user_memberships', { user_ids });
   assert.deepEqual(await companies(), [other]);
+  const [gone] = told.calls.filter(({ arguments: [, event] }) => event === 'online_status_change');
+  assert.deepEqual([...gone.arguments[0]], [ada.user.id]);
   const { key } = (await manage('add_user', cleo)).payload.user;
   const session = { client_key: ben.clientKey, device_id: ben.deviceId, user_id: ben.user.id };
   assert.equal(

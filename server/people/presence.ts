@@ -1,6 +1,6 @@
 import type { Push } from '../kernel/push';
 import { unixNow } from '../kernel/clock';
-import { currentMemberships, isCurrent } from './tables';
+import { currentMemberships, isCurrent, type MembershipRecord } from './tables';
 import type { State } from '../kernel/state';
 
 /** Everybody who shares an organisation with the user, except that user. */
@@ -21,6 +21,20 @@ export function colleaguesOf(state: State, userId: number): Set<number> {
 export function announcePresence(state: State, push: Push, userId: number, online: boolean): void {
   if (!state.users.get(userId)?.settings.online_status) return;
   push.notify(colleaguesOf(state, userId), 'online_status_change', { time: unixNow(), userId, online });
+}
+
+/** Somebody whose time in an organisation has ended looks offline there, even while they are online elsewhere. */
+export function announceDeparture(
+  { state, push }: { state: State; push: Push },
+  { company_id, user_id }: Readonly<MembershipRecord>,
+): void {
+  if (!push.isOnline(user_id)) return;
+  const colleagues = colleaguesOf(state, user_id);
+  const former = state.membershipsByCompany
+    .get(company_id)
+    .filter((one) => isCurrent(one) && one.user_id !== user_id && !colleagues.has(one.user_id))
+    .map((one) => one.user_id);
+  push.notify(former, 'online_status_change', { time: unixNow(), userId: user_id, online: false });
 }
 
 /** Tells a user's other devices that one came or left: they may hand over keys to each other. */

@@ -44,6 +44,8 @@ export class NotificationCenterService {
     this.changes.companyMembershipChanged$,
     this.channels.membershipRequestChanged$,
     this.channels.membershipChanged$,
+    // Another manager may have let in whoever asked.
+    this.channels.membersChanged$,
     inject(SocketConnectionService).reconnect$,
   );
 
