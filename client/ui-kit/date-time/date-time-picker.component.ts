@@ -107,6 +107,11 @@ export class DateTimePickerComponent extends FormControlBase<dayjs.ConfigType> i
     effect(() => {
       if (this.disabled()) untracked(() => this.close());
     });
+    // The host may move the value as the focus arrives: a new start takes the end along.
+    effect(() => {
+      const value = this.defaultValue();
+      untracked(() => this.overlay() && value && this.setDraft(value));
+    });
   }
 
   ngOnDestroy(): void {

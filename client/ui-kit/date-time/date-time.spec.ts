@@ -108,6 +108,14 @@ describe('date and time picker', () => {
     expect(local(control.value)).toBe('2026-10-02 08:00');
   });
 
+  it('shows in its open panel what the host changes meanwhile', async () => {
+    const { fixture, control, press } = await show(new Date(2026, 9, 15, 16, 30));
+    control.setValue(new Date(2026, 9, 20, 9, 0));
+    await fixture.whenStable();
+    await press('{ArrowDown}{ArrowRight}{Enter}', '{Tab}{Enter}');
+    expect(local(control.value)).toBe('2026-10-21 09:00');
+  });
+
   it('takes a day at once where there is no time, mirrors its arrows and stops at its limit', async () => {
     const min = new Date(2026, 9, 14, 18, 0);
     const { fixture, control, press } = await show(new Date(2026, 9, 15, 9, 0), 'calendar', min);
