@@ -161,6 +161,11 @@ test('the switch of a link follows the server, and a failed lookup does not read
   await status.getByText('Activated').click();
   await expect.poll(async () => (await fetch(url)).status).toBe(404);
   await expect(status).toHaveText('Deactivated');
+
+  await button(dialog, 'Close dialog').click();
+  await chooseFromMenu(page, 'Projects', 'Generate link');
+  await button(page, 'Generate Link').click();
+  await expect(address).toHaveValue(/^http/);
 });
 
 test("a file is sent to a chat, whose own storage takes uploads encrypted while the user's stays plain", async ({

@@ -5,7 +5,7 @@ import { CompanyFeaturesEnum } from '@core/models/company/company-features';
 import type { Permissions } from '@core/models/company/permissions';
 import type { CloudFile } from '@core/models/files/cloud-file';
 import type { CloudFolder } from '@core/models/files/cloud-folder';
-import { FosTypeName } from '@core/models/files/cloud-item';
+import { FolderType, FosTypeName } from '@core/models/files/cloud-item';
 import dayjs from 'dayjs';
 
 export type StorageItem = CloudFile | CloudFolder;
@@ -43,11 +43,15 @@ export const encryptsFiles = (chat: Chat | null, company: Company | null): boole
   chat?.channelType === ChannelTypeEnum.Encrypted ||
   (!!chat?.encrypted && (company?.hasFeature(CompanyFeaturesEnum.FileEncryption) ?? true));
 
-/** A link must not lead to encrypted content, which any folder may hold where the organisation encrypts files. */
+/**
+ * A link must not lead to encrypted content, which the folders of a chat hold where the organisation encrypts files.
+ * The user's own are not encrypted.
+ */
 export function generateLinkPermission(item: StorageItem, company: Company | null): boolean {
   const { read, write, delete: mayDelete } = item.permission;
   if (!company?.settings?.share_links || !read || !write || !mayDelete) return false;
-  return isFile(item) ? !item.encrypted : !company.hasFeature(CompanyFeaturesEnum.FileEncryption);
+  if (isFile(item)) return !item.encrypted;
+  return item.folderType === FolderType.Personal || !company.hasFeature(CompanyFeaturesEnum.FileEncryption);
 }
 
 const collator = new Intl.Collator(undefined, { numeric: true });
