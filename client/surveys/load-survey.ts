@@ -56,7 +56,8 @@ export function injectSurvey(id: () => number, onGone: () => void) {
   effect((onCleanup) => {
     attempt();
     const surveyId = id();
-    survey.set(null);
+    // What is shown stays until its reload has come.
+    if (untracked(survey)?.id !== surveyId) survey.set(null);
     hasFailed.set(false);
     const loading = from(untracked(() => loadSurvey(service, surveyId, query))).subscribe({
       next: (loaded) => survey.set(loaded),
@@ -70,6 +71,6 @@ export function injectSurvey(id: () => number, onGone: () => void) {
   return {
     survey: survey.asReadonly(),
     hasFailed: hasFailed.asReadonly(),
-    retry: () => attempt.update((count) => count + 1),
+    reload: () => attempt.update((count) => count + 1),
   };
 }

@@ -78,6 +78,7 @@ test('a survey goes from draft to deletion, and is answered from the chat', asyn
   await forward(page, 'Publish');
   await expect(row(page, 'Summer party')).toContainText('Active');
 
+  await act(page, 'Summer party', 'Results');
   await signIn(otherPage, demoAccounts[1]);
   await chatRow(otherPage, 'it-help').click();
   await otherPage.getByRole('link', { name: 'Click here' }).last().click();
@@ -88,6 +89,8 @@ test('a survey goes from draft to deletion, and is answered from the chat', asyn
   await press(otherPage, 'Finish Survey');
   await expect(otherPage.getByRole('dialog')).toBeHidden();
 
+  await expect(page.locator('app-survey-question-item', { hasText: 'Roof' })).toContainText('1 votes');
+  await press(dialog(page), 'Close');
   await page.getByRole('button', { name: /^Notifications/ }).click();
   await page.locator('app-notification-center').getByRole('button', { name: 'Click here' }).first().click();
   await press(page.locator('app-survey-question-item', { hasText: 'Roof' }), '1 votes');

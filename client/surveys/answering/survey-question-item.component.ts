@@ -30,7 +30,6 @@ const SHOWN_FACES = 7;
   ],
   template: `
     @let shown = answer();
-    @let id = group() + '-answer' + shown.id;
     @let isDisabled = readonlyAnswers() || isFullLimit();
     @if (inputType() === 'checkbox') {
       <app-checkbox
@@ -142,6 +141,7 @@ const SHOWN_FACES = 7;
   changeDetection: ChangeDetectionStrategy.OnPush,
 })
 export class SurveyQuestionItemComponent {
+  private static count = 0;
   readonly answer = input.required<SurveyAnswer>();
   /** Names the controls of one question. */
   readonly group = input.required<string>();
@@ -154,6 +154,8 @@ export class SurveyQuestionItemComponent {
   readonly showLimit = input(false);
   readonly showAnswerCount = input(false);
   readonly onCheckedAnswer = output<number>();
+  /** Of the control. A draft's answers have no ids yet. */
+  protected readonly id = `answer${++SurveyQuestionItemComponent.count}`;
 
   private readonly names = injectNames();
   protected readonly showMemberModal = signal(false);

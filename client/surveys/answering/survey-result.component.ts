@@ -1,15 +1,21 @@
 import { ChangeDetectionStrategy, Component, computed, inject, input } from '@angular/core';
+import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { SurveyService } from '@api/surveys/survey.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { ModalContentComponent, ModalHeadComponent } from '@kit/modal/modal-slots.component';
 import { ModalComponent } from '@kit/modal/modal.component';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
 import { SpinnerComponent } from '@kit/spinner/spinner.component';
+import { ObjectChangeSocketService } from '@messaging/events/object-change-socket.service';
 import { TranslatePipe } from '@ngx-translate/core';
+import { asyncScheduler, filter, throttleTime } from 'rxjs';
 import { injectSurvey } from '../load-survey';
 import { SurveyQuestionComponent } from './survey-question.component';
 import { SurveyTitleComponent } from './survey-title.component';
 import { storedChoiceOf, visibilityOf } from './visibility';
+
+/** A reload asks for every question, and many may vote at once. */
+const RELOAD_WINDOW_MS = 2000;
 
 /** All questions of a survey at once, with their votes. */
 @Component({
@@ -42,7 +48,7 @@ import { storedChoiceOf, visibilityOf } from './visibility';
             />
           }
         } @else if (loading.hasFailed()) {
-          <app-load-failed (retry)="loading.retry()" />
+          <app-load-failed (retry)="loading.reload()" />
         } @else {
           <app-spinner />
         }
@@ -67,6 +73,16 @@ export class SurveyResultComponent {
     }));
     return { questions, ...visibilityOf(survey.details, this.userId) };
   });
+
+  constructor() {
+    inject(ObjectChangeSocketService)
+      .answerStored$.pipe(
+        filter(({ poll }) => poll.id === this.surveyResultsId()),
+        throttleTime(RELOAD_WINDOW_MS, asyncScheduler, { leading: true, trailing: true }),
+        takeUntilDestroyed(),
+      )
+      .subscribe(() => this.loading.reload());
+  }
 
   protected close(): void {
     this.service.showSurveyResults$.next(null);
