@@ -14,6 +14,7 @@ import { selectActiveCompany } from '@core/store/companies';
 import { selectPermissions } from '@core/store/permissions';
 import { selectUserInfo, UserInfoAction, UserInfoActionType } from '@core/store/user-info';
 import { TouchHandlerDirective } from '@kit/directives/touch-handler.directive';
+import { HeadMarkComponent } from '@kit/layout/head-mark.component';
 import { ResponsiveWebAppService } from '@kit/layout/responsive-web-app.service';
 import { SettingsNavComponent, type SettingsNavEntry } from '@kit/settings/settings-nav.component';
 import { Store } from '@ngrx/store';
@@ -30,7 +31,7 @@ const GESTURE_TEXT = 'Developer tools enabled !! Please reload to see them.';
 /** The frame of the user's settings: the list of pages, and the chosen one. */
 @Component({
   selector: 'app-client-settings',
-  imports: [RouterOutlet, SettingsNavComponent, TouchHandlerDirective],
+  imports: [HeadMarkComponent, RouterOutlet, SettingsNavComponent, TouchHandlerDirective],
   template: `
     @if (!isMobile || showClientSettingsbar()) {
       <app-settings-nav
@@ -39,7 +40,9 @@ const GESTURE_TEXT = 'Developer tools enabled !! Please reload to see them.';
         [groups]="sections()"
         (chosen)="choose($event)"
         (onLeftSwipe)="changeSidebarVisibility(true)"
-      />
+      >
+        <app-head-mark />
+      </app-settings-nav>
     }
     <div
       appTouchHandler
@@ -62,6 +65,10 @@ const GESTURE_TEXT = 'Developer tools enabled !! Please reload to see them.';
       flex: 1;
       display: grid;
       grid-template: minmax(0, 1fr) / minmax(0, 1fr);
+    }
+
+    app-head-mark {
+      padding-inline-start: var(--space-2);
     }
 
     router-outlet {

@@ -128,6 +128,7 @@ test('somebody joins an open channel and one with a password, and leaves again',
   await page.keyboard.type('past the terms');
   await expect(composer).toHaveText('');
   await press(page.getByRole('dialog'), 'Ok');
+  await expect(composer).toBeFocused();
 
   await chooseFromMenu(page, 'cycling-to-work', 'Leave Channel');
   // The row, from which the dialog was opened, goes before the dialog does.

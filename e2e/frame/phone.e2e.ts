@@ -26,16 +26,23 @@ test('on a phone, each page of the settings and the administration leads back to
   }
 });
 
-test('on a phone, an area without a list leads back to the navigation bar', async ({ page }) => {
+test('on a phone, each area leads back to the navigation bar', async ({ page }) => {
   await signIn(page);
   const navigation = page.getByRole('navigation', { name: 'Areas' });
-  for (const [area, title] of [
-    ['cloud', 'Files'],
-    ['marketplace', 'Marketplace'],
-    ['surveys', 'Surveys'],
+  for (const [area, screen] of [
+    ['cloud', 'app-cloud-page'],
+    ['contacts', 'app-contact-list'],
+    ['marketplace', 'app-marketplace'],
+    ['broadcasts', 'app-broadcasts-wrapper'],
+    ['collaboard', 'app-collaboard-page'],
+    ['surveys', 'app-surveys-overview'],
+    ['client-settings/email', 'app-client-settings'],
+    ['company-settings/info', 'app-company-settings'],
+    ['chats', 'app-chat-list'],
   ]) {
     await page.evaluate((hash) => (location.hash = hash), `#/${area}`);
-    await page.getByRole('heading', { name: title, exact: true }).tap();
+    // Beside all controls, whatever the area shows.
+    await page.locator(screen).dispatchEvent('click');
     await expect(navigation).toBeHidden();
     await page.getByRole('button', { name: 'Back', exact: true }).tap();
     await expect(navigation).toBeVisible();

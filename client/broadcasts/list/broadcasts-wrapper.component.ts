@@ -6,6 +6,7 @@ import { TolvarinService } from '@core/session/tolvarin.service';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
+import { HeadMarkComponent } from '@kit/layout/head-mark.component';
 import { ResponsiveWebAppService } from '@kit/layout/responsive-web-app.service';
 import { RovingListDirective } from '@kit/lists/roving-list.directive';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
@@ -17,6 +18,7 @@ import { BroadcastService } from '../broadcast.service';
 @Component({
   selector: 'app-broadcasts-wrapper',
   imports: [
+    HeadMarkComponent,
     IconButtonComponent,
     IconComponent,
     LoadFailedComponent,
@@ -26,6 +28,7 @@ import { BroadcastService } from '../broadcast.service';
   ],
   template: `
     <div class="title">
+      <app-head-mark />
       <h2>{{ 'dashboard.chats.chatList.broadcasts-title' | translate }}</h2>
       <app-icon-button
         hoverText="dashboard.chats.chatList.broadcasts-create.module.title.create"

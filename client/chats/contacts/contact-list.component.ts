@@ -5,6 +5,7 @@ import { User } from '@core/models/people/user';
 import { UserPickerEndpoints } from '@core/models/people/user-search';
 import { BrowserSupportService } from '@core/services/browser-support.service';
 import { TouchHandlerDirective } from '@kit/directives/touch-handler.directive';
+import { HeadMarkComponent } from '@kit/layout/head-mark.component';
 import { ResponsiveWebAppService } from '@kit/layout/responsive-web-app.service';
 import { TranslatePipe } from '@ngx-translate/core';
 import { UserPickerComponent } from '@widgets/user-picker/user-picker.component';
@@ -14,9 +15,12 @@ import { filter, map, startWith } from 'rxjs';
 @Component({
   selector: 'app-contact-list',
   hostDirectives: [TouchHandlerDirective],
-  imports: [TranslatePipe, UserPickerComponent],
+  imports: [HeadMarkComponent, TranslatePipe, UserPickerComponent],
   template: `
-    <h1>{{ 'dashboard.navigation.titles.contacts' | translate }}</h1>
+    <header>
+      <app-head-mark />
+      <h1>{{ 'dashboard.navigation.titles.contacts' | translate }}</h1>
+    </header>
     <app-user-picker
       [userPickerEndpoints]="endpoint"
       [singleUserPicker]="true"
@@ -38,8 +42,16 @@ import { filter, map, startWith } from 'rxjs';
       --under: var(--desk);
     }
 
+    header {
+      flex: none;
+      display: flex;
+      align-items: center;
+      height: 68px;
+      padding-block-start: var(--space-2);
+    }
+
     h1 {
-      padding: 26px var(--space-2) 18px;
+      padding-inline: var(--space-2);
       font: var(--type-heading);
     }
 

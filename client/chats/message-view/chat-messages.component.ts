@@ -2,12 +2,15 @@ import {
   ChangeDetectionStrategy,
   Component,
   DestroyRef,
+  Injector,
+  afterNextRender,
   computed,
   effect,
   inject,
   linkedSignal,
   signal,
   untracked,
+  viewChild,
 } from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { ActivatedRoute, Router } from '@angular/router';
@@ -79,6 +82,7 @@ export class ChatMessagesComponent {
   private readonly messages = inject(MessageService);
   private readonly quotes = inject(QuotedMessagesService);
   private readonly panes = inject(ResponsiveWebAppService);
+  private readonly injector = inject(Injector);
 
   protected readonly looks = ButtonEnum;
   private readonly reference = toSignal(
@@ -118,6 +122,7 @@ export class ChatMessagesComponent {
     computation: ({ isPending }) => isPending,
   });
   private chatLoad?: Subscription;
+  private readonly body = viewChild(ChatComponent);
 
   constructor() {
     hostLocationsDialog(this.chat);
@@ -186,6 +191,8 @@ export class ChatMessagesComponent {
     this.showChannelDisclaimerModal.set(false);
     const chat = this.chat();
     if (!accept || !chat) return void this.router.navigateByUrl('/chats');
+    // Until the dialog is gone, the field is inert.
+    afterNextRender(() => this.body()?.startWriting(), { injector: this.injector });
     const result = await firstValueFrom(this.channels.acceptDisclaimer(chat.id));
     if (result !== true) {
       console.error(

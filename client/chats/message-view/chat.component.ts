@@ -179,6 +179,11 @@ export class ChatComponent {
     this.list()?.scrollToBottom();
   }
 
+  /** The cursor goes where it is after a chat was opened. */
+  startWriting(): void {
+    this.composer()?.focusOnDesktop();
+  }
+
   /** The focus moves at once: the next key may come before the quote is drawn. */
   protected answer(message: Message): void {
     this.answerOnMessage.set(message);

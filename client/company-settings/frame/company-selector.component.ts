@@ -3,6 +3,7 @@ import { Router } from '@angular/router';
 import { CompanyLogoComponent } from '@kit/avatar/company-logo.component';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { IconBaseEnum } from '@kit/icon/icon-table';
+import { HeadMarkComponent } from '@kit/layout/head-mark.component';
 import { injectDialogs } from '@kit/modal/dialogs';
 import { type Option, SelectBoxComponent } from '@kit/selection/select-box.component';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -14,6 +15,7 @@ import { MemberCountComponent } from './member-count.component';
   selector: 'app-company-selector',
   imports: [
     CompanyLogoComponent,
+    HeadMarkComponent,
     IconButtonComponent,
     MemberCountComponent,
     SelectBoxComponent,
@@ -22,6 +24,7 @@ import { MemberCountComponent } from './member-count.component';
   template: `
     @let title = 'dashboard.companySettings.navigation.organisation.Title' | translate;
     <header>
+      <app-head-mark />
       <h2>{{ title }}</h2>
       @if (admin.permissions().adminAddOrganisations) {
         <app-icon-button
@@ -60,7 +63,6 @@ import { MemberCountComponent } from './member-count.component';
     header {
       display: flex;
       align-items: center;
-      justify-content: space-between;
       height: 52px;
       padding-block-start: var(--space-2);
       padding-inline-start: var(--space-2);
@@ -68,6 +70,7 @@ import { MemberCountComponent } from './member-count.component';
     }
 
     h2 {
+      flex: 1;
       color: var(--text-faint);
       font: var(--type-note);
       font-weight: 600;

@@ -21,6 +21,7 @@ import { StorageKey } from '@core/storage/storage-keys';
 import { selectActiveCompanyChannels, selectConversations } from '@core/store/chats';
 import { selectActiveCompany } from '@core/store/companies';
 import { selectPermissions } from '@core/store/permissions';
+import { HeadMarkComponent } from '@kit/layout/head-mark.component';
 import { ResponsiveWebAppService } from '@kit/layout/responsive-web-app.service';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { SearchInputComponent } from '@kit/controls/search-input.component';
@@ -61,6 +62,7 @@ interface ChatSection {
     ChatDialogsComponent,
     ChatListItemComponent,
     ChatPictureComponent,
+    HeadMarkComponent,
     IconButtonComponent,
     InfiniteScrollDirective,
     ResizableDirective,
