@@ -7,7 +7,7 @@ import { refuse } from '../kernel/refusal';
 import { hashNewPassword } from '../auth/passwords';
 import { deletePicture, storePicture } from '../pictures/pictures';
 import { requireDomain } from '../people/access';
-import { announcePresence } from '../people/presence';
+import { announceArrival, announcePresence } from '../people/presence';
 import { unixNow } from '../kernel/clock';
 import { companiesOf, isAllowedBySome, type UserRecord, type UserSettingsRecord } from '../people/tables';
 import { deviceView, ownView } from '../people/views';
@@ -85,7 +85,7 @@ path('/account/toggle_online_status', { status: boolean }, (call, { status }) =>
   // Colleagues are told of the last moment at which they may know.
   if (!status) announcePresence(call.state, call.push, call.user.id, false);
   const answer = changeSettings(call, { online_status: status });
-  if (status && call.push.isOnline(call.user.id)) announcePresence(call.state, call.push, call.user.id, true);
+  if (status) announceArrival(call, call.user.id);
   return answer;
 });
 

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { it } from 'node:test';
 import { putMember } from '../chats/membership';
 import { demoAccounts } from '../demo/demo';
+import { colleaguesOf } from '../people/presence';
 import { startServer } from '../start';
 import { Client, silent } from '../testing';
 
@@ -72,4 +73,42 @@ it('lets the invited decline, and tells members alone what changes in a hidden c
   const { status } = await mara.call('/channels/declineInvite', { invite_id: invitation.id });
   assert.deepEqual([status.value, invitation.status], ['OK', 'declined']);
   assert.deepEqual(lastTold(), [[mara.user.id], 'channel_membership_lost']);
+});
+
+it('tells managers when somebody who asked to join is gone, and whoever waits when the channel is', async (t) => {
+  const server = await startServer({ log: silent });
+  t.after(() => server.close());
+  const [lene, tobias] = await Promise.all(
+    [demoAccounts[0], demoAccounts[2]].map(({ email, password }) => Client.signIn(server, email, password)),
+  );
+  const { payload } = await lene.call('/channels/create', {
+    ...{ unique_identifier: 'asked', channel_name: 'Asked', company: 1, type: 'closed', visible: true },
+    ...{ writable: 'all', inviteable: 'all', show_activities: true, show_membership_activities: true },
+  });
+  const channel_id = payload.channel.id;
+  const told = t.mock.method(server.push, 'notify').mock;
+  const heard = (userId: number, name: string) =>
+    told.calls.some(
+      ({ arguments: [ids, event, change] }) =>
+        [...ids].includes(userId) &&
+        event === name &&
+        (change as { channel: { id: number } }).channel.id === channel_id,
+    );
+
+  for (const end of [
+    () => lene.call('/channels/removeUser', { channel_id, user_id: tobias.user.id }),
+    () => lene.call('/channels/declineMembershipRequest', { channel_id, user_id: tobias.user.id }),
+    () => tobias.call('/company/quit', { company_id: 1 }),
+  ]) {
+    await tobias.call('/channels/join', { channel_id, password: '' });
+    told.resetCalls();
+    assert.equal((await end()).status.value, 'OK');
+    assert.ok(heard(lene.user.id, 'channel_membershiprequest_declined'));
+  }
+
+  const [asking, invited] = colleaguesOf(server.state, lene.user.id);
+  putMember(server.state, server.state.channels.get(channel_id)!, asking, { confirmation: null });
+  await lene.call('/channels/createInvite', { channel_id, users: JSON.stringify([{ id: invited }]) });
+  await lene.call('/channels/delete', { channel_id });
+  for (const id of [lene.user.id, asking, invited]) assert.ok(heard(id, 'channel_deleted'));
 });

@@ -1,13 +1,17 @@
 import { tellChannel } from '../chats/events';
-import { memberIdsOf, placeOfChat, type ChannelRecord } from '../chats/tables';
+import { placeOfChat, type ChannelRecord } from '../chats/tables';
 import type { Call } from '../kernel/path';
+import { membershipOf } from '../people/tables';
 import { deletePicture } from '../pictures/pictures';
 
-/** Deletes a channel with everything in it, and tells its members. */
+/** Deletes a channel with everything in it, and tells its members, whoever asked to join and whoever is invited. */
 export function deleteChannel(call: Pick<Call, 'state' | 'push'>, chat: Readonly<ChannelRecord>): void {
   const { state } = call;
   const place = placeOfChat(chat);
-  const members = memberIdsOf(state, place);
+  const concerned = [
+    ...state.chatMembersByChat.get(place).map(({ user_id }) => user_id),
+    ...state.invitesByChannel.get(chat.id).map(({ recipient_id }) => recipient_id),
+  ].filter((id) => membershipOf(state, id, chat.company_id));
   for (const message of state.messagesByChat.get(place)) {
     for (const { id } of state.receiptsByMessage.get(message.id)) state.receipts.delete(id);
     for (const { id } of state.likesByMessage.get(message.id)) state.likes.delete(id);
@@ -22,5 +26,5 @@ export function deleteChannel(call: Pick<Call, 'state' | 'push'>, chat: Readonly
   for (const { id } of state.boardLinksByChannel.get(chat.id)) state.boardLinks.delete(id);
   deletePicture(state, chat.image);
   state.channels.delete(chat.id);
-  tellChannel(call, members, 'channel_deleted', chat);
+  tellChannel(call, concerned, 'channel_deleted', chat);
 }

@@ -18,15 +18,7 @@ import { listChannelMembers, listed, listPeople } from '../chats/member-list';
 import { admit, dismiss, noKey } from '../chats/membership';
 import { addChatEvent } from '../chats/messages';
 import { channelView, inviteView } from '../chats/views';
-import {
-  managerIdsOf,
-  memberId,
-  memberIdsOf,
-  memberOf,
-  membersOf,
-  touchChat,
-  type ChannelRecord,
-} from '../chats/tables';
+import { memberId, memberIdsOf, memberOf, membersOf, touchChat, type ChannelRecord } from '../chats/tables';
 import { checkChatKey } from '../keys/tables';
 import { addNotification } from '../notifications/tables';
 import { unixNow } from '../kernel/clock';
@@ -202,8 +194,6 @@ path(
     const { chat, place } = requireManager(call, channel_id);
     requireRequest(call, memberId(place, user_id));
     dismiss(call, chat, user_id);
-    const informed = [user_id, ...managerIdsOf(call.state, place)];
-    tellChannel(call, informed, 'channel_membershiprequest_declined', chat, { users: [user_id] });
     return { success: true };
   },
 );

@@ -1,5 +1,6 @@
 import type { Call } from '../kernel/path';
 import {
+  managerIdsOf,
   memberId,
   memberIdsOf,
   memberOf,
@@ -15,7 +16,7 @@ import { addNotification, removeNotification } from '../notifications/tables';
 import { hasRunningPoll } from '../surveys/access';
 import { unixNow } from '../kernel/clock';
 import { announceDeparture } from '../people/presence';
-import { type MembershipRecord } from '../people/tables';
+import { isCurrent, membershipOf, type MembershipRecord } from '../people/tables';
 import type { State } from '../kernel/state';
 import { readersOf } from './access';
 import { tellChannel, tellMembersChanged } from './events';
@@ -143,11 +144,16 @@ function takeOut(
     tellMembersChanged(teller, channel, userId);
     if (invite.status === 'open') tellChannel(teller, [userId], 'channel_membership_lost', channel);
   }
-  const member = state.chatMembers.get(memberId(placeOfChat(channel), userId));
+  const place = placeOfChat(channel);
+  const member = state.chatMembers.get(memberId(place, userId));
   if (!member) return undefined;
   if (member.confirmation === null) {
     settleRequest(state, channel);
     state.chatMembers.delete(member.id);
+    const concerned = [userId, ...managerIdsOf(state, place)].filter((id) =>
+      membershipOf(state, id, channel.company_id),
+    );
+    tellChannel(teller, concerned, 'channel_membershiprequest_declined', channel, { users: [userId] });
     return undefined;
   }
   for (const { id } of state.unreadByMember.get(member.id)) state.receipts.delete(id);
@@ -170,5 +176,5 @@ export function leaveCompany(teller: Teller, membership: Readonly<MembershipReco
   const { id, company_id, user_id } = membership;
   for (const channel of state.channelsByCompany.get(company_id)) dismiss(teller, channel, user_id);
   state.memberships.delete(id);
-  announceDeparture(teller, membership);
+  if (isCurrent(membership)) announceDeparture(teller, membership);
 }

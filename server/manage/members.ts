@@ -8,7 +8,7 @@ import type { State } from '../kernel/state';
 import { mayGrant, requireDomain, type Caller } from '../people/access';
 import { createUser, join } from '../people/create';
 import { memberFrom, type Member } from '../people/directory';
-import { announceDeparture } from '../people/presence';
+import { announceArrival, announceDeparture } from '../people/presence';
 import {
   availableRoles,
   hasPermission,
@@ -141,8 +141,10 @@ export function changeMemberships(
   changes: Partial<Pick<MembershipRecord, 'role_ids' | 'membership_expiry' | 'deactivated'>>,
 ): void {
   for (const { membership } of members) {
+    const wasCurrent = isCurrent(membership);
     const changed = call.state.memberships.update(membership, structuredClone(changes));
-    if (!isCurrent(changed)) announceDeparture(call, changed);
+    if (wasCurrent && !isCurrent(changed)) announceDeparture(call, changed);
+    if (!wasCurrent && isCurrent(changed)) announceArrival(call, changed.user_id);
     tellCompanyChanged(call, membership.company_id, [membership.user_id]);
   }
 }

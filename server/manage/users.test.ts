@@ -52,6 +52,42 @@ it('takes only this organisation from a deactivated member, and no invitation gi
   assert.deepEqual(await companies(), [1, other]);
 });
 
+it('shows a member online only while their time lasts, and says so once, unless they hide it', async (test) => {
+  const { server, state, ada, ben, manage } = await start(test);
+  test.mock.method(server.push, 'isOnline', () => true);
+  const told = test.mock.method(server.push, 'notify').mock;
+  const members = JSON.stringify([ada, ben].map(({ user }) => ({ id: user.id, key: null })));
+  const made = await ada.call('/message/createEncryptedConversation', { members, unique_identifier: 'talk' });
+  const conversation_id = made.payload.conversation.id;
+  const steps: [path: string, form: Parameters<typeof manage>[1], told: boolean[], seen: boolean][] = [
+    ['deactivate_user_memberships', {}, [false], false],
+    ['set_user_company_membership_expiry', { expiry: 1 }, [], false],
+    ['activate_user_memberships', {}, [], false],
+    ['set_user_company_membership_expiry', {}, [true], true],
+    ['assign_roles', { role_ids: '[]' }, [], true],
+    ['delete_users', {}, [false], false],
+  ];
+  const run = async (name: string, form: Parameters<typeof manage>[1]) => {
+    told.resetCalls();
+    assert.equal((await manage(name, { user_ids: `[${ben.user.id}]`, ...form })).status.value, 'OK');
+    return told.calls.flatMap(({ arguments: [, event, change] }) =>
+      event === 'online_status_change' ? [(change as { online: boolean }).online] : [],
+    );
+  };
+  for (const [name, form, expected, isSeen] of steps) {
+    assert.deepEqual(await run(name, form), expected, name);
+    for (const client of [ada, ben]) {
+      const { conversation } = (await client.call('/message/conversation', { conversation_id })).payload;
+      assert.equal(conversation.members[0].online, isSeen, name);
+    }
+  }
+
+  join(state, 1, ben.user.id, []);
+  const { settings } = state.users.get(ben.user.id)!;
+  state.users.update(state.users.get(ben.user.id)!, { settings: { ...settings, online_status: false } });
+  assert.deepEqual(await run('deactivate_user_memberships', {}), []);
+});
+
 it('lets nobody gain rights through roles or keys, and changes nobody when it refuses one', async (test) => {
   const { state, ada, ben, higher, other, manage } = await start(test);
   const prepared = (await manage('add_user', cleo)).payload.user.id;

@@ -115,7 +115,7 @@ path('/users/grouped', { company: integer, type: text }, (call, { company }) => 
 path('/users/list_online_users', { user_ids: jsonIntegers }, (call, { user_ids }) => ({
   online_user_ids: user_ids.filter((id) => {
     const user = call.state.users.get(id);
-    return user && areColleagues(call.state, call.user.id, id) && isSeenOnline(call, user);
+    return user && isSeenOnline(call, user);
   }),
 }));
 

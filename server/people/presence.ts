@@ -3,6 +3,11 @@ import { unixNow } from '../kernel/clock';
 import { currentMemberships, isCurrent, type MembershipRecord } from './tables';
 import type { State } from '../kernel/state';
 
+interface Teller {
+  state: State;
+  push: Push;
+}
+
 /** Everybody who shares an organisation with the user, except that user. */
 export function colleaguesOf(state: State, userId: number): Set<number> {
   const colleagues = new Set(
@@ -23,12 +28,18 @@ export function announcePresence(state: State, push: Push, userId: number, onlin
   push.notify(colleaguesOf(state, userId), 'online_status_change', { time: unixNow(), userId, online });
 }
 
+/** Shows somebody whom colleagues may see from now on, if they are online already. */
+export function announceArrival({ state, push }: Teller, userId: number): void {
+  if (push.isOnline(userId)) announcePresence(state, push, userId, true);
+}
+
 /** Somebody whose time in an organisation has ended looks offline there, even while they are online elsewhere. */
 export function announceDeparture(
-  { state, push }: { state: State; push: Push },
+  { state, push }: Teller,
   { company_id, user_id }: Readonly<MembershipRecord>,
 ): void {
-  if (!push.isOnline(user_id)) return;
+  // Of somebody who hides their status, "offline" would tell that they were online.
+  if (!state.users.get(user_id)?.settings.online_status || !push.isOnline(user_id)) return;
   const colleagues = colleaguesOf(state, user_id);
   const former = state.membershipsByCompany
     .get(company_id)

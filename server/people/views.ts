@@ -3,6 +3,7 @@ import { memberId, placeOf } from '../chats/tables';
 import { publicKeysOf } from '../keys/tables';
 import { toolsOfUser } from '../marketplace/access';
 import {
+  areColleagues,
   currentMemberships,
   permissionsOf,
   quotaOf,
@@ -13,6 +14,7 @@ import {
   type UserRecord,
 } from './tables';
 import type { State } from '../kernel/state';
+import type { Caller } from './access';
 import type { Member } from './directory';
 
 // What clients read of a record. Each function answers the member names that the client expects.
@@ -24,12 +26,15 @@ export interface Viewer {
   origin?: string;
 }
 
+/** A viewer who is signed in: who they are decides what they learn. */
+export type Reader = Viewer & Caller;
+
 /** A picture's full address: a client served elsewhere shows it too. */
 export const pictureUrl = ({ push, origin }: Viewer, picture: string): string =>
   picture.startsWith('/') ? (origin ?? push.address) + picture : picture;
 
 /** A user as any colleague sees them; `keys` adds what it takes to wrap a chat key for them. */
-export function userView(viewer: Viewer, user: Readonly<UserRecord>, options: { keys?: boolean } = {}) {
+export function userView(viewer: Reader, user: Readonly<UserRecord>, options: { keys?: boolean } = {}) {
   const { state } = viewer;
   const gone = user.deleted !== null;
   return {
@@ -79,7 +84,7 @@ export function ownView(viewer: Viewer, user: Readonly<UserRecord>) {
   const [membership] = currentMemberships(state, user.id);
   const company = state.companies.get(membership?.company_id);
   return {
-    ...userView(viewer, user, { keys: true }),
+    ...userView({ ...viewer, user }, user, { keys: true }),
     ...accountView(state, user, membership),
     socket_id: user.socket_id,
     notifications: user.settings.notifications,
@@ -91,7 +96,7 @@ export function ownView(viewer: Viewer, user: Readonly<UserRecord>) {
 
 /** A member as the organisation's administrators see them. */
 export const managedUserView = (
-  viewer: Viewer,
+  viewer: Reader,
   { user, membership }: Member,
   options: { keys?: boolean } = {},
 ) => ({
@@ -104,9 +109,9 @@ export const managedUserView = (
     .map(({ id, name }) => ({ id, name })),
 });
 
-/** Whether others may see the user online. */
-export const isSeenOnline = ({ push }: Viewer, user: Readonly<UserRecord>): boolean =>
-  user.settings.online_status && push.isOnline(user.id);
+/** Only colleagues see each other online. A chat may outlast the organisation that its members shared. */
+export const isSeenOnline = ({ state, push, user: viewer }: Reader, user: Readonly<UserRecord>): boolean =>
+  user.settings.online_status && push.isOnline(user.id) && areColleagues(state, viewer.id, user.id);
 
 /** An organisation as its member sees it, with what they may do there. */
 export function companyView(viewer: Viewer, company: Readonly<CompanyRecord>, userId: number) {

@@ -12,6 +12,7 @@ import type { State } from '../kernel/state';
 import { setGroupsOf } from '../manage/groups';
 import { hasDomainRule, requireDomain } from '../people/access';
 import { createUser, join } from '../people/create';
+import { announceArrival } from '../people/presence';
 import { membershipOf, type CompanyRecord, type MembershipRecord, type UserRecord } from '../people/tables';
 import { requireKey, requireLink, type Invitation, type LinkInvitation } from './invitations';
 import { joinCompanyChannels } from '../chats/membership';
@@ -77,6 +78,7 @@ openPath('/register/activate', activation, async (call, form) => {
     const user = await identify(state, form);
     addMembership(call, invitation(), user);
     joinCompanyChannels(call, company.id, user.id);
+    announceArrival(call, user.id);
     tellCompanyChanged(call, company.id, [user.id]);
   } else {
     const password = await hashNewPassword(form.password ?? '', [company]);

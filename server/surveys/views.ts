@@ -1,9 +1,6 @@
-import type { Caller } from '../people/access';
-import { userView, type Viewer } from '../people/views';
+import { userView, type Reader } from '../people/views';
 import { inviteeIdsOf, isCreator, maySeeVoters } from './access';
 import { participantIdsOf, questionsOf, voterIdsOf, type Answer, type Poll, type Question } from './tables';
-
-type Reader = Viewer & Caller;
 
 const usersView = (reader: Reader, ids: readonly number[]) =>
   ids.flatMap((id) => reader.state.users.get(id) ?? []).map((user) => userView(reader, user));

@@ -55,6 +55,17 @@ export class OnlineStatusService {
     this.onlineStatusChange$.next({ userId, onlineStatus });
   }
 
+  /** Asks again who of the followed users is online, after changes that no event told. */
+  updateStatus(): void {
+    const userIds = [...this.onlineStatusSubscribersMap.keys()].slice(0, maxUsersAskedFor);
+    if (userIds.length === 0) return;
+    this.source?.listOnlineUsers(userIds).subscribe((online) => {
+      if (online instanceof ApiError) return;
+      const ids = new Set(online);
+      for (const userId of userIds) this.set(userId, ids.has(userId));
+    });
+  }
+
   /** Reads the flags that come along with users in a server answer. Nobody has checked yet whose word it is. */
   async interceptUserRequests(body: string): Promise<void> {
     try {
@@ -79,16 +90,6 @@ export class OnlineStatusService {
       onlineStatusMap: Object.fromEntries(this.onlineStatusMap),
       onlineStatusSubscribersMap: Object.fromEntries(this.onlineStatusSubscribersMap),
       onlineStatusSources,
-    });
-  }
-
-  private updateStatus(): void {
-    const userIds = [...this.onlineStatusSubscribersMap.keys()].slice(0, maxUsersAskedFor);
-    if (userIds.length === 0) return;
-    this.source?.listOnlineUsers(userIds).subscribe((online) => {
-      if (online instanceof ApiError) return;
-      const ids = new Set(online);
-      for (const userId of userIds) this.set(userId, ids.has(userId));
     });
   }
 

@@ -4,6 +4,7 @@ import { Store } from '@ngrx/store';
 import { ApiError } from '@core/request/api-error';
 import { ChatTypeEnum } from '@core/models/chats/chat';
 import { Permissions } from '@core/models/company/permissions';
+import { OnlineStatusService } from '@core/services/online-status.service';
 import { selectPermissions } from '@core/store/permissions';
 import { selectVerifiedUsers } from '@core/store/verified-users';
 import { ChatService } from '../chats/chat.service';
@@ -147,6 +148,7 @@ describe('DataManagerService', () => {
     await data.initialize();
     await settle();
     chats.setActiveChat(data.channels[0]);
+    const askedWhoIsOnline = vi.spyOn(harness.inject(OnlineStatusService), 'updateStatus');
     harness.server.companyMember = () => new ApiError();
     await data.updateCompanies();
     expect(harness.questions).toEqual([]);
@@ -167,6 +169,7 @@ describe('DataManagerService', () => {
       'dashboard.companyMembershipExpired.description',
     ]);
     expect(harness.navigated).toHaveBeenCalledWith('/chats');
+    expect(askedWhoIsOnline).toHaveBeenCalledTimes(1);
     expect(chats.activeCompany).toBeNull();
     harness.questions[0].answer.next('Ok');
     await settle();

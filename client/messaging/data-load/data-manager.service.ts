@@ -18,6 +18,7 @@ import type { User } from '@core/models/people/user';
 import { SocketConnectionService } from '@core/push/socket-connection.service';
 import { ApiError } from '@core/request/api-error';
 import type { Query } from '@core/request/query';
+import { OnlineStatusService } from '@core/services/online-status.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import {
   ChannelAction,
@@ -72,6 +73,7 @@ export class DataManagerService {
   private readonly objectChanges = inject(ObjectChangeSocketService);
   private readonly serverConfig = inject(ServerConfigService);
   private readonly splash = inject(SplashScreenService);
+  private readonly onlineStatus = inject(OnlineStatusService);
 
   companies: Company[] = [];
   activeCompany: Company | null = null;
@@ -344,6 +346,10 @@ export class DataManagerService {
   }
 
   private setCompanies(companies: Company[]): void {
+    const known = new Set(this.companies.map(({ id }) => id));
+    const areOthers = companies.length !== known.size || companies.some(({ id }) => !known.has(id));
+    // People see each other online only while they share an organisation.
+    if (known.size && areOthers) this.onlineStatus.updateStatus();
     this.companies = companies;
     this.store.dispatch(new CompanyAction(CompanyActionType.SET_COMPANIES, companies));
   }

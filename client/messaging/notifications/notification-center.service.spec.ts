@@ -47,8 +47,8 @@ it('goes on deleting after a refusal, and skips nothing on the next page', async
   expect(center.openNotificationsCount$.value).toBe(23);
 });
 
-it('does not miss what arrives during a load, and reloads an emptied list once', async () => {
-  const { server, center, listed } = setUp(0);
+it('does not miss what changes during a load or with a channel, and reloads an emptied list once', async () => {
+  const { server, harness, center, listed } = setUp(0);
   void center.loadNext(0);
   server.held = [keyRequest(7)];
   await center.loadNext(0);
@@ -57,6 +57,10 @@ it('does not miss what arrives during a load, and reloads an emptied list once',
   await center.remove(7);
   await vi.waitFor(() => expect(center.isLoading$.value).toBe(false));
   expect([listed(), server.loads]).toEqual([[], 3]);
+
+  server.held = [keyRequest(8)];
+  harness.raise('channel_deleted', { channel: { id: 5 } });
+  await vi.waitFor(() => expect(center.openNotificationsCount$.value).toBe(1));
 });
 
 it('keeps a key request whose missing keys could not be listed, and says so', async () => {

@@ -44,6 +44,7 @@ export class NotificationCenterService {
     this.changes.companyMembershipChanged$,
     this.channels.membershipRequestChanged$,
     this.channels.membershipChanged$,
+    this.channels.channelDeleted$,
     // Another manager may have let in whoever asked.
     this.channels.membersChanged$,
     inject(SocketConnectionService).reconnect$,
