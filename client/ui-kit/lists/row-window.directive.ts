@@ -62,10 +62,14 @@ export class RowWindowDirective implements OnInit, OnDestroy {
   });
   private readonly isMeasured = signal(false);
   private readonly focused = signal<FocusedRow | undefined>(undefined);
-  /** Where the row with the focus lies in the list, if that is not near the visible part, else -1. */
-  private readonly farPlace = computed(() => {
+  /** Where the row with the focus lies in the list, else -1. */
+  private readonly focusPlace = computed(() => {
     const focused = this.focused();
-    const place = focused ? placeIn(this.appRowWindow(), focused.item) : -1;
+    return focused ? placeIn(this.appRowWindow(), focused.item) : -1;
+  });
+  /** The same, if that is not near the visible part, else -1. */
+  private readonly farPlace = computed(() => {
+    const place = this.focusPlace();
     return place < this.start() || place >= this.end() ? place : -1;
   });
   protected readonly isFocusAbove = computed(() => this.farPlace() >= 0 && this.farPlace() < this.start());
@@ -118,9 +122,12 @@ export class RowWindowDirective implements OnInit, OnDestroy {
     return place < this.end() ? place : this.farPlace();
   }
 
-  /** Draws what is around the row with the focus, wherever the list was scrolled meanwhile. */
+  /** Draws the neighbours of the row with the focus, wherever the list was scrolled meanwhile. */
   returnToFocus(): void {
-    if (this.farPlace() >= 0) this.show(this.farPlace());
+    const place = this.focusPlace();
+    const last = this.appRowWindow().length - 1;
+    const areDrawn = Math.max(place - 1, 0) >= this.start() && Math.min(place + 1, last) < this.end();
+    if (place >= 0 && !areDrawn) this.show(place);
   }
 
   showEdge(isEnd: boolean): void {

@@ -85,3 +85,17 @@ it('leaves the focus on its row while the list is scrolled and sorted, and the a
   expect([press('ArrowDown'), scroller.scrollTop]).toEqual(['0', 0]);
   expect([press('End'), press('ArrowUp'), press('Home')]).toEqual(['199', '198', '52']);
 });
+
+it('goes on from a row that is still drawn far out of view, when its neighbour is not', async () => {
+  const { scroller, scrollTo } = await setUp();
+  for (const [edge, key, step] of [
+    [-1, 'ArrowDown', 1],
+    [0, 'ArrowUp', -1],
+  ] as const) {
+    await scrollTo(100);
+    const row = [...scroller.querySelectorAll('button')].at(edge)!;
+    row.focus({ preventScroll: true });
+    row.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true }));
+    expect(Number(document.activeElement!.textContent)).toBe(Number(row.textContent) + step);
+  }
+});
