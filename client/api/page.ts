@@ -2,6 +2,9 @@ import { ApiError } from '@core/request/api-error';
 import { type Query } from '@core/request/query';
 import { Observable, firstValueFrom } from 'rxjs';
 
+/** However much is asked for, one answer holds no more. */
+export const LARGEST_PAGE = 1000;
+
 /**
  * One page of a list from which records may have been left out. The next offset and the end of the list follow
  * from what the server sent: a page that lost a record is shorter without being the last one.

@@ -1,10 +1,11 @@
 import { signal } from '@angular/core';
+import { LARGEST_PAGE } from '@api/page';
 import { ApiError } from '@core/request/api-error';
 import type { Observable, Subscription } from 'rxjs';
 
 export interface PagedListOptions<T> {
-  /** Yields nothing while the list may not be asked for. */
-  fetch: (offset: number) => Observable<T[] | ApiError> | null;
+  /** Yields nothing while the list may not be asked for. `limit` is the page size, or more for `refresh`. */
+  fetch: (offset: number, limit: number) => Observable<T[] | ApiError> | null;
   /** Without one, the offset is the number of entries loaded, and a page with nothing new ends the list. */
   pageSize?: number;
   /** What tells entries apart, if their ids do not. */
@@ -24,6 +25,8 @@ export class PagedList<T extends { id: number | string }> {
   readonly hasFailed = signal(false);
   private offset = 0;
   private reachedEnd = false;
+  /** The next request begins at the first entry again, and its answer replaces all. */
+  private isOutdated = false;
   private request?: Subscription;
 
   constructor(private readonly options: PagedListOptions<T>) {}
@@ -31,8 +34,19 @@ export class PagedList<T extends { id: number | string }> {
   restart(): void {
     this.offset = 0;
     this.reachedEnd = false;
+    this.isOutdated = false;
     this.items.set([]);
     this.load();
+  }
+
+  /**
+   * Fetches all pages again in one, and shows the old ones until it comes: readers keep their place. For lists with a
+   * page size, whose `fetch` heeds the limit.
+   */
+  refresh(): void {
+    this.isOutdated = true;
+    // A page that was on its way, or failed, comes with them.
+    this.load(this.isLoading() || this.hasFailed() || !this.offset);
   }
 
   loadNext(): void {
@@ -52,21 +66,27 @@ export class PagedList<T extends { id: number | string }> {
     this.request?.unsubscribe();
   }
 
-  private load(): void {
-    const { fetch, pageSize, prepare, isHidden, onAnswer } = this.options;
+  private load(isNextWanted = true): void {
+    const { fetch, pageSize = 0, prepare, isHidden, onAnswer } = this.options;
     this.stop();
-    const page$ = fetch(pageSize ? this.offset : this.items().length);
+    const { isOutdated } = this;
+    const loaded = pageSize ? this.offset : this.items().length;
+    const start = isOutdated ? 0 : loaded;
+    const limit = Math.min(loaded - start + (isNextWanted ? pageSize : 0), LARGEST_PAGE);
+    const page$ = fetch(start, limit);
     this.hasFailed.set(false);
-    this.isLoading.set(!!page$);
+    this.isLoading.set(!!page$ && isNextWanted);
     this.request = page$?.subscribe((page) => {
       this.isLoading.set(false);
       if (page instanceof ApiError) {
-        this.hasFailed.set(true);
+        this.hasFailed.set(isNextWanted);
         return onAnswer?.(page, []);
       }
+      if (isOutdated) this.items.set([]);
+      this.isOutdated = false;
       const added = this.newAmong(prepare?.(page) ?? page);
-      this.offset += pageSize ?? 0;
-      this.reachedEnd = pageSize ? page.length < pageSize : !added.length;
+      this.offset += start + limit - loaded;
+      this.reachedEnd = pageSize ? page.length < limit : !added.length;
       this.items.update((items) => [...items, ...added]);
       onAnswer?.(page, added);
       if (isHidden && page.filter(isHidden).length > page.length / 2) this.loadNext();

@@ -18,6 +18,7 @@ export interface UserPageRequest {
   companyId: number | null;
   channelId?: number;
   offset: number;
+  limit: number;
   search: string;
   sorting: readonly SortingEnum[];
   groupIds?: readonly number[];
@@ -35,8 +36,8 @@ export class PickerLists {
   private readonly manage = inject(ManageService);
 
   users(endpoint: UserPickerEndpoints, request: UserPageRequest): Observable<User[] | ApiError> {
-    const { companyId, offset, search, sorting, groupIds } = request;
-    const page = { limit: PAGE_SIZE, offset, search, sorting, groupIds };
+    const { companyId, offset, limit, search, sorting, groupIds } = request;
+    const page = { limit, offset, search, sorting, groupIds };
     switch (endpoint) {
       case UserPickerEndpoints.CreateConversation:
         return this.usersApi.listing(companyId, {

@@ -21,6 +21,7 @@ import { type SortingEnum } from '@core/models/sorting';
 import type { User } from '@core/models/people/user';
 import type { UserGroup } from '@core/models/people/user-group';
 import type { UserSettings } from '@core/models/people/user-settings';
+import { SocketConnectionService } from '@core/push/socket-connection.service';
 import { ApiError } from '@core/request/api-error';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { selectActiveCompany } from '@core/store/companies';
@@ -40,7 +41,6 @@ import { FieldPanel } from '@kit/overlay/field-panel';
 import { InfoBannerComponent } from '@kit/panels/info-banner.component';
 import { SpinnerComponent } from '@kit/spinner/spinner.component';
 import { ContactGroupNamePipe } from '@kit/text/contact-group-name.pipe';
-import { injectLatestPeople, withLatestName } from '@messaging/data-load/latest-people';
 import { Store } from '@ngrx/store';
 import { TranslatePipe } from '@ngx-translate/core';
 import { type Observable, Subject, type Subscription } from 'rxjs';
@@ -131,7 +131,7 @@ export class UserPickerComponent implements OnInit {
   protected readonly haveGroupsFailed = signal(false);
   protected readonly listing = new PagedList<User>({
     pageSize: PAGE_SIZE,
-    fetch: (offset) => this.requestPage(offset),
+    fetch: (offset, limit) => this.requestPage(offset, limit),
     prepare: (users) => this.prepare(users),
     isHidden: (user) => this.isSelected(user),
   });
@@ -176,13 +176,10 @@ export class UserPickerComponent implements OnInit {
         if (this.followsCompany && company && company.id !== this.companyId()) this.openCompany(company.id);
       });
     });
-    injectLatestPeople(this.listing.items)
-      .pipe(takeUntilDestroyed())
-      .subscribe((people) =>
-        this.listing.items.update((users) =>
-          this.named(users.map((user) => withLatestName(user, people.get(user.id)))),
-        ),
-      );
+    // No event tells who joined or left, or has a new name.
+    inject(SocketConnectionService)
+      .reconnect$.pipe(takeUntilDestroyed())
+      .subscribe(() => this.listing.refresh());
     inject(DestroyRef).onDestroy(() => {
       this.listing.stop();
       this.groupRequest?.unsubscribe();
@@ -319,7 +316,7 @@ export class UserPickerComponent implements OnInit {
     this.listing.restart();
   }
 
-  private requestPage(offset: number): Observable<User[] | ApiError> | null {
+  private requestPage(offset: number, limit: number): Observable<User[] | ApiError> | null {
     const endpoint = this.userPickerEndpoints();
     const companyId = this.companyId();
     if (!this.showUsers() || !endpoint || !companyId || !this.mayList(endpoint)) return null;
@@ -327,7 +324,8 @@ export class UserPickerComponent implements OnInit {
       companyId: this.overallContacts() ? null : companyId,
       channelId: this.chatId(),
       offset,
-      search: this.searchTerm().trim(),
+      limit,
+      search: this.lastSearchTerm.trim(),
       sorting: this.sorting,
       groupIds: this.filterIds.length ? this.filterIds : undefined,
       includeOwnUser: this.includeOwnUser(),
@@ -337,7 +335,7 @@ export class UserPickerComponent implements OnInit {
 
   /** Some organisations show their people only to those who know whom they look for. */
   private mayList(endpoint: UserPickerEndpoints): boolean {
-    if (endpoint === UserPickerEndpoints.UserGroupWizard || this.searchTerm().trim()) return true;
+    if (endpoint === UserPickerEndpoints.UserGroupWizard || this.lastSearchTerm.trim()) return true;
     const permissions =
       endpoint === UserPickerEndpoints.InviteChannel
         ? this.activeCompany()?.permissions

@@ -1,5 +1,4 @@
 import { TestBed } from '@angular/core/testing';
-import { UsersService } from '@api/users/users.service';
 import { SearchFilter, UserPickerEndpoints } from '@core/models/people/user-search';
 import { Permissions } from '@core/models/company/permissions';
 import { User } from '@core/models/people/user';
@@ -33,7 +32,6 @@ async function setUp(
     return answer;
   };
   const reconnect$ = new Subject<Date>();
-  const infos = vi.fn();
   const userSettings = new UserSettings();
   userSettings.setSearchFilter(7, SearchFilter.ContactList, savedFilter);
   TestBed.configureTestingModule({
@@ -42,7 +40,6 @@ async function setUp(
       provideTranslateService(),
       { provide: OnlineStatusService, useValue: { onlineStatusUpdates: () => NEVER } },
       { provide: SocketConnectionService, useValue: { reconnect$ } },
-      { provide: UsersService, useValue: { infos } },
       { provide: PickerLists, useValue: { users, groups: () => of([]) } },
       {
         provide: TolvarinService,
@@ -69,17 +66,7 @@ async function setUp(
     const count = requests.length;
     await vi.waitFor(() => expect(requests.length).toBeGreaterThan(count));
   };
-  return {
-    fixture,
-    picker: fixture.componentInstance,
-    element,
-    requests,
-    rows,
-    answer,
-    type,
-    reconnect$,
-    infos,
-  };
+  return { fixture, picker: fixture.componentInstance, element, requests, rows, answer, type, reconnect$ };
 }
 
 describe('user picker', () => {
@@ -109,19 +96,33 @@ describe('user picker', () => {
     expect(rows()[0].textContent).toContain('Ann10');
   });
 
-  it('takes new names after a disconnect, and keeps all pages that were scrolled to', async () => {
-    const { fixture, picker, requests, rows, answer, reconnect$, infos } = await setUp();
+  it('shows after a disconnect who joined, left or has a new name, on all pages that were scrolled to', async () => {
+    const { fixture, picker, requests, rows, answer, type, reconnect$ } = await setUp();
+    const names = () => rows().map(({ textContent }) => textContent.trim().split(' ')[0]);
+    const asked = () => requests.at(-1)!.request;
     await answer(people(10, 50));
     picker['listing'].loadNext();
     await answer(people(60, 50));
-    const [renamed] = people(70, 1);
-    renamed.firstName = 'Anna';
-    infos.mockReturnValue(of([renamed]));
     reconnect$.next(new Date());
     await fixture.whenStable();
-    const names = rows().map(({ textContent }) => textContent.trim().split(' ')[0]);
-    expect([names.length, names[59], names[60], names[61]]).toEqual([100, 'Ann69', 'Anna', 'Ann71']);
-    expect(requests).toHaveLength(2);
+    expect([asked(), names().length]).toMatchObject([{ offset: 0, limit: 100 }, 100]);
+
+    // The user scrolls on before the answer comes.
+    picker['listing'].loadNext();
+    expect(asked()).toMatchObject({ offset: 0, limit: 150 });
+    await answer([], 2);
+    const [renamed, , ...others] = people(10, 150);
+    renamed.firstName = 'Anna';
+    await answer([...people(9, 1), renamed, ...others]);
+    expect([names().length, ...names().slice(0, 3)]).toEqual([150, 'Ann9', 'Anna', 'Ann12']);
+    picker['listing'].loadNext();
+    expect(asked()).toMatchObject({ offset: 150, limit: 50 });
+
+    reconnect$.next(new Date());
+    await type('ann');
+    await answer(people(10, 2));
+    await answer(people(10, 150), requests.length - 2);
+    expect(names()).toEqual(['Ann10', 'Ann11']);
   });
 
   it('asks for a letter first where people may not be browsed', async () => {
