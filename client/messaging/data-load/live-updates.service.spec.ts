@@ -1,4 +1,5 @@
 import { TestBed } from '@angular/core/testing';
+import type { ConversationListing } from '@api/messages/message.service';
 import { sleep } from '@base/sleep';
 import { Store } from '@ngrx/store';
 import { ChatTypeEnum } from '@core/models/chats/chat';
@@ -7,6 +8,8 @@ import { StorageQuota } from '@core/models/files/storage-quota';
 import { User } from '@core/models/people/user';
 import { UserSettings } from '@core/models/people/user-settings';
 import { ApiError } from '@core/request/api-error';
+import { EncryptedLocalStorage } from '@core/storage/encrypted-local-storage';
+import { StorageKey } from '@core/storage/storage-keys';
 import { SetActiveCompanyAction } from '@core/store/companies';
 import { SetQuotaAction, selectQuota } from '@core/store/quota';
 import { ChatService } from '../chats/chat.service';
@@ -54,7 +57,7 @@ describe('what follows the push server', () => {
     expect(chats.findChat(5, Conversation)?.unreadMessages).toBe(2);
   });
 
-  it('takes the new name, picture and status of a colleague from their message', async () => {
+  it('takes the new name, picture and status of a colleague from their message into all conversations', async () => {
     const [mara, ilse] = [2, 3].map((id) =>
       Object.assign(new User(), { id, firstName: 'old', image: 'old.png' }),
     );
@@ -62,7 +65,7 @@ describe('what follows the push server', () => {
     const news = { firstName: 'new', image: 'new.png', status: 'In a meeting' };
     const sender = Object.assign(new User(), { id: 2, ...news });
     harness.server.hash = () => Object.assign(new Message(), { sender });
-    harness.raise('notification', { message: { conversation_id: 6, hash: 'new' } });
+    harness.raise('notification', { message: { channel_id: 5, hash: 'new' } });
     await pass();
     expect(chats.findChat(6, Conversation)).toMatchObject({
       name: 'new, old',
@@ -134,10 +137,12 @@ describe('what follows the push server', () => {
 
   it('drops after a disconnect the conversations that were archived meanwhile, but not older ones', async () => {
     for (const id of [6, 7, 8, 9]) chats.addConversation(conversation(id));
-    harness.server.getConversations = ({ archive }: { archive: boolean }) => ({
-      items: archive ? [conversation(7), conversation(8), conversation(9)] : [conversation(5)],
-      received: 1,
-    });
+    const others = Array.from({ length: 100 }, (_, n) => conversation(100 + n));
+    const archive = [...others, conversation(7), conversation(8), conversation(9)];
+    harness.server.getConversations = ({ limit, offset, ...wanted }: Required<ConversationListing>) => {
+      const items = wanted.archive ? archive.slice(offset, offset + limit) : [conversation(5)];
+      return { items, received: wanted.archive ? items.length : limit };
+    };
     const listed = () => chats.conversations.map(({ id }) => id);
     const reconnectIn = async (id: number) => {
       chats.setActiveChat(chats.findChat(id, Conversation)!);
@@ -146,14 +151,45 @@ describe('what follows the push server', () => {
     };
     await reconnectIn(8);
     expect(listed()).toEqual([5, 6, 8]);
+    // The chats page would return there, and bring it back.
+    const { CACHE } = EncryptedLocalStorage;
+    CACHE.set(StorageKey.LastUrl, '/chats/messages/conversation/8');
     chats.setActiveChat(null);
-    expect(listed()).toEqual([5, 6]);
+    expect([listed(), CACHE.get(StorageKey.LastUrl)]).toEqual([[5, 6], undefined]);
 
     chats.addConversation(conversation(9));
     await reconnectIn(9);
     change('unarchived', 'conversation', { id: 9 });
+    CACHE.set(StorageKey.LastUrl, '/chats/messages/conversation/5');
     chats.setActiveChat(null);
-    expect(listed()).toEqual([5, 6, 9]);
+    expect([listed(), CACHE.get(StorageKey.LastUrl)]).toEqual([[5, 6, 9], '/chats/messages/conversation/5']);
+  });
+
+  it('needs no archive when the fresh list is complete, and keeps what a message brings back meanwhile', async () => {
+    for (const id of [6, 7]) chats.addConversation(conversation(id));
+    const asked: unknown[] = [];
+    const reconnect = async (received: number) => {
+      harness.server.getConversations = async ({ archive }: ConversationListing) => {
+        asked.push(archive);
+        if (archive) return { items: [], received: 0 };
+        await sleep(100);
+        return { items: [conversation(5)], received };
+      };
+      harness.reconnect$.next(new Date());
+      await pass(50);
+      change('unarchived', 'conversation', { id: 7 });
+      await pass();
+      return chats.conversations.map(({ id }) => id);
+    };
+    // One that nobody else is left in was sent, but not taken up.
+    expect([await reconnect(2), asked]).toEqual([
+      [5, 6, 7],
+      [false, true],
+    ]);
+    expect([await reconnect(1), asked]).toEqual([
+      [5, 7],
+      [false, true, false],
+    ]);
   });
 
   it('counts a file at once, and asks the server when the burst is over', async () => {

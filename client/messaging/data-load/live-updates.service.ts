@@ -1,10 +1,10 @@
 import { DestroyRef, Injectable, inject } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
-import { Router } from '@angular/router';
 import { AccountService } from '@api/account/account.service';
 import { ChannelsService } from '@api/channels/channels.service';
 import { CloudFolderService } from '@api/files/cloud-folder.service';
 import { MessageService } from '@api/messages/message.service';
+import { LARGEST_PAGE } from '@api/page';
 import { ChatMembership, Chat, ChatTypeEnum } from '@core/models/chats/chat';
 import type { Message } from '@core/models/chats/message';
 import { float, type Json } from '@core/models/reading';
@@ -19,8 +19,6 @@ import {
   ConversationAction,
   ConversationActionType,
 } from '@core/store/chats';
-import { persistedField } from '@core/storage/persisted-field';
-import { StorageKey } from '@core/storage/storage-keys';
 import { SetQuotaAction, selectQuota } from '@core/store/quota';
 import { UserInfoAction, UserInfoActionType } from '@core/store/user-info';
 import { Store } from '@ngrx/store';
@@ -33,13 +31,11 @@ import {
   debounceTime,
   defer,
   delay,
-  filter,
   first,
   merge,
   repeat,
   skip,
   switchMap,
-  take,
   takeUntil,
   tap,
 } from 'rxjs';
@@ -52,6 +48,7 @@ import { MessageSyncSocketService } from '../events/message-sync-socket.service'
 import { ObjectChangeSocketService } from '../events/object-change-socket.service';
 import type { ChatNotice, FileNotice } from '../events/object-changes';
 import { SocketService } from '../events/socket.service';
+import { GoneChatsService } from './gone-chats.service';
 import { withLatestName } from './latest-people';
 import { ReadingPlaceService } from '../chats/reading-place.service';
 
@@ -71,7 +68,6 @@ const idsOf = (chats: readonly Chat[]) => new Set(chats.map(({ id }) => id));
 export class LiveUpdatesService {
   private readonly store = inject(Store);
   private readonly lifetime = inject(DestroyRef);
-  private readonly router = inject(Router);
   private readonly session = inject(TolvarinService);
   private readonly connection = inject(SocketConnectionService);
   private readonly account = inject(AccountService);
@@ -79,6 +75,7 @@ export class LiveUpdatesService {
   private readonly messages = inject(MessageService);
   private readonly folders = inject(CloudFolderService);
   private readonly chats = inject(ChatService);
+  private readonly goneChats = inject(GoneChatsService);
   private readonly counted = inject(CountedMessages);
   private readonly readingPlace = inject(ReadingPlaceService);
   private readonly objectChanges = inject(ObjectChangeSocketService);
@@ -86,7 +83,6 @@ export class LiveUpdatesService {
   private readonly socket = inject(SocketService);
   private readonly messageSync = inject(MessageSyncSocketService);
 
-  @persistedField(StorageKey.LastUrl) private accessor lastUrl: string | undefined;
   private readonly quota = this.store.selectSignal(selectQuota);
   private readonly changedChannels$ = new Subject<number>();
   /** Channels that the user seems to be no member of any more, until the server has answered about them. */
@@ -112,7 +108,7 @@ export class LiveUpdatesService {
       });
     objectChanges.chat$.subscribe((notice) => this.chatChanged(notice));
     objectChanges.chatCreated$.subscribe(({ chat }) => this.fetchChat(chat));
-    objectChanges.conversationArchived$.subscribe(({ chat }) => this.conversationArchived(chat));
+    objectChanges.conversationArchived$.subscribe(({ chat }) => this.goneChats.conversationArchived(chat));
     objectChanges.conversationUnarchived$.subscribe(({ chat }) => this.fetchConversation(chat.id));
     objectChanges.messageRead$.subscribe(({ conversationId, channelId }) =>
       this.messageRead(chatOfRecord({ conversation_id: conversationId, channel_id: channelId })),
@@ -120,14 +116,14 @@ export class LiveUpdatesService {
     this.messageSync.messageSyncSource.subscribe((record) => this.updateConversationLastaction(record));
     channelChanges.channelCreated$.subscribe(({ channelId }) => this.changedChannels$.next(channelId));
     channelChanges.channelUpdated$.subscribe(({ channelId }) => this.changedChannels$.next(channelId));
-    channelChanges.channelDeleted$.subscribe(({ channelId }) => this.channelDeleted(channelId));
+    channelChanges.channelDeleted$.subscribe(({ channelId }) => this.goneChats.channelDeleted(channelId));
     channelChanges.channelUnreadCountChanged$.subscribe((id) => this.channelUnreadCountChanged(id));
     // The open chat checks and takes a new key by itself.
     this.socket.keyReceived$.subscribe(({ chatId: id, chatType: type }) => {
       if (this.chats.findChat(id, type) && !this.chats.isActiveChat({ id, type }))
         this.fetchChat({ id, type });
     });
-    this.socket.notifications$.subscribe((message) => this.refreshPartner(message));
+    this.socket.notifications$.subscribe((message) => this.refreshMember(message));
     this.followChangedChannels();
     this.followFiles();
     // the first value is the language that the names were made in
@@ -180,39 +176,16 @@ export class LiveUpdatesService {
     }
     // All that are listed: what was read on another device meanwhile may stand anywhere among them.
     const listed = this.chats.conversations;
-    const limit = Math.max(LEAST_REFRESHED_CONVERSATIONS, listed.length);
+    const limit = Math.min(Math.max(LEAST_REFRESHED_CONVERSATIONS, listed.length), LARGEST_PAGE);
     this.messages.getConversations({ limit, offset: 0, archive: false }).subscribe((page) => {
       if (page instanceof ApiError) return;
       this.put(page.items, askedAt);
       const current = idsOf(page.items);
       const missing = listed.filter(({ id }) => !current.has(id));
-      if (missing.length) this.dropArchived(missing, limit);
+      // One without members is left out of the page, and not archived for that.
+      const isWhole = page.received < limit && page.received === page.items.length;
+      if (missing.length) this.goneChats.dropArchived(missing, isWhole, askedAt);
     });
-  }
-
-  /** The user may have archived conversations on another device meanwhile. The one they are reading stays until they leave it. */
-  private dropArchived(missing: readonly Chat[], limit: number): void {
-    this.messages.getConversations({ limit, offset: 0, archive: true }).subscribe((page) => {
-      if (page instanceof ApiError) return;
-      const archived = idsOf(page.items);
-      for (const chat of missing) if (archived.has(chat.id)) this.removeOnceLeft(chat);
-    });
-  }
-
-  private removeOnceLeft(chat: Chat): void {
-    const { conversationUnarchived$ } = this.objectChanges;
-    // A new message brings it back, and after another disconnect the server is asked again.
-    const isOutdated$ = merge(
-      conversationUnarchived$.pipe(filter((notice) => chat.is(notice.chat))),
-      this.connection.reconnect$,
-    );
-    this.chats.activeChat$
-      .pipe(
-        filter((active) => !chat.is(active)),
-        take(1),
-        takeUntil(isOutdated$),
-      )
-      .subscribe(() => this.chats.removeChat(chat));
   }
 
   private chatChanged({ chat, isFavorite }: ChatNotice): void {
@@ -257,11 +230,6 @@ export class LiveUpdatesService {
     });
   }
 
-  private conversationArchived(chat: Chat): void {
-    if (!this.chats.activeChat || this.chats.isActiveChat(chat)) this.leaveChat();
-    this.chats.removeChat(chat);
-  }
-
   private messageRead(chat: ChatReference): void {
     const countDown = ({ unreadMessages }: Chat) => ({ unreadMessages: Math.max(unreadMessages - 1, 0) });
     this.chats.changeChat(chat, countDown, true);
@@ -275,32 +243,26 @@ export class LiveUpdatesService {
   }
 
   /** No event tells of a colleague's new name, picture or status, but each of their messages carries them. */
-  private refreshPartner({ chat, sender }: Message): void {
-    if (chat?.type !== ChatTypeEnum.Conversation) return;
+  private refreshMember({ sender }: Message): void {
     const { id, status, userStatus } = sender;
-    const known = this.chats.findChat(chat.id, chat.type)?.members.find((member) => member.id === id);
-    if (!known || (withLatestName(known, sender) === known && known.status === status)) return;
-    this.chats.changeChat(chat, (latest) => {
-      const members = latest.members.map((member) =>
-        member.id === id
-          ? Object.assign(new User(), withLatestName(member, sender), { status, userStatus })
-          : member,
-      );
-      const { name } = Object.assign(new Chat(), latest, { members }).setNameFromMembers();
-      return { members, name };
-    });
+    for (const chat of this.chats.conversations) {
+      const known = chat.members.find((member) => member.id === id);
+      if (!known || (withLatestName(known, sender) === known && known.status === status)) continue;
+      this.chats.changeChat(chat, (latest) => {
+        const members = latest.members.map((member) =>
+          member.id === id
+            ? Object.assign(new User(), withLatestName(member, sender), { status, userStatus })
+            : member,
+        );
+        const { name } = Object.assign(new Chat(), latest, { members }).setNameFromMembers();
+        return { members, name };
+      });
+    }
   }
 
   private channelUnreadCountChanged(id: number): void {
     const chat = { id, type: ChatTypeEnum.Channel };
     this.chats.changeChat(chat, (latest) => ({ unreadMessages: 0, ...unreadMark(false)(latest) }));
-  }
-
-  private channelDeleted(id: number): void {
-    const channel = { id, type: ChatTypeEnum.Channel };
-    const isActive = this.chats.isActiveChat(channel);
-    this.chats.removeChat(channel);
-    if (isActive) this.leaveChat();
   }
 
   /** Many members joining at once are as many events about one channel. */
@@ -317,7 +279,8 @@ export class LiveUpdatesService {
         this.put(channels, askedAt);
         // What the server no longer shows to a former member is gone for them.
         for (const id of ids) {
-          if (lost.delete(id) && !channels.some((channel) => channel.id === id)) this.channelDeleted(id);
+          if (lost.delete(id) && !channels.some((channel) => channel.id === id))
+            this.goneChats.channelDeleted(id);
         }
       });
     });
@@ -372,12 +335,5 @@ export class LiveUpdatesService {
         ? new ChannelAction(ChannelActionType.ADD_CHANNELS, chats)
         : new ConversationAction(ConversationActionType.ADD_CONVERSATIONS, chats),
     );
-  }
-
-  /** Who is in another area stays there, and does not come back to the chat that is gone. */
-  private leaveChat(): void {
-    if (this.router.url.startsWith('/chats')) return void this.router.navigateByUrl('/chats');
-    this.chats.setActiveChat(null);
-    this.lastUrl = undefined;
   }
 }

@@ -179,6 +179,13 @@ describe('OpenChat', () => {
     expect(harness.calls).toEqual(['infos [2]']);
   });
 
+  it('shows the new name of a sender on their older messages, whichever chat they write in', async () => {
+    const opened = await open(conversation(5));
+    const sender = Object.assign(new User(), { id: 2, firstName: 'new' });
+    harness.inject(SocketService).notifications$.next(message(3, { chat: channel(5), sender }));
+    expect(opened.history.messages().map((shown) => shown.sender.firstName)).toEqual(['new', 'new']);
+  });
+
   it('follows a like of a missed message that is still on its way', async () => {
     const opened = await open(conversation(5));
     const missed$ = new Subject();

@@ -93,6 +93,12 @@ export class OpenChat {
         void this.history.catchUp(disconnectedAt);
       }),
     );
+    // Each message brings its sender's latest name and picture, whichever chat it is for.
+    follow.add(
+      this.socket.notifications$.subscribe(({ sender }) =>
+        this.history.takeSenders(new Map([[sender.id, sender]])),
+      ),
+    );
     const senders = () => this.history.messages().map(({ sender }) => sender);
     follow.add(injectLatestPeople(senders).subscribe((people) => this.history.takeSenders(people)));
     // The lines about who came and left need not be pushed. Changes during a request share the next one.
