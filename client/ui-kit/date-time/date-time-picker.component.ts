@@ -84,8 +84,8 @@ export class DateTimePickerComponent extends FormControlBase<dayjs.ConfigType> i
   protected readonly icons = IconBaseEnum;
   protected readonly looks = ButtonEnum;
   protected readonly overlay = signal<OverlayRef | undefined>(undefined);
-  /** What the open panel shows. It becomes the value when it is confirmed. */
-  protected readonly draft = signal(new Date());
+  /** What the user has entered since the panel opened. */
+  protected readonly entered = signal<Date | null>(null);
   protected readonly locale = toSignal(this.translations.onLangChange.pipe(map(({ lang }) => lang)), {
     initialValue: this.translations.getCurrentLang() ?? 'en',
   });
@@ -93,6 +93,14 @@ export class DateTimePickerComponent extends FormControlBase<dayjs.ConfigType> i
     min: toDate(this.startDate()),
     max: toDate(this.maxDate()),
   }));
+  /**
+   * What the open panel shows. It becomes the value when it is confirmed. Until the user enters a date it follows the
+   * host, which may move the value as the focus arrives: a new start takes the end along.
+   */
+  protected readonly draft = computed(() =>
+    clamp(this.entered() ?? this.defaultValue() ?? this.openedAt(), this.limits()),
+  );
+  private readonly openedAt = signal(new Date());
   private readonly adapter = computed(
     () => new TypedDateAdapter(this.locale(), this.pickerType(), this.timeFormat12Hours()),
   );
@@ -106,11 +114,6 @@ export class DateTimePickerComponent extends FormControlBase<dayjs.ConfigType> i
     super();
     effect(() => {
       if (this.disabled()) untracked(() => this.close());
-    });
-    // The host may move the value as the focus arrives: a new start takes the end along.
-    effect(() => {
-      const value = this.defaultValue();
-      untracked(() => this.overlay() && value && this.setDraft(value));
     });
   }
 
@@ -141,7 +144,8 @@ export class DateTimePickerComponent extends FormControlBase<dayjs.ConfigType> i
 
   protected open(): void {
     if (this.overlay() || this.disabled()) return;
-    this.setDraft(this.defaultValue() ?? new Date());
+    this.openedAt.set(new Date());
+    this.entered.set(null);
     const overlay = createConnectedOverlay(this.injector, {
       origin: this.element,
       anchor: this.element,
@@ -152,7 +156,9 @@ export class DateTimePickerComponent extends FormControlBase<dayjs.ConfigType> i
     this.overlay.set(overlay);
     overlay.attach(new TemplatePortal(this.panel(), this.viewContainer)).detectChanges();
     overlay.outsidePointerEvents().subscribe(({ target }) => {
-      if (!this.element.contains(target as Node)) this.close();
+      // A dialog above it, such as the host's objection to a month, makes the panel inert and leaves it open.
+      const isCovered = overlay.overlayElement.closest('[inert]');
+      if (!isCovered && !this.element.contains(target as Node)) this.close();
     });
     overlay.keydownEvents().subscribe((event) => {
       if (event.key !== 'Escape') return;
@@ -176,12 +182,8 @@ export class DateTimePickerComponent extends FormControlBase<dayjs.ConfigType> i
     else this.overlay()?.overlayElement.querySelector('input')?.focus();
   }
 
-  protected setDraft(date: Date): void {
-    this.draft.set(clamp(date, this.limits()));
-  }
-
   protected chooseDay(date: Date): void {
-    this.setDraft(date);
+    this.entered.set(date);
     if (this.pickerType() === 'calendar') this.confirm();
   }
 
@@ -191,7 +193,7 @@ export class DateTimePickerComponent extends FormControlBase<dayjs.ConfigType> i
   }
 
   protected commit(date: Date): void {
-    this.setDraft(date);
+    this.entered.set(date);
     this.defaultValue.set(date);
     this.reportChange(date);
     this.dateTimeChange.emit(date);
@@ -200,7 +202,7 @@ export class DateTimePickerComponent extends FormControlBase<dayjs.ConfigType> i
   protected onTyping(): void {
     this.open();
     const date = this.typedDate();
-    if (date) this.setDraft(date);
+    if (date) this.entered.set(date);
   }
 
   protected onEnter(event: Event): void {

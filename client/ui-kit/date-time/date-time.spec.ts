@@ -5,6 +5,7 @@ import { provideTranslateService } from '@ngx-translate/core';
 import dayjs from 'dayjs';
 import { cdp, page, userEvent } from 'vitest/browser';
 
+import { ModalComponent } from '../modal/modal.component';
 import { DateTimePickerComponent } from './date-time-picker.component';
 import { type PickerType, TypedDateAdapter } from './typed-date-adapter';
 
@@ -40,10 +41,13 @@ describe('typed dates', () => {
 });
 
 @Component({
-  imports: [DateTimePickerComponent, ReactiveFormsModule],
+  imports: [DateTimePickerComponent, ModalComponent, ReactiveFormsModule],
   template: `
     <app-date-time-picker [formControl]="control" [pickerType]="type()" [startDate]="min()" />
     <button>Next</button>
+    @if (isRefused()) {
+      <app-modal (close)="isRefused.set(false)" />
+    }
   `,
   changeDetection: ChangeDetectionStrategy.OnPush,
 })
@@ -51,6 +55,7 @@ class FormComponent {
   readonly control = new FormControl<Date | null>(null);
   readonly type = signal<PickerType>('both');
   readonly min = signal<Date | null>(null);
+  readonly isRefused = signal(false);
 }
 
 describe('date and time picker', () => {
@@ -114,6 +119,24 @@ describe('date and time picker', () => {
     await fixture.whenStable();
     await press('{ArrowDown}{ArrowRight}{Enter}', '{Tab}{Enter}');
     expect(local(control.value)).toBe('2026-10-21 09:00');
+  });
+
+  it('keeps a month chosen in its panel when the host refuses it as too early', async () => {
+    const end = new Date(2026, 9, 15, 16, 30);
+    const { fixture, control, press } = await show(end);
+    control.valueChanges.subscribe((date) => {
+      if (date! >= new Date(2026, 5, 18)) return;
+      control.setValue(end);
+      fixture.componentInstance.isRefused.set(true);
+    });
+    await page.getByRole('button', { name: 'October 2026' }).click();
+    await page.getByRole('gridcell', { name: '2026' }).click();
+    await page.getByRole('gridcell', { name: 'June 2026' }).click();
+    expect(control.value).toBe(end);
+    await page.getByRole('button', { name: 'label.closeModal' }).click();
+    await fixture.whenStable();
+    await press('{ArrowDown}{Enter}', '{Tab}{Enter}');
+    expect(local(control.value)).toBe('2026-06-22 16:30');
   });
 
   it('takes a day at once where there is no time, mirrors its arrows and stops at its limit', async () => {
