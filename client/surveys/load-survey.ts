@@ -8,7 +8,17 @@ import { ApiError } from '@core/request/api-error';
 import { injectQuery, type Query } from '@core/request/query';
 import { ObjectChangeSocketService } from '@messaging/events/object-change-socket.service';
 import { TranslateService } from '@ngx-translate/core';
-import { type Observable, firstValueFrom, from } from 'rxjs';
+import {
+  type Observable,
+  Subject,
+  catchError,
+  firstValueFrom,
+  from,
+  map,
+  of,
+  startWith,
+  throttle,
+} from 'rxjs';
 
 /** The result of a server call; a failure is thrown, which ends a chain of calls. */
 export async function ask<T>(call$: Observable<T | ApiError>, query: Query = firstValueFrom): Promise<T> {
@@ -40,7 +50,7 @@ export function injectSurvey(id: () => number, onGone: () => void) {
   const translate = inject(TranslateService);
   const survey = signal<Survey | null>(null);
   const hasFailed = signal(false);
-  const attempt = signal(0);
+  const reload$ = new Subject<void>();
   const reportGone = () => {
     messages
       .showToast(DialogMessageKind.error, translate.instant('dashboard.surveys.unavailable'))
@@ -53,24 +63,31 @@ export function injectSurvey(id: () => number, onGone: () => void) {
     .subscribe(({ poll }) => {
       if (poll.id === id()) reportGone();
     });
-  effect((onCleanup) => {
-    attempt();
-    const surveyId = id();
-    // What is shown stays until its reload has come.
-    if (untracked(survey)?.id !== surveyId) survey.set(null);
+  const load = (surveyId: number) => {
     hasFailed.set(false);
-    const loading = from(untracked(() => loadSurvey(service, surveyId, query))).subscribe({
-      next: (loaded) => survey.set(loaded),
-      error: (error: unknown) => {
+    return from(loadSurvey(service, surveyId, query)).pipe(
+      map((loaded) => survey.set(loaded)),
+      catchError((error: unknown) => {
         if (error instanceof ApiError && error.shortMessage === 'no_permission') reportGone();
         else hasFailed.set(true);
-      },
-    });
+        return of(undefined);
+      }),
+    );
+  };
+  effect((onCleanup) => {
+    const surveyId = id();
+    survey.set(null);
+    // A load ends before the next begins, or steady votes would never let a slow one end.
+    const loads$ = reload$.pipe(
+      startWith(undefined),
+      throttle(() => load(surveyId), { trailing: true }),
+    );
+    const loading = untracked(() => loads$.subscribe());
     onCleanup(() => loading.unsubscribe());
   });
   return {
     survey: survey.asReadonly(),
     hasFailed: hasFailed.asReadonly(),
-    reload: () => attempt.update((count) => count + 1),
+    reload: () => reload$.next(),
   };
 }

@@ -1,6 +1,7 @@
 import { ChangeDetectionStrategy, Component, computed, inject, input } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { SurveyService } from '@api/surveys/survey.service';
+import { SocketConnectionService } from '@core/push/socket-connection.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { ModalContentComponent, ModalHeadComponent } from '@kit/modal/modal-slots.component';
 import { ModalComponent } from '@kit/modal/modal.component';
@@ -8,7 +9,7 @@ import { LoadFailedComponent } from '@kit/panels/load-failed.component';
 import { SpinnerComponent } from '@kit/spinner/spinner.component';
 import { ObjectChangeSocketService } from '@messaging/events/object-change-socket.service';
 import { TranslatePipe } from '@ngx-translate/core';
-import { asyncScheduler, filter, throttleTime } from 'rxjs';
+import { asyncScheduler, filter, merge, throttleTime } from 'rxjs';
 import { injectSurvey } from '../load-survey';
 import { SurveyQuestionComponent } from './survey-question.component';
 import { SurveyTitleComponent } from './survey-title.component';
@@ -75,12 +76,12 @@ export class SurveyResultComponent {
   });
 
   constructor() {
-    inject(ObjectChangeSocketService)
-      .answerStored$.pipe(
-        filter(({ poll }) => poll.id === this.surveyResultsId()),
-        throttleTime(RELOAD_WINDOW_MS, asyncScheduler, { leading: true, trailing: true }),
-        takeUntilDestroyed(),
-      )
+    const votes$ = inject(ObjectChangeSocketService).answerStored$.pipe(
+      filter(({ poll }) => poll.id === this.surveyResultsId()),
+      throttleTime(RELOAD_WINDOW_MS, asyncScheduler, { leading: true, trailing: true }),
+    );
+    merge(votes$, inject(SocketConnectionService).reconnect$)
+      .pipe(takeUntilDestroyed())
       .subscribe(() => this.loading.reload());
   }
 
