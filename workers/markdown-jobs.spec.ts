@@ -28,6 +28,7 @@ describe('markdown worker', () => {
     ['```\na\n\n b\n```', '<pre class="hljs"><code class="block">a\n\n b\n</code></pre>'],
     ['a\n\n```\nb\n```\n\nc', 'a\n<pre class="hljs"><code class="block">b\n</code></pre>c'],
     ['a\n```say *b*', 'a\n<pre class="hljs"><code class="block">say *b*</code></pre>'],
+    ['```say *b*\nc\n```', '<pre class="hljs"><code class="block">say *b*\nc\n</code></pre>'],
   ])('renders %j', async (text, expected) => {
     const { render } = await setUp();
     expect(await render(text)).toBe(expected);
@@ -50,8 +51,8 @@ describe('markdown worker', () => {
 
   it('takes the marks out, and tells whether there are any', async () => {
     const { ask } = await setUp();
-    const plain = await ask('**a** `b` \\*c\\\n\nd\n```js\n*e*\n```', { noStyling: true });
-    expect(plain?.message).toBe('a b *c\n\nd\n*e*');
+    const plain = await ask('**a** `b` \\*c\\\n\nd\n```js\n*e*\n```\n```say f\ng', { noStyling: true });
+    expect(plain?.message).toBe('a b *c\n\nd\n*e*\nsay f\ng');
     const pieces = async (text: string) => (await ask(text, { json: true }))!.styleTree![0].children!;
     expect(await pieces('2 * 3 \\* 4\n\nb')).toMatchObject([{ type: 'text' }]);
     expect((await pieces('a *b*')).length).toBeGreaterThan(1);

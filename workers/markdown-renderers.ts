@@ -1,6 +1,6 @@
 import { decodeHtml } from '@base/text/escape-html';
 import type { HLJSApi } from 'highlight.js';
-import MarkdownParser, { type MarkdownIt, type StateBlock, type StateInline } from 'markdown-it';
+import MarkdownParser, { type MarkdownIt, type StateBlock, type StateInline, type Token } from 'markdown-it';
 
 export interface MarkdownRenderers {
   /** Makes markup of text that is escaped already. */
@@ -49,18 +49,14 @@ export function createRenderers(enableHighlighting: boolean): MarkdownRenderers 
   styled.renderer.rules['hardbreak'] = () => '<br>';
   styled.renderer.rules['code_inline'] = (tokens, index) =>
     `<code class="inline">${tokens[index].content}</code>`;
-  // The words behind the opening marks name the language. When nothing follows them, they are the code.
   styled.renderer.rules['fence'] = (tokens, index) => {
     const { info, content } = tokens[index];
-    return content.trim() ? codeBlock(info, content) : codeBlock('', info.trim());
+    return codeBlock(content.trim() ? info : '', codeOf(tokens[index]));
   };
 
   plain.renderer.rules['hardbreak'] = () => '\n';
   plain.renderer.rules['code_inline'] = (tokens, index) => tokens[index].content;
-  plain.renderer.rules['fence'] = (tokens, index) => {
-    const { info, content } = tokens[index];
-    return content.trim() ? content : info.trim();
-  };
+  plain.renderer.rules['fence'] = (tokens, index) => codeOf(tokens[index]);
   for (const mark of ['em', 'strong', 's'])
     plain.renderer.rules[`${mark}_open`] = plain.renderer.rules[`${mark}_close`] = () => '';
   return { styled, plain };
@@ -89,6 +85,16 @@ function markInAddress(state: StateInline, silent: boolean): boolean {
 }
 
 const languageOf = (info: string): string => info.trim().split(/\s/)[0];
+
+/**
+ * A single word behind the opening marks names the language of what follows. Anything else there was meant to be read, even
+ * if its first word chooses the colours.
+ */
+function codeOf({ info, content }: Token): string {
+  const words = info.trim();
+  if (!content.trim()) return words;
+  return /\s/.test(words) ? `${words}\n${content}` : content;
+}
 
 function codeBlock(info: string, code: string): string {
   const language = languageOf(info);

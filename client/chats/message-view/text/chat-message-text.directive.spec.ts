@@ -77,7 +77,7 @@ describe('ChatMessageTextDirective', () => {
     for (const how of [{}, { styled: true }, { term: 'alert' }, { styled: true, term: 'img' }]) {
       TestBed.resetTestingModule();
       const element = await show(text, how);
-      const words = (shown: string) => shown.replace(/```.*\n|[*`]/g, '').trim();
+      const words = (shown: string) => shown.replace(/```\w+\n|[*`]/g, '').trim();
       expect(words(element.textContent!)).toBe(words(text));
       const elements = [...element.querySelectorAll('*')];
       expect(elements.filter(({ tagName }) => /^(IMG|SCRIPT|SVG)$/i.test(tagName))).toEqual([]);
