@@ -21,8 +21,9 @@ export function indent(leaves: readonly ChildNode[]): void {
   for (const item of items) {
     const previous = item.previousElementSibling;
     if (!previous) continue;
-    const last = previous.lastElementChild;
-    const list = last?.matches('ul,ol') ? last : previous.appendChild(item.parentElement!.cloneNode());
+    const last = [...previous.childNodes].findLast((node) => !isBlank(node));
+    const isList = isElement(last) && last.matches('ul,ol');
+    const list = isList ? last : previous.appendChild(item.parentElement!.cloneNode());
     list.appendChild(item);
   }
   for (const leaf of paragraphs) moveEdge(paragraphOf(leaf), INDENT_PX);

@@ -121,6 +121,11 @@ it.each<[string, string, string]>([
     'outdent',
     '<ul><li>a</li><li>b<ul><li>c</li></ul></li></ul>',
   ],
+  [
+    '<ul><li>a<ul><li>b</li></ul>c</li><li>d^</li></ul>',
+    'indent',
+    '<ul><li>a<ul><li>b</li></ul>c<ul><li>d</li></ul></li></ul>',
+  ],
   ['<ul><li>a<ul><li>b^</li></ul>c</li></ul>', 'outdent', '<ul><li>a</li><li>b<div>c</div></li></ul>'],
   ['<ul><li>a^</li></ul>', 'insertParagraph insertParagraph insertText:b', '<ul><li>a</li></ul><p>b</p>'],
   ['<h1>one^</h1>', 'insertParagraph insertText:b', '<h1>one</h1><p>b</p>'],
