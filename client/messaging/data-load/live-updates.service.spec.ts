@@ -192,6 +192,19 @@ describe('what follows the push server', () => {
     ]);
   });
 
+  it('believes no list of conversations from before a further disconnect', async () => {
+    chats.addConversation(conversation(6));
+    const lists = [[5], [5, 6]];
+    harness.server.getConversations = async () => {
+      const items = lists.shift()!.map((id) => conversation(id));
+      await sleep(lists.length * 100);
+      return { items, received: items.length };
+    };
+    for (let time = 0; time < 2; time++) harness.reconnect$.next(new Date());
+    await pass();
+    expect(chats.conversations.map(({ id }) => id)).toEqual([5, 6]);
+  });
+
   it('counts a file at once, and asks the server when the burst is over', async () => {
     const store = TestBed.inject(Store);
     const used = () => store.selectSignal(selectQuota)()?.usedSize;

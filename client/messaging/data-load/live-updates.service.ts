@@ -177,7 +177,9 @@ export class LiveUpdatesService {
     // All that are listed: what was read on another device meanwhile may stand anywhere among them.
     const listed = this.chats.conversations;
     const limit = Math.min(Math.max(LEAST_REFRESHED_CONVERSATIONS, listed.length), LARGEST_PAGE);
-    this.messages.getConversations({ limit, offset: 0, archive: false }).subscribe((page) => {
+    const page$ = this.messages.getConversations({ limit, offset: 0, archive: false });
+    // A later disconnect may have hidden from us what brought a conversation back.
+    page$.pipe(takeUntil(this.connection.reconnect$)).subscribe((page) => {
       if (page instanceof ApiError) return;
       this.put(page.items, askedAt);
       const current = idsOf(page.items);

@@ -46,6 +46,8 @@ export class SelectScrollerComponent implements OnDestroy {
   readonly disableEnterEvent = input(false);
   /** Its name for screen readers, already translated. */
   readonly label = input('');
+  /** What the entries were searched by. While it stays the same, the highlight stays on its entry, whichever come or go. */
+  readonly searchedBy = input<string>();
   private readonly state = inject(SelectScrollerService);
   private readonly document = inject(DOCUMENT);
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
@@ -56,6 +58,7 @@ export class SelectScrollerComponent implements OnDestroy {
   protected readonly focused = signal<EventTarget | null>(null);
   protected readonly items = contentChildren(SelectScrollerItemComponent);
   private former: readonly SelectScrollerItemComponent[] = [];
+  private formerSearch?: string;
   private timer?: ReturnType<typeof setTimeout>;
 
   constructor() {
@@ -112,13 +115,17 @@ export class SelectScrollerComponent implements OnDestroy {
     return !!dialog && !!(dialog.compareDocumentPosition(this.element) & Node.DOCUMENT_POSITION_PRECEDING);
   }
 
-  /** A new list begins with its first entry; a list that has only grown keeps its highlight. */
+  /** A new list begins with its first entry; one that has only grown, or is still the same search, keeps its highlight. */
   private onItems(items: readonly SelectScrollerItemComponent[]): void {
     const hasGrown =
       this.former.length > 0 && this.former.every((item, position) => items[position] === item);
+    const search = this.searchedBy();
+    const highlighted = this.state.selectedItem();
+    const isKept = search !== undefined && search === this.formerSearch && items.includes(highlighted!);
     this.former = items;
+    this.formerSearch = search;
     if (hasGrown) return;
-    this.state.selectedItem.set(items[0]);
+    if (!isKept) this.state.selectedItem.set(items[0]);
     this.markScrolling();
   }
 

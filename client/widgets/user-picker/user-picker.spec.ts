@@ -97,7 +97,7 @@ describe('user picker', () => {
   });
 
   it('shows after a disconnect who joined, left or has a new name, on all pages that were scrolled to', async () => {
-    const { fixture, picker, requests, rows, answer, type, reconnect$ } = await setUp();
+    const { fixture, picker, element, requests, rows, answer, type, reconnect$ } = await setUp();
     const names = () => rows().map(({ textContent }) => textContent.trim().split(' ')[0]);
     const asked = () => requests.at(-1)!.request;
     await answer(people(10, 50));
@@ -115,6 +115,8 @@ describe('user picker', () => {
     renamed.firstName = 'Anna';
     await answer([...people(9, 1), renamed, ...others]);
     expect([names().length, ...names().slice(0, 3)]).toEqual([150, 'Ann9', 'Anna', 'Ann12']);
+    // Enter would else choose somebody else.
+    expect(element.querySelector('.highlighted')!.textContent).toContain('Anna');
     picker['listing'].loadNext();
     expect(asked()).toMatchObject({ offset: 150, limit: 50 });
 
