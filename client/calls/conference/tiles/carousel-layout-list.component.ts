@@ -9,7 +9,12 @@ import { ParticipantTileComponent } from './participant-tile.component';
   selector: 'app-carousel-layout-list',
   imports: [ParticipantTileComponent, RovingListDirective],
   template: `
-    <ul appRovingList [style.--rows]="shape().rows" [style.--columns]="shape().columns">
+    <ul
+      appRovingList
+      [class.pair]="participants().length === 2"
+      [style.--rows]="shape().rows"
+      [style.--columns]="shape().columns"
+    >
       @for (participant of participants(); track participant.identity) {
         <li [style.grid-area]="shape().areas[$index]">
           <app-participant-tile
@@ -31,6 +36,17 @@ import { ParticipantTileComponent } from './participant-tile.component';
 
     li {
       display: grid;
+    }
+
+    /* Side by side on an upright phone, two people would be two thin strips. */
+    @media (orientation: portrait) {
+      .pair {
+        grid-template: repeat(2, minmax(0, 1fr)) / minmax(0, 1fr);
+      }
+
+      .pair > li {
+        grid-area: auto !important;
+      }
     }
   `,
   changeDetection: ChangeDetectionStrategy.OnPush,
