@@ -64,7 +64,8 @@ const requestDialogs = {
       flex-wrap: wrap;
       align-items: center;
       gap: var(--space-2);
-      padding: var(--space-2) var(--space-2) var(--space-2) var(--space-4);
+      padding-block: var(--space-2);
+      padding-inline: var(--space-4) var(--space-2);
       border-radius: var(--radius-l);
       background: var(--raised);
       box-shadow: var(--shadow-2);
