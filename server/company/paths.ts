@@ -1,4 +1,5 @@
 import { leaveCompany } from '../chats/membership';
+import { unixNow } from '../kernel/clock';
 import { boolean, integer, optional } from '../kernel/fields';
 import { path, type Call } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
@@ -26,6 +27,9 @@ path('/company/quit', { company_id: integer }, (call, { company_id }) => {
   if (company.manager_id === call.user.id)
     refuse('no_permission', 'Who manages the organisation cannot leave it');
   leaveCompany(call, membershipOf(call.state, call.user.id, company_id)!);
+  // The device that asked reloads by itself, without the notice that a membership has ended.
+  const change = { event: 'changed', type: 'company_membership', object: { company_id }, time: unixNow() };
+  call.push.notifyOtherDevices(call, 'object_change', change);
   return { success: true };
 });
 

@@ -88,6 +88,17 @@ it('shows a member online only while their time lasts, and says so once, unless 
   assert.deepEqual(await run('deactivate_user_memberships', {}), []);
 });
 
+it('tells only the other devices of somebody who leaves by themselves that they are out', async (test) => {
+  const { server, ben } = await start(test);
+  const told = test.mock.method(server.push, 'notifyOtherDevices').mock;
+  assert.equal((await ben.call('/company/quit', { company_id: 1 })).status.value, 'OK');
+  const [[{ device }, event, { type, object }]] = told.calls.map((call) => call.arguments as any[]);
+  assert.deepEqual(
+    [device.device_id, event, type, object],
+    [ben.deviceId, 'object_change', 'company_membership', { company_id: 1 }],
+  );
+});
+
 it('lets nobody gain rights through roles or keys, and changes nobody when it refuses one', async (test) => {
   const { state, ada, ben, higher, other, manage } = await start(test);
   const prepared = (await manage('add_user', cleo)).payload.user.id;

@@ -3,8 +3,8 @@ import { it } from 'node:test';
 import { demoAccounts } from '../demo/demo';
 import { unixNow } from '../kernel/clock';
 import { startServer } from '../start';
-import { Client } from '../testing';
-import { sendExpiryNotices } from './expiry-notices';
+import { Client, seedTwo, silent } from '../testing';
+import { sendExpiryNotices, tellEnds } from './expiry-notices';
 
 const DAY = 86_400;
 
@@ -49,4 +49,27 @@ it('announces the end of a membership once on each chosen day, and withdraws tha
   await endAt(start + DAY);
   assert.equal((await cards()).length, 1);
   assert.match(mails.at(-1)!, /Hello Tobias \S+, your membership of .+ ends on [\d-]{10} at \d\d:\d\d UTC\./);
+});
+
+it('tells open clients once that the time of a member has run out', async (test) => {
+  const server = await startServer({ seed: seedTwo, log: silent });
+  test.after(() => server.close());
+  test.mock.method(server.push, 'isOnline', () => true);
+  const told = test.mock.method(server.push, 'notify').mock;
+  const [ada, ben] = server.state.memberships.all();
+  const now = unixNow();
+  const ends = (membership_expiry: number, deactivated: number | null, lastReview: number) => {
+    told.resetCalls();
+    tellEnds(server, [server.state.memberships.update(ben, { membership_expiry, deactivated })], lastReview);
+    return told.calls.map(({ arguments: [ids, event] }) => [event, ...ids]);
+  };
+  const both = [
+    ['online_status_change', ada.user_id],
+    ['object_change', ben.user_id],
+  ];
+  assert.deepEqual(ends(now, null, now - 60), both);
+  assert.deepEqual(ends(now - 9, now, now - 60), both);
+  assert.deepEqual(ends(now, null, now), []);
+  assert.deepEqual(ends(now, now - 9, now - 60), []);
+  assert.deepEqual(ends(now + DAY, null, now - 60), []);
 });

@@ -1,12 +1,15 @@
+import { tellCompanyChanged } from '../company/events';
 import { unixNow } from '../kernel/clock';
 import type { OpenCall } from '../kernel/path';
 import type { State } from '../kernel/state';
 import { sendMail } from '../mails/send-mail';
 import { isActive, isOver } from '../people/directory';
+import { announceDeparture } from '../people/presence';
 import type { MembershipRecord } from '../people/tables';
 import { addNotification } from './tables';
 
-type Mailer = Pick<OpenCall, 'state' | 'push' | 'mail'>;
+type Teller = Pick<OpenCall, 'state' | 'push'>;
+type Mailer = Teller & Pick<OpenCall, 'mail'>;
 type Membership = Readonly<MembershipRecord>;
 
 const DAY = 86_400;
@@ -51,14 +54,31 @@ export function expiryNoticeView(state: State, membershipId: number | null) {
   return { expiry, company_id, company_name: state.companies.get(company_id)?.name };
 }
 
-/** Notices fall due by the clock alone. Returns what ends the watch. */
+/** The open clients of a member whose time has run out since the last review, and of their colleagues, follow it. */
+export function tellEnds(teller: Teller, memberships: readonly Membership[], lastReview: number): void {
+  for (const membership of memberships) {
+    const { membership_expiry: expiry, deactivated, company_id, user_id } = membership;
+    if (expiry === null || expiry <= lastReview || !isOver(membership)) continue;
+    // They had left already.
+    if (deactivated && deactivated <= expiry) continue;
+    announceDeparture(teller, membership);
+    tellCompanyChanged(teller, company_id, [user_id]);
+  }
+}
+
+/** Notices and ends fall due by the clock alone. Returns what ends the watch. */
 export function watchExpiries(
   mailer: Mailer,
   settle: () => Promise<void>,
   log: (line: string) => void,
 ): () => void {
+  let lastReview = unixNow();
   const review = async () => {
-    sendExpiryNotices(mailer, mailer.state.memberships.all());
+    const memberships = mailer.state.memberships.all();
+    sendExpiryNotices(mailer, memberships);
+    const now = unixNow();
+    tellEnds(mailer, memberships, lastReview);
+    lastReview = now;
     await settle();
   };
   const timer = setInterval(() => review().catch((error: unknown) => log(String(error))), REVIEW_MS).unref();

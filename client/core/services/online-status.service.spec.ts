@@ -66,3 +66,18 @@ it('follows a user as long as somebody looks, through pushes and after each reco
   push({ userId: 7, online: false });
   expect(changes).toHaveLength(1001);
 });
+
+it('keeps what is told while it asks, and only the newest answer', () => {
+  const answers = [new Subject<number[]>(), new Subject<number[]>()];
+  for (const answer of answers) source.listOnlineUsers.mockReturnValueOnce(answer);
+  for (const id of [1, 2]) service.onlineStatusUpdates(id);
+  connected$.next(true);
+  service.updateStatus();
+  push({ userId: 1, online: true });
+  answers[1].next([2]);
+  answers[0].next([]);
+  expect(changes).toEqual([
+    [1, true],
+    [2, true],
+  ]);
+});

@@ -26,6 +26,8 @@ export class OnlineStatusService {
   readonly onlineStatusChange$ = new Subject<{ userId: number; onlineStatus: boolean }>();
   private readonly onlineStatusMap = new Map<number, boolean>();
   private readonly onlineStatusSubscribersMap = new Map<number, number>();
+  /** Whose flag the server has pushed since the newest question: that is newer than the answer may be. */
+  private toldMeanwhile = new Set<number>();
 
   constructor() {
     this.socket.on(
@@ -33,6 +35,7 @@ export class OnlineStatusService {
       (change: { userId?: unknown; online?: unknown } | undefined) => {
         const userId = Number(change?.userId);
         if (this.onlineStatusMap.has(userId) || this.onlineStatusSubscribersMap.has(userId)) {
+          this.toldMeanwhile.add(userId);
           this.set(userId, isOnline(change?.online));
         }
       },
@@ -59,10 +62,11 @@ export class OnlineStatusService {
   updateStatus(): void {
     const userIds = [...this.onlineStatusSubscribersMap.keys()].slice(0, maxUsersAskedFor);
     if (userIds.length === 0) return;
+    const told = (this.toldMeanwhile = new Set());
     this.source?.listOnlineUsers(userIds).subscribe((online) => {
-      if (online instanceof ApiError) return;
+      if (online instanceof ApiError || told !== this.toldMeanwhile) return;
       const ids = new Set(online);
-      for (const userId of userIds) this.set(userId, ids.has(userId));
+      for (const userId of userIds) if (!told.has(userId)) this.set(userId, ids.has(userId));
     });
   }
 

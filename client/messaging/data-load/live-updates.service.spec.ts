@@ -121,12 +121,16 @@ describe('what follows the push server', () => {
     for (const one of [listed(6), listed(7), listed(8), listed(9, 2)]) chats.addChannel(one);
     const left = listed(7);
     left.membership.isMember = false;
+    const asked = listed(10);
+    asked.membership.isMember = false;
+    chats.setActiveChat(asked);
     harness.server.channelsSubscripted = () => [listed(6)];
     harness.server.getConversations = () => new ApiError();
     harness.server.infos = () => [left];
     harness.reconnect$.next(new Date());
     await pass();
-    expect(harness.calls).toContain('infos [7,8]');
+    expect(harness.calls).toContain('infos [7,8,10]');
+    expect(harness.navigated).toHaveBeenCalledWith('/chats');
     expect(chats.channels.map(({ id, membership }) => [id, membership.isMember])).toEqual([
       [5, true],
       [6, true],

@@ -152,12 +152,15 @@ export class LiveUpdatesService {
 
   /**
    * Nothing tells afterwards that the user was removed from a channel, or that it was deleted, while disconnected: the
-   * server is asked about those that are missing in its fresh list.
+   * server is asked about those that are missing in its fresh list. The open one may be one that they asked to join.
    */
   checkMemberships(company: number, current: readonly Chat[]): void {
     const ids = idsOf(current);
-    for (const { id, companyId, membership } of this.chats.channels) {
-      if (companyId !== company || !membership.isMember || ids.has(id)) continue;
+    const { channels, activeChat } = this.chats;
+    const shown = channels.filter(({ membership }) => membership.isMember);
+    if (activeChat?.type === ChatTypeEnum.Channel) shown.push(activeChat);
+    for (const { id, companyId } of shown) {
+      if (companyId !== company || ids.has(id)) continue;
       this.lostChannels.add(id);
       this.changedChannels$.next(id);
     }
