@@ -230,8 +230,9 @@ export class DateTimePickerComponent extends FormControlBase<dayjs.ConfigType> i
     // Reading unchanged text would lose the seconds, and which of a repeated hour is meant.
     if (field.value === this.text()) return;
     const date = this.typedDate();
-    if (date) this.commit(date);
+    // Before the host hears of it: when it refuses the date, the binding sees no change and leaves the field as it is.
     field.value = this.text();
+    if (date) this.commit(date);
   }
 
   private typedDate(): Date | null {

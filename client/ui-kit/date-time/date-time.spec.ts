@@ -1,4 +1,4 @@
-import { ChangeDetectionStrategy, Component, signal } from '@angular/core';
+import { ChangeDetectionStrategy, Component, inputBinding, outputBinding, signal } from '@angular/core';
 import { TestBed } from '@angular/core/testing';
 import { FormControl, ReactiveFormsModule } from '@angular/forms';
 import { provideTranslateService } from '@ngx-translate/core';
@@ -137,6 +137,21 @@ describe('date and time picker', () => {
     await fixture.whenStable();
     await press('{ArrowDown}{Enter}', '{Tab}{Enter}');
     expect(local(control.value)).toBe('2026-06-22 16:30');
+  });
+
+  it('shows its value again when the host refuses a typed date', async () => {
+    TestBed.configureTestingModule({ providers: [provideTranslateService()] });
+    const value = signal(new Date(2026, 9, 15, 16, 30));
+    const refuse = () => value.update((date) => new Date(date));
+    const bindings = [inputBinding('defaultValue', value), outputBinding('dateTimeChange', refuse)];
+    const fixture = TestBed.createComponent(DateTimePickerComponent, { bindings });
+    await fixture.whenStable();
+    const field: HTMLInputElement = fixture.nativeElement.querySelector('input');
+    field.focus();
+    field.select();
+    await userEvent.keyboard('10/1/2026, 9:00{Enter}');
+    await fixture.whenStable();
+    expect(field.value).toBe('10/15/2026, 16:30');
   });
 
   it('takes a day at once where there is no time, mirrors its arrows and stops at its limit', async () => {
