@@ -7,7 +7,7 @@ import { SocketConnectionService } from '@core/push/socket-connection.service';
 import { ApiError } from '@core/request/api-error';
 import { persistedField } from '@core/storage/persisted-field';
 import { StorageKey } from '@core/storage/storage-keys';
-import { type Observable, filter, from, map, merge, of, switchMap, take, takeUntil } from 'rxjs';
+import { type Observable, filter, from, map, merge, switchMap, take, takeUntil } from 'rxjs';
 import { type ChatReference, ChatService } from '../chats/chat.service';
 import { ObjectChangeSocketService } from '../events/object-change-socket.service';
 
@@ -47,12 +47,11 @@ export class GoneChatsService {
 
   /**
    * The user may have archived conversations on another device during a disconnect. `missing` are those that the
-   * server's list lacked, asked for at `askedAt`; without the whole list, they may as well lie further down in it.
-   * The one that the user is reading stays until they leave it.
+   * server's list lacked, asked for at `askedAt`. Only the archive tells: however short that list is, the server may
+   * have cut it. The one that the user is reading stays until they leave it.
    */
-  dropArchived(missing: readonly Chat[], isListWhole: boolean, askedAt: number): void {
-    const archived$ = isListWhole ? of(missing) : this.archivedAmong(missing);
-    archived$
+  dropArchived(missing: readonly Chat[], askedAt: number): void {
+    this.archivedAmong(missing)
       .pipe(
         switchMap((archived) => merge(...archived.map((chat) => this.onceLeft(chat)))),
         filter(({ id }) => (this.unarchivedAt.get(id) ?? -Infinity) < askedAt),

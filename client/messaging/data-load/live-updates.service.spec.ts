@@ -169,44 +169,30 @@ describe('what follows the push server', () => {
     expect([listed(), CACHE.get(StorageKey.LastUrl)]).toEqual([[5, 6, 9], '/chats/messages/conversation/5']);
   });
 
-  it('needs no archive when the fresh list is complete, and keeps what a message brings back meanwhile', async () => {
-    for (const id of [6, 7]) chats.addConversation(conversation(id));
-    const asked: unknown[] = [];
-    const reconnect = async (received: number) => {
-      harness.server.getConversations = async ({ archive }: ConversationListing) => {
-        asked.push(archive);
-        if (archive) return { items: [], received: 0 };
-        await sleep(100);
-        return { items: [conversation(5)], received };
-      };
-      harness.reconnect$.next(new Date());
-      await pass(50);
-      change('unarchived', 'conversation', { id: 7 });
-      await pass();
-      return chats.conversations.map(({ id }) => id);
+  it('believes the archive alone, however short the fresh list is, and keeps what comes back meanwhile', async () => {
+    for (const id of [6, 7, 8]) chats.addConversation(conversation(id));
+    harness.server.getConversations = async ({ archive }: ConversationListing) => {
+      await sleep(100);
+      const items = archive ? [conversation(6), conversation(7)] : [conversation(5)];
+      return { items, received: items.length };
     };
-    // One that nobody else is left in was sent, but not taken up.
-    expect([await reconnect(2), asked]).toEqual([
-      [5, 6, 7],
-      [false, true],
-    ]);
-    expect([await reconnect(1), asked]).toEqual([
-      [5, 7],
-      [false, true, false],
-    ]);
+    harness.reconnect$.next(new Date());
+    await pass(50);
+    change('unarchived', 'conversation', { id: 7 });
+    await pass();
+    expect(chats.conversations.map(({ id }) => id)).toEqual([5, 7, 8]);
   });
 
   it('believes no list of conversations from before a further disconnect', async () => {
-    chats.addConversation(conversation(6));
-    const lists = [[5], [5, 6]];
+    const unread = [2, 0];
     harness.server.getConversations = async () => {
-      const items = lists.shift()!.map((id) => conversation(id));
-      await sleep(lists.length * 100);
-      return { items, received: items.length };
+      const items = [conversation(5, { unreadMessages: unread.shift() })];
+      await sleep(unread.length * 100);
+      return { items, received: 1 };
     };
     for (let time = 0; time < 2; time++) harness.reconnect$.next(new Date());
     await pass();
-    expect(chats.conversations.map(({ id }) => id)).toEqual([5, 6]);
+    expect(chats.findChat(5, Conversation)?.unreadMessages).toBe(0);
   });
 
   it('counts a file at once, and asks the server when the burst is over', async () => {

@@ -181,15 +181,13 @@ export class LiveUpdatesService {
     const listed = this.chats.conversations;
     const limit = Math.min(Math.max(LEAST_REFRESHED_CONVERSATIONS, listed.length), LARGEST_PAGE);
     const page$ = this.messages.getConversations({ limit, offset: 0, archive: false });
-    // A later disconnect may have hidden from us what brought a conversation back.
+    // After a later disconnect, a late answer would put back what the user has read meanwhile.
     page$.pipe(takeUntil(this.connection.reconnect$)).subscribe((page) => {
       if (page instanceof ApiError) return;
       this.put(page.items, askedAt);
       const current = idsOf(page.items);
       const missing = listed.filter(({ id }) => !current.has(id));
-      // One without members is left out of the page, and not archived for that.
-      const isWhole = page.received < limit && page.received === page.items.length;
-      if (missing.length) this.goneChats.dropArchived(missing, isWhole, askedAt);
+      if (missing.length) this.goneChats.dropArchived(missing, askedAt);
     });
   }
 

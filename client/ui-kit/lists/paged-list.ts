@@ -45,6 +45,8 @@ export class PagedList<T extends { id: number | string }> {
    */
   refresh(): void {
     this.isOutdated = true;
+    // If the answer does not come, scrolling on asks again.
+    this.reachedEnd = false;
     // A page that was on its way, or failed, comes with them.
     this.load(this.isLoading() || this.hasFailed() || !this.offset);
   }
@@ -85,11 +87,14 @@ export class PagedList<T extends { id: number | string }> {
       if (isOutdated) this.items.set([]);
       this.isOutdated = false;
       const added = this.newAmong(prepare?.(page) ?? page);
-      this.offset += start + limit - loaded;
-      this.reachedEnd = pageSize ? page.length < limit : !added.length;
+      const isLast = page.length < Math.min(limit, pageSize);
+      // `refresh` may ask for more than the server sends at once.
+      const isCut = !isLast && page.length < limit;
+      this.offset += start + (isLast ? limit : page.length) - loaded;
+      this.reachedEnd = pageSize ? isLast : !added.length;
       this.items.update((items) => [...items, ...added]);
       onAnswer?.(page, added);
-      if (isHidden && page.filter(isHidden).length > page.length / 2) this.loadNext();
+      if (isCut || (isHidden && page.filter(isHidden).length > page.length / 2)) this.loadNext();
     });
   }
 

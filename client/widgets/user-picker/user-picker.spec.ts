@@ -120,6 +120,11 @@ describe('user picker', () => {
     picker['listing'].loadNext();
     expect(asked()).toMatchObject({ offset: 150, limit: 50 });
 
+    // Another server may send fewer at once.
+    reconnect$.next(new Date());
+    await answer(people(10, 100));
+    expect(asked()).toMatchObject({ offset: 100, limit: 50 });
+
     reconnect$.next(new Date());
     await type('ann');
     await answer(people(10, 2));
