@@ -128,6 +128,21 @@ describe('ChatInputComponent', () => {
     expect([sent.length, composer.editorContent]).toEqual([1, '']);
   });
 
+  it('sends when Enter is pressed, not while a key that was pressed elsewhere is held', async () => {
+    const { fixture, composer, sent, write } = await setUp();
+    const editor = (fixture.nativeElement as HTMLElement).querySelector('.ql-editor')!;
+    const press = (repeat: boolean) =>
+      editor.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', repeat, bubbles: true }));
+    write('a draft');
+    composer.focusEnd();
+    press(true);
+    await settled();
+    expect([sent, composer.getText(composer.editorContent)]).toEqual([[], 'a draft']);
+    press(false);
+    await settled();
+    expect(sent).toEqual(['channel a draft -']);
+  });
+
   it('tells the others about typing at most every five seconds, and anew after a message', async () => {
     const { socket, write, send } = await setUp();
     write('a');

@@ -95,6 +95,8 @@ export class EarlyTypingService {
   private onKeydown(event: KeyboardEvent): void {
     if (event.key !== 'Enter' || event.isComposing) return;
     event.preventDefault();
+    // The key that chose the chat is still held.
+    if (event.repeat) return;
     const field = this.field!;
     this.parts.push(field.value, { withShift: event.shiftKey });
     field.value = '';

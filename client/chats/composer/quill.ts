@@ -71,11 +71,13 @@ Quill.register('modules/clipboard', TextClipboard, true);
 
 export interface EditorOptions {
   placeholder: string;
-  /** Enter was pressed; true keeps it from breaking the line. */
-  onEnter(withShift: boolean): boolean;
+  /** Enter was pressed, or is still held; true keeps it from breaking the line. */
+  onEnter(withShift: boolean, isHeld: boolean): boolean;
 }
 
 export function createEditor(host: HTMLElement, { placeholder, onEnter }: EditorOptions): Quill {
+  const offerEnter = (_: unknown, { event }: { event: KeyboardEvent }) =>
+    !onEnter(event.shiftKey, event.repeat);
   return new Quill(host, {
     formats: [...kept, 'underline'],
     placeholder,
@@ -84,8 +86,8 @@ export function createEditor(host: HTMLElement, { placeholder, onEnter }: Editor
         bindings: {
           // Tab moves on to the buttons, as everywhere else on the page.
           tab: null,
-          send: { key: 'Enter', handler: () => !onEnter(false) },
-          sendWithShift: { key: 'Enter', shiftKey: true, handler: () => !onEnter(true) },
+          send: { key: 'Enter', handler: offerEnter },
+          sendWithShift: { key: 'Enter', shiftKey: true, handler: offerEnter },
         },
       },
       // Files are the composer's business.
