@@ -67,10 +67,7 @@ const GESTURE_TEXT = 'Developer tools enabled !! Please reload to see them.';
       grid-template: minmax(0, 1fr) / minmax(0, 1fr);
     }
 
-    app-head-mark {
-      padding-inline-start: var(--space-2);
-    }
-
+    app-head-mark,
     router-outlet {
       display: none;
     }
@@ -79,6 +76,12 @@ const GESTURE_TEXT = 'Developer tools enabled !! Please reload to see them.';
     @media (max-width: 414px) and (max-height: 915px) {
       :host-context(.phone) app-settings-nav + .sheet {
         display: none;
+      }
+
+      /* Elsewhere the page beside the list has a way back of its own. */
+      app-head-mark {
+        display: block;
+        padding-inline-start: var(--space-2);
       }
     }
   `,
