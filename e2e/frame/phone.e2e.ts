@@ -29,16 +29,17 @@ test('on a phone, each page of the settings and the administration leads back to
 test('on a phone, each area leads back to the navigation bar', async ({ page }) => {
   await signIn(page);
   const navigation = page.getByRole('navigation', { name: 'Areas' });
+  // Of nested screens the innermost: the area shows the bar until that is there.
   for (const [area, screen] of [
     ['cloud', 'app-cloud-page'],
-    ['contacts', 'app-contact-list'],
+    ['contacts', 'app-contact-default'],
     ['marketplace', 'app-marketplace'],
     ['broadcasts', 'app-broadcasts-wrapper'],
     ['collaboard', 'app-collaboard-page'],
     ['surveys', 'app-surveys-overview'],
     ['client-settings/email', 'app-client-settings'],
     ['company-settings/info', 'app-company-settings'],
-    ['chats', 'app-chat-list'],
+    ['chats', 'app-chat-default'],
   ]) {
     await page.evaluate((hash) => (location.hash = hash), `#/${area}`);
     // Beside all controls, whatever the area shows.
