@@ -90,6 +90,20 @@ describe('SocketService', () => {
     expect(heard.map(({ text }) => text)).toEqual(['slow', 'as announced', 'fast']);
   });
 
+  it('gives a message whose answer is late the name that its sender has in their newer ones', async () => {
+    harness.server.hash = async (hash: string) => {
+      if (hash === 'old') await sleep(30);
+      const named = Object.assign(new User(), { id: 2, firstName: hash });
+      return Object.assign(new Message(), { sender: named, text: hash, microTime: hash === 'old' ? 1 : 2 });
+    };
+    harness.raise('notification', { message: { ...inTalk, hash: 'old' } });
+    await arrive({ hash: 'new', channel_id: 5 }, 2);
+    expect(heard.map(({ text, sender: { firstName } }) => [text, firstName])).toEqual([
+      ['new', 'new'],
+      ['old', 'new'],
+    ]);
+  });
+
   describe('with a burst of messages', () => {
     const signed = (id: number, hash = `h${id}`) =>
       Object.assign(new Message(), { id, hash, sender, text: `signed ${id}` });

@@ -5,6 +5,7 @@ import { ChannelInvite, Chat, ChatTypeEnum } from '@core/models/chats/chat';
 import { Device } from '@core/models/people/device';
 import { Message } from '@core/models/chats/message';
 import { flag, integer, timeOrNone, type Json } from '@core/models/reading';
+import type { User } from '@core/models/people/user';
 import { RTCSignal } from '@core/models/calls/rtc-signal';
 import { SocketConnectionService, SocketEvent } from '@core/push/socket-connection.service';
 import { BrowserSupportService } from '@core/services/browser-support.service';
@@ -73,6 +74,8 @@ export class SocketService {
   private readonly lastOfChat = new Map<string, Promise<void>>();
   /** The messages that are announced and not yet published, by id, and what has happened to them meanwhile. */
   private readonly onTheirWay = new Map<number, { isDeleted: boolean; isRead: boolean }>();
+  /** For each person the sender's record of their newest message, and when that was sent. */
+  private readonly latestSenders = new Map<number, { sender: User; sentAt: number }>();
   /** Collects the new messages that come while the first lists are loading. */
   private held?: Json[];
 
@@ -185,12 +188,21 @@ export class SocketService {
       if (awaited.isDeleted && !message?.deleted) message = await this.announced.fetch(record, chat);
       if (!message) return;
       if (chat) message.chat = chat;
+      message.sender = this.latestSender(message);
       const isSeen = awaited.isRead || (!!chat && this.readingPlace.isReading(chat));
       if (!isSeen && !message.deleted) void this.messageNotices.announce(message, chat);
       this.notifications$.next(message);
     } finally {
       this.onTheirWay.delete(Number(record.id));
     }
+  }
+
+  /** A slow answer can come after newer messages of the same person and still have the name they had before. */
+  private latestSender({ sender, microTime: sentAt }: Message): User {
+    const latest = this.latestSenders.get(sender.id);
+    if (latest && latest.sentAt > sentAt) return latest.sender;
+    this.latestSenders.set(sender.id, { sender, sentAt });
+    return sender;
   }
 
   /** The chat of a new message, with its counters brought up to date. */
