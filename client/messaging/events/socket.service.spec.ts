@@ -94,7 +94,8 @@ describe('SocketService', () => {
     harness.server.hash = async (hash: string) => {
       if (hash === 'old') await sleep(30);
       const named = Object.assign(new User(), { id: 2, firstName: hash });
-      return Object.assign(new Message(), { sender: named, text: hash, microTime: hash === 'old' ? 1 : 2 });
+      // The server's clock was ahead when the chat of the old one began.
+      return Object.assign(new Message(), { sender: named, text: hash, microTime: hash === 'old' ? 2 : 1 });
     };
     harness.raise('notification', { message: { ...inTalk, hash: 'old' } });
     await arrive({ hash: 'new', channel_id: 5 }, 2);

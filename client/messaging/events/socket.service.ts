@@ -74,8 +74,9 @@ export class SocketService {
   private readonly lastOfChat = new Map<string, Promise<void>>();
   /** The messages that are announced and not yet published, by id, and what has happened to them meanwhile. */
   private readonly onTheirWay = new Map<number, { isDeleted: boolean; isRead: boolean }>();
-  /** For each person the sender's record of their newest message, and when that was sent. */
-  private readonly latestSenders = new Map<number, { sender: User; sentAt: number }>();
+  /** For each person the sender's record of their newest message, and which announcement that was. */
+  private readonly latestSenders = new Map<number, { sender: User; announcement: number }>();
+  private announcements = 0;
   /** Collects the new messages that come while the first lists are loading. */
   private held?: Json[];
 
@@ -179,6 +180,7 @@ export class SocketService {
 
   /** Messages are fetched side by side, but those of one chat come out in the order of their events. */
   private async receive(record: Json, wasHeld: boolean, before?: Promise<void>): Promise<void> {
+    const announcement = ++this.announcements;
     const awaited = { isDeleted: false, isRead: false };
     this.onTheirWay.set(Number(record.id), awaited);
     try {
@@ -188,7 +190,7 @@ export class SocketService {
       if (awaited.isDeleted && !message?.deleted) message = await this.announced.fetch(record, chat);
       if (!message) return;
       if (chat) message.chat = chat;
-      message.sender = this.latestSender(message);
+      message.sender = this.latestSender(message.sender, announcement);
       const isSeen = awaited.isRead || (!!chat && this.readingPlace.isReading(chat));
       if (!isSeen && !message.deleted) void this.messageNotices.announce(message, chat);
       this.notifications$.next(message);
@@ -197,11 +199,14 @@ export class SocketService {
     }
   }
 
-  /** A slow answer can come after newer messages of the same person and still have the name they had before. */
-  private latestSender({ sender, microTime: sentAt }: Message): User {
+  /**
+   * A slow answer can come after newer messages of the same person and still have the name they had before. Times of
+   * messages would not tell: those of one chat go on from its last one, even if the server's clock was ahead then.
+   */
+  private latestSender(sender: User, announcement: number): User {
     const latest = this.latestSenders.get(sender.id);
-    if (latest && latest.sentAt > sentAt) return latest.sender;
-    this.latestSenders.set(sender.id, { sender, sentAt });
+    if (latest && latest.announcement > announcement) return latest.sender;
+    this.latestSenders.set(sender.id, { sender, announcement });
     return sender;
   }
 

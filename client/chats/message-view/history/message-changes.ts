@@ -82,7 +82,9 @@ export const newVersion = (next: Message): MessageChange => ({
   apply: (message) => {
     const { unread, flagged, liked, localId, index, translated, translatedText } = message;
     const keptTranslation = next.text === message.text ? { translated, translatedText } : {};
-    const kept = { unread, flagged, liked, localId, index, ...keptTranslation };
+    // A copy that waited for its key has the name that its sender had then; the shown one has followed it.
+    const sender = next.sender.id === message.sender.id ? message.sender : next.sender;
+    const kept = { unread, flagged, liked, localId, index, sender, ...keptTranslation };
     // A copy from before the deletion may come late.
     if (message.deleted)
       return changed(next, { ...kept, ...emptied, deletedByManager: message.deletedByManager });

@@ -327,6 +327,18 @@ describe('MessageHistory', () => {
     expect(ids(history)).toEqual(upTo(1, 51));
   });
 
+  it('keeps the new name of a sender when a page or a copy from before it comes late', async () => {
+    const named = (firstName: string) => Object.assign(new User(), { id: 2, firstName });
+    const server = new Server(1);
+    server.messages[0].sender = named('old');
+    const history = new MessageHistory(server.fetch);
+    const loading = history.open();
+    history.takeSenders(new Map([[2, named('new')]]));
+    await loading;
+    history.apply(newVersion(message(1, { sender: named('old'), text: 'readable at last' })));
+    expect(history.messages()).toMatchObject([{ text: 'readable at last', sender: { firstName: 'new' } }]);
+  });
+
   it('gives a changed message a new record and leaves a deleted one deleted', async () => {
     const history = new MessageHistory(new Server(3).fetch);
     await history.open();

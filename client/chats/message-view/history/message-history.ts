@@ -139,9 +139,10 @@ export class MessageHistory {
     return true;
   }
 
-  /** Shows the latest names and pictures of these people. */
+  /** Shows the latest names and pictures of these people, also on a page that was asked for before. */
   takeSenders(people: LatestPeople): void {
-    this.update((shown) => withLatestSender(shown, people.get(shown.sender.id)));
+    const apply = (message: Message) => withLatestSender(message, people.get(message.sender.id));
+    this.apply({ concerns: (message) => apply(message) !== message, apply });
   }
 
   /** Marks what is loaded as read, drawn or not, and yields what was new to the user. */
@@ -332,16 +333,12 @@ export class MessageHistory {
 
   private review(again: readonly Message[]): void {
     const latest = new Map(again.map((message) => [message.id, message]));
-    this.update((shown) => {
-      const next = shown.id ? latest.get(shown.id) : undefined;
-      return next ? inLatestState(shown, next) : shown;
-    });
-    this.takeSenders(new Map(again.map(({ sender }) => [sender.id, sender])));
-  }
-
-  private update(latest: (shown: Message) => Message): void {
+    const senders: LatestPeople = new Map(again.map(({ sender }) => [sender.id, sender]));
     const before = this.list();
-    const messages = before.map(latest);
+    const messages = before.map((shown) => {
+      const next = shown.id ? latest.get(shown.id) : undefined;
+      return withLatestSender(next ? inLatestState(shown, next) : shown, senders.get(shown.sender.id));
+    });
     const changes = messages.filter((message, index) => message !== before[index]);
     if (!changes.length) return;
     this.list.set(messages);
