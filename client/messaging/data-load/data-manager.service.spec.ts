@@ -153,7 +153,7 @@ describe('DataManagerService', () => {
     await data.updateCompanies();
     expect(harness.questions).toEqual([]);
 
-    harness.server.companyMember = () => [company(4)];
+    harness.server.companyMember = () => [company(4), company(5)];
     harness.raise('object_change', {
       event: 'changed',
       type: 'company_membership',
@@ -171,8 +171,10 @@ describe('DataManagerService', () => {
     expect(harness.navigated).toHaveBeenCalledWith('/chats');
     expect(askedWhoIsOnline).toHaveBeenCalledTimes(1);
     expect(chats.activeCompany).toBeNull();
+    harness.server.companyMember = () => [company(5)];
+    await data.updateCompanies();
     harness.questions[0].answer.next('Ok');
     await settle();
-    expect(chats.activeCompany?.id).toBe(4);
+    expect(chats.activeCompany?.id).toBe(5);
   });
 });

@@ -145,7 +145,8 @@ export class DataManagerService {
     const names = { activeCompanyName: lost.name, nextCompanyName: companies[0].name };
     const texts = 'dashboard.companyMembershipExpired';
     await this.dialogs.showNotice(DialogMessageKind.info, `${texts}.title`, `${texts}.description`, names);
-    this.store.dispatch(new SetActiveCompanyAction(companies[0]));
+    // By now, the named one may have ended as well.
+    this.store.dispatch(new SetActiveCompanyAction(this.companies[0]));
   }
 
   loadServerConfig(): void {
