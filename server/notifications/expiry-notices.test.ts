@@ -54,7 +54,7 @@ it('announces the end of a membership once on each chosen day, and withdraws tha
 it('tells open clients once that the time of a member has run out', async (test) => {
   const server = await startServer({ seed: seedTwo, log: silent });
   test.after(() => server.close());
-  test.mock.method(server.push, 'isOnline', () => true);
+  const online = test.mock.method(server.push, 'isOnline', () => true).mock;
   const told = test.mock.method(server.push, 'notify').mock;
   const [ada, ben] = server.state.memberships.all();
   const now = unixNow();
@@ -72,4 +72,7 @@ it('tells open clients once that the time of a member has run out', async (test)
   assert.deepEqual(ends(now, null, now), []);
   assert.deepEqual(ends(now, now - 9, now - 60), []);
   assert.deepEqual(ends(now + DAY, null, now - 60), []);
+  // They have closed the client between their end and the review.
+  online.mockImplementation(() => false);
+  assert.deepEqual(ends(now, null, now - 60), [both[0]]);
 });

@@ -4,7 +4,7 @@ import type { OpenCall } from '../kernel/path';
 import type { State } from '../kernel/state';
 import { sendMail } from '../mails/send-mail';
 import { isActive, isOver } from '../people/directory';
-import { announceDeparture } from '../people/presence';
+import { showOffline } from '../people/presence';
 import type { MembershipRecord } from '../people/tables';
 import { addNotification } from './tables';
 
@@ -61,7 +61,8 @@ export function tellEnds(teller: Teller, memberships: readonly Membership[], las
     if (expiry === null || expiry <= lastReview || !isOver(membership)) continue;
     // They had left already.
     if (deactivated && deactivated <= expiry) continue;
-    announceDeparture(teller, membership);
+    // Also of whoever has gone offline since: that was told only to their colleagues of that moment.
+    showOffline(teller, membership);
     tellCompanyChanged(teller, company_id, [user_id]);
   }
 }

@@ -34,12 +34,17 @@ export function announceArrival({ state, push }: Teller, userId: number): void {
 }
 
 /** Somebody whose time in an organisation has ended looks offline there, even while they are online elsewhere. */
-export function announceDeparture(
+export function announceDeparture(teller: Teller, membership: Readonly<MembershipRecord>): void {
+  if (teller.push.isOnline(membership.user_id)) showOffline(teller, membership);
+}
+
+/** To those who were their colleagues in this organisation alone. */
+export function showOffline(
   { state, push }: Teller,
   { company_id, user_id }: Readonly<MembershipRecord>,
 ): void {
   // Of somebody who hides their status, "offline" would tell that they were online.
-  if (!state.users.get(user_id)?.settings.online_status || !push.isOnline(user_id)) return;
+  if (!state.users.get(user_id)?.settings.online_status) return;
   const colleagues = colleaguesOf(state, user_id);
   const former = state.membershipsByCompany
     .get(company_id)

@@ -16,12 +16,13 @@ export const onlineStatusSources: readonly string[] = [
  */
 export const onlineStatusInterceptor: HttpInterceptorFn = (request, next) => {
   const injector = inject(Injector);
+  const askedAt = performance.now();
   return next(request).pipe(
     tap((event) => {
       if (!(event instanceof HttpResponse)) return;
       if (!onlineStatusSources.includes(new URL(event.url ?? request.url, location.href).pathname)) return;
       void import('./online-status.service').then(({ OnlineStatusService }) =>
-        injector.get(OnlineStatusService).interceptUserRequests(event.body as string),
+        injector.get(OnlineStatusService).interceptUserRequests(event.body as string, askedAt),
       );
     }),
   );

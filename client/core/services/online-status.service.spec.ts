@@ -48,26 +48,24 @@ it('reads the flags of every signed answer that carries users', async () => {
   expect(changes).toEqual(payloads.map(() => [42, true]));
 });
 
-it('follows a user as long as somebody looks, through pushes and after each reconnect', async () => {
+it('follows a user through pushes and after each reconnect, also while nobody looks', async () => {
   const seen: boolean[] = [];
   const [one, other] = [1, 2].map(() =>
     service.onlineStatusUpdates(7).subscribe((online) => seen.push(online)),
   );
   push({ userId: 7, online: true });
-  push({ userId: 8, online: true });
-  expect(changes).toEqual([[7, true]]);
   one.unsubscribe();
   for (let id = 100; id < 1600; id++) service.onlineStatusUpdates(id);
   connected$.next(true);
   expect(source.listOnlineUsers.mock.lastCall![0]).toHaveLength(1000);
-  expect(changes).toHaveLength(1001);
   expect(seen).toEqual([true, true, true]);
   other.unsubscribe();
   push({ userId: 7, online: false });
-  expect(changes).toHaveLength(1001);
+  service.onlineStatusUpdates(7).subscribe((online) => seen.push(online));
+  expect(seen).toEqual([true, true, true, false]);
 });
 
-it('keeps what is told while it asks, and only the newest answer', () => {
+it('keeps what is told while it asks, and the answer to the newest question', async () => {
   const answers = [new Subject<number[]>(), new Subject<number[]>()];
   for (const answer of answers) source.listOnlineUsers.mockReturnValueOnce(answer);
   for (const id of [1, 2]) service.onlineStatusUpdates(id);
@@ -76,6 +74,8 @@ it('keeps what is told while it asks, and only the newest answer', () => {
   push({ userId: 1, online: true });
   answers[1].next([2]);
   answers[0].next([]);
+  const late = { payload: { user: { id: 1, online: false } }, signature: 'good' };
+  await service.interceptUserRequests(JSON.stringify(late), 0);
   expect(changes).toEqual([
     [1, true],
     [2, true],

@@ -1,5 +1,5 @@
 import { Injectable, inject, isDevMode } from '@angular/core';
-import { Observable, Subject, filter, finalize, map } from 'rxjs';
+import { Observable, Subject, filter, finalize, map, startWith } from 'rxjs';
 import { ComponentLog, LOG } from '../logging/log';
 import { SocketConnectionService, SocketEvent } from '../push/socket-connection.service';
 import { AnswerSignatureService } from '../request/answer-signature.service';
@@ -16,7 +16,7 @@ interface UserRecord {
   online?: unknown;
 }
 
-/** The online flags of the users on screen. */
+/** Who is online, as far as the client has heard of them. */
 @Injectable({ providedIn: 'root' })
 export class OnlineStatusService {
   private readonly socket = inject(SocketConnectionService);
@@ -24,59 +24,64 @@ export class OnlineStatusService {
   private readonly signatures = inject(AnswerSignatureService);
 
   readonly onlineStatusChange$ = new Subject<{ userId: number; onlineStatus: boolean }>();
+  /** Also of users whom nobody follows: they may be in a list that is only hidden, or still on its way. */
   private readonly onlineStatusMap = new Map<number, boolean>();
   private readonly onlineStatusSubscribersMap = new Map<number, number>();
-  /** Whose flag the server has pushed since the newest question: that is newer than the answer may be. */
-  private toldMeanwhile = new Set<number>();
+  /** The moment that each flag is from. */
+  private readonly flagTimes = new Map<number, number>();
 
   constructor() {
     this.socket.on(
       SocketEvent.OnlineStatusChange,
       (change: { userId?: unknown; online?: unknown } | undefined) => {
         const userId = Number(change?.userId);
-        if (this.onlineStatusMap.has(userId) || this.onlineStatusSubscribersMap.has(userId)) {
-          this.toldMeanwhile.add(userId);
-          this.set(userId, isOnline(change?.online));
-        }
+        if (userId) this.set(userId, isOnline(change?.online));
       },
     );
     this.socket.connected$.pipe(filter(Boolean)).subscribe(() => this.updateStatus());
   }
 
-  /** The user's flag from now on. Whoever asks follows the user until the subscription ends. */
+  /** The user's flag, if it is known, and its changes. Whoever asks follows the user until the subscription ends. */
   onlineStatusUpdates(userId: number): Observable<boolean> {
     this.onlineStatusSubscribersMap.set(userId, (this.onlineStatusSubscribersMap.get(userId) ?? 0) + 1);
     return this.onlineStatusChange$.pipe(
       filter((change) => change.userId === userId),
       map((change) => change.onlineStatus),
+      startWith(this.onlineStatusMap.get(userId)),
+      filter((flag) => flag !== undefined),
       finalize(() => this.onUnsubscribe(userId)),
     );
   }
 
-  set(userId: number, onlineStatus: boolean): void {
+  /** An answer counts from the moment of its question: it undoes nothing that was heard since. */
+  set(userId: number, onlineStatus: boolean, askedAt?: number): void {
+    if (askedAt !== undefined && askedAt <= (this.flagTimes.get(userId) ?? -1)) return;
+    this.flagTimes.set(userId, askedAt ?? performance.now());
     this.onlineStatusMap.set(userId, onlineStatus);
     this.onlineStatusChange$.next({ userId, onlineStatus });
   }
 
-  /** Asks again who of the followed users is online, after changes that no event told. */
+  /** Asks again who is online, after changes that no event told. Those on screen come first. */
   updateStatus(): void {
-    const userIds = [...this.onlineStatusSubscribersMap.keys()].slice(0, maxUsersAskedFor);
+    const known = new Set([...this.onlineStatusSubscribersMap.keys(), ...this.onlineStatusMap.keys()]);
+    const userIds = [...known].slice(0, maxUsersAskedFor);
     if (userIds.length === 0) return;
-    const told = (this.toldMeanwhile = new Set());
+    this.onlineStatusMap.clear();
+    const askedAt = performance.now();
     this.source?.listOnlineUsers(userIds).subscribe((online) => {
-      if (online instanceof ApiError || told !== this.toldMeanwhile) return;
+      if (online instanceof ApiError) return;
       const ids = new Set(online);
-      for (const userId of userIds) if (!told.has(userId)) this.set(userId, ids.has(userId));
+      for (const userId of userIds) this.set(userId, ids.has(userId), askedAt);
     });
   }
 
   /** Reads the flags that come along with users in a server answer. Nobody has checked yet whose word it is. */
-  async interceptUserRequests(body: string): Promise<void> {
+  async interceptUserRequests(body: string, askedAt?: number): Promise<void> {
     try {
       const { payload, signature } = JSON.parse(body);
       await this.signatures.validateSignature(signature, body);
       for (const { id, online } of usersIn(payload)) {
-        if (id && online !== undefined && online !== null) this.set(Number(id), isOnline(online));
+        if (id && online !== undefined && online !== null) this.set(Number(id), isOnline(online), askedAt);
       }
     } catch (error) {
       if (isDevMode()) {
@@ -99,12 +104,8 @@ export class OnlineStatusService {
 
   private onUnsubscribe(userId: number): void {
     const followers = (this.onlineStatusSubscribersMap.get(userId) ?? 1) - 1;
-    if (followers > 0) {
-      this.onlineStatusSubscribersMap.set(userId, followers);
-      return;
-    }
-    this.onlineStatusSubscribersMap.delete(userId);
-    this.onlineStatusMap.delete(userId);
+    if (followers > 0) this.onlineStatusSubscribersMap.set(userId, followers);
+    else this.onlineStatusSubscribersMap.delete(userId);
   }
 }
 
