@@ -4,6 +4,8 @@ import { Observable, firstValueFrom } from 'rxjs';
 
 /** However much is asked for, one answer holds no more. */
 export const LARGEST_PAGE = 1000;
+/** A server may also send fewer than asked for, but fewer than these only at the end of a list. */
+export const SMALLEST_PAGE = 20;
 
 /**
  * One page of a list from which records may have been left out. The next offset and the end of the list follow
@@ -14,7 +16,7 @@ export interface Page<T> {
   received: number;
 }
 
-/** Every page in turn from an offset on; one failed page fails the whole. */
+/** Every page in turn from an offset on, until one has fewer than `size`; one failed page fails the whole. */
 export async function allPages<T>(
   size: number,
   fetch: (offset: number) => Observable<Page<T> | ApiError>,
@@ -22,10 +24,11 @@ export async function allPages<T>(
   query: Query = firstValueFrom,
 ): Promise<T[] | ApiError> {
   const all: T[] = [];
-  for (; ; offset += size) {
+  for (;;) {
     const page = await query(fetch(offset));
     if (page instanceof ApiError) return page;
     all.push(...page.items);
     if (page.received < size) return all;
+    offset += page.received;
   }
 }

@@ -183,6 +183,23 @@ describe('what follows the push server', () => {
     expect(chats.conversations.map(({ id }) => id)).toEqual([5, 7, 8]);
   });
 
+  it('hears after a disconnect of all listed conversations, however few the server sends at once', async () => {
+    for (let id = 100; id < 150; id++) chats.addConversation(conversation(id, { unreadMessages: 1 }));
+    // The first 25 are new, the next 25 archived.
+    const ids = (first: number, count: number) =>
+      Array.from({ length: count }, (_, at) => conversation(first + at));
+    const lists = { current: [...ids(200, 25), ...ids(125, 25), conversation(5)], archive: ids(100, 25) };
+    harness.server.getConversations = ({ offset, limit, archive }: Required<ConversationListing>) => {
+      const items = lists[archive ? 'archive' : 'current'].slice(offset, offset + Math.min(limit, 20));
+      return { items, received: items.length };
+    };
+    harness.reconnect$.next(new Date());
+    await pass();
+    const { conversations } = chats;
+    expect(new Set(conversations.map(({ id }) => id))).toEqual(new Set(lists.current.map(({ id }) => id)));
+    expect(conversations.filter(({ unreadMessages }) => unreadMessages)).toEqual([]);
+  });
+
   it('believes no list of conversations from before a further disconnect', async () => {
     const unread = [2, 0];
     harness.server.getConversations = async () => {

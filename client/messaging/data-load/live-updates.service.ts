@@ -4,7 +4,7 @@ import { AccountService } from '@api/account/account.service';
 import { ChannelsService } from '@api/channels/channels.service';
 import { CloudFolderService } from '@api/files/cloud-folder.service';
 import { MessageService } from '@api/messages/message.service';
-import { LARGEST_PAGE } from '@api/page';
+import { LARGEST_PAGE, SMALLEST_PAGE, allPages } from '@api/page';
 import { ChatMembership, Chat, ChatTypeEnum } from '@core/models/chats/chat';
 import type { Message } from '@core/models/chats/message';
 import { float, type Json } from '@core/models/reading';
@@ -29,10 +29,12 @@ import {
   auditTime,
   buffer,
   debounceTime,
+  defaultIfEmpty,
   defer,
   delay,
   first,
   merge,
+  of,
   repeat,
   skip,
   switchMap,
@@ -58,7 +60,6 @@ const FILE_BURST_ENDS_MS = 350;
 /** The server needs a while until its quota counts the last files. */
 const QUOTA_SETTLES_MS = 10_000;
 const QUOTA_RETRY_MS = 15_000;
-const LEAST_REFRESHED_CONVERSATIONS = 20;
 
 /** Of chats of one type. */
 const idsOf = (chats: readonly Chat[]) => new Set(chats.map(({ id }) => id));
@@ -179,13 +180,20 @@ export class LiveUpdatesService {
     }
     // All that are listed: what was read on another device meanwhile may stand anywhere among them.
     const listed = this.chats.conversations;
-    const limit = Math.min(Math.max(LEAST_REFRESHED_CONVERSATIONS, listed.length), LARGEST_PAGE);
-    const page$ = this.messages.getConversations({ limit, offset: 0, archive: false });
-    // After a later disconnect, a late answer would put back what the user has read meanwhile.
-    page$.pipe(takeUntil(this.connection.reconnect$)).subscribe((page) => {
-      if (page instanceof ApiError) return;
-      this.put(page.items, askedAt);
-      const current = idsOf(page.items);
+    const wanted = Math.max(SMALLEST_PAGE, listed.length);
+    const pages = allPages(SMALLEST_PAGE, (offset) => {
+      const limit = Math.min(wanted - offset, LARGEST_PAGE);
+      if (limit <= 0) return of({ items: [], received: 0 });
+      return this.messages.getConversations({ limit, offset, archive: false }).pipe(
+        // After a later disconnect, a late answer would put back what the user has read meanwhile.
+        takeUntil(this.connection.reconnect$),
+        defaultIfEmpty(new ApiError()),
+      );
+    });
+    void pages.then((conversations) => {
+      if (conversations instanceof ApiError) return;
+      this.put(conversations, askedAt);
+      const current = idsOf(conversations);
       const missing = listed.filter(({ id }) => !current.has(id));
       if (missing.length) this.goneChats.dropArchived(missing, askedAt);
     });

@@ -1,7 +1,7 @@
 import { signal } from '@angular/core';
 import { LARGEST_PAGE } from '@api/page';
 import { ApiError } from '@core/request/api-error';
-import type { Observable, Subscription } from 'rxjs';
+import { type Observable, type Subscription, map, of, switchMap } from 'rxjs';
 
 export interface PagedListOptions<T> {
   /** Yields nothing while the list may not be asked for. `limit` is the page size, or more for `refresh`. */
@@ -69,13 +69,13 @@ export class PagedList<T extends { id: number | string }> {
   }
 
   private load(isNextWanted = true): void {
-    const { fetch, pageSize = 0, prepare, isHidden, onAnswer } = this.options;
+    const { pageSize = 0, prepare, isHidden, onAnswer } = this.options;
     this.stop();
     const { isOutdated } = this;
     const loaded = pageSize ? this.offset : this.items().length;
     const start = isOutdated ? 0 : loaded;
-    const limit = Math.min(loaded - start + (isNextWanted ? pageSize : 0), LARGEST_PAGE);
-    const page$ = fetch(start, limit);
+    const limit = loaded - start + (isNextWanted ? pageSize : 0);
+    const page$ = this.fetchAll(start, limit);
     this.hasFailed.set(false);
     this.isLoading.set(!!page$ && isNextWanted);
     this.request = page$?.subscribe((page) => {
@@ -86,22 +86,34 @@ export class PagedList<T extends { id: number | string }> {
       }
       if (isOutdated) this.items.set([]);
       this.isOutdated = false;
-      const added = this.newAmong(prepare?.(page) ?? page);
-      const isLast = page.length < Math.min(limit, pageSize);
-      // `refresh` may ask for more than the server sends at once.
-      const isCut = !isLast && page.length < limit;
-      this.offset += start + (isLast ? limit : page.length) - loaded;
-      this.reachedEnd = pageSize ? isLast : !added.length;
+      const added = this.newAmong(prepare?.(page) ?? page, isOutdated);
+      this.offset += start + limit - loaded;
+      this.reachedEnd = pageSize ? page.length < limit : !added.length;
       this.items.update((items) => [...items, ...added]);
       onAnswer?.(page, added);
-      if (isCut || (isHidden && page.filter(isHidden).length > page.length / 2)) this.loadNext();
+      if (isHidden && page.filter(isHidden).length > page.length / 2) this.loadNext();
     });
   }
 
-  /** What has moved since the last page was sent comes twice. */
-  private newAmong(page: T[]): T[] {
+  /** `refresh` may want more than the server sends at once. */
+  private fetchAll(start: number, limit: number): Observable<T[] | ApiError> | null {
+    const { fetch, pageSize = 0 } = this.options;
+    const page$ = fetch(start, Math.min(limit, LARGEST_PAGE));
+    if (!page$) return null;
+    return page$.pipe(
+      switchMap((page) => {
+        if (page instanceof ApiError || page.length >= limit || page.length < pageSize) return of(page);
+        const rest$ = this.fetchAll(start + page.length, limit - page.length) ?? of([]);
+        return rest$.pipe(map((rest) => (rest instanceof ApiError ? rest : [...page, ...rest])));
+      }),
+    );
+  }
+
+  /** What has moved since the last page was sent comes twice, in a refreshed list within the same answer. */
+  private newAmong(page: T[], isRefreshed: boolean): T[] {
     const { keyOf = ({ id }: T) => id } = this.options;
     const known = new Set(this.items().map(keyOf));
-    return page.filter((item) => !known.has(keyOf(item)));
+    const entries = isRefreshed ? new Map(page.map((item) => [keyOf(item), item])).values() : page;
+    return [...entries].filter((item) => !known.has(keyOf(item)));
   }
 }

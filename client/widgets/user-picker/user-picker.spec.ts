@@ -120,10 +120,14 @@ describe('user picker', () => {
     picker['listing'].loadNext();
     expect(asked()).toMatchObject({ offset: 150, limit: 50 });
 
-    // Another server may send fewer at once.
+    // Another server may send fewer at once, and somebody may join between two answers. Readers keep their place.
     reconnect$.next(new Date());
     await answer(people(10, 100));
-    expect(asked()).toMatchObject({ offset: 100, limit: 50 });
+    expect([asked(), names().length]).toMatchObject([{ offset: 100, limit: 100 }, 150]);
+    await answer(people(109, 100));
+    expect([names().length, names().at(-1)]).toEqual([199, 'Ann208']);
+    picker['listing'].loadNext();
+    expect(asked()).toMatchObject({ offset: 200, limit: 50 });
 
     reconnect$.next(new Date());
     await type('ann');
