@@ -26,6 +26,20 @@ test('on a phone, each page of the settings and the administration leads back to
   }
 });
 
+test('on a wide phone, the settings have one way back, while it leads to something', async ({ page }) => {
+  await page.setViewportSize({ width: viewport.height, height: viewport.width });
+  await signIn(page);
+  await page.evaluate(() => (location.hash = '#/client-settings/email'));
+  const back = page.getByRole('button', { name: 'Back', exact: true });
+  await expect(page.getByRole('heading', { name: 'Email', exact: true })).toBeVisible();
+  await expect(back).toHaveCount(0);
+  // Beside all controls, which puts the navigation bar away.
+  await page.locator('app-client-settings').dispatchEvent('click');
+  await back.tap();
+  await expect(page.getByRole('navigation', { name: 'Areas' })).toBeVisible();
+  await expect(back).toHaveCount(0);
+});
+
 test('on a phone, each area leads back to the navigation bar', async ({ page }) => {
   await signIn(page);
   const navigation = page.getByRole('navigation', { name: 'Areas' });

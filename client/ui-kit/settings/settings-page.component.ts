@@ -1,6 +1,8 @@
 import { ChangeDetectionStrategy, Component, ElementRef, inject, input } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
 import { BrowserSupportService } from '@core/services/browser-support.service';
 import { TranslatePipe } from '@ngx-translate/core';
+import { combineLatest, map } from 'rxjs';
 import { IconButtonComponent } from '../button/icon-button.component';
 import { IconBaseEnum } from '../icon/icon-table';
 import { IconComponent } from '../icon/icon.component';
@@ -13,7 +15,7 @@ import { catchLostFocus } from '../overlay/catch-lost-focus';
   imports: [IconButtonComponent, IconComponent, TranslatePipe],
   template: `
     <header>
-      @if (isMobile) {
+      @if (hasWayBack()) {
         <app-icon-button
           hoverText="label.back"
           [icon]="icons.ThinArrowLeft"
@@ -113,8 +115,16 @@ export class SettingsPageComponent {
   readonly fills = input(false);
 
   protected readonly icons = IconBaseEnum;
-  protected readonly isMobile = inject(BrowserSupportService).isMobileBrowser;
+  private readonly isMobile = inject(BrowserSupportService).isMobileBrowser;
   private readonly panes = inject(ResponsiveWebAppService);
+  /** On a wide phone the list and the navigation bar may be there already. */
+  protected readonly hasWayBack = toSignal(
+    combineLatest([
+      this.panes.showClientSettingsbar$,
+      this.panes.showOrgaSettingsSidebar$,
+      this.panes.showNavigationbar$,
+    ]).pipe(map((panes) => this.isMobile && !panes.every(Boolean))),
+  );
 
   constructor() {
     const element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
