@@ -52,6 +52,8 @@ test('a colleague sees a series appear, accepts it, and sees it go', async ({ pa
   await Promise.all([signIn(page), signIn(otherPage, demoAccounts[1])]);
   for (const one of [page, otherPage]) await show(one, 'monthly/2021-05-12');
   await startEvent(page, 'Planning');
+  const end = page.getByRole('combobox', { name: /^To/ });
+  await end.fill('5/12/2021, 15:00');
   await select(page, 'Repeat', 'Weekly');
   await invite(page, 'Mara');
   server.faults.every('/events/list', 'gone');
@@ -70,7 +72,7 @@ test('a colleague sees a series appear, accepts it, and sees it go', async ({ pa
   await press(otherPage.locator('app-notification-bubble', { hasText: 'Planning' }), 'Accept');
   await expect(entries(otherPage, 'Planning').first()).not.toHaveClass(/pending/);
 
-  const { id, start } = stored(server, 'Planning');
+  const { id, ...planned } = stored(server, 'Planning');
   await fromMenu(page, 'Planning', 'Edit');
   // Whoever closes the form while it is saved still hears that the server refused.
   await page.getByLabel('Name *').fill('Refused');
@@ -86,10 +88,13 @@ test('a colleague sees a series appear, accepts it, and sees it go', async ({ pa
   await expect(page.getByText("You don't have the corresponding permissions")).toBeVisible();
 
   await fromMenu(page, 'Planning', 'Edit');
+  await end.fill('5/11/2021, 15:00');
+  await end.press('Enter');
+  await page.getByRole('dialog', { name: 'Alert' }).press('Escape');
   await page.getByLabel('Name *').fill('Retro');
   await submit(page, 'Save');
   await expect(entries(otherPage, 'Retro')).toHaveCount(4);
-  expect(stored(server, 'Retro').start).toBe(start);
+  expect(stored(server, 'Retro')).toMatchObject({ start: planned.start, end: planned.start + 3 * 3600 });
   expect(server.state.eventInvitesByEvent.get(id)).toMatchObject([{ status: 'accepted' }]);
 
   server.faults.every('/events/list', 'gone');

@@ -162,7 +162,10 @@ export class EventFormComponent {
   /** Why saving failed: a translation key or the server's own words. */
   protected readonly infoMessage = injectDialogError();
   /** The last length of the event, in milliseconds. */
-  private dateDiff = DEFAULT_LENGTH;
+  private readonly dateDiff = linkedSignal(() => {
+    const { start = 0, end = 0 } = this.event() ?? {};
+    return (end - start) * 1000 || DEFAULT_LENGTH;
+  });
 
   constructor() {
     effect(() => {
@@ -197,10 +200,10 @@ export class EventFormComponent {
     const start = allDay ? startOfDay(startDateTime) : startDateTime;
     let end = allDay ? lastMinuteOfDay(endDateTime) : endDateTime;
     if (end < start) {
-      end = endAfter(start, this.dateDiff, allDay);
+      end = endAfter(start, this.dateDiff(), allDay);
       this.dateModal.set(field === 'endDateTime');
     }
-    this.dateDiff = end.getTime() - start.getTime() || DEFAULT_LENGTH;
+    this.dateDiff.set(end.getTime() - start.getTime() || DEFAULT_LENGTH);
     this.change({ startDateTime: start, endDateTime: end });
   }
 
