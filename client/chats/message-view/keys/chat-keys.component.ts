@@ -75,6 +75,12 @@ const requestDialogs = {
     span {
       flex: 1 1 200px;
     }
+
+    .buttons {
+      display: flex;
+      gap: var(--space-2);
+      margin-inline-start: auto;
+    }
   `,
   changeDetection: ChangeDetectionStrategy.OnPush,
 })
