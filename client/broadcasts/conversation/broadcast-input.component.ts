@@ -76,7 +76,8 @@ export class BroadcastInputComponent {
     if (event.key !== 'Enter' || event.isComposing) return;
     if (event.shiftKey !== !!this.session.settings.enterIsNewline) return;
     event.preventDefault();
-    this.send();
+    // A key that is still held closed a dialog or picked an emoji.
+    if (!event.repeat) this.send();
   }
 
   protected send(): void {

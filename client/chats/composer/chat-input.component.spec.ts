@@ -128,17 +128,21 @@ describe('ChatInputComponent', () => {
     expect([sent.length, composer.editorContent]).toEqual([1, '']);
   });
 
-  it('sends when Enter is pressed, not while a key that was pressed elsewhere is held', async () => {
+  it('ignores an Enter that is held since it was pressed elsewhere', async () => {
     const { fixture, composer, sent, write } = await setUp();
     const editor = (fixture.nativeElement as HTMLElement).querySelector('.ql-editor')!;
-    const press = (repeat: boolean) =>
-      editor.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', repeat, bubbles: true }));
+    const press = (how: KeyboardEventInit) =>
+      editor.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, ...how }));
     write('a draft');
     composer.focusEnd();
-    press(true);
+    press({ repeat: true });
+    press({ repeat: true, shiftKey: true });
     await settled();
-    expect([sent, composer.getText(composer.editorContent)]).toEqual([[], 'a draft']);
-    press(false);
+    expect([sent, composer.editorContent]).toEqual([[], documentOf('a draft')]);
+    press({ shiftKey: true });
+    press({ repeat: true, shiftKey: true });
+    expect(composer.editorContent).toBe(documentOf('a draft\n\n'));
+    press({});
     await settled();
     expect(sent).toEqual(['channel a draft -']);
   });

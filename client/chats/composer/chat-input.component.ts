@@ -214,13 +214,10 @@ export class ChatInputComponent {
     this.send();
   }
 
-  /**
-   * Which of the two keys sends is a setting of the user; the other breaks the line. A key that is still held opened
-   * the chat or closed a dialog: it must not send the draft.
-   */
-  protected readonly sendOnEnter = (withShift: boolean, isHeld = false): boolean => {
+  /** Which of the two keys sends is a setting of the user; the other breaks the line. */
+  protected readonly sendOnEnter = (withShift: boolean): boolean => {
     if (withShift !== !!this.session.settings.enterIsNewline) return false;
-    if (!isHeld && !this.isInChatUpload()) this.send();
+    if (!this.isInChatUpload()) this.send();
     return true;
   };
 

@@ -95,9 +95,9 @@ export class EarlyTypingService {
   private onKeydown(event: KeyboardEvent): void {
     if (event.key !== 'Enter' || event.isComposing) return;
     event.preventDefault();
-    // The key that chose the chat is still held.
-    if (event.repeat) return;
     const field = this.field!;
+    // The key that chose the chat is still held, or pressed again since nothing seems to happen. It would send a draft.
+    if (event.repeat || !(field.value || this.parts.length)) return;
     this.parts.push(field.value, { withShift: event.shiftKey });
     field.value = '';
   }

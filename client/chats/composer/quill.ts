@@ -71,14 +71,19 @@ Quill.register('modules/clipboard', TextClipboard, true);
 
 export interface EditorOptions {
   placeholder: string;
-  /** Enter was pressed, or is still held; true keeps it from breaking the line. */
-  onEnter(withShift: boolean, isHeld: boolean): boolean;
+  /** Enter was pressed; true keeps it from breaking the line. */
+  onEnter(withShift: boolean): boolean;
 }
 
 export function createEditor(host: HTMLElement, { placeholder, onEnter }: EditorOptions): Quill {
-  const offerEnter = (_: unknown, { event }: { event: KeyboardEvent }) =>
-    !onEnter(event.shiftKey, event.repeat);
-  return new Quill(host, {
+  // While it is held, Enter only goes on breaking lines that it began to break here. Else it opened the chat, closed a
+  // dialog or sent a message, and must neither send nor change the draft.
+  let breaksLines = false;
+  const offerEnter = (_: unknown, { event }: { event: KeyboardEvent }) => {
+    if (!event.repeat) breaksLines = !onEnter(event.shiftKey);
+    return breaksLines;
+  };
+  const editor = new Quill(host, {
     formats: [...kept, 'underline'],
     placeholder,
     modules: {
@@ -94,6 +99,8 @@ export function createEditor(host: HTMLElement, { placeholder, onEnter }: Editor
       uploader: { mimetypes: [] },
     },
   });
+  for (const end of ['keyup', 'blur']) editor.root.addEventListener(end, () => (breaksLines = false));
+  return editor;
 }
 
 export type { Quill };

@@ -41,8 +41,8 @@ const RETRY_MS = 2000;
 export class TextEditorComponent {
   readonly placeholder = input('');
   readonly direction = input(TextDirection.Left);
-  /** Enter was pressed, or is still held; true keeps it from breaking the line. */
-  readonly onEnter = input<(withShift: boolean, isHeld?: boolean) => boolean>(() => false);
+  /** Enter was pressed; true keeps it from breaking the line. */
+  readonly onEnter = input<(withShift: boolean) => boolean>(() => false);
   /** Asked first for every key, before `onEnter` too; true keeps the key from the editor and from the page. */
   readonly onKey = input<(event: KeyboardEvent) => boolean>(() => false);
   /** Id of the highlighted entry in a list that completes the text. */
@@ -183,7 +183,7 @@ export class TextEditorComponent {
     const host = this.host().nativeElement;
     const editor = (this.editor = createEditor(host, {
       placeholder: this.placeholder(),
-      onEnter: (withShift, isHeld) => this.onEnter()(withShift, isHeld),
+      onEnter: (withShift) => this.onEnter()(withShift),
     }));
     editor.root.role = 'textbox';
     editor.root.ariaMultiLine = 'true';
