@@ -1,5 +1,5 @@
 import { TestBed } from '@angular/core/testing';
-import { Subject, of } from 'rxjs';
+import { NEVER, Subject, of } from 'rxjs';
 import { SocketConnectionService } from '../push/socket-connection.service';
 import { AnswerSignatureService } from '../request/answer-signature.service';
 import { OnlineStatusService, OnlineUsersSource } from './online-status.service';
@@ -80,4 +80,9 @@ it('keeps what is told while it asks, and the answer to the newest question', as
     [1, true],
     [2, true],
   ]);
+  source.listOnlineUsers.mockReturnValueOnce(NEVER);
+  service.updateStatus();
+  const seen: boolean[] = [];
+  service.onlineStatusUpdates(1).subscribe((online) => seen.push(online));
+  expect(seen, 'while an answer is missing').toEqual([true]);
 });

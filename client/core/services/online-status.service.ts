@@ -64,9 +64,10 @@ export class OnlineStatusService {
   /** Asks again who is online, after changes that no event told. Those on screen come first. */
   updateStatus(): void {
     const known = new Set([...this.onlineStatusSubscribersMap.keys(), ...this.onlineStatusMap.keys()]);
-    const userIds = [...known].slice(0, maxUsersAskedFor);
+    const userIds = [...known];
+    // The flags of those beyond the limit are outdated, and nothing would correct them.
+    for (const userId of userIds.splice(maxUsersAskedFor)) this.onlineStatusMap.delete(userId);
     if (userIds.length === 0) return;
-    this.onlineStatusMap.clear();
     const askedAt = performance.now();
     this.source?.listOnlineUsers(userIds).subscribe((online) => {
       if (online instanceof ApiError) return;

@@ -10,6 +10,7 @@ import { AvatarTypeEnum, ImgCornerDecorator } from './avatar-enums';
 import { UserVerification } from './avatar-services';
 import { AvatarWrapperComponent } from './avatar-wrapper.component';
 import { decorationFor } from './decorations';
+import { OnlineIndicatorComponent } from './online-indicator.component';
 import { ProfileImageComponent } from './profile-image.component';
 
 const person = (id: number) => Object.assign(new User(), { id, name: `Person ${id}`, image: 'data:,' });
@@ -82,6 +83,21 @@ it('shows the shield of the present user only, however late an answer comes', as
   answers.get(1)!(true);
   await settle();
   expect(hasShield(), 'a late answer').toBe(false);
+});
+
+it('shows nobody online by an older record than what is known', async () => {
+  const known$ = new BehaviorSubject(true);
+  TestBed.configureTestingModule({
+    providers: [{ provide: OnlineStatusService, useValue: { onlineStatusUpdates: () => known$ } }],
+  });
+  const fixture = TestBed.createComponent(OnlineIndicatorComponent);
+  fixture.componentRef.setInput('userId', 1);
+  await fixture.whenStable();
+  expect(fixture.nativeElement.querySelector('span')).not.toBeNull();
+  known$.next(false);
+  fixture.componentRef.setInput('isOnline', true);
+  await fixture.whenStable();
+  expect(fixture.nativeElement.querySelector('span')).toBeNull();
 });
 
 it('shows nine people and a mark for the rest, or all of them', async () => {

@@ -35,6 +35,8 @@ export class OnlineIndicatorComponent extends BaseComponent {
     effect((onCleanup) => {
       const userId = this.userId();
       if (userId === undefined) return;
+      // Asked again with each new flag: one from the record of a slow answer may be older than what is known.
+      this.isOnline();
       const subscription = this.updates
         .onlineStatusUpdates(userId)
         .subscribe((isOnline) => this.isOnline.set(isOnline));
