@@ -140,6 +140,8 @@ describe('ChatInputComponent', () => {
     await settled();
     expect([sent, composer.editorContent]).toEqual([[], documentOf('a draft')]);
     press({ shiftKey: true });
+    // The last letter, released late.
+    editor.dispatchEvent(new KeyboardEvent('keyup', { key: 't' }));
     press({ repeat: true, shiftKey: true });
     expect(composer.editorContent).toBe(documentOf('a draft\n\n'));
     press({});

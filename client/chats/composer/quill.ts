@@ -99,7 +99,11 @@ export function createEditor(host: HTMLElement, { placeholder, onEnter }: Editor
       uploader: { mimetypes: [] },
     },
   });
-  for (const end of ['keyup', 'blur']) editor.root.addEventListener(end, () => (breaksLines = false));
+  editor.root.addEventListener('blur', () => (breaksLines = false));
+  editor.root.addEventListener('keyup', ({ key }) => {
+    // Fast typists release the last letter only after they have pressed Enter.
+    if (key === 'Enter') breaksLines = false;
+  });
   return editor;
 }
 
