@@ -81,6 +81,12 @@ const requestDialogs = {
       gap: var(--space-2);
       margin-inline-start: auto;
     }
+
+    @media (max-width: 414px) and (max-height: 915px) {
+      .buttons {
+        flex-direction: column;
+      }
+    }
   `,
   changeDetection: ChangeDetectionStrategy.OnPush,
 })
