@@ -54,7 +54,13 @@ describe('a chat of two members', () => {
     const [anna, ben] = await Promise.all([startWithKeys(5), startWithKeys(12)]);
     const accessKey = csw.getRandomBytes(32);
     const receiver = memberRecord(12);
-    const copy = await anna.encryption.encryptAndSignKey(receiver, accessKey, 'unique', [12, 5, 12], 60);
+    const copy = await anna.encryption.encryptAndSignKey({
+      receiver,
+      accessKey,
+      uniqueIdentifier: 'unique',
+      memberIds: [12, 5, 12],
+      expiry: 60,
+    });
     expect(copy.verified).toBe(true);
 
     const chat = Object.assign(new Chat(), {

@@ -1,6 +1,5 @@
 import { Injectable } from '@angular/core';
-import type { PassphraseEncryptedJWK, PubKeyEncryptedJWK } from '@base/crypto/protected-keys';
-import { type MasterKeyEntry, privateKeyField } from '@base/crypto/user-keys';
+import { type KeyPairEntry, type MasterKeyEntry, privateKeyField } from '@base/crypto/user-keys';
 import { type Json, integer, listOfValues, text } from '@core/models/reading';
 import { type KeyFormat, RSAKeyModel, type RSAKeyType } from '@core/models/keys/rsa-key';
 import { ApiError, required } from '@core/request/api-error';
@@ -40,22 +39,10 @@ export class KeyApiService extends BaseApiService {
     return this.call('/security/get_private_key', { format, type }, read, { emptyPayload: true });
   }
 
-  storeKeyPair(
-    publicKey: string,
-    privateKey: string | PassphraseEncryptedJWK | PubKeyEncryptedJWK,
-    type: KeyTypeName,
-    format: KeyFormatName,
-    signature: string | null,
-  ): Observable<true | ApiError> {
-    if (type === 'signing' && format === 'pem') {
-      throw new Error("[ERROR] SecurityService.storeKeyPair you can't store Signing Key as PEM");
-    }
-    if (format === 'pem' && typeof privateKey !== 'string') {
-      const kind = `${typeof privateKey} given for key type "${type}" and format "${format}"`;
-      throw new Error(`[ERROR] SecurityService.storeKeyPair invalid private key of type ${kind}`);
-    }
+  storeKeyPair(entry: KeyPairEntry): Observable<true | ApiError> {
+    const { publicKey, type, format, signature } = entry;
     const fields = {
-      private_key: privateKeyField({ privateKey }),
+      private_key: privateKeyField(entry),
       public_key: publicKey,
       type,
       format,

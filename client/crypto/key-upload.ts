@@ -40,10 +40,9 @@ export class KeyUpload {
     { entries, masterKey }: UserKeySet,
     answered: (part: Uploaded) => void = () => {},
   ): Promise<boolean> {
-    for (const { publicKey, privateKey, type, format, signature } of entries) {
-      const result = await firstValueFrom(
-        this.api.storeKeyPair(publicKey, privateKey, type, format, signature),
-      );
+    for (const entry of entries) {
+      const { type, format } = entry;
+      const result = await firstValueFrom(this.api.storeKeyPair(entry));
       if (type === 'signing' || (format === 'jwk' && result === true)) answered(type);
       if (result !== true) return false;
     }

@@ -15,6 +15,18 @@ import { UnsignedReceiversService } from './chat-keys/unsigned-receivers.service
 
 const THIRTY_DAYS = 2_592_000;
 
+export interface MissingKeyCopy {
+  userId: number;
+  chatType: ChatTypeEnum;
+  chatId: number;
+  uniqueIdentifier: string;
+  /** The public key that came with the request. */
+  fallbackPublicKey: string;
+  accessKey: ByteSource;
+  /** The other members of a conversation. Null for a channel. */
+  memberIds: readonly number[] | null;
+}
+
 /** The server's key API with those calls that sign or check something with the user's own keys. */
 @Injectable({ providedIn: 'root' })
 export class SecurityService extends DeviceKeyApi {
@@ -25,32 +37,24 @@ export class SecurityService extends DeviceKeyApi {
   private readonly questions = new Map<number, Promise<boolean>>();
 
   /**
-   * Hands a chat's key to a member who lacks it; yields whether they have got it. The public key that came with the
-   * request counts only for a member without signing key, and only if the user agrees: anybody could have named it.
+   * Hands a chat's key to a member who lacks it; yields whether they have got it. The fallback key counts only for a
+   * member without signing key, and only if the user agrees: anybody could have named it.
    */
-  setMissingKey(
-    userId: number,
-    chatType: ChatTypeEnum,
-    chatId: number,
-    uniqueIdentifier: string,
-    fallbackPublicKey: string,
-    accessKey: ByteSource,
-    memberIds: readonly number[] | null,
-    expiry = THIRTY_DAYS,
-  ): Observable<boolean> {
+  setMissingKey(copy: MissingKeyCopy): Observable<boolean> {
+    const { userId, chatType, chatId, uniqueIdentifier, fallbackPublicKey, accessKey, memberIds } = copy;
     return defer(async () => {
       const receiver = await this.findReceiver(userId, fallbackPublicKey);
       if (!receiver) return false;
       const ownId = this.session.userInfo?.id ?? 0;
       const signedMembers =
         chatType === ChatTypeEnum.Conversation && memberIds ? [...memberIds, ownId] : null;
-      const { encrypted, signature, expiryTimestamp, verified } = await this.encryption.encryptAndSignKey(
+      const { encrypted, signature, expiryTimestamp, verified } = await this.encryption.encryptAndSignKey({
         receiver,
         accessKey,
         uniqueIdentifier,
-        signedMembers,
-        expiry,
-      );
+        memberIds: signedMembers,
+        expiry: THIRTY_DAYS,
+      });
       if (!encrypted) return false;
       if (!verified && receiver.publicSigningKey) {
         console.error(
@@ -84,7 +88,7 @@ export class SecurityService extends DeviceKeyApi {
   storeVerifiedKey(keyFingerprint: string, userId: number): Observable<VerifiedUserKey | null | ApiError> {
     const sign = async () => {
       try {
-        return await this.encryption.signUsersPublicKey(userId, null, keyFingerprint, null);
+        return await this.encryption.signUsersPublicKey(userId, keyFingerprint);
       } catch (error) {
         const failure = 'an error occured while signing verified key';
         console.error(`[ERROR] SecurityService.storeVerifiedKey ${failure}`, error);
@@ -134,12 +138,12 @@ export class SecurityService extends DeviceKeyApi {
       userId,
       keyFingerprint: text(key_fingerprint).trim(),
       keyFingerprintSignature: text(key_signature).trim(),
-      signatureMatch: await this.encryption.verifyUsersPublicKeyFingerprint(
+      signatureMatch: await this.encryption.verifyUsersPublicKeyFingerprint({
         userId,
-        key_signature,
-        signingKey,
-        key_fingerprint,
-      ),
+        signature: key_signature,
+        verifyingKey: signingKey,
+        fingerprint: key_fingerprint,
+      }),
       time: time(entry.time),
     };
   }

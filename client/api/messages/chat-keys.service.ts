@@ -68,13 +68,13 @@ export class ChatKeysService {
   ): Promise<ChatKeyEntry> {
     if (!key) return entryOf(receiver.id, null, lifetime);
     try {
-      const copy = await this.encryption.encryptAndSignKey(
+      const copy = await this.encryption.encryptAndSignKey({
         receiver,
-        key,
+        accessKey: key,
         uniqueIdentifier,
         memberIds,
-        lifetime,
-      );
+        expiry: lifetime,
+      });
       return entryOf(receiver.id, copy, lifetime);
     } catch (error) {
       console.error("[ERROR] Couldn't encrypt secret with public key", error);

@@ -2,6 +2,7 @@ import type { Provider } from '@angular/core';
 import { ChannelTypeEnum, Chat, ChatTypeEnum } from '@core/models/chats/chat';
 import { Message } from '@core/models/chats/message';
 import { User } from '@core/models/people/user';
+import type { KeyToSign } from '@crypto/chat-keys/chat-encryption';
 import { EncryptionService } from '@crypto/encryption.service';
 import { NEVER, of } from 'rxjs';
 import { MessageFactory } from '../messages/message-factory';
@@ -29,21 +30,14 @@ export class FakeEncryption {
 
   getCurrentUserEncryptionInfo = () => Promise.resolve({ id: 1, publicKey: 'public 1' });
   decryptSecret = (copy: string) => Promise.resolve(copy === 'own copy' ? new Uint8Array(32) : null);
-  encryptAndSignKey = (
-    { id }: { id: number },
-    _key: Uint8Array,
-    uniqueIdentifier: string,
-    memberIds: number[] | null,
-    lifetime: number | null,
-  ) => {
-    this.signed.push(
-      [id, uniqueIdentifier.length > 3 ? 'new' : uniqueIdentifier, memberIds ?? '-', lifetime].join(' '),
-    );
+  encryptAndSignKey = ({ receiver: { id }, uniqueIdentifier, memberIds, expiry }: KeyToSign) => {
+    const chat = uniqueIdentifier!.length > 3 ? 'new' : uniqueIdentifier;
+    this.signed.push([id, chat, memberIds ?? '-', expiry].join(' '));
     const hasKey = id !== 99;
     return Promise.resolve({
       encrypted: hasKey ? `copy ${id}` : null,
       signature: hasKey ? 'sig' : null,
-      expiryTimestamp: lifetime,
+      expiryTimestamp: expiry,
       verified: hasKey && id !== 66,
     });
   };

@@ -19,7 +19,8 @@ export interface SealedChatKey {
   signature: string | null;
 }
 
-export function chatKeySignedText(wrappedKey: string, terms: ChatKeyTerms): string {
+/** The text that a chat key's signature covers. */
+export function getChatKeySignedContent(wrappedKey: string, terms: ChatKeyTerms): string {
   const memberIds = [...new Set(terms.memberIds ?? [])].sort((a, b) => a - b);
   const expiry = terms.expiresAt === null ? [] : [terms.expiresAt];
   return [wrappedKey, terms.uniqueIdentifier ?? '', ...expiry, ...memberIds].join('$');
@@ -34,7 +35,7 @@ export async function sealChatKey(
 ): Promise<SealedChatKey> {
   const encrypted = await encryptRSA_OAEP(receiverPublicKey, accessKey, DataEncoding.BASE64);
   const signature =
-    signingKey && (await signRSASSA(signingKey, chatKeySignedText(encrypted, terms), DataEncoding.HEX));
+    signingKey && (await signRSASSA(signingKey, getChatKeySignedContent(encrypted, terms), DataEncoding.HEX));
   return { encrypted, signature };
 }
 

@@ -103,15 +103,18 @@ export class KeyPasswordService {
     const publicKey = await SubtleCryptoWrapper.RSA_OAEP_publicKeyFromPrivateKey(privateKey);
     const [{ pem, jwk }, { signatureHex }, publicPem, publicJwk] = await Promise.all([
       this.encryption.encryptPrivateEncKey(password),
-      this.encryption.signUsersPublicKey(this.own.user().id, null, null, publicKey),
+      this.encryption.signUsersPublicKey(this.own.user().id, publicKey),
       SubtleCryptoWrapper.exportRSAKeyAsPem(publicKey),
       SubtleCryptoWrapper.exportKeyAsStrJWK(publicKey),
     ]);
     this.done(Step.EncryptingEncKey);
-    const answers = await Promise.all([
-      firstValueFrom(this.security.storeKeyPair(publicPem, pem, 'encryption', 'pem', signatureHex)),
-      firstValueFrom(this.security.storeKeyPair(publicJwk, jwk, 'encryption', 'jwk', signatureHex)),
-    ]);
+    const entry = { type: 'encryption', signature: signatureHex } as const;
+    const answers = await Promise.all(
+      [
+        { ...entry, format: 'pem', publicKey: publicPem, privateKey: pem } as const,
+        { ...entry, format: 'jwk', publicKey: publicJwk, privateKey: jwk } as const,
+      ].map((form) => firstValueFrom(this.security.storeKeyPair(form))),
+    );
     const refusal = answers.find((answer) => answer !== true);
     if (refusal instanceof ApiError) return answers.includes(true) ? 'halfDone' : failureOf(refusal);
     this.done(Step.UplodingEncKey);

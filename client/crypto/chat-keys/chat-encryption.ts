@@ -1,6 +1,11 @@
 import { inject } from '@angular/core';
 import type { AesKeySource } from '@base/crypto/aes';
-import { chatKeySignedText, decryptChatText, sealChatKey } from '@base/crypto/chat-keys';
+import {
+  type ChatKeyTerms,
+  decryptChatText,
+  getChatKeySignedContent,
+  sealChatKey,
+} from '@base/crypto/chat-keys';
 import type { Bytes, ByteSource } from '@base/crypto/constants';
 import { DataEncoding } from '@base/crypto/enums';
 import { AesCbcFileEncryptor, AesCtrFileEncryptor, type FileEncryptor } from '@base/crypto/file-encryptors';
@@ -27,10 +32,36 @@ import { KeyApiService } from '../key-api.service';
 import { OwnKeys } from '../own-keys';
 import { AsyncCryptoService } from '../worker/async-crypto.service';
 
+/** A chat key for one member, and what binds its signature to the chat. */
+export interface KeyToSign {
+  receiver: UserEncryptionInfo;
+  accessKey: ByteSource;
+  uniqueIdentifier: string | null;
+  /** All members of a conversation. Null for a channel. */
+  memberIds: readonly number[] | null;
+  /** Seconds from now; null when the signature never expires. */
+  expiry: number | null;
+}
+
 interface KeySender {
   id: number | null;
   publicSigningKey: string | null;
   publicSigningKeyCASignature: string | null;
+}
+
+interface SignedKeyCopy extends ChatKeyTerms {
+  /** Wrapped for the signed-in user, in base64. */
+  key: string;
+  /** Hex. */
+  signature: string | null;
+  sender: KeySender;
+}
+
+interface KeyVoucher {
+  userId: number | null;
+  /** Hex. */
+  signature: string | null | undefined;
+  verifyingKey: CryptoKey | null;
 }
 
 const LOG = 'EncryptionService';
@@ -49,14 +80,13 @@ export abstract class ChatEncryption extends OwnKeys {
 
   static encryptFileKeyWithAccessKey = wrapFileKey;
 
-  /** Wraps a chat key for one member. `expiry`: seconds from now. */
-  async encryptAndSignKey(
-    receiver: UserEncryptionInfo,
-    accessKey: ByteSource,
-    uniqueIdentifier: string | null,
-    memberIds: readonly number[] | null,
-    expiry: number | null,
-  ): Promise<SignedChatKey> {
+  async encryptAndSignKey({
+    receiver,
+    accessKey,
+    uniqueIdentifier,
+    memberIds,
+    expiry,
+  }: KeyToSign): Promise<SignedChatKey> {
     try {
       const [publicKey, signingKey, serverKey, ownSigningKey] = await Promise.all([
         readKey(receiver.publicKey, SubtleCryptoWrapper.RSA_OAEP_publicKeyFromPem),
@@ -66,8 +96,18 @@ export abstract class ChatEncryption extends OwnKeys {
       ]);
       const { id, publicEncKeySignature, publicSigningKeyCASignature } = receiver;
       const checks = await Promise.all([
-        this.verifyUsersPublicKey(id, publicEncKeySignature, signingKey, publicKey),
-        this.verifyUsersPublicKey(id, publicSigningKeyCASignature, serverKey, signingKey),
+        this.verifyUsersPublicKey({
+          userId: id,
+          signature: publicEncKeySignature,
+          verifyingKey: signingKey,
+          publicKey,
+        }),
+        this.verifyUsersPublicKey({
+          userId: id,
+          signature: publicSigningKeyCASignature,
+          verifyingKey: serverKey,
+          publicKey: signingKey,
+        }),
       ]);
       const verified = checks.every((valid) => valid);
       if (!verified) {
@@ -95,21 +135,6 @@ export abstract class ChatEncryption extends OwnKeys {
     }
   }
 
-  /** The text that a chat key's signature covers. An absolute expiry wins over one from now. */
-  getChatKeySignedContent(
-    wrappedKey: string,
-    uniqueIdentifier: string | null,
-    memberIds: readonly number[] | null,
-    expiry: number | null,
-    expiryTimestamp: number | null,
-  ): { msg: string; expiryTimestamp: number | null } {
-    const expiresAt = expiryTimestamp ?? (expiry === null ? null : now() + expiry);
-    return {
-      msg: chatKeySignedText(wrappedKey, { uniqueIdentifier, memberIds, expiresAt }),
-      expiryTimestamp: expiresAt,
-    };
-  }
-
   /** Checks the copy of a chat's key that the signed-in user holds. */
   async checkAccessKeySignatureForChat(chat: Chat | null | undefined): Promise<ChatKeySignatureResult> {
     if (!chat?.encrypted) {
@@ -126,16 +151,14 @@ export abstract class ChatEncryption extends OwnKeys {
         chat.type === ChatTypeEnum.Channel
           ? null
           : [...chat.members.map(({ id }) => id), this.session.userInfo?.id ?? 0];
-      const { status, failureReason } = await this.checkAccessKeySignature(
-        chat.uniqueIdentifier,
-        chat.key,
-        chat.keySignature,
-        sender.id,
-        sender.publicSigningKey,
-        sender.publicSigningKeyCASignature,
+      const { status, failureReason } = await this.checkAccessKeySignature({
+        key: chat.key,
+        signature: chat.keySignature,
+        sender,
+        uniqueIdentifier: chat.uniqueIdentifier,
         memberIds,
-        chat.keyExpiryTimestamp,
-      );
+        expiresAt: chat.keyExpiryTimestamp,
+      });
       const keySenderVerified = await this.isUserVerified(sender);
       return { accessKeySignature: status, failureReason, keySenderVerified };
     } catch (error) {
@@ -150,45 +173,35 @@ export abstract class ChatEncryption extends OwnKeys {
     }
   }
 
-  async checkAccessKeySignature(
-    uniqueIdentifier: string | null,
-    wrappedKey: string,
-    signature: string | null,
-    senderId: number | null,
-    senderKey: string | null,
-    senderCASignature: string | null,
-    memberIds: readonly number[] | null,
-    expiryTimestamp: number | null,
-  ): Promise<KeySignatureCheck> {
+  async checkAccessKeySignature(copy: SignedKeyCopy): Promise<KeySignatureCheck> {
+    const { key, signature, sender, expiresAt } = copy;
     if (!signature) return { status: Status.NoSignatureAttached, failureReason: Reason.NoSignature };
     try {
-      if (!(await this.decryptSecret(wrappedKey))?.length) {
+      if (!(await this.decryptSecret(key))?.length) {
         console.warn('[WARN] checkKeySignature: Decrypted chat secret either empty of undefined');
         return invalid(Reason.InvalidChatSecret);
       }
-      const signingKey = await readKey(senderKey, SubtleCryptoWrapper.RSA_SSA_PublicKeyFromJWK);
+      const signingKey = await readKey(sender.publicSigningKey, SubtleCryptoWrapper.RSA_SSA_PublicKeyFromJWK);
       if (!signingKey) {
         console.warn("[WARN] checkKeySignature: Imported sender's public key undefined/null : ");
         return invalid(Reason.InvalidSenderKey);
       }
-      const serverKey = await this.getServerPublicKey();
-      if (!(await this.verifyUsersPublicKey(senderId, senderCASignature, serverKey, signingKey))) {
+      const isVouchedFor = await this.verifyUsersPublicKey({
+        userId: sender.id,
+        signature: sender.publicSigningKeyCASignature,
+        verifyingKey: await this.getServerPublicKey(),
+        publicKey: signingKey,
+      });
+      if (!isVouchedFor) {
         console.warn(
           '[WARN] checkKeySignature: Inviter signing key has no valid inviterPublicSigningKeyCASignature',
         );
         return invalid(Reason.UserKeySignatureInvalid);
       }
-      const { msg } = this.getChatKeySignedContent(
-        wrappedKey,
-        uniqueIdentifier,
-        memberIds,
-        null,
-        expiryTimestamp,
-      );
       const signatureBytes = SubtleCryptoWrapper.hexStr2Arr(signature);
-      const isExpired = expiryTimestamp !== null && expiryTimestamp < now();
-      if (isExpired) return invalid(Reason.Expired);
-      return (await SubtleCryptoWrapper.verifyRSASSA(signingKey, msg, signatureBytes))
+      if (expiresAt !== null && expiresAt < now()) return invalid(Reason.Expired);
+      const signedText = getChatKeySignedContent(key, copy);
+      return (await SubtleCryptoWrapper.verifyRSASSA(signingKey, signedText, signatureBytes))
         ? { status: Status.Valid, failureReason: null }
         : invalid(Reason.SignatureInvalid);
     } catch (error) {
@@ -196,7 +209,7 @@ export abstract class ChatEncryption extends OwnKeys {
         `[ERROR] ${LOG}.checkAccessKeySignature An error occured while trying to check the signature of chat key : `,
         error,
       );
-      console.error(`lengths: ${wrappedKey?.length}, ${signature.length}, ${senderKey?.length}`);
+      console.error(`lengths: ${key?.length}, ${signature.length}, ${sender.publicSigningKey?.length}`);
       return invalid(Reason.Unknown);
     }
   }
@@ -230,29 +243,22 @@ export abstract class ChatEncryption extends OwnKeys {
     };
   }
 
-  /** Vouches for somebody's public key, given in any of the three forms. */
+  /** Vouches for somebody's public key, given as it is or by its base64 fingerprint. */
   async signUsersPublicKey(
     userId: number,
-    jwk: JsonWebKey | null,
-    fingerprint: string | null,
-    key: CryptoKey | null,
+    key: CryptoKey | string | null,
   ): Promise<{ userId: number; fingerprint: string; signatureHex: string }> {
-    const given = key ?? jwk;
-    if (!userId || (!fingerprint && !given)) {
+    if (!userId || !key) {
       throw new Error(`[ERROR] ${LOG}.signUsersPublicKey no user key provided userId:${userId}`);
     }
     const signingKey = await this.getPrivateSigningKey();
     if (!signingKey) throw new Error(`[ERROR] ${LOG}.signUsersPublicKey there is no private signing key`);
-    const signed = fingerprint || (await userKeyFingerprint(given!));
-    return { userId, fingerprint: signed, signatureHex: await signUserKey(userId, signed, signingKey) };
+    const fingerprint = typeof key === 'string' ? key : await userKeyFingerprint(key);
+    return { userId, fingerprint, signatureHex: await signUserKey(userId, fingerprint, signingKey) };
   }
 
-  async verifyUsersPublicKey(
-    userId: number | null,
-    signature: string | null | undefined,
-    verifyingKey: CryptoKey | null,
-    publicKey: CryptoKey | null,
-  ): Promise<boolean> {
+  async verifyUsersPublicKey(voucher: KeyVoucher & { publicKey: CryptoKey | null }): Promise<boolean> {
+    const { userId, signature, verifyingKey, publicKey } = voucher;
     try {
       const isOwn = userId === this.session.userInfo?.id;
       if (!userId || (!signature && !isOwn) || !verifyingKey || !publicKey) {
@@ -266,7 +272,7 @@ export abstract class ChatEncryption extends OwnKeys {
         if (own.includes(publicKey)) return true;
       }
       const fingerprint = await userKeyFingerprint(publicKey);
-      return await this.verifyUsersPublicKeyFingerprint(userId, signature, verifyingKey, fingerprint);
+      return await this.verifyUsersPublicKeyFingerprint({ userId, signature, verifyingKey, fingerprint });
     } catch (error) {
       const failure = "An error occured while verifying signature of user's public key";
       console.error(`[ERROR] ${LOG}.verifyUsersPublicKey ${failure}`, error);
@@ -275,11 +281,9 @@ export abstract class ChatEncryption extends OwnKeys {
   }
 
   async verifyUsersPublicKeyFingerprint(
-    userId: number | null,
-    signature: string | null | undefined,
-    verifyingKey: CryptoKey | null,
-    fingerprint: string | null,
+    voucher: KeyVoucher & { fingerprint: string | null },
   ): Promise<boolean> {
+    const { userId, signature, verifyingKey, fingerprint } = voucher;
     if (!userId || !signature || !verifyingKey || !fingerprint) {
       console.error(`[ERROR] ${LOG}.verifyUsersPublicKeyFingerprint missing parameters`);
       return false;

@@ -53,15 +53,15 @@ export class KeyHandlerService {
       const accessKey = await this.encryption.decryptSecret(key);
       if (!accessKey || !(await this.isKeyOf(chat, accessKey))) return false;
       return await firstValueFrom(
-        this.security.setMissingKey(
+        this.security.setMissingKey({
           userId,
           chatType,
-          id,
+          chatId: id,
           uniqueIdentifier,
-          entry.foreign_public_key,
+          fallbackPublicKey: entry.foreign_public_key,
           accessKey,
           memberIds,
-        ),
+        }),
       );
     } catch (error) {
       console.error(`[ERROR] KeyHandlerService.sendKeys failed for ${chatType} ${id}`, error);

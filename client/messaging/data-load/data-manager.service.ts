@@ -298,7 +298,7 @@ export class DataManagerService {
     try {
       const key = await this.encryption.getPublicSigningKey();
       const id = this.session.userInfo?.id ?? 0;
-      const signed = await this.encryption.signUsersPublicKey(id, null, null, key);
+      const signed = await this.encryption.signUsersPublicKey(id, key);
       this.store.dispatch(
         new VerifiedUserAction(VerifiedUserActionType.ADD_VERIFIED_USER, {
           userId: id,

@@ -66,13 +66,13 @@ export class ChatKeyCareService {
     const isChannel = chat.type === ChatTypeEnum.Channel;
     const memberIds = isChannel ? null : [self.id, ...chat.members.map(({ id }) => id)];
     if (!accessKey) return false;
-    const { encrypted: key, signature } = await this.encryption.encryptAndSignKey(
-      self,
+    const { encrypted: key, signature } = await this.encryption.encryptAndSignKey({
+      receiver: self,
       accessKey,
-      chat.uniqueIdentifier,
+      uniqueIdentifier: chat.uniqueIdentifier,
       memberIds,
-      null,
-    );
+      expiry: null,
+    });
     if (!key || !signature) return false;
     const keys = new Map([[chat.id, { key, signature }]]);
     const result = await firstValueFrom(
