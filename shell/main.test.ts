@@ -132,3 +132,24 @@ it('serves the client with its content policy, and nothing beside it', async (te
   ])
     assert.equal((await serve(path)).status, 404, path);
 });
+
+it('binds only folders that its own dialog has returned', async (test) => {
+  const answers: (string | undefined)[] = ['/chosen', undefined];
+  const { bridge } = await new FakeDesktop(test).start({
+    runtime: { chooseFolder: async () => answers.shift() },
+  });
+  const refusal = async (path: string) => {
+    const target = { folderId: 1, path, type: 'personal', typeId: 1 } as const;
+    const requests = [
+      bridge.setSyncFolder(target),
+      bridge.moveLocalSyncPath('/old', path, 1, target.type, 1),
+      bridge.checkSyncFolderRelationAndSize(path, 1),
+    ];
+    const results = await Promise.allSettled(requests);
+    return results.map((result) => result.status === 'rejected' && /refused/.test(String(result.reason)));
+  };
+  assert.equal(await bridge.openSysDialog(''), '/chosen');
+  assert.equal(await bridge.openSysDialog('/named'), '/named');
+  assert.deepEqual(await refusal('/named'), [true, true, true]);
+  assert.deepEqual(await refusal('/chosen'), [false, false, false]);
+});

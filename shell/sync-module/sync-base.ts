@@ -76,6 +76,14 @@ export class SyncBase {
     this.write('setup', [['', setup]]);
   }
 
+  /** Without a base nothing counts as deleted on either side. */
+  startAnew(setup: SyncSetup): void {
+    if (this.isClosed) throw new Error('The sync has stopped.');
+    this.syncDB.deleteRecords(this.syncId);
+    this.pathsByCloudId.clear();
+    this.setup = setup;
+  }
+
   /** After a move in the cloud two records hold one id for a while. The newer one counts. */
   isLatest(item: SyncedItem): boolean {
     return this.pathsByCloudId.get(idKey(item)) === item.path;
@@ -119,12 +127,6 @@ export class SyncBase {
 
   setCancelled(path: string, md5: string | null): void {
     this.write('cancelled', [[path, md5]]);
-  }
-
-  /** Without a base nothing counts as deleted on either side. */
-  forget(): void {
-    this.syncDB.deleteSync(this.syncId);
-    this.pathsByCloudId.clear();
   }
 
   /** A step that outlives its sync must not write into the records of the next one. */

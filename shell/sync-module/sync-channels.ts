@@ -12,7 +12,6 @@ import { SyncEngine } from './sync-engine';
 import { SyncLogger } from './sync-logger';
 
 const id = either(count, text);
-const isFolderToSync = record({ folderId: count, path: text, type: optional(text), typeId: optional(id) });
 
 /** Makes the shell's one engine and connects it with the page. */
 export function serveSync(
@@ -41,6 +40,9 @@ export function serveSync(
       window.createDesktopNotification(pushIconPath, title, body, `sync ${path}`, false);
     },
   });
+  /** What the shell's own dialog has returned in this run. A script in the page could name any other folder. */
+  const chosen = new Set<unknown>();
+  const chosenFolder = (path: unknown): path is string => chosen.has(path);
   const target = (folderId: number, path: string, type?: string | null, typeId?: number | string | null) => ({
     folderId: idOf(folderId),
     path,
@@ -63,18 +65,27 @@ export function serveSync(
   messages.notice(IPCCalls.RMUpdateCachedQuota, [], () => engine.updateQuota());
 
   messages.request(IPCCalls.RMOpenSysDialog, [optional(text)], async (shown) => {
-    const chosen = window.window && (await runtime.chooseFolder(window.window, shown ?? ''));
-    return chosen || shown;
+    const path = window.window && (await runtime.chooseFolder(window.window, shown ?? ''));
+    if (path) chosen.add(path);
+    return path || shown;
   });
-  messages.request(IPCCalls.RMCheckSyncFolderRelationAndSize, [text, optional(count)], (path, cloudId) =>
-    engine.checkFolder(path, cloudId),
+  messages.request(
+    IPCCalls.RMCheckSyncFolderRelationAndSize,
+    [chosenFolder, optional(count)],
+    (path, cloudId) => engine.checkFolder(path, cloudId),
   );
+  const isFolderToSync = record({
+    folderId: count,
+    path: chosenFolder,
+    type: optional(text),
+    typeId: optional(id),
+  });
   messages.request(IPCCalls.RMSetFolderSync, [isFolderToSync], ({ folderId, path, type, typeId }) =>
     engine.setSyncStatus(target(folderId, path, type, typeId)),
   );
   messages.request(
     IPCCalls.RMMoveLocalSyncPath,
-    [text, text, count, optional(text), optional(id)],
+    [text, chosenFolder, count, optional(text), optional(id)],
     (oldPath, newPath, cloudId, type, typeId) =>
       engine.moveSync(oldPath, target(cloudId, newPath, type, typeId)),
   );

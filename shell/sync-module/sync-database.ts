@@ -49,13 +49,18 @@ export class SyncDatabase {
     this.apply(name, changes);
   }
 
-  /** The syncs that have records. */
-  registrations(): { id: number; folderId: number }[] {
+  /** The syncs that were begun on this device. */
+  registrations(): { id: number; folderId: number; path: string }[] {
     return [...this.tables].flatMap(([name, rows]) => {
       const id = /^sync\/(\d+)\/setup$/.exec(name)?.[1];
-      const setup = rows.get('') as { folderId: number } | undefined;
-      return id && setup ? { id: Number(id), folderId: setup.folderId } : [];
+      const setup = rows.get('') as { folderId: number; path: string } | undefined;
+      return id && setup ? { id: Number(id), folderId: setup.folderId, path: setup.path } : [];
     });
+  }
+
+  /** Removes what is known of the files of one sync, but not that it was begun. */
+  deleteRecords(syncId: number): void {
+    this.clear((name) => name.startsWith(`sync/${syncId}/`) && !name.endsWith('/setup'));
   }
 
   /** Removes all records of one sync. */

@@ -198,13 +198,17 @@ export class SyncEngine {
     const known = this.activeSyncs.find((root) => root.syncPath.folderId === folderId);
     if (service !== this.syncService || (known && !known.isUnregistered)) return;
     if (known) await this.dropSyncs(folderId);
+    // Only what was bound on this device: the server must not choose local folders.
+    const isBound = this.syncDB
+      .registrations()
+      .some((one) => one.id === syncPath.id && one.folderId === folderId && one.path === resolve(path));
     const relation = this.getPathRelation(path, folderId);
-    const exists = relation !== 'notValidPath';
+    const exists = isBound && relation !== 'notValidPath';
     // Meanwhile the user may have given the local folder to another sync.
     if (exists && relation) return SyncLogger.error(this, `${path} is part of another sync`);
     if (exists) this.startSync(service, syncPath);
     else SyncLogger.error(this, `could not resolve path for directoy ${path}`);
-    if (!exists && syncPath.pathExists) this.environment.tell('missing', path);
+    if (isBound && !exists && syncPath.pathExists) this.environment.tell('missing', path);
     if (exists && syncPath.pathExists) return;
     await service.folder.setSyncStatus(folderId, path, exists).then(
       () => exists || SyncLogger.out(this, `stopping sync for path: ${path}`),

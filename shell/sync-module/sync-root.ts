@@ -44,8 +44,9 @@ export class SyncRoot {
   ) {
     setMaxListeners(0, this.stopped);
     this.base = new SyncBase(syncDB, syncPath.id);
-    const { setup } = this.base;
-    if (setup && (setup.folderId !== syncPath.folderId || setup.path !== syncPath.path)) this.base.forget();
+    const { folderId, path } = syncPath;
+    if (this.base.setup?.folderId !== folderId || this.base.setup.path !== path)
+      this.base.startAnew({ folderId, path, owner: knownOwner });
     this.knownOwner ??= this.base.setup?.owner;
     this.folder = new LocalFolder(syncPath.path, this.base, environment);
     this.fileWatcher = new FileWatcher(this.folder, this.base, environment, this.stopped, (path) =>
@@ -98,8 +99,7 @@ export class SyncRoot {
     if (!this.hasFoundFolder && (await this.folder.status(''))?.isDirectory()) {
       const marker = await this.folder.mark();
       this.stopped.throwIfAborted();
-      this.base.forget();
-      this.base.setup = { folderId, path, marker, owner: this.knownOwner };
+      this.base.startAnew({ folderId, path, marker, owner: this.knownOwner });
       return (this.hasFoundFolder = true);
     }
     void this.stopSync();

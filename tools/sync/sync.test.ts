@@ -716,7 +716,33 @@ describe('registrations', () => {
     assert.deepEqual([root.isStopped, device.engine.activeSyncs], [true, []]);
   });
 
-  it('survive a refused move, an unreadable database and odd answers, but not the end of the module', async (test) => {
+  it('are resumed only with the folder that was bound on this device', async (test) => {
+    const { stage, device, registrations } = await synced(test, { file: 'one' });
+    const victim = join(device.home, 'private');
+    mkdirSync(victim);
+    writeFileSync(join(victim, 'secret'), 'secret');
+    const folder_id = await stage.createFolder('planted', 0);
+    await stage.upload('update.desktop', 'planted', folder_id);
+    const [own] = registrations();
+    await device.stop();
+    for (const planted of [
+      { ...own, id: own.id + 1000, folder_id, path: victim },
+      { ...own, path: victim },
+    ]) {
+      state.syncs.put(planted);
+      await device.start();
+      await device.settle();
+      await device.stop();
+      assert.deepEqual(listFolder(victim), { secret: 'secret' });
+      assert.deepEqual(
+        stage.cloud(folder_id).files.map(({ name }) => name),
+        ['update.desktop'],
+      );
+      stage.assertCloud({ file: 'one' });
+    }
+  });
+
+  it('survive a refused move and odd answers, but not the end of the module', async (test) => {
     const { stage, device, registrations, assertBoth } = await synced(test, { file: 'one' });
     const target = { folderId: stage.folderId, path: join(device.home, 'new'), typeId: null };
     mkdirSync(target.path);
@@ -727,7 +753,6 @@ describe('registrations', () => {
     assertBoth({ file: 'one', second: 'two' });
 
     await device.stop();
-    writeFileSync(device.databaseFile, 'not a database\n');
     faults.next('/users/me', { refuse: 'operation_failed' });
     faults.next('/folder/get_recursive', 'html');
     await device.start();
@@ -737,6 +762,14 @@ describe('registrations', () => {
     await device.engine.moveSync(device.root, target);
     await device.settle();
     assert.deepEqual(listFolder(target.path), device.list());
+    await device.stop();
+    writeFileSync(device.databaseFile, 'not a database\n');
+    await device.start();
+    assert.deepEqual(device.engine.activeSyncs, []);
+    await device.engine.setSyncStatus(target);
+    writeFileSync(join(target.path, 'second'), 'edited');
+    await device.settle();
+    stage.assertCloud({ file: 'one', second: 'two', [`second ${CONFLICT}`]: 'edited' });
     assert.deepEqual(
       registrations().map(({ path }) => path),
       [target.path],

@@ -46,11 +46,11 @@ export async function measureFileSync(): Promise<Figure[]> {
     const first = await desktop.startShell(keyring);
     await signInAs(first.page, 'lene');
     await until('the sync', async () => desktop.syncLog.includes('ready to sync'));
-    await first.page.evaluate((folder) => ShellBridge.setSyncFolder(folder), {
-      folderId,
-      path: root,
-      typeId: lene.user.id,
-    });
+    desktop.pickFolder(root);
+    await first.page.evaluate(
+      async (folder) => ShellBridge.setSyncFolder({ ...folder, path: await ShellBridge.openSysDialog('') }),
+      { folderId, typeId: lene.user.id },
+    );
     await until('the first comparison', async () => comparisons() > 0);
     await first.quit();
 
