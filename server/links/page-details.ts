@@ -11,7 +11,7 @@ export interface PageDetails {
 }
 
 const MAX_REDIRECTS = 3;
-const MAX_BYTES = 512 * 1024;
+export const MAX_BYTES = 512 * 1024;
 const TIMEOUT = 5000;
 
 /** Networks that only this machine and its neighbours reach: a link in a chat must not open them. */
@@ -104,12 +104,13 @@ async function readStart(response: IncomingMessage): Promise<string> {
 export function readDetails(html: string, url: URL): PageDetails | undefined {
   const head = html.split(/<body[\s>]/i)[0];
   const metas = new Map<string, string>();
-  for (const [tag] of head.matchAll(/<meta\s[^>]*>/gi)) {
+  // No pattern here may run on into the next tag: a page of nothing but beginnings would stop the server.
+  for (const [tag] of head.matchAll(/<meta\s[^<>]*>/gi)) {
     const name = attribute(tag, 'property') ?? attribute(tag, 'name');
     const content = attribute(tag, 'content');
     if (name && content && !metas.has(name.toLowerCase())) metas.set(name.toLowerCase(), content);
   }
-  const title = metas.get('og:title') ?? decode(/<title[^>]*>([^<]*)/i.exec(head)?.[1] ?? '');
+  const title = metas.get('og:title') ?? decode(/<title[^<>]*>([^<]*)/i.exec(head)?.[1] ?? '');
   if (!title.trim()) return undefined;
   const image = metas.get('og:image');
   return {
