@@ -4,6 +4,7 @@ import { path, type Call } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
 import { requirePermission } from '../people/access';
 import { defaultTemplates } from './default-templates';
+import { keepsSecrets } from './secrets';
 import { templateId } from './tables';
 
 const EDIT = 'admin_edit_email_templates';
@@ -20,6 +21,8 @@ path(
   (call, { company_id, name, content }) => {
     requirePermission(call, company_id, EDIT);
     if (!content.trim()) refuse('missing_values', 'A mail cannot be empty');
+    if (!keepsSecrets(name, content))
+      refuse('secret_exposed', 'The key and the link may only be text, or the whole address of a link');
     const old = templatesOf(call, company_id)[name].content;
     call.state.mailTemplates.put({ id: templateId(company_id, name), content });
     audit(call, company_id, 'companysetting', 'store_email_template', {

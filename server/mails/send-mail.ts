@@ -2,6 +2,7 @@ import { escapeHtml } from '../../client/base/text/escape-html';
 import type { OpenCall } from '../kernel/path';
 import { currentMemberships, type UserRecord } from '../people/tables';
 import { defaultTemplates, type MailKind } from './default-templates';
+import { keepsSecrets } from './secrets';
 import { templateId } from './tables';
 
 const SERVER_NAME = 'Tolvarin';
@@ -32,7 +33,10 @@ export function sendMail(
     template.replace(/\[\[(\w+)\]\]/g, (placeholder, name: string) =>
       escape(values.get(name) ?? placeholder),
     );
-  const stored = (name: string) => state.mailTemplates.get(templateId(companyId, name))?.content;
+  const stored = (name: string) => {
+    const template = state.mailTemplates.get(templateId(companyId, name))?.content;
+    return template && keepsSecrets(name, template) ? template : undefined;
+  };
 
   const text = fill(stored(`${kind}_text`) ?? defaultTemplates.get(`${kind}_text`)!, asOneLine);
   const html = stored(kind);

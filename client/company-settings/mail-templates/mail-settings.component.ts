@@ -81,7 +81,7 @@ export class MailSettingsComponent {
   protected readonly templates = signal<EmailTemplates>({});
   protected readonly state = signal<'loading' | 'failed' | 'ready' | 'storing'>('loading');
   protected readonly openId = signal<EmailTemplateId | null>(null);
-  protected readonly showError = signal(false);
+  protected readonly error = signal('');
   /** Read once, so that a template never goes to another organisation than it came from. */
   private readonly companyId = this.admin.companyId();
 
@@ -100,7 +100,7 @@ export class MailSettingsComponent {
   /** The button that was pressed goes away, so the focus moves to the first control that is left in its card. */
   protected open(id: EmailTemplateId | null, card: HTMLElement): void {
     this.openId.set(id);
-    this.showError.set(false);
+    this.error.set('');
     afterNextRender(() => card.querySelector<HTMLElement>('textarea, button')?.focus(), {
       injector: this.injector,
     });
@@ -108,13 +108,15 @@ export class MailSettingsComponent {
 
   protected async store(id: EmailTemplateId, content: string, card: HTMLElement): Promise<void> {
     if (this.state() === 'storing') return;
-    this.showError.set(false);
+    this.error.set('');
     this.state.set('storing');
     const answer = await firstValueFrom(this.companyApi.storeEmailTemplate(this.companyId, id, content));
     this.state.set('ready');
     if (answer !== true) {
       this.tellLateRefusal();
-      return this.showError.set(true);
+      return this.error.set(
+        answer.shortMessage === 'secret_exposed' ? `${T}.save.exposed` : `${T}.save.error`,
+      );
     }
     this.templates.update((templates) => ({ ...templates, [id]: { content } }));
     if (card.isConnected) this.open(null, card);
@@ -130,7 +132,7 @@ export class MailSettingsComponent {
         const answer = await firstValueFrom(this.companyApi.restoreEmailTemplate(this.companyId, id));
         if (answer instanceof ApiError) return answer;
         this.templates.set(answer);
-        this.showError.set(false);
+        this.error.set('');
         return true;
       },
     });
