@@ -58,6 +58,13 @@ describe('markdown worker', () => {
     expect((await pieces('a *b*')).length).toBeGreaterThan(1);
   });
 
+  it('takes a moment for the longest text', async () => {
+    const { render } = await setUp(false);
+    const start = performance.now();
+    await render('\u2028'.repeat(200_000));
+    expect(performance.now() - start).toBeLessThan(5000);
+  });
+
   it('answers everything that names itself, and nothing else', async () => {
     const unready = new MarkdownJobs();
     const data = { id: 1, message: '*a*', renderBlock: true };

@@ -123,7 +123,10 @@ const paragraph =
     while (next < endLine && !endsAt(next)) next++;
 
     const lines = state.getLines(startLine, next, 0, false);
-    const content = lines.replace(/^\s*[\r\n]/gm, (gap) => emptyLine.repeat(gap.split('\n').length - 1));
+    // These two begin a line for a pattern, but not for the parser. Thousands of them would be searched again and again.
+    const content = lines.replace(/^[^\S\u2028\u2029]*[\r\n]/gm, (gap) =>
+      emptyLine.repeat(gap.split('\n').length - 1),
+    );
     state.line = next;
     state.push('paragraph_open', 'p', 1);
     const inline = state.push('inline', '', 0);

@@ -1,5 +1,8 @@
-/** Splits markup into texts (even places) and what stands between them (odd places). */
-export const TAG = /(<!--[^]*?-->|<[a-z/!](?:=\s*"[^"]*"|=\s*'[^']*'|=(?!\s*["'])|[^>=])*>)/i;
+/**
+ * Splits markup into texts (even places) and what stands between them (odd places). Somebody else may have written it:
+ * a comment without an end takes the rest, and a tag ends before the next, so that no search begins again and again.
+ */
+export const TAG = /(<!--[^]*?(?:-->|$)|<[a-z/!](?:=\s*"[^"]*"|=\s*'[^']*'|=(?!\s*["'])|[^<>=])*>)/i;
 
 /** Keeps attributes where the parser does not look for them. */
 const ASIDE = 'data-as-written-';

@@ -43,13 +43,13 @@ export function pastedFrom(data: DataTransfer, { document, styles }: FramedDocum
 /** Style sheets stay out: they would change the whole mail. */
 const parsePart = (markup: string): HTMLElement =>
   new DOMParser().parseFromString(
-    putStylesAside(markup.replace(/<style[^]*?<\/style>/gi, ''), null),
+    putStylesAside(markup.replace(/<style[^]*?(?:<\/style>|$)/gi, ''), null),
     'text/html',
   ).body;
 
 /** What comes from elsewhere keeps its structure, links, pictures and emphasis, and takes the look of the mail. */
 function parseForeign(markup: string): HTMLElement {
-  const body = parsePart(markup.replace(/<!--[^]*?-->/g, ''));
+  const body = parsePart(markup.replace(/<!--[^]*?(?:-->|$)/g, ''));
   for (const element of body.querySelectorAll(DROPPED)) element.remove();
   for (let element of body.querySelectorAll<HTMLElement>('*')) {
     const style = element.dataset['asWrittenStyle'] ?? '';

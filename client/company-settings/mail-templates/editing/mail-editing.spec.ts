@@ -183,3 +183,11 @@ it('undoes whatever was done, and writes what a parser reads as it is', async ()
     expect(await mail.refusals()).toBe(0);
   }
 });
+
+it("opens a colleague's mail in a moment, whatever is in it", () => {
+  for (const piece of ['<!--', '<a ', "<!='/"]) {
+    const start = performance.now();
+    putStylesAside(piece.repeat(200_000 / piece.length), null);
+    expect(performance.now() - start, piece).toBeLessThan(3000);
+  }
+});
