@@ -1,7 +1,6 @@
 import { ChangeDetectionStrategy, Component, inject, input } from '@angular/core';
 import type { BroadcastList } from '@api/broadcasts/broadcast-list';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { MenuItemComponent } from '@kit/menu/menu-item.component';
 import { MenuComponent } from '@kit/menu/menu.component';
 import { MenuDirective } from '@kit/menu/menu.directive';
@@ -13,7 +12,7 @@ import { BroadcastService } from './broadcast.service';
   selector: 'app-broadcast-menu',
   imports: [IconButtonComponent, MenuComponent, MenuDirective, MenuItemComponent, TranslatePipe],
   template: `
-    <app-icon-button hoverText="label.more" balloonPosition="down" [icon]="icon" [appMenu]="menu" />
+    <app-icon-button hoverText="label.more" balloonPosition="down" icon="moreVertical" [appMenu]="menu" />
     <app-menu #menu>
       <app-menu-item (action)="service.edit(broadcast())">
         {{ 'dashboard.chats.chatList.broadcasts.list.edit' | translate }}
@@ -29,6 +28,4 @@ import { BroadcastService } from './broadcast.service';
 export class BroadcastMenuComponent {
   readonly broadcast = input.required<BroadcastList>();
   protected readonly service = inject(BroadcastService);
-
-  protected readonly icon = IconBaseEnum.MoreVertical;
 }

@@ -1,6 +1,5 @@
 import { ChangeDetectionStrategy, Component, input } from '@angular/core';
 import type { Chat } from '@core/models/chats/chat';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { ContactGroupNamePipe } from '@kit/text/contact-group-name.pipe';
 
@@ -12,7 +11,7 @@ import { ContactGroupNamePipe } from '@kit/text/contact-group-name.pipe';
     @if (channel().groupId) {
       <b aria-hidden="true">{{ channel().name | contactGroupName }}</b>
     } @else {
-      <app-icon [icon]="icon" />
+      <app-icon icon="hash" />
     }
     <bdi class="cut">{{ channel().name }}</bdi>
   `,
@@ -32,6 +31,4 @@ import { ContactGroupNamePipe } from '@kit/text/contact-group-name.pipe';
 })
 export class ChannelLabelComponent {
   readonly channel = input.required<Chat>();
-
-  protected readonly icon = IconBaseEnum.Hash;
 }

@@ -8,7 +8,6 @@ import type { User } from '@core/models/people/user';
 import { DeveloperFlags, DeveloperToolsService } from '@core/services/developer-tools.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { ActiveCallService } from './engine/active-call.service';
 import { CallType } from './engine/call-enums';
 import { CallHandlingService } from './engine/call-handling.service';
@@ -23,14 +22,14 @@ import { injectMayCall } from './may-call';
       <app-icon-button
         hoverText="dashboard.chats.chatHead.videoCall"
         balloonPosition="down"
-        [icon]="icons.Videocam"
+        icon="videocam"
         [disabled]="isCreating()"
         (clicked)="startCall(types.Video)"
       />
       <app-icon-button
         hoverText="dashboard.chats.chatHead.voiceCall"
         balloonPosition="down"
-        [icon]="icons.Phone"
+        icon="phone"
         [disabled]="isCreating()"
         (clicked)="startCall(types.Audio)"
       />
@@ -48,7 +47,6 @@ export class CallButtonsComponent {
   private readonly router = inject(Router);
   private readonly mayCall = injectMayCall();
 
-  protected readonly icons = IconBaseEnum;
   protected readonly types = CallType;
   private readonly callState = toSignal(inject(ActiveCallService).$callState, { requireSync: true });
   /** A call has no window before the server has answered, which may be slow. */

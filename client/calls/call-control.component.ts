@@ -1,4 +1,5 @@
 import { ChangeDetectionStrategy, Component, input, output } from '@angular/core';
+import type { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { TooltipDirective } from '@kit/tooltip/tooltip.directive';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -74,7 +75,7 @@ import { TranslatePipe } from '@ngx-translate/core';
   changeDetection: ChangeDetectionStrategy.OnPush,
 })
 export class CallControlComponent {
-  readonly icon = input.required<string>();
+  readonly icon = input.required<`${IconBaseEnum}`>();
   /** Translation key of what a press does. */
   readonly label = input.required<string>();
   /** "filled" marks a device that is switched off, or a choice that is on. */

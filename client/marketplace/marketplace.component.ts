@@ -19,10 +19,8 @@ import { ApiError } from '@core/request/api-error';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { selectActiveCompany } from '@core/store/companies';
 import { selectPermissions } from '@core/store/permissions';
-import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import { SearchInputComponent } from '@kit/controls/search-input.component';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { HeadMarkComponent } from '@kit/layout/head-mark.component';
 import { injectDialogs } from '@kit/modal/dialogs';
@@ -62,8 +60,6 @@ export class MarketplaceComponent {
   private readonly company = inject(Store).selectSignal(selectActiveCompany);
   protected readonly permissions = inject(Store).selectSignal(selectPermissions);
 
-  protected readonly icons = IconBaseEnum;
-  protected readonly looks = ButtonEnum;
   protected readonly tags = Object.values(MarketplaceTag);
   protected readonly tagTextsOf = tagTextsOf;
   protected readonly state = signal<'loading' | 'loaded' | 'failed'>('loading');

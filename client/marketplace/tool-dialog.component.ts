@@ -18,23 +18,14 @@ import { ApiError } from '@core/request/api-error';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { selectCompanies } from '@core/store/companies';
 import { selectPermissions } from '@core/store/permissions';
-import { ButtonEnum } from '@kit/button/button-styles';
-import { ButtonComponent } from '@kit/button/button.component';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
-import {
-  ModalContentComponent,
-  ModalFooterComponent,
-  ModalHeadComponent,
-} from '@kit/modal/modal-slots.component';
-import { ModalComponent } from '@kit/modal/modal.component';
+import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { AlertComponent } from '@kit/panels/alert.component';
 import { InfoBannerComponent } from '@kit/panels/info-banner.component';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
 import { SliderComponent, SliderItemComponent } from '@kit/panels/slider.component';
 import { SpinnerComponent } from '@kit/spinner/spinner.component';
 import { Store } from '@ngrx/store';
-import { TranslatePipe } from '@ngx-translate/core';
 import { tagTextsOf } from './catalogue';
 import { ToolSwitchService } from './tool-switch.service';
 
@@ -43,18 +34,13 @@ import { ToolSwitchService } from './tool-switch.service';
   selector: 'app-tool-dialog',
   imports: [
     AlertComponent,
-    ButtonComponent,
+    DIALOG_PARTS,
     IconComponent,
     InfoBannerComponent,
     LoadFailedComponent,
-    ModalComponent,
-    ModalContentComponent,
-    ModalFooterComponent,
-    ModalHeadComponent,
     SliderComponent,
     SliderItemComponent,
     SpinnerComponent,
-    TranslatePipe,
   ],
   templateUrl: './tool-dialog.component.html',
   styleUrl: './tool-dialog.component.css',
@@ -72,8 +58,6 @@ export class ToolDialogComponent implements OnInit {
   private readonly companies = inject(Store).selectSignal(selectCompanies);
   protected readonly permissions = inject(Store).selectSignal(selectPermissions);
 
-  protected readonly looks = ButtonEnum;
-  protected readonly check = IconBaseEnum.Check;
   protected readonly tags = computed(() => tagTextsOf(this.tool()));
   protected readonly isDisabling = linkedSignal(() => !!this.tool().activatedAt);
   protected readonly texts = signal<MarketplaceModuleTexts | null>(null);

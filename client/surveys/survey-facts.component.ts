@@ -26,7 +26,7 @@ import dayjs from 'dayjs';
   changeDetection: ChangeDetectionStrategy.OnPush,
 })
 export class SurveyFactComponent {
-  readonly icon = input.required<IconBaseEnum>();
+  readonly icon = input.required<`${IconBaseEnum}`>();
   /** Translation key. */
   readonly label = input.required<string>();
 }
@@ -38,11 +38,11 @@ export class SurveyFactComponent {
   template: `
     <ng-content />
     @if (details().startTime; as start) {
-      <app-survey-fact label="dashboard.surveys.surveyCreate.dateStartHead" [icon]="calendar">{{
+      <app-survey-fact label="dashboard.surveys.surveyCreate.dateStartHead" icon="calendar">{{
         'dashboard.surveys.surveyCreate.startTime' | translate: partsOf(start)
       }}</app-survey-fact>
     }
-    <app-survey-fact label="dashboard.surveys.surveyCreate.dateEndHead" [icon]="calendar">
+    <app-survey-fact label="dashboard.surveys.surveyCreate.dateEndHead" icon="calendar">
       @if (details().endTime; as end) {
         {{ 'dashboard.surveys.surveyCreate.endTime' | translate: partsOf(end) }}
       } @else {
@@ -56,7 +56,6 @@ export class SurveyFactComponent {
 })
 export class SurveyFactsComponent {
   readonly details = input.required<SurveyDetails>();
-  protected readonly calendar = IconBaseEnum.Calendar;
 
   protected partsOf(moment: Date) {
     return { date: dayjs(moment).format('DD.MM.YY'), time: dayjs(moment).format('HH:mm') };

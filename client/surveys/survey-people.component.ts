@@ -2,7 +2,6 @@ import { ChangeDetectionStrategy, Component, computed, input, signal } from '@an
 import type { User } from '@core/models/people/user';
 import { ProfileImageComponent } from '@kit/avatar/profile-image.component';
 import { InfiniteScrollDirective } from '@kit/directives/infinite-scroll.directive';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { TranslatePipe } from '@ngx-translate/core';
 import { injectNames } from './people';
@@ -21,7 +20,7 @@ const LIMIT_STEP = 20;
           <bdi class="cut">{{ names.nameOf(user) }}</bdi>
           @if (participants()) {
             @let isDone = participantIds().has(user.id);
-            <app-icon [class.done]="isDone" [icon]="isDone ? icons.CheckCircle : icons.Help" />
+            <app-icon [class.done]="isDone" [icon]="isDone ? 'checkCircle' : 'help'" />
             <span class="visually-hidden">{{
               (isDone ? 'dashboard.surveys.people.participated' : 'dashboard.surveys.people.pending')
                 | translate
@@ -62,7 +61,6 @@ export class SurveyPeopleComponent {
   readonly participants = input<readonly User[]>();
   readonly sizePx = input(30);
 
-  protected readonly icons = IconBaseEnum;
   protected readonly names = injectNames();
   protected readonly limitStep = LIMIT_STEP;
   protected readonly shownCount = signal(LIMIT_STEP);

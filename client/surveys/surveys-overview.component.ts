@@ -17,7 +17,6 @@ import { selectActiveCompany } from '@core/store/companies';
 import { selectPermissions } from '@core/store/permissions';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { SearchInputComponent } from '@kit/controls/search-input.component';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { HeadMarkComponent } from '@kit/layout/head-mark.component';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
 import { SpinnerComponent } from '@kit/spinner/spinner.component';
@@ -73,7 +72,6 @@ export class SurveysOverviewComponent {
 
   @persistedField(StorageKey.ActiveSurveyTab) accessor _activeTab =
     SurveyListConstraint.invitedAndNotArchived;
-  protected readonly icons = IconBaseEnum;
   protected readonly activeTab = signal(this._activeTab);
   protected readonly searchTerm = signal('');
   protected readonly showCreateSurveyModal = signal(false);

@@ -80,7 +80,11 @@ export class AccountService extends BaseApiService {
     return this.call('/account/set_user_sorting', { user_sorting: order }, success);
   }
 
-  setSearchFilter(companyId: number, name: SearchFilter, groupIds: number[]): Observable<true | ApiError> {
+  setSearchFilter(
+    companyId: number,
+    name: `${SearchFilter}`,
+    groupIds: number[],
+  ): Observable<true | ApiError> {
     const fields = { company_id: companyId, name, filter: json(groupIds) };
     return this.call('/account/set_search_filter', fields, success);
   }

@@ -3,7 +3,6 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import type { BroadcastList } from '@api/broadcasts/broadcast-list';
 import { BrowserSupportService } from '@core/services/browser-support.service';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { ResponsiveWebAppService } from '@kit/layout/responsive-web-app.service';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -18,12 +17,12 @@ import { BroadcastInfoTypeEnum, BroadcastService } from '../broadcast.service';
     @if (isMobile) {
       <app-icon-button
         hoverText="label.back"
-        [icon]="icons.ThinArrowLeft"
+        icon="thinArrowLeft"
         (click)="$event.stopPropagation()"
         (clicked)="showLists()"
       />
     }
-    <div class="head-mark"><app-icon [icon]="icons.Broadcast" /></div>
+    <div class="head-mark"><app-icon icon="broadcast" /></div>
     <div class="what">
       <h2 class="cut" [title]="list.name">
         <bdi>{{ list.name }}</bdi>
@@ -41,7 +40,7 @@ import { BroadcastInfoTypeEnum, BroadcastService } from '../broadcast.service';
     <app-icon-button
       hoverText="dashboard.chats.chatList.broadcasts.sidebar.info"
       balloonPosition="down"
-      [icon]="icons.Info"
+      icon="info"
       [iconBtnIsSelected]="mode() !== modes.Hidden"
       (clicked)="service.setSidebarMode(mode() === modes.Info ? modes.Hidden : modes.Info)"
     />
@@ -84,7 +83,6 @@ export class BroadcastHeadComponent {
   private readonly panes = inject(ResponsiveWebAppService);
   protected readonly isMobile = inject(BrowserSupportService).isMobileBrowser;
 
-  protected readonly icons = IconBaseEnum;
   protected readonly modes = BroadcastInfoTypeEnum;
   protected readonly mode = toSignal(this.service.sidebarMode$, { requireSync: true });
 

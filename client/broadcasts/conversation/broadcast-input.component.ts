@@ -21,7 +21,6 @@ import { BrowserSupportService } from '@core/services/browser-support.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { ScreenRecorder } from '@files/entries/screen-recorder';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { TranslatePipe } from '@ngx-translate/core';
 import { BroadcastOutboxService } from './broadcast-outbox.service';
@@ -48,7 +47,6 @@ export class BroadcastInputComponent {
   private readonly injector = inject(Injector);
   private readonly isMobile = inject(BrowserSupportService).isMobileBrowser;
 
-  protected readonly icons = IconBaseEnum;
   protected readonly secondsRemaining = this.outbox.secondsRemaining;
   protected readonly text = linkedSignal(() => this.outbox.drafts.get(this.broadcast().id!) ?? '');
   protected readonly isReady = computed(

@@ -25,7 +25,6 @@ import { ApiError } from '@core/request/api-error';
 import { FileViewService } from '@files/entries/file-view';
 import type { RecordingTarget } from '@files/entries/screen-recorder';
 import { ChatUploadComponent } from '@files/entries/upload-dialog';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
 import { SpinnerComponent } from '@kit/spinner/spinner.component';
@@ -65,7 +64,6 @@ export class BroadcastComponent {
   private readonly lists = inject(BroadcastService);
   private readonly router = inject(Router);
 
-  protected readonly icons = IconBaseEnum;
   protected readonly listId = computed(() => this.broadcast().id!);
   protected readonly history = new MessageHistory((paging) => this.loadContent(paging), undefined, PAGE_SIZE);
   private readonly pending = computed(() => this.outbox.pendingFor(this.listId()));

@@ -13,10 +13,8 @@ import { GroupExpansionService } from '@channels/entries/group-expansion';
 import { GlobalDialogMessageService, GlobalErrorKey } from '@core/dialogs/global-dialog-message.service';
 import type { User } from '@core/models/people/user';
 import type { UserGroup } from '@core/models/people/user-group';
-import { SearchFilter, UserPickerEndpoints } from '@core/models/people/user-search';
 import { ApiError } from '@core/request/api-error';
 import { injectQuery } from '@core/request/query';
-import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { FocusOnInitDirective } from '@kit/directives/focus-on-init.directive';
@@ -79,9 +77,6 @@ export class CreateBroadcastModalComponent {
   private readonly lifetime = inject(DestroyRef);
   private readonly query = injectQuery();
 
-  protected readonly look = ButtonEnum.ContainedButton;
-  protected readonly endpoint = UserPickerEndpoints.CreateConversation;
-  protected readonly searchFilter = SearchFilter.CreateBroadcast;
   protected readonly broadcast = this.service.broadcastToEdit$.value;
   protected readonly name = signal(this.broadcast.name);
   protected readonly selectedItems = signal<User[]>([]);

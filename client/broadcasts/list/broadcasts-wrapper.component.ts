@@ -4,7 +4,6 @@ import type { BroadcastList } from '@api/broadcasts/broadcast-list';
 import { WindowFocusService } from '@core/services/window-focus.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { HeadMarkComponent } from '@kit/layout/head-mark.component';
 import { ResponsiveWebAppService } from '@kit/layout/responsive-web-app.service';
@@ -32,7 +31,7 @@ import { BroadcastService } from '../broadcast.service';
       <h2>{{ 'dashboard.chats.chatList.broadcasts-title' | translate }}</h2>
       <app-icon-button
         hoverText="dashboard.chats.chatList.broadcasts-create.module.title.create"
-        [icon]="icons.AddCircleOutline"
+        icon="addCircleOutline"
         (clicked)="service.edit()"
       />
     </div>
@@ -49,7 +48,7 @@ import { BroadcastService } from '../broadcast.service';
               (pointerleave)="hoveredBroadcastId.set(null)"
               (click)="select(list)"
             >
-              <app-icon [icon]="icons.Broadcast" [filled]="isSelected || list.id === hoveredBroadcastId()" />
+              <app-icon icon="broadcast" [filled]="isSelected || list.id === hoveredBroadcastId()" />
               <bdi class="cut">{{ list.name }}</bdi>
             </button>
           </li>
@@ -75,7 +74,6 @@ export class BroadcastsWrapperComponent {
   private readonly hidesOnBlur = inject(TolvarinService).hideChatOnBlur;
   private readonly hasFocus = toSignal(inject(WindowFocusService).hasWindowFocus$, { requireSync: true });
 
-  protected readonly icons = IconBaseEnum;
   protected readonly hoveredBroadcastId = signal<number | null>(null);
   protected readonly hideChat = computed(() => this.hidesOnBlur && !this.hasFocus());
   protected readonly isLoading = toSignal(this.service.isLoading$, { requireSync: true });

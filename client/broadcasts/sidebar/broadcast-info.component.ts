@@ -1,6 +1,5 @@
 import { ChangeDetectionStrategy, Component, inject, input } from '@angular/core';
 import type { BroadcastList } from '@api/broadcasts/broadcast-list';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { ListItemComponent } from '@kit/lists/list-item.component';
 import { AsideTitleComponent } from '@kit/panels/aside-title.component';
@@ -30,11 +29,11 @@ import { BroadcastInfoTypeEnum, BroadcastService } from '../broadcast.service';
         {{ heading }}
         <app-broadcast-menu withIcon="yes" [broadcast]="broadcast()" />
       </app-aside-title>
-      <div class="tile"><app-icon [icon]="icons.Broadcast" /></div>
+      <div class="tile"><app-icon icon="broadcast" /></div>
       <h3 dir="auto" [title]="broadcast().name">{{ broadcast().name }}</h3>
       <app-list-item
         [title]="'dashboard.chats.chatList.broadcasts.sidebar.members' | translate"
-        [icon]="icons.Group"
+        icon="group"
         [value]="broadcast().membersCount.toString()"
         [hasAction]="true"
         (click)="service.setSidebarMode(modes.Members)"
@@ -82,6 +81,5 @@ export class BroadcastInfoComponent {
   readonly broadcast = input.required<BroadcastList>();
   protected readonly service = inject(BroadcastService);
 
-  protected readonly icons = IconBaseEnum;
   protected readonly modes = BroadcastInfoTypeEnum;
 }

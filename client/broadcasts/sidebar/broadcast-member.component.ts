@@ -2,10 +2,8 @@ import { ChangeDetectionStrategy, Component, computed, inject, input, output } f
 import { toSignal } from '@angular/core/rxjs-interop';
 import type { User } from '@core/models/people/user';
 import { TolvarinService } from '@core/session/tolvarin.service';
-import { ImgCornerDecorator } from '@kit/avatar/avatar-enums';
 import { ProfileImageComponent } from '@kit/avatar/profile-image.component';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { MenuItemComponent } from '@kit/menu/menu-item.component';
 import { MenuComponent } from '@kit/menu/menu.component';
 import { MenuDirective } from '@kit/menu/menu.directive';
@@ -23,12 +21,12 @@ import { TranslatePipe } from '@ngx-translate/core';
   ],
   template: `
     <div class="row" [contextMenu]="canDelete() ? menu : null">
-      <app-profile-image [user]="member()" [sizePx]="42" [bottomDecoType]="marks.OnlineStatus" />
+      <app-profile-image [user]="member()" [sizePx]="42" bottomDecoType="online_status" />
       <div class="name cut" [title]="name()">
         <bdi>{{ name() }}</bdi>
       </div>
       @if (canDelete()) {
-        <app-icon-button hoverText="label.more" [icon]="icons.MoreVertical" [appMenu]="menu" />
+        <app-icon-button hoverText="label.more" icon="moreVertical" [appMenu]="menu" />
       }
     </div>
     <app-menu #menu>
@@ -66,7 +64,5 @@ export class BroadcastMemberComponent {
   readonly onDeleteUser = output<User>();
   private readonly settings = toSignal(inject(TolvarinService).userSettings$, { requireSync: true });
 
-  protected readonly icons = IconBaseEnum;
-  protected readonly marks = ImgCornerDecorator;
   protected readonly name = computed(() => this.member().getPreferredName(this.settings().userDisplay));
 }

@@ -7,7 +7,6 @@ import { ApiError } from '@core/request/api-error';
 import { injectQuery } from '@core/request/query';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { RovingListDirective } from '@kit/lists/roving-list.directive';
 import { AsideTitleComponent } from '@kit/panels/aside-title.component';
 import { AsideComponent } from '@kit/panels/aside.component';
@@ -44,7 +43,7 @@ import { BroadcastMemberComponent } from './broadcast-member.component';
           withIcon="yes"
           hoverText="label.add"
           balloonPosition="down"
-          [icon]="icons.PersonAdd"
+          icon="personAdd"
           (clicked)="service.edit(broadcast())"
         />
       </app-aside-title>
@@ -93,7 +92,6 @@ export class BroadcastMembersComponent {
   private readonly messages = inject(GlobalDialogMessageService);
   private readonly query = injectQuery();
 
-  protected readonly icons = IconBaseEnum;
   protected readonly modes = BroadcastInfoTypeEnum;
   protected readonly isRemoving = signal(false);
   private readonly listId = computed(() => this.broadcast().id!);

@@ -21,10 +21,10 @@ import { BroadcastMembersComponent } from './broadcast-members.component';
   imports: [BroadcastInfoComponent, BroadcastMembersComponent],
   template: `
     @switch (mode()) {
-      @case (modes.Info) {
+      @case ('info') {
         <app-broadcast-info [broadcast]="broadcast()" />
       }
-      @case (modes.Members) {
+      @case ('members') {
         <app-broadcast-members [broadcast]="broadcast()" />
       }
     }
@@ -48,9 +48,8 @@ export class BroadcastsSidebarComponent {
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   private readonly chosen = toSignal(inject(BroadcastService).sidebarMode$, { requireSync: true });
 
-  protected readonly modes = BroadcastInfoTypeEnum;
   protected readonly mode = computed(() =>
-    this.frame.activeSidebarType() ? this.modes.Hidden : this.chosen(),
+    this.frame.activeSidebarType() ? BroadcastInfoTypeEnum.Hidden : this.chosen(),
   );
   private opener?: HTMLElement;
 

@@ -4,7 +4,6 @@ import { EventsService } from '@api/calendar/events.service';
 import type { CalendarEvent } from '@core/models/calendar/calendar-event';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { MenuItemComponent } from '@kit/menu/menu-item.component';
 import { MenuComponent } from '@kit/menu/menu.component';
 import { MenuDirective } from '@kit/menu/menu.directive';
@@ -29,7 +28,7 @@ import { switchMap } from 'rxjs';
       <bdi>{{ event().name | displayText }}</bdi>
     </h2>
     @if (mayChange() || showResponseOptions()) {
-      <app-icon-button hoverText="label.more" [icon]="icon" [appMenu]="menu" />
+      <app-icon-button hoverText="label.more" icon="moreVertical" [appMenu]="menu" />
     }
     <app-menu #menu>
       @if (mayChange()) {
@@ -82,7 +81,6 @@ export class EventDetailHeaderComponent {
   private readonly api = inject(EventsService);
   private readonly ownId = inject(TolvarinService).userInfo?.id;
 
-  protected readonly icon = IconBaseEnum.MoreVertical;
   protected readonly showResponseOptions = computed(() => this.api.userHasResponseOptions(this.event()));
   private readonly mayEdit = toSignal(
     toObservable(this.event).pipe(switchMap((event) => this.api.userCanEditEvent(event))),

@@ -1,6 +1,5 @@
 import { ChangeDetectionStrategy, Component, input } from '@angular/core';
 import type { CalendarEvent } from '@core/models/calendar/calendar-event';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { DisplayTextPipe } from '@kit/text/display-text.pipe';
 import { LinkifyDirective } from '@kit/text/linkify.directive';
@@ -25,7 +24,7 @@ import { EventParticipantsListComponent } from './event-participants-list.compon
     <div class="facts">
       @if (shown.location) {
         <div class="place">
-          <app-icon [icon]="icon" /><bdi>{{ shown.location | displayText }}</bdi>
+          <app-icon icon="location" /><bdi>{{ shown.location | displayText }}</bdi>
         </div>
       }
       @if (shown.allDay) {
@@ -85,8 +84,6 @@ import { EventParticipantsListComponent } from './event-participants-list.compon
 })
 export class EventDetailComponent {
   readonly event = input.required<CalendarEvent>();
-
-  protected readonly icon = IconBaseEnum.Location;
 
   protected format(seconds: number): string {
     return dayjs.unix(seconds).format('HH:mm dddd, DD.MM.YYYY');

@@ -2,7 +2,6 @@ import { ChangeDetectionStrategy, Component, computed, inject, input, output } f
 import { EventInviteStatus } from '@api/calendar/event-response.service';
 import { EventsService } from '@api/calendar/events.service';
 import type { CalendarEvent } from '@core/models/calendar/calendar-event';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { TranslatePipe } from '@ngx-translate/core';
 
@@ -13,10 +12,10 @@ import { TranslatePipe } from '@ngx-translate/core';
   template: `
     @if (showResponseOptions()) {
       <button type="button" class="decline" (click)="respond.emit(answers.Declined)">
-        <app-icon [icon]="icons.ExitCircle" />{{ 'dashboard.calendar.eventDetail.decline' | translate }}
+        <app-icon icon="exitCircle" />{{ 'dashboard.calendar.eventDetail.decline' | translate }}
       </button>
       <button type="button" class="accept" (click)="respond.emit(answers.Accepted)">
-        <app-icon [icon]="icons.CheckCircle" />{{ 'dashboard.calendar.eventDetail.accept' | translate }}
+        <app-icon icon="checkCircle" />{{ 'dashboard.calendar.eventDetail.accept' | translate }}
       </button>
     }
   `,
@@ -57,7 +56,6 @@ export class EventResponseComponent {
   readonly respond = output<EventInviteStatus>();
   private readonly api = inject(EventsService);
 
-  protected readonly icons = IconBaseEnum;
   protected readonly answers = EventInviteStatus;
   protected readonly showResponseOptions = computed(() => this.api.userHasResponseOptions(this.event()));
 }

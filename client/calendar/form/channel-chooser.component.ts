@@ -2,7 +2,6 @@ import { ChangeDetectionStrategy, Component, computed, input, model, signal } fr
 import type { Chat } from '@core/models/chats/chat';
 import { ChipComponent } from '@kit/chips/chip.component';
 import { SearchSelectComponent } from '@kit/controls/search-select.component';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { SelectionListComponent, SelectionListItemComponent } from '@kit/lists/selection-list.component';
 import { ChannelLabelComponent } from '../channel-label.component';
@@ -38,7 +37,7 @@ import { ChannelLabelComponent } from '../channel-label.component';
         @for (channel of filteredChannels(); track channel.id) {
           <app-selection-list-item (select)="addChannel(channel)">
             <span class="entry"
-              ><app-channel-label [channel]="channel" /><app-icon [icon]="icon" />{{
+              ><app-channel-label [channel]="channel" /><app-icon icon="contact" />{{
                 channel.userCount
               }}</span
             >
@@ -75,7 +74,6 @@ export class ChannelChooserComponent {
   readonly selectedChannels = model.required<Chat[]>();
   readonly disabled = input(false);
 
-  protected readonly icon = IconBaseEnum.Contact;
   protected readonly searchTerm = signal<string | null | undefined>('');
   protected readonly filteredChannels = computed(() => {
     const term = (this.searchTerm() ?? '').trim().toLowerCase();

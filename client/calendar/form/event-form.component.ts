@@ -14,32 +14,22 @@ import { FormsModule } from '@angular/forms';
 import { EventsService } from '@api/calendar/events.service';
 import { daysOfEvent } from '@base/event-days';
 import type { CalendarEvent, CalendarEventType } from '@core/models/calendar/calendar-event';
-import { SearchFilter, UserPickerEndpoints } from '@core/models/people/user-search';
 import { ApiError, NO_ANSWER } from '@core/request/api-error';
 import { injectQuery } from '@core/request/query';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { selectPermissions } from '@core/store/permissions';
-import { ButtonEnum } from '@kit/button/button-styles';
-import { ButtonComponent } from '@kit/button/button.component';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { ToggleComponent } from '@kit/controls/toggle.component';
 import { DateTimePickerComponent } from '@kit/date-time/date-time-picker.component';
 import { FocusOnInitDirective } from '@kit/directives/focus-on-init.directive';
 import { HoldTypingDirective } from '@kit/directives/hold-typing.directive';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { injectDialogError } from '@kit/modal/dialog-error';
 import { injectDialogs } from '@kit/modal/dialogs';
 import { FormRedirectionGuardComponent } from '@kit/modal/form-redirection-guard.component';
-import {
-  ModalContentComponent,
-  ModalFooterComponent,
-  ModalHeadComponent,
-} from '@kit/modal/modal-slots.component';
-import { ModalComponent } from '@kit/modal/modal.component';
+import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { SelectBoxComponent } from '@kit/selection/select-box.component';
 import { Store } from '@ngrx/store';
-import { TranslatePipe } from '@ngx-translate/core';
 import { UserPickerComponent } from '@widgets/user-picker/user-picker.component';
 import dayjs, { type Dayjs } from 'dayjs';
 import { firstValueFrom } from 'rxjs';
@@ -73,22 +63,17 @@ const REFUSALS = [
 @Component({
   selector: 'app-event-form',
   imports: [
-    ButtonComponent,
     ChannelChooserComponent,
     DateTimePickerComponent,
+    DIALOG_PARTS,
     FocusOnInitDirective,
     FormRedirectionGuardComponent,
     FormsModule,
     HoldTypingDirective,
     IconButtonComponent,
     LabelInputComponent,
-    ModalComponent,
-    ModalContentComponent,
-    ModalFooterComponent,
-    ModalHeadComponent,
     SelectBoxComponent,
     ToggleComponent,
-    TranslatePipe,
     UserPickerComponent,
   ],
   templateUrl: './event-form.component.html',
@@ -109,10 +94,6 @@ export class EventFormComponent {
   private readonly permissions = inject(Store).selectSignal(selectPermissions);
   private readonly channels = injectOwnChannels();
 
-  protected readonly looks = ButtonEnum;
-  protected readonly clearIcon = IconBaseEnum.Close;
-  protected readonly endpoint = UserPickerEndpoints.CreateConversation;
-  protected readonly searchFilter = SearchFilter.Calendar;
   protected readonly repeatOptions = Object.values(EventRepeatOption).map((value) => ({
     value,
     text: `${TEXTS}.repeatOptions.${value}`,

@@ -15,11 +15,9 @@ import { MarketplaceToolsEnum } from '@core/models/company/company-features';
 import { BrowserSupportService } from '@core/services/browser-support.service';
 import { selectActiveCompany } from '@core/store/companies';
 import { selectPermissions } from '@core/store/permissions';
-import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { TouchHandlerDirective } from '@kit/directives/touch-handler.directive';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { ResponsiveWebAppService } from '@kit/layout/responsive-web-app.service';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
@@ -87,8 +85,6 @@ export class CalendarOverviewComponent {
   protected readonly panes = inject(ResponsiveWebAppService);
   protected readonly isMobile = inject(BrowserSupportService).isMobileBrowser;
 
-  protected readonly icons = IconBaseEnum;
-  protected readonly looks = ButtonEnum;
   protected readonly tabs = CALENDAR_VIEWS.map((view) => ({
     view,
     label: `dashboard.calendar.calendarOverview.${VIEW_UNITS[view]}`,

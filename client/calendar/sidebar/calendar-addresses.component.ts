@@ -3,7 +3,6 @@ import { saveAsFile } from '@base/save-file';
 import { DialogMessageKind, GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
 import { injectCopy } from '@core/dialogs/inject-copy';
 import type { CalendarEventType } from '@core/models/calendar/calendar-event';
-import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
 import { TranslatePipe, TranslateService } from '@ngx-translate/core';
@@ -40,7 +39,7 @@ export interface AvailableCalendar {
         />
         <app-button
           text="dashboard.calendar.eventFilter.calDavPopupCopyButton.text"
-          [buttonType]="isSync() ? looks.ContainedButton : looks.TextButton"
+          [buttonType]="isSync() ? 'containedButton' : 'textButton'"
           [buttonSmall]="true"
           [disabled]="!field.address"
           (clicked)="copyToClipBoard(text.value)"
@@ -104,7 +103,6 @@ export class CalendarAddressesComponent {
   protected readonly copyToClipBoard = injectCopy(`${TEXTS}.calDavPopupCopyButton.success`);
   private readonly translate = inject(TranslateService);
 
-  protected readonly looks = ButtonEnum;
   protected readonly fields = computed(() => {
     const calendar = this.calendar();
     if (!this.isSync()) return [{ label: `${TEXTS}.calDavPopup.title`, address: calendar?.url }];

@@ -1,7 +1,6 @@
 import { ChangeDetectionStrategy, Component, computed, input, linkedSignal, untracked } from '@angular/core';
 import type { CalendarView } from '@api/calendar/events.service';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { TranslatePipe } from '@ngx-translate/core';
 import type { Dayjs } from 'dayjs';
 import { matchEventsToDays, monthNameKey, rangeOfView } from '../calendar-dates';
@@ -15,13 +14,13 @@ import { MonthComponent } from '../views/month.component';
     <div>
       <app-icon-button
         hoverText="dashboard.calendar.navigation.previousMonth"
-        [icon]="icons.ArrowLeft"
+        icon="arrowLeft"
         (clicked)="onAddTime(-1)"
       />
       <span aria-live="polite">{{ monthName() | translate }} {{ selectedDate().year() }}</span>
       <app-icon-button
         hoverText="dashboard.calendar.navigation.nextMonth"
-        [icon]="icons.ArrowRight"
+        icon="arrowRight"
         (clicked)="onAddTime(1)"
       />
     </div>
@@ -47,7 +46,6 @@ export class CalendarNavigationComponent {
   readonly view = input.required<CalendarView>();
   readonly pageDate = input.required<Dayjs>();
 
-  protected readonly icons = IconBaseEnum;
   /** Its month is shown. Only another view brings it back to the page's date. */
   protected readonly selectedDate = linkedSignal({
     source: this.view,

@@ -7,7 +7,6 @@ import { ApiError } from '@core/request/api-error';
 import { BrowserSupportService } from '@core/services/browser-support.service';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { CheckboxComponent } from '@kit/controls/checkbox.component';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { ResponsiveWebAppService } from '@kit/layout/responsive-web-app.service';
 import { RovingListDirective } from '@kit/lists/roving-list.directive';
@@ -47,7 +46,6 @@ export class EventFilterComponent {
   protected readonly panes = inject(ResponsiveWebAppService);
   protected readonly showCloseButton = inject(BrowserSupportService).isMobileBrowser;
 
-  protected readonly icons = IconBaseEnum;
   protected readonly personal = CalendarEventType.Personal;
   protected readonly besideLink = besideLink;
   protected readonly groups = computed(() =>

@@ -4,17 +4,8 @@ import { Router } from '@angular/router';
 import { Browser, BrowserSupportService } from '@core/services/browser-support.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { ProfileImageComponent } from '@kit/avatar/profile-image.component';
-import { ButtonEnum } from '@kit/button/button-styles';
-import { ButtonComponent } from '@kit/button/button.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
-import { IconBaseEnum } from '@kit/icon/icon-table';
-import {
-  ModalContentComponent,
-  ModalFooterComponent,
-  ModalHeadComponent,
-} from '@kit/modal/modal-slots.component';
-import { ModalComponent } from '@kit/modal/modal.component';
-import { TranslatePipe } from '@ngx-translate/core';
+import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { CameraPreviewComponent } from '@widgets/media/camera-preview.component';
 import { CallControlComponent } from '../call-control.component';
 import { ConferenceSettingsComponent } from './conference-settings.component';
@@ -25,19 +16,14 @@ import { DeviceTogglesComponent } from './device-toggles.component';
 @Component({
   selector: 'app-conference-join',
   imports: [
-    ButtonComponent,
     CallControlComponent,
     CameraPreviewComponent,
     ConferenceSettingsComponent,
     DeviceTogglesComponent,
+    DIALOG_PARTS,
     FormsModule,
     LabelInputComponent,
-    ModalComponent,
-    ModalContentComponent,
-    ModalFooterComponent,
-    ModalHeadComponent,
     ProfileImageComponent,
-    TranslatePipe,
   ],
   template: `
     <app-modal [width]="510" (close)="abortJoin()">
@@ -57,7 +43,7 @@ import { DeviceTogglesComponent } from './device-toggles.component';
           />
           <app-call-control
             label="dashboard.conference.settingsModal.title"
-            [icon]="icons.Settings"
+            icon="settings"
             (clicked)="showSettingsModal.set(true)"
           />
         </div>
@@ -66,7 +52,7 @@ import { DeviceTogglesComponent } from './device-toggles.component';
       <app-modal-footer>
         <app-button
           text="dashboard.conference.join.joinBtn"
-          [buttonType]="looks.ContainedButton"
+          buttonType="containedButton"
           [disabled]="!name()"
           (clicked)="join.emit()"
         />
@@ -109,8 +95,6 @@ export class ConferenceJoinComponent {
   private readonly router = inject(Router);
   protected readonly userInfo = inject(TolvarinService).userInfo;
 
-  protected readonly icons = IconBaseEnum;
-  protected readonly looks = ButtonEnum;
   protected readonly vidOn = signal(this.conference.videoOnJoin);
   protected readonly micOn = signal(this.conference.micOnJoin);
   protected readonly name = signal(this.userInfo?.name ?? '');

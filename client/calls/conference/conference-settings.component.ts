@@ -1,21 +1,13 @@
 import { ChangeDetectionStrategy, Component, inject, output } from '@angular/core';
 import type { PreferredDevices } from '@core/session/tolvarin.service';
-import { ModalContentComponent, ModalHeadComponent } from '@kit/modal/modal-slots.component';
-import { ModalComponent } from '@kit/modal/modal.component';
-import { TranslatePipe } from '@ngx-translate/core';
+import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { DeviceSettingsComponent } from '@widgets/media/device-settings.component';
 import { ConferenceService } from './conference.service';
 
 /** The device settings as a dialog. A running conference follows what is saved. */
 @Component({
   selector: 'app-conference-settings',
-  imports: [
-    DeviceSettingsComponent,
-    ModalComponent,
-    ModalContentComponent,
-    ModalHeadComponent,
-    TranslatePipe,
-  ],
+  imports: [DeviceSettingsComponent, DIALOG_PARTS],
   template: `
     <app-modal [width]="560" (close)="closed.emit()">
       <app-modal-head>{{ 'dashboard.conference.settingsModal.title' | translate }}</app-modal-head>

@@ -3,7 +3,6 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { ActivatedRoute } from '@angular/router';
 import { ChatTypeEnum } from '@core/models/chats/chat';
 import { integer } from '@core/models/reading';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { HeadMarkComponent } from '@kit/layout/head-mark.component';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -29,7 +28,7 @@ import { ConferenceRoomComponent } from './room/conference-room.component';
     } @else {
       <app-head-mark />
       <div class="empty-state">
-        <app-icon [icon]="camera" />
+        <app-icon icon="videocam" />
         <h1>{{ 'dashboard.conference.none.title' | translate }}</h1>
         <p>{{ 'dashboard.conference.none.text' | translate }}</p>
       </div>
@@ -58,7 +57,6 @@ export class ConferenceComponent {
   private readonly conference = inject(ConferenceService);
   private readonly parameters = toSignal(inject(ActivatedRoute).params, { requireSync: true });
 
-  protected readonly camera = IconBaseEnum.Videocam;
   protected readonly chat = computed(() => {
     const { chatType, chatId } = this.parameters();
     const id = integer(chatId);

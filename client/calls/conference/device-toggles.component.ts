@@ -1,5 +1,4 @@
 import { ChangeDetectionStrategy, Component, input, output } from '@angular/core';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { CallControlComponent } from '../call-control.component';
 
 /** The camera and the microphone button. */
@@ -10,14 +9,14 @@ import { CallControlComponent } from '../call-control.component';
     <app-call-control
       [look]="hasVideo() ? 'plain' : 'filled'"
       [label]="hasVideo() ? 'shared.components.call.cameraOff' : 'shared.components.call.cameraOn'"
-      [icon]="hasVideo() ? icons.Videocam : icons.VideoOff"
+      [icon]="hasVideo() ? 'videocam' : 'videoOff'"
       [disabled]="disabled()"
       (clicked)="toggleVideo.emit()"
     />
     <app-call-control
       [look]="hasAudio() ? 'plain' : 'filled'"
       [label]="hasAudio() ? 'shared.components.call.mute' : 'shared.components.call.unmute'"
-      [icon]="hasAudio() ? icons.MicNormal : icons.MicOff"
+      [icon]="hasAudio() ? 'micNormal' : 'micOff'"
       [disabled]="disabled()"
       (clicked)="toggleAudio.emit()"
     />
@@ -31,6 +30,4 @@ export class DeviceTogglesComponent {
   readonly disabled = input(false);
   readonly toggleVideo = output<void>();
   readonly toggleAudio = output<void>();
-
-  protected readonly icons = IconBaseEnum;
 }

@@ -3,7 +3,6 @@ import { Router } from '@angular/router';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { ProfileImageComponent } from '@kit/avatar/profile-image.component';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { injectDialogs } from '@kit/modal/dialogs';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -38,7 +37,7 @@ import { VideoTrackComponent } from './media/video-track.component';
         }
         <app-icon-button
           hoverText="label.maximize"
-          [icon]="icons.ScreenMaximize"
+          icon="screenMaximize"
           (clicked)="openFullscreenConference()"
         />
       </header>
@@ -54,7 +53,7 @@ import { VideoTrackComponent } from './media/video-track.component';
           role="img"
           [attr.aria-label]="'dashboard.conference.count' | translate: { number }"
         >
-          <app-icon [icon]="icons.Group" />{{ number }}
+          <app-icon icon="group" />{{ number }}
         </span>
       </div>
       <footer>
@@ -68,7 +67,7 @@ import { VideoTrackComponent } from './media/video-track.component';
         <app-call-control
           look="hang-up"
           label="dashboard.conference.leaveConferenceModal.title"
-          [icon]="icons.PhoneEnd"
+          icon="phoneEnd"
           (clicked)="leaveConference()"
         />
       </footer>
@@ -84,7 +83,6 @@ export class MinimizedConferenceComponent {
   protected readonly userInfo = inject(TolvarinService).userInfo;
   protected readonly state = injectConferenceState();
 
-  protected readonly icons = IconBaseEnum;
   protected readonly camera = trackOf(
     computed(() => this.state.participants().find(({ isLocal }) => isLocal)),
     Track.Source.Camera,

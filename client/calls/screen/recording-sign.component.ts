@@ -1,6 +1,5 @@
 import { ChangeDetectionStrategy, Component, computed, inject } from '@angular/core';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { minutesAndSeconds } from '../elapsed-time';
 import { ScreenCapturerService } from './screen-capturer.service';
 
@@ -14,7 +13,7 @@ import { ScreenCapturerService } from './screen-capturer.service';
         <app-icon-button
           hoverText="dashboard.navigation.titles.screenRecording"
           balloonPosition="left"
-          [icon]="icon"
+          icon="stopCircle"
           (clicked)="capture.chat?.openUploadDialog()"
         />
         <span role="timer" dir="ltr">{{ duration() }}</span>
@@ -39,6 +38,5 @@ import { ScreenCapturerService } from './screen-capturer.service';
 export class RecordingSignComponent {
   protected readonly capturer = inject(ScreenCapturerService);
 
-  protected readonly icon = IconBaseEnum.StopCircle;
   protected readonly duration = computed(() => minutesAndSeconds(this.capturer.durationInSec()));
 }

@@ -1,16 +1,8 @@
 import { ChangeDetectionStrategy, Component, computed, inject, signal } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import type { CaptureSource, CaptureSources } from '@base/shell-bridge';
-import { ButtonEnum } from '@kit/button/button-styles';
-import { ButtonComponent } from '@kit/button/button.component';
-import {
-  ModalContentComponent,
-  ModalFooterComponent,
-  ModalHeadComponent,
-} from '@kit/modal/modal-slots.component';
-import { ModalComponent } from '@kit/modal/modal.component';
+import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { TabsHeadComponent, TabsHeadItemComponent } from '@kit/tabs/tabs-head.component';
-import { TranslatePipe } from '@ngx-translate/core';
 import { ScreenCapturerService } from './screen-capturer.service';
 
 const MOST_TILES = 6;
@@ -18,16 +10,7 @@ const MOST_TILES = 6;
 /** Lets a user of the desktop shell pick the screen or window to record or share. */
 @Component({
   selector: 'app-screensharing-choose-screen',
-  imports: [
-    ButtonComponent,
-    ModalComponent,
-    ModalContentComponent,
-    ModalFooterComponent,
-    ModalHeadComponent,
-    TabsHeadComponent,
-    TabsHeadItemComponent,
-    TranslatePipe,
-  ],
+  imports: [DIALOG_PARTS, TabsHeadComponent, TabsHeadItemComponent],
   template: `
     @if (screens()) {
       <app-modal [width]="508" (close)="onScreenChosen(null)">
@@ -66,7 +49,7 @@ const MOST_TILES = 6;
         <app-modal-footer>
           <app-button
             text="dashboard.screencapture.start"
-            [buttonType]="contained"
+            buttonType="containedButton"
             [disabled]="!currentScreen()"
             (clicked)="onScreenChosen(currentScreen()!.id)"
           />
@@ -80,7 +63,6 @@ const MOST_TILES = 6;
 export class ScreensharingChooseScreenComponent {
   private readonly capturer = inject(ScreenCapturerService);
 
-  protected readonly contained = ButtonEnum.ContainedButton;
   protected readonly tabs = ['screens', 'windows'] as const;
   /** The lists of the open request. */
   protected readonly screens = signal<CaptureSources | null>(null);

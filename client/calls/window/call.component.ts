@@ -12,7 +12,6 @@ import {
 } from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { InternalCallState } from '@core/models/calls/call-state';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { FloatingWindowService } from '@kit/window/floating-window.service';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -58,7 +57,6 @@ export class CallComponent {
   protected readonly engine = inject(ActiveCallService);
   private readonly floatingContent = viewChild.required<TemplateRef<void>>('floating');
 
-  protected readonly icons = IconBaseEnum;
   protected readonly reactions = CallReaction;
   private readonly callState = toSignal(this.engine.$callState, { requireSync: true });
   private readonly seconds = toSignal(this.engine.$callDuration, { requireSync: true });

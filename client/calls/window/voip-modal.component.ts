@@ -1,11 +1,10 @@
 import { ChangeDetectionStrategy, Component, input } from '@angular/core';
-import { ModalContentComponent, ModalHeadComponent } from '@kit/modal/modal-slots.component';
-import { ModalComponent } from '@kit/modal/modal.component';
+import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 
 /** The dialog of a call: a card over the blurred page, or the whole window. Only the call's end takes it away. */
 @Component({
   selector: 'app-voip-modal',
-  imports: [ModalComponent, ModalContentComponent, ModalHeadComponent],
+  imports: [DIALOG_PARTS],
   template: `
     <app-modal
       panelClass="call-pane"

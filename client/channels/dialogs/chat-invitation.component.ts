@@ -4,22 +4,14 @@ import { isKeysMissing } from '@api/channels/channels.service';
 import { ChannelTypeEnum, type Chat } from '@core/models/chats/chat';
 import type { User } from '@core/models/people/user';
 import type { UserGroup } from '@core/models/people/user-group';
-import { SearchFilter, UserPickerEndpoints } from '@core/models/people/user-search';
 import { type Feedback, FeedbackService } from '@core/services/feedback.service';
 import { selectPermissions } from '@core/store/permissions';
 import { EncryptionService } from '@crypto/encryption.service';
-import { ButtonEnum } from '@kit/button/button-styles';
-import { ButtonComponent } from '@kit/button/button.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { FullscreenModalComponent } from '@kit/modal/fullscreen-modal.component';
-import {
-  ModalContentComponent,
-  ModalFooterComponent,
-  ModalHeadComponent,
-} from '@kit/modal/modal-slots.component';
-import { ModalComponent } from '@kit/modal/modal.component';
+import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { Store } from '@ngrx/store';
-import { TranslatePipe, TranslateService } from '@ngx-translate/core';
+import { TranslateService } from '@ngx-translate/core';
 import { UserPickerComponent } from '@widgets/user-picker/user-picker.component';
 import { firstValueFrom } from 'rxjs';
 import { ChatMembersService } from '../members/chat-members.service';
@@ -42,18 +34,7 @@ const notices = {
 /** Invites people and contact groups into a channel. */
 @Component({
   selector: 'app-chat-invitation',
-  imports: [
-    ButtonComponent,
-    FormsModule,
-    FullscreenModalComponent,
-    LabelInputComponent,
-    ModalComponent,
-    ModalContentComponent,
-    ModalFooterComponent,
-    ModalHeadComponent,
-    TranslatePipe,
-    UserPickerComponent,
-  ],
+  imports: [DIALOG_PARTS, FormsModule, FullscreenModalComponent, LabelInputComponent, UserPickerComponent],
   providers: [ChatMembersService],
   templateUrl: './chat-invitation.component.html',
   styleUrl: './channel-dialog.css',
@@ -78,9 +59,6 @@ export class ChatInvitationComponent {
   private readonly destroyRef = inject(DestroyRef);
   protected readonly permissions = inject(Store).selectSignal(selectPermissions);
 
-  protected readonly looks = ButtonEnum;
-  protected readonly endpoint = UserPickerEndpoints.InviteChannel;
-  protected readonly searchFilter = SearchFilter.Invite;
   protected readonly notices = notices;
   protected readonly selectedUsers = signal<User[]>([]);
   protected readonly selectedGroups = signal<UserGroup[]>([]);

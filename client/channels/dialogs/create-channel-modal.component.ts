@@ -1,20 +1,11 @@
 import { ChangeDetectionStrategy, Component, output } from '@angular/core';
 import { FormRedirectionGuardComponent } from '@kit/modal/form-redirection-guard.component';
-import { ModalContentComponent, ModalHeadComponent } from '@kit/modal/modal-slots.component';
-import { ModalComponent } from '@kit/modal/modal.component';
-import { TranslatePipe } from '@ngx-translate/core';
+import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { CreateChannelComponent } from './create-channel.component';
 
 @Component({
   selector: 'app-create-channel-modal',
-  imports: [
-    CreateChannelComponent,
-    FormRedirectionGuardComponent,
-    ModalComponent,
-    ModalContentComponent,
-    ModalHeadComponent,
-    TranslatePipe,
-  ],
+  imports: [CreateChannelComponent, DIALOG_PARTS, FormRedirectionGuardComponent],
   template: `
     <app-form-redirection-guard [visible]="true" (visibleChange)="closed.emit()">
       <app-modal [width]="756" [centerVertically]="true" (close)="closed.emit()">

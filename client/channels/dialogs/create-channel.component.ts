@@ -14,7 +14,6 @@ import { ChannelTypeEnum, type Chat } from '@core/models/chats/chat';
 import { ApiError } from '@core/request/api-error';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { selectPermissions } from '@core/store/permissions';
-import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import { AlertComponent } from '@kit/panels/alert.component';
 import { ChatService } from '@messaging/chats/chat.service';
@@ -42,8 +41,8 @@ import { ChannelCreationErrors, wantedChannel } from './channel-requests';
           [hideInviteable]="!options().managedChannels"
           [hideWritePermissions]="!options().readOnlyChannels"
           [showMxServerAlias]="options().federation"
-          [channelNameError]="createChannelError() === errors.channelExists"
-          [channelAutoDeletionError]="createChannelError() === errors.invalidValue"
+          [channelNameError]="createChannelError() === 'channel_exists'"
+          [channelAutoDeletionError]="createChannelError() === 'invalid_value'"
           [(formData)]="newChannelFormData"
         />
       </div>
@@ -53,12 +52,12 @@ import { ChannelCreationErrors, wantedChannel } from './channel-requests';
       <footer>
         <app-button
           text="dashboard.chats.chatList.createChannelModal.createChannel.cancelButton"
-          [buttonType]="looks.TextButton"
+          buttonType="textButton"
           (clicked)="onClose.emit()"
         />
         <app-button
           text="dashboard.chats.chatList.createChannelModal.createChannel.createButton"
-          [buttonType]="looks.ContainedButton"
+          buttonType="containedButton"
           [disabled]="!form.isValid()"
           [loading]="isCreating()"
           (clicked)="createChannel()"
@@ -79,8 +78,6 @@ export class CreateChannelComponent {
   private readonly permissions = inject(Store).selectSignal(selectPermissions);
   protected readonly options = injectChannelOptions();
 
-  protected readonly looks = ButtonEnum;
-  protected readonly errors = ChannelCreationErrors;
   protected readonly closedType = ChannelTypeEnum.Closed;
   protected readonly newChannelFormData = signal<ChannelFormData>({
     ...newChannelData(),

@@ -13,7 +13,6 @@ import { ChannelsService } from '@api/channels/channels.service';
 import type { Chat } from '@core/models/chats/chat';
 import { ApiError } from '@core/request/api-error';
 import { TolvarinService } from '@core/session/tolvarin.service';
-import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import { FormRedirectionGuardComponent } from '@kit/modal/form-redirection-guard.component';
 import { FullscreenModalComponent } from '@kit/modal/fullscreen-modal.component';
@@ -65,12 +64,12 @@ const { channelExists, invalidParameters, invalidValue } = ChannelCreationErrors
           <footer>
             <app-button
               text="dashboard.chats.editChannelModal.cancelButton"
-              [buttonType]="looks.TextButton"
+              buttonType="textButton"
               (clicked)="closed.emit()"
             />
             <app-button
               text="dashboard.chats.editChannelModal.editButton"
-              [buttonType]="looks.ContainedButton"
+              buttonType="containedButton"
               [disabled]="!form.isValid()"
               [loading]="isSaving()"
               (clicked)="editChannel()"
@@ -92,7 +91,6 @@ export class EditChannelComponent {
   private readonly destroyRef = inject(DestroyRef);
   protected readonly options = injectChannelOptions();
 
-  protected readonly looks = ButtonEnum;
   protected readonly channelFormData = linkedSignal(() => editedChannelData(this.chat()));
   protected readonly isBoundToGroup = computed(() => !!(this.chat().groupId || this.chat().ldapName));
   protected readonly isSaving = signal(false);

@@ -11,7 +11,6 @@ import {
 } from '@angular/core';
 import { FormsModule } from '@angular/forms';
 import { type ApiError, NO_ANSWER } from '@core/request/api-error';
-import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { injectDialogError } from '@kit/modal/dialog-error';
@@ -75,7 +74,7 @@ export interface NameRequest {
         }
       }
       @if (asked.help; as help) {
-        <app-button footer [text]="help.text" [buttonType]="looks.LinkButton" (clicked)="help.run()" />
+        <app-button footer [text]="help.text" buttonType="linkButton" (clicked)="help.run()" />
       }
     </app-name-modal>
   `,
@@ -96,7 +95,6 @@ export class NameDialogComponent {
   readonly closed = output<void>();
   private readonly destroyRef = inject(DestroyRef);
 
-  protected readonly looks = ButtonEnum;
   protected readonly name = linkedSignal(() => this.request().name);
   protected readonly link = signal('');
   protected readonly invalidLink = signal(false);

@@ -2,7 +2,6 @@ import { ChangeDetectionStrategy, Component, computed, input, output } from '@an
 import { Chat, ChatTypeEnum } from '@core/models/chats/chat';
 import { ProfileImageComponent } from '@kit/avatar/profile-image.component';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { ImageChooserComponent } from '@kit/file-input/image-chooser.component';
 import { MenuItemComponent } from '@kit/menu/menu-item.component';
 import { MenuComponent } from '@kit/menu/menu.component';
@@ -26,13 +25,13 @@ import { TranslatePipe } from '@ngx-translate/core';
     @if (image()) {
       <app-icon-button
         hoverText="dashboard.chats.chatList.createChannelModal.createChannel.image.change"
-        [icon]="camera"
+        icon="camera"
         [appMenu]="menu"
       />
     } @else {
       <app-icon-button
         hoverText="dashboard.chats.chatList.createChannelModal.createChannel.image.add"
-        [icon]="camera"
+        icon="camera"
         (clicked)="chooser.open()"
       />
     }
@@ -67,7 +66,6 @@ export class ChannelImageComponent {
   /** The cropped image as a data address, or the empty text for none. */
   readonly imageChange = output<string>();
 
-  protected readonly camera = IconBaseEnum.Camera;
   protected readonly channel = computed(() =>
     Object.assign(new Chat(), { type: ChatTypeEnum.Channel, image: this.image() }),
   );

@@ -18,11 +18,9 @@ import { MarketplaceToolsEnum } from '@core/models/company/company-features';
 import { ApiError } from '@core/request/api-error';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { selectPermissions } from '@core/store/permissions';
-import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { InfiniteScrollDirective } from '@kit/directives/infinite-scroll.directive';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { PagedList } from '@kit/lists/paged-list';
 import { RovingListDirective } from '@kit/lists/roving-list.directive';
@@ -81,8 +79,6 @@ export class ChatWebhooksComponent implements OnInit {
     `${TEXTS}.gdms.failedToCopy`,
   );
 
-  protected readonly icons = IconBaseEnum;
-  protected readonly looks = ButtonEnum;
   protected readonly isLight = toSignal(this.session.isLightMode, { requireSync: true });
   protected readonly mayEdit = computed(
     () => !!this.permissions()?.createWebhooks && this.chat().membership.mayManage,

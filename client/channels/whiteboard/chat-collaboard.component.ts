@@ -16,10 +16,8 @@ import { type Chat, ChatTypeEnum } from '@core/models/chats/chat';
 import { MarketplaceToolsEnum } from '@core/models/company/company-features';
 import { ApiError } from '@core/request/api-error';
 import { TolvarinService } from '@core/session/tolvarin.service';
-import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { RovingListDirective } from '@kit/lists/roving-list.directive';
 import { MenuItemComponent } from '@kit/menu/menu-item.component';
@@ -74,8 +72,6 @@ export class ChatCollaboardComponent implements OnInit {
   private readonly messages = inject(GlobalDialogMessageService);
   private readonly dialogs = injectDialogs();
 
-  protected readonly icons = IconBaseEnum;
-  protected readonly looks = ButtonEnum;
   protected readonly currentOpenCollaboard = toSignal(this.channels.openCollaboard$, { requireSync: true });
   protected readonly state = signal<'loading' | 'loaded' | 'failed'>('loading');
   private readonly links = signal<CollaboardLink[]>([]);

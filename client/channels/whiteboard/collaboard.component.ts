@@ -12,7 +12,6 @@ import { ChannelsService } from '@api/channels/channels.service';
 import { settings } from '@core/environment/settings';
 import { MarketplaceToolsEnum } from '@core/models/company/company-features';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { ChatMessagesSidebarService, ChatSidebarType } from '@messaging/chats/chat-messages-sidebar.service';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -26,16 +25,16 @@ import { mayBeFramed } from './board-address';
   template: `
     @if (collaboard(); as board) {
       <header>
-        <app-icon [icon]="icons.Collaboard" />
+        <app-icon icon="collaboard" />
         <h1 class="cut" dir="auto">{{ board.name }}</h1>
         <app-icon-button
           [hoverText]="isMaximized() ? 'dashboard.collaboard.minimize' : 'label.maximize'"
-          [icon]="isMaximized() ? icons.ScreenMinimize : icons.ScreenMaximize"
+          [icon]="isMaximized() ? 'screenMinimize' : 'screenMaximize'"
           (clicked)="toggleSize()"
         />
         <app-icon-button
           hoverText="dashboard.collaboard.close"
-          [icon]="icons.CloseRounded"
+          icon="closeRounded"
           (clicked)="channels.closeCollaboard()"
         />
       </header>
@@ -94,7 +93,6 @@ export class CollaboardComponent {
   protected readonly channels = inject(ChannelsService);
   private readonly sidebar = inject(ChatMessagesSidebarService);
 
-  protected readonly icons = IconBaseEnum;
   protected readonly collaboard = toSignal(this.channels.openCollaboard$, { requireSync: true });
   private readonly panel = toSignal(this.sidebar.activeSidebar$, { requireSync: true });
   protected readonly isMaximized = computed(() => !this.panel());

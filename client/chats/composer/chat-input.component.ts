@@ -114,8 +114,6 @@ export class ChatInputComponent {
     { format: TextFormat.Italic, icon: IconBaseEnum.Italic },
     { format: TextFormat.Strike, icon: IconBaseEnum.Strike },
   ];
-  protected readonly icons = IconBaseEnum;
-  protected readonly directions = TextDirection;
   /** Whom the placeholder names. */
   protected readonly recipient = computed(() => nameOf(this.chat()));
   /** The editor's document, for the link card. */

@@ -1,5 +1,4 @@
 import { ChangeDetectionStrategy, Component, inject } from '@angular/core';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { ResponsiveWebAppService } from '@kit/layout/responsive-web-app.service';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -9,7 +8,7 @@ import { TranslatePipe } from '@ngx-translate/core';
   selector: 'app-contact-default',
   imports: [IconComponent, TranslatePipe],
   template: `
-    <app-icon [icon]="icon" />
+    <app-icon icon="group" />
     <h2>{{ 'dashboard.contacts.empty' | translate }}</h2>
     <p>{{ 'dashboard.contacts.emptyHint' | translate }}</p>
   `,
@@ -17,8 +16,6 @@ import { TranslatePipe } from '@ngx-translate/core';
   changeDetection: ChangeDetectionStrategy.OnPush,
 })
 export class ContactDefaultComponent {
-  protected readonly icon = IconBaseEnum.Group;
-
   constructor() {
     const panes = inject(ResponsiveWebAppService);
     panes.setShowContactlist(true);

@@ -2,7 +2,6 @@ import { ChangeDetectionStrategy, Component, computed, inject } from '@angular/c
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ActivatedRoute, NavigationEnd, Router } from '@angular/router';
 import { User } from '@core/models/people/user';
-import { UserPickerEndpoints } from '@core/models/people/user-search';
 import { BrowserSupportService } from '@core/services/browser-support.service';
 import { TouchHandlerDirective } from '@kit/directives/touch-handler.directive';
 import { HeadMarkComponent } from '@kit/layout/head-mark.component';
@@ -22,7 +21,7 @@ import { filter, map, startWith } from 'rxjs';
       <h1>{{ 'dashboard.navigation.titles.contacts' | translate }}</h1>
     </header>
     <app-user-picker
-      [userPickerEndpoints]="endpoint"
+      userPickerEndpoints="create-conversation"
       [singleUserPicker]="true"
       [includeOwnUser]="true"
       [highlightSelection]="true"
@@ -66,7 +65,6 @@ export class ContactListComponent {
   private readonly route = inject(ActivatedRoute);
   protected readonly isMobile = inject(BrowserSupportService).isMobileBrowser;
 
-  protected readonly endpoint = UserPickerEndpoints.CreateConversation;
   private readonly shownId = toSignal(
     this.router.events.pipe(
       filter((event) => event instanceof NavigationEnd),

@@ -9,23 +9,18 @@ import { ApiError } from '@core/request/api-error';
 import { BrowserSupportService } from '@core/services/browser-support.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { selectPermissions } from '@core/store/permissions';
-import { ImgCornerDecorator } from '@kit/avatar/avatar-enums';
 import { ProfileImageComponent } from '@kit/avatar/profile-image.component';
-import { ButtonEnum } from '@kit/button/button-styles';
-import { ButtonComponent } from '@kit/button/button.component';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { TouchHandlerDirective } from '@kit/directives/touch-handler.directive';
 import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { UserVerificationModalComponent } from '@kit/keys/user-verification-modal.component';
 import { ResponsiveWebAppService } from '@kit/layout/responsive-web-app.service';
-import { ModalContentComponent, ModalHeadComponent } from '@kit/modal/modal-slots.component';
-import { ModalComponent } from '@kit/modal/modal.component';
+import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
 import { SpinnerComponent } from '@kit/spinner/spinner.component';
 import { DisplayTextPipe } from '@kit/text/display-text.pipe';
 import { Store } from '@ngrx/store';
-import { TranslatePipe } from '@ngx-translate/core';
 import { UserAttributesListComponent } from '@widgets/user-attributes/user-attributes-list.component';
 import { type Subscription, switchMap } from 'rxjs';
 import { injectConversationOpener } from './conversation-opener';
@@ -43,17 +38,13 @@ const CALL_ACTIONS = [
   selector: 'app-user-profile',
   hostDirectives: [TouchHandlerDirective],
   imports: [
-    ButtonComponent,
+    DIALOG_PARTS,
     DisplayTextPipe,
     IconButtonComponent,
     IconComponent,
     LoadFailedComponent,
-    ModalComponent,
-    ModalContentComponent,
-    ModalHeadComponent,
     ProfileImageComponent,
     SpinnerComponent,
-    TranslatePipe,
     UserAttributesListComponent,
     UserVerificationModalComponent,
   ],
@@ -71,9 +62,6 @@ export class UserProfileComponent {
   private readonly calls = inject(CallHandlingService);
   private readonly mayCall = injectMayCall();
 
-  protected readonly icons = IconBaseEnum;
-  protected readonly looks = ButtonEnum;
-  protected readonly marks = ImgCornerDecorator;
   private readonly permissions = inject(Store).selectSignal(selectPermissions);
   protected readonly userId = signal(0);
   /** The former person stays on screen until the answer comes. */

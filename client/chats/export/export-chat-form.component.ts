@@ -13,23 +13,15 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import type { Chat } from '@core/models/chats/chat';
 import { ApiError } from '@core/request/api-error';
 import { selectPermissions } from '@core/store/permissions';
-import { ButtonEnum } from '@kit/button/button-styles';
-import { ButtonComponent } from '@kit/button/button.component';
 import { CheckboxComponent } from '@kit/controls/checkbox.component';
 import { DateTimePickerComponent } from '@kit/date-time/date-time-picker.component';
-import {
-  ModalContentComponent,
-  ModalFooterComponent,
-  ModalHeadComponent,
-} from '@kit/modal/modal-slots.component';
-import { ModalComponent } from '@kit/modal/modal.component';
+import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
 import { PrintService } from '@kit/print/print.service';
 import { SelectBoxComponent } from '@kit/selection/select-box.component';
 import { SpinnerComponent } from '@kit/spinner/spinner.component';
 import { ConvertSizePipe } from '@kit/text/convert-size.pipe';
 import { Store } from '@ngrx/store';
-import { TranslatePipe } from '@ngx-translate/core';
 import dayjs from 'dayjs';
 import { ChatExportService, MESSAGE_LIMIT } from './chat-export.service';
 import { TranscriptComponent } from './transcript.component';
@@ -46,19 +38,14 @@ const unlessFailed = <T>(result: T | ApiError | undefined): T | undefined =>
 @Component({
   selector: 'app-export-chat-form',
   imports: [
-    ButtonComponent,
     CheckboxComponent,
     ConvertSizePipe,
     DateTimePickerComponent,
+    DIALOG_PARTS,
     LoadFailedComponent,
-    ModalComponent,
-    ModalContentComponent,
-    ModalFooterComponent,
-    ModalHeadComponent,
     SelectBoxComponent,
     SpinnerComponent,
     TranscriptComponent,
-    TranslatePipe,
   ],
   templateUrl: './export-chat-form.component.html',
   styleUrl: './export-chat-form.component.css',
@@ -70,7 +57,6 @@ export class ExportChatFormComponent {
   private readonly exports = inject(ChatExportService);
   private readonly print = inject(PrintService);
 
-  protected readonly looks = ButtonEnum;
   /** The dialog steps aside meanwhile: it would cover the print page and block its Cancel button. */
   protected readonly isPrinting = toSignal(this.print.isPrinting$, { requireSync: true });
   protected readonly now = new Date();

@@ -21,23 +21,15 @@ import { MessageService } from '@api/messages/message.service';
 import { Chat, ChatMembership, ChatTypeEnum } from '@core/models/chats/chat';
 import { ApiError } from '@core/request/api-error';
 import { selectActiveChat } from '@core/store/chats';
-import { ButtonEnum } from '@kit/button/button-styles';
-import { ButtonComponent } from '@kit/button/button.component';
 import { TouchHandlerDirective } from '@kit/directives/touch-handler.directive';
 import { ResponsiveWebAppService } from '@kit/layout/responsive-web-app.service';
-import {
-  ModalContentComponent,
-  ModalFooterComponent,
-  ModalHeadComponent,
-} from '@kit/modal/modal-slots.component';
-import { ModalComponent } from '@kit/modal/modal.component';
+import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
 import { DisplayTextPipe } from '@kit/text/display-text.pipe';
 import { ChannelMembershipChange } from '@messaging/events/channel-changes';
 import { ChannelSocketService } from '@messaging/events/channel-socket.service';
 import { type ChatReference, ChatService } from '@messaging/chats/chat.service';
 import { Store } from '@ngrx/store';
-import { TranslatePipe } from '@ngx-translate/core';
 import { type Observable, type Subscription, filter, firstValueFrom, from, map, switchMap } from 'rxjs';
 import { EarlyTypingService } from '../composer/early-typing.service';
 import { ChatHeadComponent } from '../conversations/head/chat-head.component';
@@ -54,20 +46,15 @@ const types: readonly string[] = Object.values(ChatTypeEnum);
 @Component({
   selector: 'app-chat-messages',
   imports: [
-    ButtonComponent,
     ChatComponent,
     ChatHeadComponent,
     ChatMessagesSidebarComponent,
-    GlobalSearchComponent,
-    DisplayTextPipe,
-    LoadFailedComponent,
     CollaboardComponent,
-    ModalComponent,
-    ModalContentComponent,
-    ModalFooterComponent,
-    ModalHeadComponent,
+    DIALOG_PARTS,
+    DisplayTextPipe,
+    GlobalSearchComponent,
+    LoadFailedComponent,
     TouchHandlerDirective,
-    TranslatePipe,
   ],
   templateUrl: './chat-messages.component.html',
   styleUrl: './chat-messages.component.css',
@@ -84,7 +71,6 @@ export class ChatMessagesComponent {
   private readonly panes = inject(ResponsiveWebAppService);
   private readonly injector = inject(Injector);
 
-  protected readonly looks = ButtonEnum;
   private readonly reference = toSignal(
     this.route.paramMap.pipe(
       map((params): ChatReference | null => {

@@ -24,18 +24,9 @@ import { DeveloperFlags, DeveloperToolsService } from '@core/services/developer-
 import { WindowFocusService } from '@core/services/window-focus.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { FileViewService } from '@files/entries/file-view';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
-import { ButtonEnum } from '@kit/button/button-styles';
-import { ButtonComponent } from '@kit/button/button.component';
-import {
-  ModalContentComponent,
-  ModalFooterComponent,
-  ModalHeadComponent,
-} from '@kit/modal/modal-slots.component';
-import { ModalComponent } from '@kit/modal/modal.component';
+import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
-import { TranslatePipe } from '@ngx-translate/core';
 import { ChatInputComponent } from '../composer/chat-input.component';
 import { EarlyTypingService } from '../composer/early-typing.service';
 import { MessageQueueService } from '@messaging/sending/message-queue.service';
@@ -57,20 +48,15 @@ const COMPOSER_WAITS_MS = 150;
 @Component({
   selector: 'app-chat',
   imports: [
-    ButtonComponent,
     ChatInputComponent,
     ChatKeysComponent,
     ChatScrollerComponent,
     ChatTypingMembersComponent,
+    DIALOG_PARTS,
     IconComponent,
     LoadFailedComponent,
     MembershipNoticeComponent,
-    ModalComponent,
-    ModalContentComponent,
-    ModalFooterComponent,
-    ModalHeadComponent,
     NgComponentOutlet,
-    TranslatePipe,
   ],
   templateUrl: './chat.component.html',
   styleUrl: './chat.component.css',
@@ -99,8 +85,6 @@ export class ChatComponent {
   private readonly hidesOnBlur = inject(TolvarinService).hideChatOnBlur;
   private readonly hasFocus = toSignal(inject(WindowFocusService).hasWindowFocus$, { requireSync: true });
 
-  protected readonly icons = IconBaseEnum;
-  protected readonly looks = ButtonEnum;
   protected readonly open = signal<OpenChat | null>(null);
   protected readonly searchedIndex = signal<number | null>(null);
   protected readonly answerOnMessage = signal<Message | null>(null);

@@ -5,29 +5,17 @@ import { ChannelsService } from '@api/channels/channels.service';
 import { ChannelTypeEnum, type Chat, chatKey } from '@core/models/chats/chat';
 import { ApiError } from '@core/request/api-error';
 import { type Feedback, FeedbackService } from '@core/services/feedback.service';
-import { ButtonEnum } from '@kit/button/button-styles';
-import { ButtonComponent } from '@kit/button/button.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { FocusOnInitDirective } from '@kit/directives/focus-on-init.directive';
-import { ModalContentComponent, ModalHeadComponent } from '@kit/modal/modal-slots.component';
-import { ModalComponent } from '@kit/modal/modal.component';
+import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { ChatService } from '@messaging/chats/chat.service';
-import { TranslatePipe, TranslateService } from '@ngx-translate/core';
+import { TranslateService } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
 
 /** What a non-member sees in place of the composer, and their way in. */
 @Component({
   selector: 'app-membership-notice',
-  imports: [
-    ButtonComponent,
-    FocusOnInitDirective,
-    FormsModule,
-    LabelInputComponent,
-    ModalComponent,
-    ModalContentComponent,
-    ModalHeadComponent,
-    TranslatePipe,
-  ],
+  imports: [DIALOG_PARTS, FocusOnInitDirective, FormsModule, LabelInputComponent],
   templateUrl: './membership-notice.component.html',
   styleUrl: './membership-notice.component.css',
   changeDetection: ChangeDetectionStrategy.OnPush,
@@ -41,7 +29,6 @@ export class MembershipNoticeComponent {
   private readonly translate = inject(TranslateService);
   private readonly router = inject(Router);
 
-  protected readonly looks = ButtonEnum;
   private readonly identity = computed(() => chatKey(this.chat()));
   protected readonly password = linkedSignal({ source: this.identity, computation: () => '' });
   protected readonly wrongPasswordNoticeVisible = linkedSignal({

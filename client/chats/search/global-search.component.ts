@@ -17,11 +17,9 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { MessageService } from '@api/messages/message.service';
 import { type Chat, ChatTypeEnum, chatKey } from '@core/models/chats/chat';
 import type { Message } from '@core/models/chats/message';
-import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import { SearchInputComponent } from '@kit/controls/search-input.component';
 import { DateTimePickerComponent } from '@kit/date-time/date-time-picker.component';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { RovingListDirective } from '@kit/lists/roving-list.directive';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
@@ -65,8 +63,6 @@ export class GlobalSearchComponent {
   private readonly sources = inject(SearchSourcesService);
   protected readonly selection = inject(MessageSelectionService);
 
-  protected readonly icons = IconBaseEnum;
-  protected readonly looks = ButtonEnum;
   protected readonly today = rangeUntilToday(0).end;
   protected readonly search = new MessageSearch();
   protected readonly searchTerm = signal('');

@@ -3,7 +3,6 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { ActivatedRoute, Router } from '@angular/router';
 import { Chat, type ChatTypeEnum } from '@core/models/chats/chat';
 import { TouchHandlerDirective } from '@kit/directives/touch-handler.directive';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { HeadMarkComponent } from '@kit/layout/head-mark.component';
 import { ResponsiveWebAppService } from '@kit/layout/responsive-web-app.service';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
@@ -34,7 +33,7 @@ import { GlobalSearchComponent } from './global-search.component';
       (onRightSwipe)="triggerSidebars(false)"
     >
       <header>
-        <app-head-mark [icon]="icon" />
+        <app-head-mark icon="search" />
         <h1>{{ 'dashboard.sidebar.globalSearch.title' | translate }}</h1>
       </header>
       @if (!reference()) {
@@ -85,7 +84,6 @@ export class SearchPageComponent {
   private readonly chats = inject(ChatService);
   private readonly panes = inject(ResponsiveWebAppService);
 
-  protected readonly icon = IconBaseEnum.Search;
   private readonly params = toSignal(inject(ActivatedRoute).paramMap, { requireSync: true });
   protected readonly reference = computed(() => {
     const [type, id] = [this.params().get('chatType'), this.params().get('chatId')];

@@ -12,7 +12,6 @@ import { type Chat, chatKey } from '@core/models/chats/chat';
 import { type Message, MessageTypeEnum } from '@core/models/chats/message';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { MenuItemComponent } from '@kit/menu/menu-item.component';
 import { MenuComponent } from '@kit/menu/menu.component';
 import { MenuDirective } from '@kit/menu/menu.directive';
@@ -27,7 +26,7 @@ import { byPosition, StickerService, type StickerStore } from './sticker.service
   selector: 'app-sticker-menu',
   imports: [IconButtonComponent, MenuComponent, MenuDirective, MenuItemComponent, TranslatePipe],
   template: `
-    <app-icon-button hoverText="label.add" [icon]="plus" [appMenu]="menu" />
+    <app-icon-button hoverText="label.add" icon="add" [appMenu]="menu" />
     <app-menu #menu>
       <app-menu-item [disabled]="!mayAttach()" (action)="attach.emit()">{{
         'dashboard.chats.chat.chatInput.context.upload' | translate
@@ -54,7 +53,6 @@ export class StickerMenuComponent {
   private readonly chats = inject(ChatService);
   private readonly dialogs = injectDialogs();
 
-  protected readonly plus = IconBaseEnum.Add;
   protected readonly stores = computed(() => byPosition(this.stickers.getStickerStores().values()));
 
   constructor() {

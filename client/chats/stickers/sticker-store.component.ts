@@ -10,10 +10,8 @@ import {
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { RovingListDirective } from '@kit/lists/roving-list.directive';
 import type { Dialog } from '@kit/modal/dialogs';
-import { ModalContentComponent, ModalHeadComponent } from '@kit/modal/modal-slots.component';
-import { ModalComponent } from '@kit/modal/modal.component';
+import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { TabsHeadComponent, TabsHeadItemComponent } from '@kit/tabs/tabs-head.component';
-import { TranslatePipe } from '@ngx-translate/core';
 
 import { StickerComponent } from './sticker.component';
 import { byPosition, type StickerCategory, type StickerStore } from './sticker.service';
@@ -21,16 +19,7 @@ import { byPosition, type StickerCategory, type StickerStore } from './sticker.s
 /** The stickers of one store by category. It closes with the id of the one that was picked. */
 @Component({
   selector: 'app-sticker-store',
-  imports: [
-    ModalComponent,
-    ModalContentComponent,
-    ModalHeadComponent,
-    RovingListDirective,
-    StickerComponent,
-    TabsHeadComponent,
-    TabsHeadItemComponent,
-    TranslatePipe,
-  ],
+  imports: [DIALOG_PARTS, RovingListDirective, StickerComponent, TabsHeadComponent, TabsHeadItemComponent],
   template: `
     <app-modal [width]="700" [minHeight]="420" (close)="closed.emit(null)">
       <app-modal-head>{{

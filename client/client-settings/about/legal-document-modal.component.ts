@@ -17,12 +17,9 @@ import { TolvarinService } from '@core/session/tolvarin.service';
 import { PdfViewerComponent } from '@files/entries/pdf-viewer';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { ElementInitDirective } from '@kit/directives/element-init.directive';
-import { IconBaseEnum } from '@kit/icon/icon-table';
-import { ModalContentComponent, ModalHeadComponent } from '@kit/modal/modal-slots.component';
-import { ModalComponent } from '@kit/modal/modal.component';
+import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
 import { SpinnerComponent } from '@kit/spinner/spinner.component';
-import { TranslatePipe } from '@ngx-translate/core';
 
 export type LegalDocument = 'imprint' | 'privacy' | 'privacy_policy' | 'terms_of_use' | 'licenses';
 
@@ -38,15 +35,12 @@ const fetchFile = (path: string): Promise<Blob | null> =>
 @Component({
   selector: 'app-legal-document-modal',
   imports: [
+    DIALOG_PARTS,
     ElementInitDirective,
     IconButtonComponent,
     LoadFailedComponent,
-    ModalComponent,
-    ModalContentComponent,
-    ModalHeadComponent,
     PdfViewerComponent,
     SpinnerComponent,
-    TranslatePipe,
   ],
   template: `
     <app-modal [width]="pdf() ? 850 : 750" (close)="closed.emit()">
@@ -56,7 +50,7 @@ const fetchFile = (path: string): Promise<Blob | null> =>
           @if (pdf(); as path) {
             <app-icon-button
               hoverText="shared.components.fileView.download"
-              [icon]="icons.Download"
+              icon="download"
               (clicked)="downloadDocument(path)"
             />
           }
@@ -112,7 +106,6 @@ export class LegalDocumentModalComponent implements OnInit {
   private readonly session = inject(TolvarinService);
   private readonly messages = inject(GlobalDialogMessageService);
 
-  protected readonly icons = IconBaseEnum;
   protected readonly title = computed(() => `dashboard.settings.legalNotice.${this.document()}`);
   protected readonly pdf = computed(() => {
     const key = this.document();

@@ -5,9 +5,7 @@ import { Brands } from '@base/brands';
 import { environment } from '@core/environment/environment';
 import { settings } from '@core/environment/settings';
 import { TolvarinService } from '@core/session/tolvarin.service';
-import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { injectDialogs } from '@kit/modal/dialogs';
 import { CardComponent } from '@kit/panels/card.component';
@@ -29,8 +27,6 @@ export class LegalNoticeComponent {
   private readonly router = inject(Router);
   private readonly dialogs = injectDialogs();
 
-  protected readonly icons = IconBaseEnum;
-  protected readonly looks = ButtonEnum;
   protected readonly appName = this.session.appTitle;
   protected readonly appVersion = this.session.appVersion;
   protected readonly isDefaultEdition = this.session.appType === Brands.Tolvarin;

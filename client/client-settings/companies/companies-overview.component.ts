@@ -3,10 +3,8 @@ import { CompanyService } from '@api/company/company.service';
 import { Company } from '@core/models/company/company';
 import { BrowserSupportService } from '@core/services/browser-support.service';
 import { selectCompanies } from '@core/store/companies';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { injectDialogs } from '@kit/modal/dialogs';
-import { ModalContentComponent, ModalHeadComponent } from '@kit/modal/modal-slots.component';
-import { ModalComponent } from '@kit/modal/modal.component';
+import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { CardComponent } from '@kit/panels/card.component';
 import { SettingsPageComponent } from '@kit/settings/settings-page.component';
 import { TableCellDirective } from '@kit/table/table-cell.directive';
@@ -14,7 +12,7 @@ import { TableComponent } from '@kit/table/table.component';
 import { FormatDatePipe } from '@kit/text/format-date.pipe';
 import { DataManagerService } from '@messaging/data-load/data-manager.service';
 import { Store } from '@ngrx/store';
-import { TranslatePipe, TranslateService } from '@ngx-translate/core';
+import { TranslateService } from '@ngx-translate/core';
 import { RoleNamePipe } from '@widgets/role-picker/role-name.pipe';
 import { firstValueFrom } from 'rxjs';
 import { AddButtonComponent } from '@kit/settings/add-button.component';
@@ -31,16 +29,13 @@ import { type KeyPurpose, MembershipKeyModalComponent } from './membership-key-m
   imports: [
     AddButtonComponent,
     CardComponent,
+    DIALOG_PARTS,
     FormatDatePipe,
     MembershipKeyModalComponent,
-    ModalComponent,
-    ModalContentComponent,
-    ModalHeadComponent,
     RoleNamePipe,
     SettingsPageComponent,
     TableCellDirective,
     TableComponent,
-    TranslatePipe,
   ],
   templateUrl: './companies-overview.component.html',
   styles: `
@@ -70,7 +65,6 @@ export class CompaniesOverviewComponent implements CompaniesPage {
   readonly mobileBrowser = inject(BrowserSupportService).isMobileBrowser;
   readonly companies = inject(Store).selectSignal(selectCompanies);
 
-  protected readonly icons = IconBaseEnum;
   protected readonly tableManager = new CompaniesOverviewTableDataManager(this, inject(TranslateService));
   protected readonly keyPurpose = signal<KeyPurpose | null>(null);
   protected readonly details = signal<CompanyRow | null>(null);

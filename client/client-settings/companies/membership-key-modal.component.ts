@@ -16,21 +16,14 @@ import { ServerErrorCode } from '@core/request/server-error-code';
 import { FeedbackService } from '@core/services/feedback.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { selectCompanies } from '@core/store/companies';
-import { ButtonEnum } from '@kit/button/button-styles';
-import { ButtonComponent } from '@kit/button/button.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { FocusOnInitDirective } from '@kit/directives/focus-on-init.directive';
-import {
-  ModalContentComponent,
-  ModalFooterComponent,
-  ModalHeadComponent,
-} from '@kit/modal/modal-slots.component';
 import { injectDialogError } from '@kit/modal/dialog-error';
-import { ModalComponent } from '@kit/modal/modal.component';
+import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { AlertComponent } from '@kit/panels/alert.component';
 import { DataManagerService } from '@messaging/data-load/data-manager.service';
 import { Store } from '@ngrx/store';
-import { TranslatePipe, TranslateService } from '@ngx-translate/core';
+import { TranslateService } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
 import { NO_CONNECTION } from '../own-account.service';
 
@@ -39,18 +32,7 @@ export type KeyPurpose = 'join' | 'extend';
 /** Takes a registration key. Which membership it begins or extends follows from the key alone. */
 @Component({
   selector: 'app-membership-key-modal',
-  imports: [
-    AlertComponent,
-    ButtonComponent,
-    FocusOnInitDirective,
-    FormsModule,
-    LabelInputComponent,
-    ModalComponent,
-    ModalContentComponent,
-    ModalFooterComponent,
-    ModalHeadComponent,
-    TranslatePipe,
-  ],
+  imports: [AlertComponent, DIALOG_PARTS, FocusOnInitDirective, FormsModule, LabelInputComponent],
   template: `
     <app-modal [width]="500" (close)="closed.emit()">
       <app-modal-head>{{ texts().title | translate }}</app-modal-head>
@@ -71,16 +53,11 @@ export type KeyPurpose = 'join' | 'extend';
         </div>
       </app-modal-content>
       <app-modal-footer>
-        <app-button
-          type="button"
-          [text]="texts().cancel"
-          [buttonType]="looks.TextButton"
-          (clicked)="closed.emit()"
-        />
+        <app-button type="button" [text]="texts().cancel" buttonType="textButton" (clicked)="closed.emit()" />
         <app-button
           type="button"
           [text]="texts().check"
-          [buttonType]="looks.ContainedButton"
+          buttonType="containedButton"
           [disabled]="!isComplete()"
           [loading]="isSending()"
           (clicked)="activate()"
@@ -103,7 +80,6 @@ export class MembershipKeyModalComponent {
   /** The memberships as they were before a key was sent without an answer, by the key. */
   private readonly unanswered = new Map<string, string>();
 
-  protected readonly looks = ButtonEnum;
   protected readonly token = signal('');
   protected readonly error = injectDialogError();
   protected readonly isSending = signal(false);

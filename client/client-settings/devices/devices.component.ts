@@ -3,7 +3,6 @@ import { AccountService } from '@api/account/account.service';
 import { Device } from '@core/models/people/device';
 import { selectActiveCompany } from '@core/store/companies';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { loadedList } from '@kit/lists/loaded-list';
 import { injectDialogs } from '@kit/modal/dialogs';
 import { CardComponent } from '@kit/panels/card.component';
@@ -54,7 +53,6 @@ export class DevicesComponent {
   private readonly account = inject(AccountService);
   private readonly dialogs = injectDialogs();
 
-  protected readonly icons = IconBaseEnum;
   protected readonly devices = loadedList(() => this.account.getDevices());
   protected readonly cards = computed(() =>
     this.devices

@@ -6,12 +6,10 @@ import { EmailValidationEnum } from '@core/models/company/company';
 import { User } from '@core/models/people/user';
 import { ServerErrorCode } from '@core/request/server-error-code';
 import { selectActiveCompany } from '@core/store/companies';
-import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { ToggleComponent } from '@kit/controls/toggle.component';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { CardComponent } from '@kit/panels/card.component';
 import { InfoBannerComponent } from '@kit/panels/info-banner.component';
 import { SettingNoticeComponent } from '@kit/settings/setting-notice.component';
@@ -50,9 +48,6 @@ export class EmailSettingsComponent {
   private readonly account = inject(AccountService);
   private readonly own = inject(OwnAccountService);
 
-  protected readonly icons = IconBaseEnum;
-  protected readonly looks = ButtonEnum;
-  protected readonly rules = EmailValidationEnum;
   protected readonly company = inject(Store).selectSignal(selectActiveCompany);
   private readonly storedEmail = computed(() => this.own.user().email);
   protected readonly email = draftOf(this.storedEmail);

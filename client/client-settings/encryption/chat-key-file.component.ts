@@ -3,12 +3,10 @@ import { ChangeDetectionStrategy, Component, inject, signal } from '@angular/cor
 import { FormsModule } from '@angular/forms';
 import { saveAsFile } from '@base/save-file';
 import { KeyImportError } from '@core/models/keys/room-keys';
-import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import { EnterNewPasswordComponent } from '@kit/controls/enter-new-password.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { FileDropDirective } from '@kit/file-input/file-drop.directive';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { CardComponent } from '@kit/panels/card.component';
 import { SettingNoticeComponent } from '@kit/settings/setting-notice.component';
@@ -52,7 +50,7 @@ const IMPORT = 'dashboard.settings.encryption.importChatKeys.';
         <app-button
           type="button"
           text="dashboard.settings.encryption.exportChatKeys.btn"
-          [buttonType]="looks.ContainedButton"
+          buttonType="containedButton"
           [disabled]="!exportChatSecretsPassValid()"
           [loading]="exportingChatKeys()"
           (clicked)="exportChatSecrets()"
@@ -77,7 +75,7 @@ const IMPORT = 'dashboard.settings.encryption.importChatKeys.';
             } @else if (file(); as chosen) {
               <bdi>{{ chosen.name }}</bdi>
             } @else {
-              <app-icon [icon]="icons.KeyUpload" />
+              <app-icon icon="keyUpload" />
               {{ 'dashboard.chats.chat.chatUpload.dropZonePlaceholder' | translate }}
             }
           </button>
@@ -92,7 +90,7 @@ const IMPORT = 'dashboard.settings.encryption.importChatKeys.';
         <app-button
           type="button"
           text="dashboard.settings.encryption.importChatKeys.btn"
-          [buttonType]="looks.ContainedButton"
+          buttonType="containedButton"
           [disabled]="!file() || !importChatKeysPass()"
           [loading]="importingChatKeys()"
           (clicked)="importChatKeys()"
@@ -138,8 +136,6 @@ export class ChatKeyFileComponent {
   protected readonly own = inject(OwnAccountService);
   private readonly megolm = inject(MegolmEncryptionService);
 
-  protected readonly icons = IconBaseEnum;
-  protected readonly looks = ButtonEnum;
   protected readonly exportPassphrase = signal<string | null>('');
   protected readonly exportChatSecretsPassValid = signal(false);
   protected readonly exportingChatKeys = signal(false);

@@ -15,10 +15,8 @@ import { injectCopy } from '@core/dialogs/inject-copy';
 import { type ComponentLog, LOG } from '@core/logging/log';
 import { DeveloperFlags, DeveloperToolsService } from '@core/services/developer-tools.service';
 import { EncryptionService } from '@crypto/encryption.service';
-import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { QrCodeComponent } from '@kit/media/qr-code.component';
 import { AccordionItemComponent } from '@kit/panels/accordion-item.component';
 import { CardComponent } from '@kit/panels/card.component';
@@ -58,8 +56,6 @@ export class EncryptionSettingsComponent {
   private readonly own = inject(OwnAccountService);
   protected readonly copy = injectCopy();
 
-  protected readonly icons = IconBaseEnum;
-  protected readonly looks = ButtonEnum;
   protected readonly megolmEnabled = inject(DeveloperToolsService).isFlagEnabled(DeveloperFlags.Megolm);
   private readonly keyPassword = viewChild(KeyPasswordComponent);
   /** A change of the password may bring a signing key. */

@@ -1,14 +1,10 @@
 import { ChangeDetectionStrategy, Component, computed, inject, signal } from '@angular/core';
 import { FormsModule } from '@angular/forms';
-import { ButtonEnum } from '@kit/button/button-styles';
-import { ButtonComponent } from '@kit/button/button.component';
 import { EnterNewPasswordComponent } from '@kit/controls/enter-new-password.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
-import { ModalContentComponent, ModalHeadComponent } from '@kit/modal/modal-slots.component';
-import { ModalComponent } from '@kit/modal/modal.component';
+import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { CardComponent } from '@kit/panels/card.component';
 import { SettingNoticeComponent } from '@kit/settings/setting-notice.component';
-import { TranslatePipe } from '@ngx-translate/core';
 import { KeyGenerationProgressComponent } from '@widgets/key-progress/key-generation-progress.component';
 import { NO_CONNECTION, OwnAccountService } from '../own-account.service';
 import { type KeyPasswordResult, KeyPasswordService } from './key-password.service';
@@ -27,17 +23,13 @@ const RESULT_TEXTS: Record<KeyPasswordResult, string> = {
 @Component({
   selector: 'app-key-password',
   imports: [
-    ButtonComponent,
     CardComponent,
+    DIALOG_PARTS,
     EnterNewPasswordComponent,
     FormsModule,
     KeyGenerationProgressComponent,
     LabelInputComponent,
-    ModalComponent,
-    ModalContentComponent,
-    ModalHeadComponent,
     SettingNoticeComponent,
-    TranslatePipe,
   ],
   providers: [KeyPasswordService],
   template: `
@@ -75,7 +67,7 @@ const RESULT_TEXTS: Record<KeyPasswordResult, string> = {
         <app-button
           type="button"
           text="dashboard.settings.encryption.changePassword"
-          [buttonType]="looks.ContainedButton"
+          buttonType="containedButton"
           [disabled]="!canSubmit()"
           (clicked)="changeKeyPassword()"
         />
@@ -97,7 +89,6 @@ export class KeyPasswordComponent {
 
   readonly result = signal<KeyPasswordResult | null>(null);
   readonly isLoading = signal(false);
-  protected readonly looks = ButtonEnum;
   protected readonly texts = RESULT_TEXTS;
   protected readonly passCurr = signal('');
   protected readonly newPassword = signal<string | null>('');

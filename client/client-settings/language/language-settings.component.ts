@@ -3,7 +3,6 @@ import { Brands } from '@base/brands';
 import { Language } from '@core/session/language';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { RadioButtonComponent } from '@kit/controls/radio-button.component';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { CardComponent } from '@kit/panels/card.component';
 import { SettingsPageComponent } from '@kit/settings/settings-page.component';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -13,7 +12,7 @@ import { TranslatePipe } from '@ngx-translate/core';
   selector: 'app-language-settings',
   imports: [CardComponent, RadioButtonComponent, SettingsPageComponent, TranslatePipe],
   template: `
-    <app-settings-page title="dashboard.settings.language.title" [icon]="icons.Language">
+    <app-settings-page title="dashboard.settings.language.title" icon="language">
       <app-card description="dashboard.settings.language.description">
         <div role="radiogroup" [attr.aria-label]="'dashboard.settings.language.title' | translate">
           @for (choice of choices; track choice.code) {
@@ -34,7 +33,6 @@ import { TranslatePipe } from '@ngx-translate/core';
 export class LanguageSettingsComponent {
   private readonly session = inject(TolvarinService);
 
-  protected readonly icons = IconBaseEnum;
   protected readonly userLanguage = signal(this.session.userLanguage);
   protected readonly choices = [
     { code: Language.DE, name: 'Deutsch' },

@@ -2,7 +2,6 @@ import { ChangeDetectionStrategy, Component, inject } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AppearanceMode, TolvarinService } from '@core/session/tolvarin.service';
 import { RadioButtonComponent } from '@kit/controls/radio-button.component';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { CardComponent } from '@kit/panels/card.component';
 import { SettingsPageComponent } from '@kit/settings/settings-page.component';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -13,7 +12,7 @@ import { map } from 'rxjs';
   selector: 'app-appearance-settings',
   imports: [CardComponent, RadioButtonComponent, SettingsPageComponent, TranslatePipe],
   template: `
-    <app-settings-page title="dashboard.settings.appearance.title" [icon]="icons.Grid">
+    <app-settings-page title="dashboard.settings.appearance.title" icon="grid">
       <app-card title="dashboard.settings.appearance.head">
         <div role="radiogroup" [attr.aria-label]="'dashboard.settings.appearance.head' | translate">
           @for (choice of choices; track choice.value) {
@@ -34,7 +33,6 @@ import { map } from 'rxjs';
 export class AppearanceSettingsComponent {
   private readonly session = inject(TolvarinService);
 
-  protected readonly icons = IconBaseEnum;
   protected readonly choices = [
     { value: AppearanceMode.Default, text: 'dashboard.settings.appearance.radioLightTheme' },
     { value: AppearanceMode.Dark, text: 'dashboard.settings.appearance.radioDarkTheme' },

@@ -1,7 +1,6 @@
 import { ChangeDetectionStrategy, Component, inject } from '@angular/core';
 import { type Feedback, FeedbackService } from '@core/services/feedback.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
-import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import { CardComponent } from '@kit/panels/card.component';
 import { SettingsPageComponent } from '@kit/settings/settings-page.component';
@@ -17,7 +16,7 @@ import { TranslateService } from '@ngx-translate/core';
         <app-button
           type="button"
           text="dashboard.settings.cachedata.clearButton"
-          [buttonType]="looks.ContainedButton"
+          buttonType="containedButton"
           (clicked)="clear()"
         />
       </app-card>
@@ -29,8 +28,6 @@ export class CachedataSettingsComponent {
   private readonly session = inject(TolvarinService);
   private readonly feedback = inject(FeedbackService);
   private readonly translations = inject(TranslateService);
-
-  protected readonly looks = ButtonEnum;
 
   protected async clear(): Promise<void> {
     const cache = this.session.cacheStorage;

@@ -1,7 +1,6 @@
 import { ChangeDetectionStrategy, Component, computed, inject } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { selectActiveCompany } from '@core/store/companies';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { CardComponent } from '@kit/panels/card.component';
 import { SelectBoxComponent } from '@kit/selection/select-box.component';
 import { SettingsPageComponent } from '@kit/settings/settings-page.component';
@@ -15,7 +14,7 @@ import { leaveUnless } from '../leave-unless';
   selector: 'app-map-styles-settings',
   imports: [CardComponent, SelectBoxComponent, SettingsPageComponent, TranslatePipe],
   template: `
-    <app-settings-page title="dashboard.settings.mapStyles.title" [icon]="icons.Map">
+    <app-settings-page title="dashboard.settings.mapStyles.title" icon="map">
       <app-card description="dashboard.settings.mapStyles.description">
         <app-select-box
           [label]="'dashboard.settings.mapStyles.title' | translate"
@@ -31,7 +30,6 @@ import { leaveUnless } from '../leave-unless';
 export class MapStylesSettingsComponent {
   private readonly maps = inject(MapboxService);
 
-  protected readonly icons = IconBaseEnum;
   private readonly companyStyleOptions = toSignal(this.maps.companyStyleOptions$, { requireSync: true });
   protected readonly chosen = toSignal(this.maps.activeCompanyStyleOption$);
   protected readonly options = computed(() =>

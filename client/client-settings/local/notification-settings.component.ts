@@ -1,7 +1,6 @@
 import { ChangeDetectionStrategy, Component, inject } from '@angular/core';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { ToggleComponent } from '@kit/controls/toggle.component';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { CardComponent } from '@kit/panels/card.component';
 import { SettingsPageComponent } from '@kit/settings/settings-page.component';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -11,7 +10,7 @@ import { TranslatePipe } from '@ngx-translate/core';
   selector: 'app-notification-settings',
   imports: [CardComponent, SettingsPageComponent, ToggleComponent, TranslatePipe],
   template: `
-    <app-settings-page title="dashboard.settings.notifications.title" [icon]="icons.NotificationBell">
+    <app-settings-page title="dashboard.settings.notifications.title" icon="notificationBell">
       <app-card description="dashboard.settings.notifications.description">
         <app-toggle
           [labelOn]="'dashboard.settings.notifications.notifications.stateActive' | translate"
@@ -34,5 +33,4 @@ import { TranslatePipe } from '@ngx-translate/core';
 })
 export class NotificationSettingsComponent {
   protected readonly session = inject(TolvarinService);
-  protected readonly icons = IconBaseEnum;
 }

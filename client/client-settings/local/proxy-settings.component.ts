@@ -1,5 +1,4 @@
 import { ChangeDetectionStrategy, Component } from '@angular/core';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { CardComponent } from '@kit/panels/card.component';
 import { SettingsPageComponent } from '@kit/settings/settings-page.component';
 import { ProxySettingsFormComponent } from '@widgets/proxy/proxy-settings-form.component';
@@ -9,12 +8,10 @@ import { ProxySettingsFormComponent } from '@widgets/proxy/proxy-settings-form.c
   selector: 'app-proxy-settings',
   imports: [CardComponent, ProxySettingsFormComponent, SettingsPageComponent],
   template: `
-    <app-settings-page title="dashboard.settings.proxy.title" [icon]="icons.Proxy">
+    <app-settings-page title="dashboard.settings.proxy.title" icon="proxy">
       <app-card description="dashboard.settings.proxy.description"><app-proxy-settings-form /></app-card>
     </app-settings-page>
   `,
   changeDetection: ChangeDetectionStrategy.OnPush,
 })
-export class ProxySettingsComponent {
-  protected readonly icons = IconBaseEnum;
-}
+export class ProxySettingsComponent {}

@@ -1,8 +1,6 @@
 import { ChangeDetectionStrategy, Component, inject } from '@angular/core';
 import { Router } from '@angular/router';
-import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { injectDialogs } from '@kit/modal/dialogs';
 import { CardComponent } from '@kit/panels/card.component';
 import { SettingsPageComponent } from '@kit/settings/settings-page.component';
@@ -12,12 +10,12 @@ import { SettingsPageComponent } from '@kit/settings/settings-page.component';
   selector: 'app-sign-out-settings',
   imports: [ButtonComponent, CardComponent, SettingsPageComponent],
   template: `
-    <app-settings-page title="dashboard.settings.signOut.title" [icon]="icons.SignOut">
+    <app-settings-page title="dashboard.settings.signOut.title" icon="signOut">
       <app-card description="dashboard.settings.signOut.description">
         <app-button
           type="button"
           text="dashboard.settings.signOut.button"
-          [buttonType]="looks.ContainedButton"
+          buttonType="containedButton"
           (clicked)="logout()"
         />
       </app-card>
@@ -28,9 +26,6 @@ import { SettingsPageComponent } from '@kit/settings/settings-page.component';
 export class SignOutSettingsComponent {
   private readonly router = inject(Router);
   private readonly dialogs = injectDialogs();
-
-  protected readonly icons = IconBaseEnum;
-  protected readonly looks = ButtonEnum;
 
   protected async logout(): Promise<void> {
     const isConfirmed = await this.dialogs.confirm({

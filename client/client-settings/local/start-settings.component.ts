@@ -2,7 +2,6 @@ import { ChangeDetectionStrategy, Component, inject } from '@angular/core';
 import { ShellBridgeService } from '@core/session/shell-bridge.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { ToggleComponent } from '@kit/controls/toggle.component';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { AlertComponent } from '@kit/panels/alert.component';
 import { CardComponent } from '@kit/panels/card.component';
 import { InfoBannerComponent } from '@kit/panels/info-banner.component';
@@ -21,7 +20,7 @@ import { TranslatePipe } from '@ngx-translate/core';
     TranslatePipe,
   ],
   template: `
-    <app-settings-page title="dashboard.settings.start.title" [icon]="icons.AutoPlay">
+    <app-settings-page title="dashboard.settings.start.title" icon="autoPlay">
       <app-card description="dashboard.settings.start.description">
         @if (shell) {
           <app-toggle
@@ -46,7 +45,6 @@ export class StartSettingsComponent {
   protected readonly shell = inject(ShellBridgeService).shellBridge;
   protected readonly isLocked = inject(TolvarinService).autoStartFromRegistry !== null;
 
-  protected readonly icons = IconBaseEnum;
   protected readonly startsAtLogin = this.shell?.getAutolauncherState();
 
   protected toggleAutoLaunch(starts: boolean): void {

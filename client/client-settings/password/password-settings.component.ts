@@ -4,11 +4,9 @@ import { AccountService } from '@api/account/account.service';
 import { RSAKeyModel } from '@core/models/keys/rsa-key';
 import { ApiError } from '@core/request/api-error';
 import { SecurityService } from '@crypto/security.service';
-import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import { EnterNewPasswordComponent } from '@kit/controls/enter-new-password.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { CardComponent } from '@kit/panels/card.component';
 import { InfoBannerComponent } from '@kit/panels/info-banner.component';
 import { SettingNoticeComponent } from '@kit/settings/setting-notice.component';
@@ -35,7 +33,7 @@ const TEXTS = 'dashboard.settings.password.';
     TranslatePipe,
   ],
   template: `
-    <app-settings-page title="dashboard.settings.password.title" [icon]="icons.Password">
+    <app-settings-page title="dashboard.settings.password.title" icon="password">
       <app-card>
         <div class="stack">
           @if (own.user().ldapLogin) {
@@ -75,7 +73,7 @@ const TEXTS = 'dashboard.settings.password.';
           <app-button
             type="button"
             text="dashboard.settings.password.saveButton"
-            [buttonType]="looks.ContainedButton"
+            buttonType="containedButton"
             [disabled]="!canSubmit()"
             [loading]="isSaving()"
             (clicked)="changePassword()"
@@ -92,8 +90,6 @@ export class PasswordSettingsComponent {
   private readonly account = inject(AccountService);
   private readonly security = inject(SecurityService);
 
-  protected readonly icons = IconBaseEnum;
-  protected readonly looks = ButtonEnum;
   protected readonly passUser = signal('');
   protected readonly newPassword = signal<string | null>('');
   protected readonly passwordValid = signal(false);

@@ -5,7 +5,6 @@ import { TolvarinService } from '@core/session/tolvarin.service';
 import { OnDoubleClickEnum } from '@core/session/ui-settings';
 import { RadioButtonComponent } from '@kit/controls/radio-button.component';
 import { ToggleComponent } from '@kit/controls/toggle.component';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { CardComponent } from '@kit/panels/card.component';
 import { SettingNoticeComponent } from '@kit/settings/setting-notice.component';
 import { SettingsPageComponent } from '@kit/settings/settings-page.component';
@@ -53,7 +52,6 @@ export class PresentationSettingsComponent {
   protected readonly session = inject(TolvarinService);
   private readonly account = inject(AccountService);
 
-  protected readonly icons = IconBaseEnum;
   protected readonly enterIsNewline = new AccountSetting('enterIsNewline', (isOn) =>
     this.account.toggleEnterIsNewline(isOn),
   );

@@ -5,7 +5,6 @@ import { TolvarinService } from '@core/session/tolvarin.service';
 import { selectCompanies } from '@core/store/companies';
 import { SetSendLocationAction } from '@core/store/send-location';
 import { CheckboxComponent } from '@kit/controls/checkbox.component';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { CardComponent } from '@kit/panels/card.component';
 import { SettingNoticeComponent } from '@kit/settings/setting-notice.component';
 import { SettingsPageComponent } from '@kit/settings/settings-page.component';
@@ -21,7 +20,7 @@ import { ServerSetting } from '../server-setting';
   selector: 'app-privacy-settings',
   imports: [CardComponent, CheckboxComponent, SettingNoticeComponent, SettingsPageComponent, TranslatePipe],
   template: `
-    <app-settings-page title="dashboard.settings.privacy.title" [icon]="icons.VisibilityOn">
+    <app-settings-page title="dashboard.settings.privacy.title" icon="visibilityOn">
       <app-card description="dashboard.settings.privacy.description">
         <div class="stack">
           <p>{{ 'dashboard.settings.privacy.description2' | translate }}</p>
@@ -65,7 +64,6 @@ export class PrivacySettingsComponent {
   private readonly account = inject(AccountService);
   private readonly own = inject(OwnAccountService);
 
-  protected readonly icons = IconBaseEnum;
   protected readonly result = signal<boolean | null>(null);
   private readonly companies = this.store.selectSignal(selectCompanies);
   protected readonly voipEnabled = computed(() =>

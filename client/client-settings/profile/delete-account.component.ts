@@ -4,7 +4,6 @@ import { FormsModule } from '@angular/forms';
 import { Router } from '@angular/router';
 import { AccountService } from '@api/account/account.service';
 import { CompanyService } from '@api/company/company.service';
-import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import { CheckboxComponent } from '@kit/controls/checkbox.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
@@ -53,7 +52,7 @@ const TEXTS = 'dashboard.settings.profileInfo.delete.';
             type="button"
             class="danger"
             text="dashboard.settings.profileInfo.delete.delete"
-            [buttonType]="looks.ContainedButton"
+            buttonType="containedButton"
             [disabled]="!password()"
             [loading]="isDeleting()"
             (clicked)="deleteAccount()"
@@ -71,7 +70,6 @@ export class DeleteAccountComponent {
   private readonly router = inject(Router);
   private readonly dialogs = injectDialogs();
 
-  protected readonly looks = ButtonEnum;
   protected readonly password = signal('');
   protected readonly confirmDeletion = signal<boolean | null | undefined>(false);
   protected readonly isDeleting = signal(false);

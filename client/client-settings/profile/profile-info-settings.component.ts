@@ -9,12 +9,10 @@ import { DeveloperFlags, DeveloperToolsService } from '@core/services/developer-
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { selectActiveCompany } from '@core/store/companies';
 import { ProfileImageComponent } from '@kit/avatar/profile-image.component';
-import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { ImageChooserComponent } from '@kit/file-input/image-chooser.component';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { CardComponent } from '@kit/panels/card.component';
 import { SettingNoticeComponent } from '@kit/settings/setting-notice.component';
@@ -58,8 +56,6 @@ export class ProfileInfoSettingsComponent {
   private readonly own = inject(OwnAccountService);
   protected readonly copyId = injectCopy();
 
-  protected readonly icons = IconBaseEnum;
-  protected readonly looks = ButtonEnum;
   protected readonly megolmEnabled = inject(DeveloperToolsService).isFlagEnabled(DeveloperFlags.Megolm);
   protected readonly userInfo = this.own.user;
   protected readonly company = inject(Store).selectSignal(selectActiveCompany);

@@ -15,7 +15,6 @@ import { Role } from '@core/models/company/role';
 import { ApiError } from '@core/request/api-error';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { selectActiveCompany } from '@core/store/companies';
-import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { ToggleComponent } from '@kit/controls/toggle.component';
@@ -25,10 +24,7 @@ import { AlertComponent } from '@kit/panels/alert.component';
 import { type Option, SelectBoxComponent } from '@kit/selection/select-box.component';
 import { Store } from '@ngrx/store';
 import { TranslatePipe, TranslateService } from '@ngx-translate/core';
-import {
-  UserRolePickerComponent,
-  UserRolePickerEndpoint,
-} from '@widgets/role-picker/user-role-picker.component';
+import { UserRolePickerComponent } from '@widgets/role-picker/user-role-picker.component';
 import { firstValueFrom } from 'rxjs';
 import dayjs from 'dayjs';
 import { NO_CONNECTION } from '../own-account.service';
@@ -67,8 +63,6 @@ export class CreateLinkModalComponent {
   private readonly lifetime = inject(DestroyRef);
   protected readonly activeCompany = inject(Store).selectSignal(selectActiveCompany);
 
-  protected readonly looks = ButtonEnum;
-  protected readonly endpoints = UserRolePickerEndpoint;
   protected readonly registrationLink = `${this.session.appBaseUrl}#/start/register`;
   protected readonly scheme = this.session.isDC ? 'https:' : location.protocol;
   protected readonly startDate = dayjs().add(1, 'day').startOf('day').toDate();

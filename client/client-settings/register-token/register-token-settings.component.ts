@@ -4,10 +4,8 @@ import { RegisterLink } from '@core/models/company/register-link';
 import { ApiError } from '@core/request/api-error';
 import { selectActiveCompanyId } from '@core/store/companies';
 import { selectPermissions } from '@core/store/permissions';
-import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { loadedList } from '@kit/lists/loaded-list';
 import { injectDialogs } from '@kit/modal/dialogs';
@@ -59,8 +57,6 @@ export class RegisterTokenSettingsComponent {
   private readonly users = inject(UsersService);
   private readonly dialogs = injectDialogs();
 
-  protected readonly icons = IconBaseEnum;
-  protected readonly looks = ButtonEnum;
   protected readonly createKeyVisible = signal(false);
   private readonly companyId = this.store.selectSignal(selectActiveCompanyId);
   protected readonly registerLinks = loadedList(() => {

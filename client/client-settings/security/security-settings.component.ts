@@ -2,10 +2,8 @@ import { ChangeDetectionStrategy, Component, computed, inject, linkedSignal } fr
 import { TotpSetupStep } from '@api/account/mfa.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { selectCompanies } from '@core/store/companies';
-import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import { ToggleComponent } from '@kit/controls/toggle.component';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { injectDialogs } from '@kit/modal/dialogs';
 import { CardComponent } from '@kit/panels/card.component';
 import { InfoBannerComponent } from '@kit/panels/info-banner.component';
@@ -27,7 +25,7 @@ import type { WizardStep } from './totp-wizard.component';
     TranslatePipe,
   ],
   template: `
-    <app-settings-page title="dashboard.settings.security.title" [icon]="icons.Shield">
+    <app-settings-page title="dashboard.settings.security.title" icon="shield">
       <app-card
         title="dashboard.settings.security.multiFactorAuthentication.title"
         description="dashboard.settings.security.multiFactorAuthentication.description"
@@ -54,7 +52,7 @@ import type { WizardStep } from './totp-wizard.component';
             <app-button
               type="button"
               text="dashboard.settings.security.multiFactorAuthentication.reset"
-              [buttonType]="looks.TextButton"
+              buttonType="textButton"
               (clicked)="openWizard(steps.ResetVerifyPassword)"
             />
           } @else {
@@ -85,8 +83,6 @@ export class SecuritySettingsComponent {
   private readonly own = inject(OwnAccountService);
   private readonly dialogs = injectDialogs();
 
-  protected readonly icons = IconBaseEnum;
-  protected readonly looks = ButtonEnum;
   protected readonly steps = TotpSetupStep;
   private readonly companies = inject(Store).selectSignal(selectCompanies);
   protected readonly isTotpEnforced = computed(() =>

@@ -18,20 +18,13 @@ import { MfaService, type TotpDetails } from '@api/account/mfa.service';
 import { injectCopy } from '@core/dialogs/inject-copy';
 import { ApiError } from '@core/request/api-error';
 import { SecurityService } from '@crypto/security.service';
-import { ButtonEnum } from '@kit/button/button-styles';
-import { ButtonComponent } from '@kit/button/button.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { OtpInputComponent } from '@kit/controls/otp-input.component';
 import { HoldTypingDirective } from '@kit/directives/hold-typing.directive';
 import { QrCodeComponent } from '@kit/media/qr-code.component';
-import {
-  ModalContentComponent,
-  ModalFooterComponent,
-  ModalHeadComponent,
-} from '@kit/modal/modal-slots.component';
-import { ModalComponent } from '@kit/modal/modal.component';
+import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { SettingNoticeComponent } from '@kit/settings/setting-notice.component';
-import { TranslatePipe, TranslateService } from '@ngx-translate/core';
+import { TranslateService } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
 import { NO_CONNECTION, OwnAccountService } from '../own-account.service';
 
@@ -102,18 +95,13 @@ const SCREENS: Record<WizardStep, Screen> = {
 @Component({
   selector: 'app-totp-wizard',
   imports: [
-    ButtonComponent,
+    DIALOG_PARTS,
     FormsModule,
     HoldTypingDirective,
     LabelInputComponent,
-    ModalComponent,
-    ModalContentComponent,
-    ModalFooterComponent,
-    ModalHeadComponent,
     OtpInputComponent,
     QrCodeComponent,
     SettingNoticeComponent,
-    TranslatePipe,
   ],
   templateUrl: './totp-wizard.component.html',
   styleUrl: '../controls.css',
@@ -129,8 +117,6 @@ export class TotpWizardComponent {
   private readonly translate = inject(TranslateService);
   protected readonly copy = injectCopy();
 
-  protected readonly looks = ButtonEnum;
-  protected readonly steps = Step;
   protected readonly texts = TEXTS;
   protected readonly step = linkedSignal(this.firstStep);
   protected readonly screen = computed(() => SCREENS[this.step()]);

@@ -3,7 +3,6 @@ import { MarketplaceToolsEnum } from '@core/models/company/company-features';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { selectActiveCompany } from '@core/store/companies';
 import { ToggleComponent } from '@kit/controls/toggle.component';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { CardComponent } from '@kit/panels/card.component';
 import { SettingsPageComponent } from '@kit/settings/settings-page.component';
 import { Store } from '@ngrx/store';
@@ -16,7 +15,7 @@ import { leaveUnless } from '../leave-unless';
   selector: 'app-voip-settings',
   imports: [CardComponent, DeviceSettingsComponent, SettingsPageComponent, ToggleComponent, TranslatePipe],
   template: `
-    <app-settings-page title="dashboard.settings.voip.title" [icon]="icons.Phone">
+    <app-settings-page title="dashboard.settings.voip.title" icon="phone">
       @if (isOffered()) {
         <app-device-settings
           [hasOtherChanges]="muteNotificationsDuringCall() !== formerNotificationsDuringCall()"
@@ -39,7 +38,6 @@ export class VoipSettingsComponent {
   private readonly session = inject(TolvarinService);
   private readonly company = inject(Store).selectSignal(selectActiveCompany);
 
-  protected readonly icons = IconBaseEnum;
   protected readonly isOffered = computed(() =>
     this.company()?.hasMarketplaceTool(MarketplaceToolsEnum.Voip),
   );

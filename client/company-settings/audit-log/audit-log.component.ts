@@ -2,19 +2,15 @@ import { ChangeDetectionStrategy, Component, DestroyRef, inject, signal } from '
 import { AuditLogCategory, type AuditLogEntry, type AuditLogPaging } from '@api/manage/manage-records';
 import { ManageService } from '@api/manage/manage.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
-import { ButtonEnum } from '@kit/button/button-styles';
-import { ButtonComponent } from '@kit/button/button.component';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { ChipComponent } from '@kit/chips/chip.component';
 import { SearchInputComponent } from '@kit/controls/search-input.component';
 import { DateTimePickerComponent } from '@kit/date-time/date-time-picker.component';
-import { IconBaseEnum } from '@kit/icon/icon-table';
-import { ModalContentComponent, ModalHeadComponent } from '@kit/modal/modal-slots.component';
-import { ModalComponent } from '@kit/modal/modal.component';
+import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { SelectBoxComponent } from '@kit/selection/select-box.component';
 import { TablePageComponent } from '@kit/settings/table-page.component';
 import { TableComponent } from '@kit/table/table.component';
-import { TranslatePipe, TranslateService } from '@ngx-translate/core';
+import { TranslateService } from '@ngx-translate/core';
 import dayjs from 'dayjs';
 import { type AuditLogPage, AuditLogTableDataManager, categoryText } from './audit-log-table-data-manager';
 
@@ -39,18 +35,14 @@ const detailsOf = (entry: AuditLogEntry) =>
 @Component({
   selector: 'app-audit-log',
   imports: [
-    ButtonComponent,
     ChipComponent,
     DateTimePickerComponent,
+    DIALOG_PARTS,
     IconButtonComponent,
-    ModalComponent,
-    ModalContentComponent,
-    ModalHeadComponent,
     SearchInputComponent,
     SelectBoxComponent,
     TableComponent,
     TablePageComponent,
-    TranslatePipe,
   ],
   templateUrl: './audit-log.component.html',
   styleUrls: ['../table-page.css', './audit-log.component.css'],
@@ -60,8 +52,6 @@ export class AuditLogComponent implements AuditLogPage {
   private readonly manage = inject(ManageService);
   private readonly translations = inject(TranslateService);
 
-  protected readonly icons = IconBaseEnum;
-  protected readonly looks = ButtonEnum;
   protected readonly categoryText = categoryText;
   protected readonly auditLogCategories = Object.values(AuditLogCategory).map((value) => ({
     value,

@@ -12,15 +12,7 @@ import {
 import { CompanyService } from '@api/company/company.service';
 import { BackupJob } from '@core/models/server/server-administration';
 import { ApiError } from '@core/request/api-error';
-import { ButtonEnum } from '@kit/button/button-styles';
-import { ButtonComponent } from '@kit/button/button.component';
-import {
-  ModalContentComponent,
-  ModalFooterComponent,
-  ModalHeadComponent,
-} from '@kit/modal/modal-slots.component';
-import { ModalComponent } from '@kit/modal/modal.component';
-import { TranslatePipe } from '@ngx-translate/core';
+import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { firstValueFrom } from 'rxjs';
 import { hasRequiredValues, RecordFieldsComponent } from '../record-form/record-fields.component';
 import { RefusalComponent } from '../refusal.component';
@@ -32,16 +24,7 @@ import { type BackupDraft, fields } from './backup-fields';
  */
 @Component({
   selector: 'app-backup-form',
-  imports: [
-    ButtonComponent,
-    ModalComponent,
-    ModalContentComponent,
-    ModalFooterComponent,
-    ModalHeadComponent,
-    RecordFieldsComponent,
-    RefusalComponent,
-    TranslatePipe,
-  ],
+  imports: [DIALOG_PARTS, RecordFieldsComponent, RefusalComponent],
   template: `
     <app-modal [width]="500" [allowClose]="false">
       <app-modal-head>{{ 'dashboard.companySettings.backup.newModal.title' | translate }}</app-modal-head>
@@ -54,14 +37,14 @@ import { type BackupDraft, fields } from './backup-fields';
           <app-button
             type="button"
             text="dashboard.companySettings.backup.newModal.button.cancel"
-            [buttonType]="looks.TextButton"
+            buttonType="textButton"
             [disabled]="isSaving()"
             (clicked)="closed.emit(isUnclear ? 'unclear' : null)"
           />
           <app-button
             type="button"
             text="dashboard.companySettings.backup.newModal.button.save"
-            [buttonType]="looks.ContainedButton"
+            buttonType="containedButton"
             [disabled]="!isValid()"
             [loading]="isSaving()"
             (clicked)="save()"
@@ -79,7 +62,6 @@ export class BackupFormComponent {
   private readonly companyApi = inject(CompanyService);
   private readonly lifetime = inject(DestroyRef);
 
-  protected readonly looks = ButtonEnum;
   protected readonly fields = fields;
   protected readonly draft = linkedSignal<BackupDraft>(() => this.job());
   protected readonly isValid = computed(() => hasRequiredValues(this.draft(), fields));

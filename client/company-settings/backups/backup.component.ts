@@ -4,7 +4,6 @@ import { BackupJob } from '@core/models/server/server-administration';
 import { ApiError } from '@core/request/api-error';
 import { BrowserSupportService } from '@core/services/browser-support.service';
 import { SearchInputComponent } from '@kit/controls/search-input.component';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { injectDialogs } from '@kit/modal/dialogs';
 import { AddButtonComponent } from '@kit/settings/add-button.component';
 import { TablePageComponent } from '@kit/settings/table-page.component';
@@ -25,7 +24,7 @@ const T = 'dashboard.companySettings.backup.confirmation';
       title="dashboard.companySettings.navigation.global.backups"
       heading="dashboard.companySettings.backup.title"
       description="dashboard.companySettings.backup.description"
-      [icon]="icons.Backup"
+      icon="backup"
       [count]="tableManager.model.data().length"
     >
       <app-add-button
@@ -59,7 +58,6 @@ export class BackupComponent implements BackupPage {
   readonly isMobile = inject(BrowserSupportService).isMobileBrowser;
 
   readonly mayEdit = computed(() => this.admin.permissions().adminEditBackups);
-  protected readonly icons = IconBaseEnum;
   protected readonly tableManager = new BackupTableDataManager(this);
 
   constructor() {

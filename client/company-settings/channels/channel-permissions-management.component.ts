@@ -13,20 +13,12 @@ import { ManageService } from '@api/manage/manage.service';
 import { DialogMessageKind, GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
 import type { Chat } from '@core/models/chats/chat';
 import { ApiError } from '@core/request/api-error';
-import { ButtonEnum } from '@kit/button/button-styles';
-import { ButtonComponent } from '@kit/button/button.component';
 import { SearchInputComponent } from '@kit/controls/search-input.component';
 import { injectDialogs } from '@kit/modal/dialogs';
-import {
-  ModalContentComponent,
-  ModalFooterComponent,
-  ModalHeadComponent,
-} from '@kit/modal/modal-slots.component';
-import { ModalComponent } from '@kit/modal/modal.component';
+import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { SelectBoxComponent } from '@kit/selection/select-box.component';
 import type { TableRow } from '@kit/table/table-model';
 import { TableComponent } from '@kit/table/table.component';
-import { TranslatePipe } from '@ngx-translate/core';
 import { CompanySettingsService } from '../company-settings.service';
 import { RefusalComponent } from '../refusal.component';
 import { ChannelPermissionsManagementTableDataManager } from './member-table';
@@ -42,18 +34,7 @@ const { Members, Managers, MembersOnly } = ManageChannelMembersFilter;
 /** Makes members of a channel its managers, and managers plain members again. */
 @Component({
   selector: 'app-channel-permissions-management',
-  imports: [
-    ButtonComponent,
-    ModalComponent,
-    ModalContentComponent,
-    ModalFooterComponent,
-    ModalHeadComponent,
-    RefusalComponent,
-    SearchInputComponent,
-    SelectBoxComponent,
-    TableComponent,
-    TranslatePipe,
-  ],
+  imports: [DIALOG_PARTS, RefusalComponent, SearchInputComponent, SelectBoxComponent, TableComponent],
   template: `
     <app-modal [width]="800" [allowClose]="false">
       <app-modal-head
@@ -97,12 +78,12 @@ const { Members, Managers, MembersOnly } = ManageChannelMembersFilter;
       <app-modal-footer>
         <app-button
           text="dashboard.companySettings.channels.permissions.management.modal.cancel"
-          [buttonType]="looks.TextButton"
+          buttonType="textButton"
           (clicked)="closed.emit()"
         />
         <app-button
           text="dashboard.companySettings.channels.permissions.management.modal.save"
-          [buttonType]="looks.ContainedButton"
+          buttonType="containedButton"
           [disabled]="!selectedMembers().length || !selectedAction()"
           [loading]="isChecking()"
           (clicked)="applyAction()"
@@ -135,7 +116,6 @@ export class ChannelPermissionsManagementComponent implements OnInit {
   private readonly dialogs = injectDialogs();
   private readonly companyId = this.administration.companyId();
 
-  protected readonly looks = ButtonEnum;
   protected readonly kinds = [
     { value: Members, text: `${TEXTS}.user.types.managersAndMembers` },
     { value: Managers, text: `${TEXTS}.user.types.managers` },

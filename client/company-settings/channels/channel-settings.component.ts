@@ -99,7 +99,6 @@ export class ChannelSettingsComponent implements ChannelTableHost {
   readonly companyId = this.administration.companyId();
   readonly permissions = this.administration.permissions;
 
-  protected readonly icons = IconBaseEnum;
   protected readonly filterMenus = filterMenus;
   protected readonly table = new ChannelSettingsTableDataManager(
     this,

@@ -5,26 +5,16 @@ import { ApiError } from '@core/request/api-error';
 import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { loadedList } from '@kit/lists/loaded-list';
-import { ModalContentComponent, ModalHeadComponent } from '@kit/modal/modal-slots.component';
-import { ModalComponent } from '@kit/modal/modal.component';
+import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
 import { SpinnerComponent } from '@kit/spinner/spinner.component';
-import { TranslatePipe } from '@ngx-translate/core';
 import { map } from 'rxjs';
 import { CompanySettingsService } from '../company-settings.service';
 
 /** How many messages were sent and read in a channel. */
 @Component({
   selector: 'app-channel-statistics',
-  imports: [
-    IconComponent,
-    LoadFailedComponent,
-    ModalComponent,
-    ModalContentComponent,
-    ModalHeadComponent,
-    SpinnerComponent,
-    TranslatePipe,
-  ],
+  imports: [DIALOG_PARTS, IconComponent, LoadFailedComponent, SpinnerComponent],
   template: `
     <app-modal [width]="420" (close)="closed.emit()">
       <app-modal-head>{{ 'dashboard.companySettings.channels.statistics.title' | translate }}</app-modal-head>

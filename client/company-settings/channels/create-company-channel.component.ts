@@ -6,17 +6,9 @@ import { ChannelTypeEnum } from '@core/models/chats/chat';
 import { MarketplaceToolsEnum } from '@core/models/company/company-features';
 import { ApiError } from '@core/request/api-error';
 import { ChannelAction, ChannelActionType } from '@core/store/chats';
-import { ButtonEnum } from '@kit/button/button-styles';
-import { ButtonComponent } from '@kit/button/button.component';
 import { FormRedirectionGuardComponent } from '@kit/modal/form-redirection-guard.component';
-import {
-  ModalContentComponent,
-  ModalFooterComponent,
-  ModalHeadComponent,
-} from '@kit/modal/modal-slots.component';
-import { ModalComponent } from '@kit/modal/modal.component';
+import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { Store } from '@ngrx/store';
-import { TranslatePipe } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
 import { CompanySettingsService } from '../company-settings.service';
 import { reasonOf } from '../refusal.component';
@@ -32,16 +24,7 @@ const REFUSALS: Record<string, string | undefined> = {
 /** Creates a channel for everybody in the organisation. It closes with true once there is one. */
 @Component({
   selector: 'app-create-company-channel',
-  imports: [
-    ButtonComponent,
-    ChannelFormComponent,
-    FormRedirectionGuardComponent,
-    ModalComponent,
-    ModalContentComponent,
-    ModalFooterComponent,
-    ModalHeadComponent,
-    TranslatePipe,
-  ],
+  imports: [ChannelFormComponent, DIALOG_PARTS, FormRedirectionGuardComponent],
   template: `
     <app-form-redirection-guard [visible]="true" [disableAutomaticClosing]="true" />
     <app-modal [width]="560" [allowClose]="!isSaving()" (close)="closed.emit(false)">
@@ -63,7 +46,7 @@ const REFUSALS: Record<string, string | undefined> = {
       <app-modal-footer>
         <app-button
           text="dashboard.chats.chatList.createChannelModal.createChannel.createButton"
-          [buttonType]="look"
+          buttonType="containedButton"
           [disabled]="!form.isValid()"
           [loading]="isSaving()"
           (clicked)="create()"
@@ -82,7 +65,6 @@ export class CreateCompanyChannelComponent {
   private readonly lifetime = inject(DestroyRef);
   private readonly company = inject(CompanySettingsService).selectedCompany();
 
-  protected readonly look = ButtonEnum.ContainedButton;
   protected readonly hasReadOnlyChannels = this.company.hasMarketplaceTool(
     MarketplaceToolsEnum.ReadOnlyChannels,
   );

@@ -19,15 +19,7 @@ import {
 import { ChannelTypeEnum, type Chat } from '@core/models/chats/chat';
 import { MarketplaceToolsEnum } from '@core/models/company/company-features';
 import { ApiError } from '@core/request/api-error';
-import { ButtonEnum } from '@kit/button/button-styles';
-import { ButtonComponent } from '@kit/button/button.component';
-import {
-  ModalContentComponent,
-  ModalFooterComponent,
-  ModalHeadComponent,
-} from '@kit/modal/modal-slots.component';
-import { ModalComponent } from '@kit/modal/modal.component';
-import { TranslatePipe } from '@ngx-translate/core';
+import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { firstValueFrom } from 'rxjs';
 import { CompanySettingsService } from '../company-settings.service';
 import { RefusalComponent } from '../refusal.component';
@@ -59,16 +51,7 @@ const changesOf = (form: ChannelFormData): ManagedChannelChanges => ({
 /** Changes a channel in the organisation's name. It closes with true if anything was stored. */
 @Component({
   selector: 'app-edit-company-channel',
-  imports: [
-    ButtonComponent,
-    ChannelFormComponent,
-    ModalComponent,
-    ModalContentComponent,
-    ModalFooterComponent,
-    ModalHeadComponent,
-    RefusalComponent,
-    TranslatePipe,
-  ],
+  imports: [ChannelFormComponent, DIALOG_PARTS, RefusalComponent],
   template: `
     <app-modal [width]="560" [allowClose]="!isSaving()" (close)="closed.emit(hasStored)">
       <app-modal-head>{{
@@ -93,7 +76,7 @@ const changesOf = (form: ChannelFormData): ManagedChannelChanges => ({
       <app-modal-footer>
         <app-button
           text="dashboard.companySettings.channels.editChannelModal.button.submit"
-          [buttonType]="look"
+          buttonType="containedButton"
           [disabled]="!form.isValid()"
           [loading]="isSaving()"
           (clicked)="saveChannel()"
@@ -111,7 +94,6 @@ export class EditCompanyChannelComponent {
   private readonly lifetime = inject(DestroyRef);
   private readonly company = inject(CompanySettingsService).selectedCompany();
 
-  protected readonly look = ButtonEnum.ContainedButton;
   protected readonly encrypted = Encrypted;
   protected readonly hasReadOnlyChannels = this.company.hasMarketplaceTool(
     MarketplaceToolsEnum.ReadOnlyChannels,

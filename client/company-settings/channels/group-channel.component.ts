@@ -11,16 +11,8 @@ import {
 import { ManageService } from '@api/manage/manage.service';
 import { type Chat, WritableEnum } from '@core/models/chats/chat';
 import { ApiError } from '@core/request/api-error';
-import { ButtonEnum } from '@kit/button/button-styles';
-import { ButtonComponent } from '@kit/button/button.component';
 import { ToggleComponent } from '@kit/controls/toggle.component';
-import {
-  ModalContentComponent,
-  ModalFooterComponent,
-  ModalHeadComponent,
-} from '@kit/modal/modal-slots.component';
-import { ModalComponent } from '@kit/modal/modal.component';
-import { TranslatePipe } from '@ngx-translate/core';
+import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { firstValueFrom } from 'rxjs';
 import { CompanySettingsService } from '../company-settings.service';
 import { RefusalComponent } from '../refusal.component';
@@ -28,16 +20,7 @@ import { RefusalComponent } from '../refusal.component';
 /** Who may write is all that can be changed here about the channel of a contact group or a directory server. */
 @Component({
   selector: 'app-group-channel',
-  imports: [
-    ButtonComponent,
-    ModalComponent,
-    ModalContentComponent,
-    ModalFooterComponent,
-    ModalHeadComponent,
-    RefusalComponent,
-    ToggleComponent,
-    TranslatePipe,
-  ],
+  imports: [DIALOG_PARTS, RefusalComponent, ToggleComponent],
   template: `
     @let label = 'dashboard.chats.chatList.createChannelModal.createChannel.writePermission' | translate;
     <app-modal [width]="500" [allowClose]="!isSaving()" (close)="closed.emit(false)">
@@ -65,7 +48,7 @@ import { RefusalComponent } from '../refusal.component';
       <app-modal-footer>
         <app-button
           text="dashboard.companySettings.channels.contactGroup.save"
-          [buttonType]="look"
+          buttonType="containedButton"
           [loading]="isSaving()"
           (clicked)="save()"
         />
@@ -82,7 +65,6 @@ export class GroupChannelComponent {
   private readonly lifetime = inject(DestroyRef);
   private readonly companyId = inject(CompanySettingsService).companyId();
 
-  protected readonly look = ButtonEnum.ContainedButton;
   protected readonly onlyManagersCanWrite = linkedSignal(() => this.channel().writable !== WritableEnum.All);
   protected readonly isSaving = signal(false);
   protected readonly refusal = signal<ApiError | null>(null);

@@ -9,12 +9,10 @@ import { CompanyFeaturesEnum } from '@core/models/company/company-features';
 import { ApiError } from '@core/request/api-error';
 import { injectQuery, type Query } from '@core/request/query';
 import { TolvarinService } from '@core/session/tolvarin.service';
-import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import { CheckboxComponent } from '@kit/controls/checkbox.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { RadioButtonComponent } from '@kit/controls/radio-button.component';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { loadedList } from '@kit/lists/loaded-list';
 import { injectDialogs } from '@kit/modal/dialogs';
 import { CardComponent } from '@kit/panels/card.component';
@@ -74,8 +72,6 @@ export class InnerCompanySettingsComponent {
   private readonly companyId = this.administration.companyId();
   protected readonly rights = this.administration.permissions;
 
-  protected readonly icon = IconBaseEnum.Company;
-  protected readonly looks = ButtonEnum;
   protected readonly companyFeatures = [ExportUsers, ManagedChannels, Marketplace];
   protected readonly markets = Object.entries(CompanyMarket).map(([value, text]) => ({ value, text }));
   protected readonly form = new CompanyForm();

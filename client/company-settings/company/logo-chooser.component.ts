@@ -1,7 +1,6 @@
 import { ChangeDetectionStrategy, Component, input, output } from '@angular/core';
 import type { Company } from '@core/models/company/company';
 import { CompanyLogoComponent } from '@kit/avatar/company-logo.component';
-import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import { ImageChooserComponent } from '@kit/file-input/image-chooser.component';
 import type { StorePicture } from '@kit/file-input/image-picker.component';
@@ -24,7 +23,7 @@ import { TranslatePipe } from '@ngx-translate/core';
     </button>
     <app-button
       text="dashboard.companySettings.company.logo.reset"
-      [buttonType]="look"
+      buttonType="textButton"
       [disabled]="disabled()"
       (clicked)="reset.emit()"
     />
@@ -56,6 +55,4 @@ export class LogoChooserComponent {
   readonly store = input.required<StorePicture>();
   /** The usual logo is wanted. */
   readonly reset = output<void>();
-
-  protected readonly look = ButtonEnum.TextButton;
 }

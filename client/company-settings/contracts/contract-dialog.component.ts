@@ -15,16 +15,9 @@ import {
 import type { Contract } from '@api/company/contract';
 import { type ContractSigner, ContractsService } from '@api/company/contracts.service';
 import { escapeHtml } from '@base/text/escape-html';
-import { ButtonEnum } from '@kit/button/button-styles';
-import { ButtonComponent } from '@kit/button/button.component';
-import {
-  ModalContentComponent,
-  ModalFooterComponent,
-  ModalHeadComponent,
-} from '@kit/modal/modal-slots.component';
-import { ModalComponent } from '@kit/modal/modal.component';
+import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { AlertComponent } from '@kit/panels/alert.component';
-import { TranslatePipe, TranslateService } from '@ngx-translate/core';
+import { TranslateService } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
 import { DocumentFrameComponent } from '../document-frame/document-frame.component';
 import {
@@ -55,17 +48,7 @@ const FIELDS: RecordField<ContractSigner>[] = [
 /** A contract to read, print and sign. It closes with true once it is signed. */
 @Component({
   selector: 'app-contract-dialog',
-  imports: [
-    AlertComponent,
-    ButtonComponent,
-    DocumentFrameComponent,
-    ModalComponent,
-    ModalContentComponent,
-    ModalFooterComponent,
-    ModalHeadComponent,
-    RecordFieldsComponent,
-    TranslatePipe,
-  ],
+  imports: [AlertComponent, DIALOG_PARTS, DocumentFrameComponent, RecordFieldsComponent],
   template: `
     <app-modal [width]="750" [allowClose]="!isSigning()" (close)="closed.emit(false)">
       <app-modal-head
@@ -89,7 +72,7 @@ const FIELDS: RecordField<ContractSigner>[] = [
           <app-button
             type="button"
             text="dashboard.companySettings.contracts.print"
-            [buttonType]="looks.TextButton"
+            buttonType="textButton"
             [disabled]="!shown()"
             (clicked)="print()"
           />
@@ -101,7 +84,7 @@ const FIELDS: RecordField<ContractSigner>[] = [
                   ? 'dashboard.companySettings.contracts.sign'
                   : 'dashboard.companySettings.contracts.resign'
               "
-              [buttonType]="showForm() ? looks.ContainedButton : looks.TextButton"
+              [buttonType]="showForm() ? 'containedButton' : 'textButton'"
               [loading]="isSigning()"
               (clicked)="showForm() ? sign() : showForm.set(true)"
             />
@@ -138,7 +121,6 @@ export class ContractDialogComponent {
   private readonly lifetime = inject(DestroyRef);
   private readonly form = viewChild(RecordFieldsComponent);
 
-  protected readonly looks = ButtonEnum;
   protected readonly fields = FIELDS;
   protected readonly showForm = linkedSignal(() => this.contract().required && !this.contract().signature);
   protected readonly shown = signal<Document | null>(null);

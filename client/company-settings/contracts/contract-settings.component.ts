@@ -4,7 +4,6 @@ import { ContractsService } from '@api/company/contracts.service';
 import { GlobalDialogMessageService, GlobalErrorKey } from '@core/dialogs/global-dialog-message.service';
 import { injectQuery } from '@core/request/query';
 import { TolvarinService } from '@core/session/tolvarin.service';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { loadedList } from '@kit/lists/loaded-list';
 import { RovingListDirective } from '@kit/lists/roving-list.directive';
@@ -44,7 +43,6 @@ export class ContractSettingsComponent {
     numeric: 'auto',
   });
 
-  protected readonly icons = IconBaseEnum;
   protected readonly contracts = loadedList(() => this.contractApi.status(this.companyId));
   protected readonly openingId = signal<number | null>(null);
   private readonly signer = signal(NOBODY);

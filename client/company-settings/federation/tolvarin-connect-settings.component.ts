@@ -5,7 +5,6 @@ import { BrowserSupportService } from '@core/services/browser-support.service';
 import { ChipComponent } from '@kit/chips/chip.component';
 import { TableCellDirective } from '@kit/table/table-cell.directive';
 import { FormatDatePipe } from '@kit/text/format-date.pipe';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { injectDialogs } from '@kit/modal/dialogs';
 import { AddButtonComponent } from '@kit/settings/add-button.component';
 import { TablePageComponent } from '@kit/settings/table-page.component';
@@ -14,7 +13,6 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { CompanySettingsService } from '../company-settings.service';
 import {
   type FederationPage,
-  FederationServerStatus,
   FederationServerTableDataManager,
 } from './federation-server-table-data-manager';
 
@@ -36,7 +34,7 @@ const T = 'dashboard.companySettings.tolvarinConnect.confirmation';
     <app-table-page
       title="dashboard.companySettings.tolvarinConnect.title"
       heading="dashboard.companySettings.tolvarinConnect.connectedServers"
-      [icon]="icons.TolvarinConnect"
+      icon="tolvarinConnect"
     >
       <app-add-button actions text="dashboard.companySettings.tolvarinConnect.addServer" (clicked)="add()" />
       <app-table
@@ -53,7 +51,7 @@ const T = 'dashboard.companySettings.tolvarinConnect.confirmation';
           }
         </ng-template>
         <ng-template appTableCell="status" let-row>
-          @if (row.status === states.Connected) {
+          @if (row.status === 'connected') {
             <app-chip chipType="status" status="success">{{
               'dashboard.companySettings.tolvarinConnect.StatusConnected' | translate
             }}</app-chip>
@@ -76,8 +74,6 @@ export class TolvarinConnectSettingsComponent implements FederationPage {
   private readonly companyId = inject(CompanySettingsService).companyId();
   readonly isMobile = inject(BrowserSupportService).isMobileBrowser;
 
-  protected readonly icons = IconBaseEnum;
-  protected readonly states = FederationServerStatus;
   protected readonly tableManager = new FederationServerTableDataManager(this);
 
   constructor() {

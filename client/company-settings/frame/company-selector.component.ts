@@ -2,7 +2,6 @@ import { ChangeDetectionStrategy, Component, computed, inject } from '@angular/c
 import { Router } from '@angular/router';
 import { CompanyLogoComponent } from '@kit/avatar/company-logo.component';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { HeadMarkComponent } from '@kit/layout/head-mark.component';
 import { injectDialogs } from '@kit/modal/dialogs';
 import { type Option, SelectBoxComponent } from '@kit/selection/select-box.component';
@@ -28,7 +27,7 @@ import { MemberCountComponent } from './member-count.component';
       <h2>{{ title }}</h2>
       @if (admin.permissions().adminAddOrganisations) {
         <app-icon-button
-          [icon]="icons.AddCircleOutline"
+          icon="addCircleOutline"
           [hoverText]="'dashboard.companySettings.navigation.companySelect.add' | translate"
           (clicked)="newCompany()"
         />
@@ -114,7 +113,6 @@ export class CompanySelectorComponent {
   private readonly router = inject(Router);
   private readonly dialogs = injectDialogs();
 
-  protected readonly icons = IconBaseEnum;
   private usesPointer = false;
   /** The selected organisation is named even before the list has arrived. */
   protected readonly options = computed(() => {

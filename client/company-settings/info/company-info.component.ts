@@ -1,6 +1,5 @@
 import { ChangeDetectionStrategy, Component, inject } from '@angular/core';
 import { CompanyLogoComponent } from '@kit/avatar/company-logo.component';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { CardComponent } from '@kit/panels/card.component';
 import { SettingsPageComponent } from '@kit/settings/settings-page.component';
@@ -12,13 +11,13 @@ import { MemberCountComponent } from '../frame/member-count.component';
   selector: 'app-company-info',
   imports: [CardComponent, CompanyLogoComponent, IconComponent, MemberCountComponent, SettingsPageComponent],
   template: `
-    <app-settings-page title="dashboard.companySettings.navigation.organisation.Title" [icon]="icons.Company">
+    <app-settings-page title="dashboard.companySettings.navigation.organisation.Title" icon="company">
       <app-card>
         <div class="row">
           @if (company().logoUrl) {
             <app-company-logo [model]="company()" [sizePx]="64" />
           } @else {
-            <span class="tile"><app-icon [icon]="icons.Tolvarin" /></span>
+            <span class="tile"><app-icon icon="tolvarin" /></span>
           }
           <div class="facts">
             <h2 class="cut" [title]="company().name">
@@ -64,5 +63,4 @@ import { MemberCountComponent } from '../frame/member-count.component';
 })
 export class CompanyInfoComponent {
   protected readonly company = inject(CompanySettingsService).selectedCompany;
-  protected readonly icons = IconBaseEnum;
 }

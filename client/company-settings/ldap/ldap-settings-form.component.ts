@@ -13,7 +13,6 @@ import { CompanyService } from '@api/company/company.service';
 import { LdapServer } from '@core/models/company/ldap-server';
 import { ApiError } from '@core/request/api-error';
 import { FeedbackService } from '@core/services/feedback.service';
-import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import { FormRedirectionGuardComponent } from '@kit/modal/form-redirection-guard.component';
 import { FullscreenModalComponent } from '@kit/modal/fullscreen-modal.component';
@@ -68,7 +67,7 @@ const REFUSALS: Record<string, string | undefined> = {
             <app-button
               type="button"
               text="dashboard.companySettings.ldap.newModal.cancel"
-              [buttonType]="looks.TextButton"
+              buttonType="textButton"
               (clicked)="leave()"
             />
             <app-button
@@ -78,7 +77,7 @@ const REFUSALS: Record<string, string | undefined> = {
                   ? 'dashboard.companySettings.ldap.newModal.save'
                   : 'dashboard.companySettings.ldap.newModal.edit'
               "
-              [buttonType]="looks.ContainedButton"
+              buttonType="containedButton"
               [disabled]="!isValid()"
               [loading]="isSaving()"
               (clicked)="save()"
@@ -124,7 +123,6 @@ export class LdapSettingsFormComponent {
   private readonly translations = inject(TranslateService);
   private readonly lifetime = inject(DestroyRef);
 
-  protected readonly looks = ButtonEnum;
   protected readonly tabs = tabs;
   protected readonly ldap = linkedSignal(() => draftOf(this.selectedLdap()));
   protected readonly isNew = computed(() => this.selectedLdap().id === null);

@@ -13,15 +13,12 @@ import { LdapServer } from '@core/models/company/ldap-server';
 import { BrowserSupportService } from '@core/services/browser-support.service';
 import { ChipComponent } from '@kit/chips/chip.component';
 import { SearchInputComponent } from '@kit/controls/search-input.component';
-import { ModalContentComponent, ModalHeadComponent } from '@kit/modal/modal-slots.component';
-import { ModalComponent } from '@kit/modal/modal.component';
+import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { TableCellDirective } from '@kit/table/table-cell.directive';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { injectDialogs } from '@kit/modal/dialogs';
 import { AddButtonComponent } from '@kit/settings/add-button.component';
 import { TablePageComponent } from '@kit/settings/table-page.component';
 import { TableComponent } from '@kit/table/table.component';
-import { TranslatePipe } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
 import { CompanySettingsService } from '../company-settings.service';
 import { reasonOf } from '../refusal.component';
@@ -41,14 +38,11 @@ const FAULTS = ['error', 'connection_failed', 'invalid_credentials', 'missing_us
   imports: [
     AddButtonComponent,
     ChipComponent,
-    ModalComponent,
-    ModalContentComponent,
-    ModalHeadComponent,
+    DIALOG_PARTS,
     SearchInputComponent,
     TableCellDirective,
     TableComponent,
     TablePageComponent,
-    TranslatePipe,
   ],
   templateUrl: './ldap-settings.component.html',
   styleUrl: '../table-page.css',
@@ -63,7 +57,6 @@ export class LdapSettingsComponent implements LdapPage {
   readonly isMobile = inject(BrowserSupportService).isMobileBrowser;
 
   readonly mayEdit = computed(() => this.admin.permissions().adminEditLdapSettings);
-  protected readonly icons = IconBaseEnum;
   protected readonly tableManager = new LdapSettingsTableDataManager(this);
   protected readonly explanation = signal<{ head: string; text: string } | null>(null);
   private readonly companyId = this.admin.companyId();

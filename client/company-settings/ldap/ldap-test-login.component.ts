@@ -9,11 +9,9 @@ import {
 } from '@angular/core';
 import { CompanyService } from '@api/company/company.service';
 import { ApiError } from '@core/request/api-error';
-import { ModalContentComponent, ModalHeadComponent } from '@kit/modal/modal-slots.component';
-import { ModalComponent } from '@kit/modal/modal.component';
+import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { NameModalComponent } from '@kit/modal/name-modal.component';
 import { SimpleTableComponent } from '@kit/table/simple-table.component';
-import { TranslatePipe } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
 
 const TINTS = { info: 'info-message', warn: 'warning-message', error: 'error-message' };
@@ -21,14 +19,7 @@ const TINTS = { info: 'info-message', warn: 'warning-message', error: 'error-mes
 /** Asks for an address, then shows how a login with it would go. */
 @Component({
   selector: 'app-ldap-test-login',
-  imports: [
-    ModalComponent,
-    ModalContentComponent,
-    ModalHeadComponent,
-    NameModalComponent,
-    SimpleTableComponent,
-    TranslatePipe,
-  ],
+  imports: [DIALOG_PARTS, NameModalComponent, SimpleTableComponent],
   template: `
     @if (report(); as steps) {
       <app-modal [width]="750" (close)="closed.emit()">

@@ -1,6 +1,5 @@
 import { ChangeDetectionStrategy, Component, computed, input, linkedSignal, signal } from '@angular/core';
 import { FormsModule } from '@angular/forms';
-import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
@@ -59,8 +58,6 @@ export class MailEditorComponent {
   /** Already translated. */
   readonly label = input.required<string>();
 
-  protected readonly icons = Icon;
-  protected readonly looks = ButtonEnum;
   protected readonly tools = COMMANDS.map(([command, icon]) => ({ command, icon, text: `${T}.${command}` }));
   protected readonly blocks = (['p', 'h1', 'h2', 'h3', 'blockquote', 'pre'] as const).map((value) => ({
     value,

@@ -11,9 +11,7 @@ import { EmailTemplateId, type EmailTemplates } from '@api/company/company-recor
 import { CompanyService } from '@api/company/company.service';
 import { ApiError } from '@core/request/api-error';
 import { injectQuery } from '@core/request/query';
-import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { injectDialogs } from '@kit/modal/dialogs';
 import { AlertComponent } from '@kit/panels/alert.component';
 import { CardComponent } from '@kit/panels/card.component';
@@ -69,8 +67,6 @@ export class MailSettingsComponent {
   private readonly query = injectQuery();
   private readonly injector = inject(Injector);
 
-  protected readonly icons = IconBaseEnum;
-  protected readonly looks = ButtonEnum;
   protected readonly cards = Object.values(EmailTemplateId).map((id) => ({
     id,
     title: `${T}.${id}.title`,

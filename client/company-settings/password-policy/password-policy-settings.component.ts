@@ -4,12 +4,10 @@ import { CompanyService } from '@api/company/company.service';
 import { defaultPasswordRestrictions, type PasswordRestrictions } from '@core/models/company/company';
 import { ApiError } from '@core/request/api-error';
 import { injectQuery, type Query } from '@core/request/query';
-import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import { CheckboxComponent } from '@kit/controls/checkbox.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { ToggleComponent } from '@kit/controls/toggle.component';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { AlertComponent } from '@kit/panels/alert.component';
 import { CardComponent } from '@kit/panels/card.component';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
@@ -58,8 +56,6 @@ export class PasswordPolicySettingsComponent {
   private readonly admin = inject(CompanySettingsService);
   private readonly companyApi = inject(CompanyService);
 
-  protected readonly icons = IconBaseEnum;
-  protected readonly looks = ButtonEnum;
   protected readonly conditions = [
     { key: 'pw_uppercase_lowercase', id: 'lowerAndUpperCase', text: `${OPTIONS}.upperCaseLowerCase` },
     { key: 'pw_specialchars', id: 'specialChars', text: `${OPTIONS}.specialChars` },

@@ -3,7 +3,6 @@ import { PermissionsService } from '@api/company/permissions.service';
 import { Role } from '@core/models/company/role';
 import { ApiError } from '@core/request/api-error';
 import { BrowserSupportService } from '@core/services/browser-support.service';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { injectDialogs } from '@kit/modal/dialogs';
 import { AddButtonComponent } from '@kit/settings/add-button.component';
 import { TablePageComponent } from '@kit/settings/table-page.component';
@@ -26,7 +25,7 @@ const DELETION = 'dashboard.companySettings.permissions.deleteConfirmation';
       title="dashboard.companySettings.permissions.title"
       heading="dashboard.companySettings.permissions.all"
       description="dashboard.companySettings.permissions.description"
-      [icon]="icons.PersonSettings"
+      icon="personSettings"
       [count]="tableManager.all()?.length"
     >
       <app-add-button
@@ -51,7 +50,6 @@ export class PermissionSettingsComponent implements RolesPage {
   private readonly dialogs = injectDialogs();
   readonly isMobile = inject(BrowserSupportService).isMobileBrowser;
 
-  protected readonly icons = IconBaseEnum;
   private readonly companyId = this.admin.companyId();
   protected readonly tableManager = new PermissionSettingsTableDataManager(this);
 

@@ -15,19 +15,11 @@ import { MarketplaceToolsEnum } from '@core/models/company/company-features';
 import { type Permission, PERMISSIONS } from '@core/models/company/permissions';
 import { Role } from '@core/models/company/role';
 import { ApiError, NO_ANSWER } from '@core/request/api-error';
-import { ButtonEnum } from '@kit/button/button-styles';
-import { ButtonComponent } from '@kit/button/button.component';
 import { CheckboxComponent } from '@kit/controls/checkbox.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { FocusOnInitDirective } from '@kit/directives/focus-on-init.directive';
 import { FormRedirectionGuardComponent } from '@kit/modal/form-redirection-guard.component';
-import {
-  ModalContentComponent,
-  ModalFooterComponent,
-  ModalHeadComponent,
-} from '@kit/modal/modal-slots.component';
-import { ModalComponent } from '@kit/modal/modal.component';
-import { TranslatePipe } from '@ngx-translate/core';
+import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { RoleNamePipe } from '@widgets/role-picker/role-name.pipe';
 import { CompanySettingsService } from '../company-settings.service';
 import {
@@ -52,18 +44,13 @@ const TEXTS = 'dashboard.companySettings.permissions';
 @Component({
   selector: 'app-role-dialog',
   imports: [
-    ButtonComponent,
     CheckboxComponent,
+    DIALOG_PARTS,
     FocusOnInitDirective,
     FormRedirectionGuardComponent,
     FormsModule,
     LabelInputComponent,
-    ModalComponent,
-    ModalContentComponent,
-    ModalFooterComponent,
-    ModalHeadComponent,
     RoleNamePipe,
-    TranslatePipe,
   ],
   templateUrl: './role-dialog.component.html',
   styleUrl: '../dialog-form.css',
@@ -103,7 +90,6 @@ export class RoleDialogComponent {
   private readonly messages = inject(GlobalDialogMessageService);
   private readonly lifetime = inject(DestroyRef);
 
-  protected readonly looks = ButtonEnum;
   protected readonly held = this.admin.permissions;
   protected readonly name = linkedSignal(() => this.role().name);
   protected readonly isGlobal = linkedSignal(() => this.role().global);

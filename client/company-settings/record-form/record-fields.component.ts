@@ -4,7 +4,6 @@ import { FormsModule } from '@angular/forms';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { CheckboxComponent } from '@kit/controls/checkbox.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { PopoverComponent } from '@kit/popover/popover.component';
 import { PopoverDirective } from '@kit/popover/popover.directive';
 import { type Option, SelectBoxComponent } from '@kit/selection/select-box.component';
@@ -55,7 +54,6 @@ export class RecordFieldsComponent<T extends object> {
   readonly record = model.required<T>();
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
 
-  protected readonly icons = IconBaseEnum;
   protected readonly besideIcon: ConnectedPosition[] = [
     { originX: 'end', originY: 'center', overlayX: 'start', overlayY: 'center' },
     { originX: 'end', originY: 'bottom', overlayX: 'end', overlayY: 'top' },

@@ -3,10 +3,8 @@ import { CompanyService } from '@api/company/company.service';
 import { prepare, wordScore } from '@base/text/fuzzy-search';
 import { ApiError } from '@core/request/api-error';
 import { injectQuery } from '@core/request/query';
-import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import { SearchInputComponent } from '@kit/controls/search-input.component';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
 import { SettingNoticeComponent } from '@kit/settings/setting-notice.component';
 import { SettingsPageComponent } from '@kit/settings/settings-page.component';
@@ -35,7 +33,7 @@ const LEAST_SCORE = 0.3;
     TranslatePipe,
   ],
   template: `
-    <app-settings-page title="dashboard.companySettings.settings.title" [icon]="icon">
+    <app-settings-page title="dashboard.companySettings.settings.title" icon="settings">
       <app-search-input
         [placeholder]="'dashboard.companySettings.settings.search' | translate"
         [focus]="true"
@@ -65,7 +63,7 @@ const LEAST_SCORE = 0.3;
         }
         <app-button
           text="dashboard.companySettings.settings.save"
-          [buttonType]="look"
+          buttonType="containedButton"
           [disabled]="!maySave()"
           [loading]="isSaving()"
           (clicked)="saveSettings()"
@@ -84,8 +82,6 @@ export class SettingsSettingsComponent {
   private readonly company = this.administration.selectedCompany;
   private readonly companyId = this.company().id;
 
-  protected readonly icon = IconBaseEnum.Settings;
-  protected readonly look = ButtonEnum.ContainedButton;
   protected readonly form = signal<SettingsForm | null>(null);
   protected readonly term = signal('');
   protected readonly hasFailed = signal(false);

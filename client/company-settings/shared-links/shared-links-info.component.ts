@@ -8,17 +8,14 @@ import { BrowserSupportService } from '@core/services/browser-support.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { SearchInputComponent } from '@kit/controls/search-input.component';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
-import { ModalContentComponent, ModalHeadComponent } from '@kit/modal/modal-slots.component';
-import { ModalComponent } from '@kit/modal/modal.component';
+import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { AlertComponent } from '@kit/panels/alert.component';
 import { CardComponent } from '@kit/panels/card.component';
 import { TablePageComponent } from '@kit/settings/table-page.component';
 import { TableCellDirective } from '@kit/table/table-cell.directive';
 import { TableComponent } from '@kit/table/table.component';
 import { FormatDatePipe } from '@kit/text/format-date.pipe';
-import { TranslatePipe } from '@ngx-translate/core';
 import type { Subscription } from 'rxjs';
 import { dateOf, SharedLinksInfoTableButtons, SharedLinksInfoTableDataManager } from './shared-file-table';
 
@@ -38,17 +35,14 @@ const FAILURE_TEXTS: Record<string, string | undefined> = {
   imports: [
     AlertComponent,
     CardComponent,
+    DIALOG_PARTS,
     FormatDatePipe,
     IconButtonComponent,
     IconComponent,
-    ModalComponent,
-    ModalContentComponent,
-    ModalHeadComponent,
     SearchInputComponent,
     TableCellDirective,
     TableComponent,
     TablePageComponent,
-    TranslatePipe,
   ],
   templateUrl: './shared-links-info.component.html',
   styleUrl: './shared-links-info.component.css',
@@ -58,7 +52,6 @@ export class SharedLinksInfoComponent {
   private readonly manage = inject(ManageService);
   private readonly conversations = injectConversationOpener();
 
-  protected readonly icons = IconBaseEnum;
   protected readonly dateOf = dateOf;
   protected readonly linkUrl = signal<string | null | undefined>('');
   protected readonly linkDetails = signal<ShareLinkDetails | null>(null);

@@ -7,14 +7,13 @@ import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { loadedList } from '@kit/lists/loaded-list';
-import { ModalContentComponent, ModalHeadComponent } from '@kit/modal/modal-slots.component';
-import { ModalComponent } from '@kit/modal/modal.component';
+import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
 import { SelectBoxComponent } from '@kit/selection/select-box.component';
 import { SettingsPageComponent } from '@kit/settings/settings-page.component';
 import { SpinnerComponent } from '@kit/spinner/spinner.component';
 import { ConvertSizePipe } from '@kit/text/convert-size.pipe';
-import { TranslatePipe, TranslateService } from '@ngx-translate/core';
+import { TranslateService } from '@ngx-translate/core';
 import { map } from 'rxjs';
 import { CompanySettingsService } from '../company-settings.service';
 import { type Bar, BarChartComponent } from './bar-chart.component';
@@ -32,16 +31,13 @@ const megabytesOf = (kilobytes: number) => Math.round((kilobytes * 100) / 1024) 
   selector: 'app-stats-settings',
   imports: [
     BarChartComponent,
+    DIALOG_PARTS,
     IconButtonComponent,
     IconComponent,
     LoadFailedComponent,
-    ModalComponent,
-    ModalContentComponent,
-    ModalHeadComponent,
     SelectBoxComponent,
     SettingsPageComponent,
     SpinnerComponent,
-    TranslatePipe,
   ],
   templateUrl: './stats-settings.component.html',
   styleUrl: './stats-settings.component.css',
@@ -54,7 +50,6 @@ export class StatsSettingsComponent {
   private readonly translations = inject(TranslateService);
   private readonly company = inject(CompanySettingsService).selectedCompany();
 
-  protected readonly icons = IconBaseEnum;
   protected readonly numbers = new Intl.NumberFormat(inject(TolvarinService).userLanguage, {
     numberingSystem: 'latn',
   });

@@ -1,32 +1,15 @@
 import { ChangeDetectionStrategy, Component, output, signal } from '@angular/core';
 import { CSVDelimiters, CsvExportConfig, LineEndings } from '@base/csv';
-import { ButtonEnum } from '@kit/button/button-styles';
-import { ButtonComponent } from '@kit/button/button.component';
 import { ToggleComponent } from '@kit/controls/toggle.component';
-import {
-  ModalContentComponent,
-  ModalFooterComponent,
-  ModalHeadComponent,
-} from '@kit/modal/modal-slots.component';
-import { ModalComponent } from '@kit/modal/modal.component';
+import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { SelectBoxComponent } from '@kit/selection/select-box.component';
-import { TranslatePipe } from '@ngx-translate/core';
 
 const DEFAULTS = new CsvExportConfig();
 
 /** Asks how the exported file is to be written. */
 @Component({
   selector: 'app-export-options',
-  imports: [
-    ButtonComponent,
-    ModalComponent,
-    ModalContentComponent,
-    ModalFooterComponent,
-    ModalHeadComponent,
-    SelectBoxComponent,
-    ToggleComponent,
-    TranslatePipe,
-  ],
+  imports: [DIALOG_PARTS, SelectBoxComponent, ToggleComponent],
   template: `
     @let quoteLabel = 'dashboard.companySettings.user.export.modal.wrapInQuotes' | translate;
     <app-modal [width]="600" (close)="closed.emit(null)">
@@ -57,7 +40,7 @@ const DEFAULTS = new CsvExportConfig();
       <app-modal-footer>
         <app-button
           text="dashboard.companySettings.user.export.modal.export"
-          [buttonType]="look"
+          buttonType="containedButton"
           (clicked)="confirm()"
         />
       </app-modal-footer>
@@ -74,7 +57,6 @@ const DEFAULTS = new CsvExportConfig();
 export class ExportOptionsComponent {
   readonly closed = output<CsvExportConfig | null>();
 
-  protected readonly look = ButtonEnum.ContainedButton;
   protected readonly delimiters = [
     { value: CSVDelimiters.Comma, text: 'dashboard.companySettings.user.export.modal.delimiter.comma' },
     {

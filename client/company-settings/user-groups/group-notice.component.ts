@@ -1,14 +1,6 @@
 import { ChangeDetectionStrategy, Component, computed, input, output } from '@angular/core';
 import { NO_ANSWER } from '@core/request/api-error';
-import { ButtonEnum } from '@kit/button/button-styles';
-import { ButtonComponent } from '@kit/button/button.component';
-import {
-  ModalContentComponent,
-  ModalFooterComponent,
-  ModalHeadComponent,
-} from '@kit/modal/modal-slots.component';
-import { ModalComponent } from '@kit/modal/modal.component';
-import { TranslatePipe } from '@ngx-translate/core';
+import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import type { SaveOutcome } from './group-draft';
 
 const TEXTS = 'dashboard.companySettings.userGroups.wizard';
@@ -16,14 +8,7 @@ const TEXTS = 'dashboard.companySettings.userGroups.wizard';
 /** Says how saving a contact group went. */
 @Component({
   selector: 'app-group-notice',
-  imports: [
-    ButtonComponent,
-    ModalComponent,
-    ModalContentComponent,
-    ModalFooterComponent,
-    ModalHeadComponent,
-    TranslatePipe,
-  ],
+  imports: [DIALOG_PARTS],
   template: `
     <app-modal [width]="400" [hideCloseBtn]="true" (close)="closed.emit()" (enter)="closed.emit()">
       <app-modal-head
@@ -31,7 +16,7 @@ const TEXTS = 'dashboard.companySettings.userGroups.wizard';
       >
       <app-modal-content>{{ texts().message | translate: { userGroupName: name() } }}</app-modal-content>
       <app-modal-footer>
-        <app-button [text]="texts().button" [buttonType]="looks.ContainedButton" (clicked)="closed.emit()" />
+        <app-button [text]="texts().button" buttonType="containedButton" (clicked)="closed.emit()" />
       </app-modal-footer>
     </app-modal>
   `,
@@ -42,7 +27,6 @@ export class GroupNoticeComponent {
   readonly name = input.required<string>();
   readonly closed = output<void>();
 
-  protected readonly looks = ButtonEnum;
   protected readonly texts = computed(() => {
     const outcome = this.outcome();
     return outcome === 'saved'

@@ -11,7 +11,6 @@ import {
 import { ManageService } from '@api/manage/manage.service';
 import { UserGroup } from '@core/models/people/user-group';
 import { injectQuery } from '@core/request/query';
-import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import { FormRedirectionGuardComponent } from '@kit/modal/form-redirection-guard.component';
 import { FullscreenModalComponent } from '@kit/modal/fullscreen-modal.component';
@@ -55,7 +54,6 @@ export class UserGroupEditComponent implements OnInit {
   private readonly lifetime = inject(DestroyRef);
   private readonly query = injectQuery();
 
-  protected readonly looks = ButtonEnum;
   protected readonly draft = new GroupDraft(
     inject(ManageService),
     inject(CompanySettingsService).companyId(),

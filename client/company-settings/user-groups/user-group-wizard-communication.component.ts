@@ -11,7 +11,6 @@ import { ManageService } from '@api/manage/manage.service';
 import { UserGroup } from '@core/models/people/user-group';
 import { ToggleComponent } from '@kit/controls/toggle.component';
 import { InfiniteScrollDirective } from '@kit/directives/infinite-scroll.directive';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { PagedList } from '@kit/lists/paged-list';
 import { SelectScrollerItemComponent } from '@kit/lists/select-scroller-item.component';
@@ -53,12 +52,12 @@ const PAGE_SIZE = 75;
           @for (group of otherGroups(); track group.id) {
             @let isChosen = selectedGroupsIncludesId(group.id);
             <app-select-scroller-item [attr.aria-checked]="isChosen" (select)="toggleGroupSelected(group)">
-              <app-icon [icon]="icons.Group" [filled]="isChosen" />
+              <app-icon icon="group" [filled]="isChosen" />
               <span class="cut"
                 ><bdi>{{ group.name }}</bdi></span
               >
               @if (isChosen) {
-                <app-icon [icon]="icons.Check" />
+                <app-icon icon="check" />
               }
             </app-select-scroller-item>
           }
@@ -117,7 +116,6 @@ export class UserGroupWizardCommunicationComponent {
   private readonly manage = inject(ManageService);
   private readonly companyId = inject(CompanySettingsService).companyId();
 
-  protected readonly icons = IconBaseEnum;
   protected readonly groups = new PagedList<UserGroup>({
     pageSize: PAGE_SIZE,
     fetch: (offset) => this.manage.listGroups(this.companyId, { search: '', limit: PAGE_SIZE, offset }),

@@ -1,6 +1,5 @@
 import { ChangeDetectionStrategy, Component, inject, model } from '@angular/core';
 import type { User } from '@core/models/people/user';
-import { SearchFilter, UserPickerEndpoints } from '@core/models/people/user-search';
 import { UserPickerComponent } from '@widgets/user-picker/user-picker.component';
 import { CompanySettingsService } from '../company-settings.service';
 
@@ -10,8 +9,8 @@ import { CompanySettingsService } from '../company-settings.service';
   template: `
     <app-user-picker
       [companyId]="companyId"
-      [userPickerEndpoints]="endpoint"
-      [searchFilter]="filter"
+      userPickerEndpoints="user-group-wizard"
+      searchFilter="manage"
       [isCompanySettings]="true"
       [autoFocusSearchField]="false"
       [(selectedUsers)]="selectedUsers"
@@ -29,7 +28,4 @@ import { CompanySettingsService } from '../company-settings.service';
 export class UserGroupWizardMembersComponent {
   readonly selectedUsers = model.required<User[]>();
   protected readonly companyId = inject(CompanySettingsService).companyId();
-
-  protected readonly endpoint = UserPickerEndpoints.UserGroupWizard;
-  protected readonly filter = SearchFilter.Manage;
 }

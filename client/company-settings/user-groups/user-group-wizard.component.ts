@@ -2,7 +2,6 @@ import { ChangeDetectionStrategy, Component, inject, output, signal } from '@ang
 import { ManageService } from '@api/manage/manage.service';
 import { Brands } from '@base/brands';
 import { TolvarinService } from '@core/session/tolvarin.service';
-import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import { FormRedirectionGuardComponent } from '@kit/modal/form-redirection-guard.component';
 import { FullscreenModalComponent } from '@kit/modal/fullscreen-modal.component';
@@ -40,7 +39,6 @@ import { GroupDraft, type SaveOutcome } from './group-draft';
 export class UserGroupWizardComponent {
   readonly closed = output<void>();
 
-  protected readonly looks = ButtonEnum;
   protected readonly draft = new GroupDraft(
     inject(ManageService),
     inject(CompanySettingsService).companyId(),

@@ -77,7 +77,6 @@ export class UserGroupsSettingsComponent implements UserGroupsPage {
   readonly isMobile = inject(BrowserSupportService).isMobileBrowser;
 
   readonly companyId = this.admin.companyId();
-  protected readonly icons = IconBaseEnum;
   protected readonly filters = groupFilters;
   protected readonly tableManager = new UserGroupsSettingsTableDataManager(this, this.manage);
   protected readonly selectedUserGroups = signal<UserGroup[]>([]);

@@ -1,9 +1,7 @@
 import { ChangeDetectionStrategy, Component, input } from '@angular/core';
 import { CsvEncoder } from '@base/csv';
 import { saveAsFile } from '@base/save-file';
-import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { type SimpleColumn, SimpleTableComponent } from '@kit/table/simple-table.component';
 
@@ -17,10 +15,10 @@ const EXPORT_CSV_FILENAME = 'problematic_users.csv';
     <app-simple-table [items]="users()" [headerItems]="columnDefs()" [virtualized]="true" [height]="400" />
     <app-button
       text="dashboard.companySetting.user.wizard.conflict.modal.buttons.export"
-      [buttonType]="look"
+      buttonType="textButton"
       (clicked)="exportConflictUsers()"
     >
-      <app-icon [icon]="icon" />
+      <app-icon icon="share" />
     </app-button>
   `,
   styles: `
@@ -45,9 +43,6 @@ export class ConflictUserModalComponent {
   /** Records with the keys of the columns. */
   readonly users = input.required<readonly object[]>();
   readonly columnDefs = input.required<readonly SimpleColumn[]>();
-
-  protected readonly look = ButtonEnum.TextButton;
-  protected readonly icon = IconBaseEnum.Share;
 
   protected exportConflictUsers(): void {
     const columns = this.columnDefs();

@@ -1,14 +1,7 @@
 import { ChangeDetectionStrategy, Component, computed, inject, input, output } from '@angular/core';
 import type { UserImportProblem } from '@core/models/people/user-import';
-import { ButtonEnum } from '@kit/button/button-styles';
-import { ButtonComponent } from '@kit/button/button.component';
-import {
-  ModalContentComponent,
-  ModalFooterComponent,
-  ModalHeadComponent,
-} from '@kit/modal/modal-slots.component';
-import { ModalComponent } from '@kit/modal/modal.component';
-import { TranslatePipe, TranslateService } from '@ngx-translate/core';
+import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
+import { TranslateService } from '@ngx-translate/core';
 import { ConflictUserModalComponent } from './conflict-user-modal.component';
 import { importColumns } from './list/import-columns';
 import type { PlanStep } from './matching/plan-run';
@@ -18,15 +11,7 @@ const MOST_NAMES_SHOWN = 50;
 /** Ends an import or a comparison: what came of it, what failed, and whom the server refused. */
 @Component({
   selector: 'app-import-report',
-  imports: [
-    ButtonComponent,
-    ConflictUserModalComponent,
-    ModalComponent,
-    ModalContentComponent,
-    ModalFooterComponent,
-    ModalHeadComponent,
-    TranslatePipe,
-  ],
+  imports: [ConflictUserModalComponent, DIALOG_PARTS],
   template: `
     <app-modal [width]="refusedUsers().length ? 900 : 400" [allowClose]="false">
       <app-modal-head>{{
@@ -51,7 +36,7 @@ const MOST_NAMES_SHOWN = 50;
       <app-modal-footer>
         <app-button
           text="dashboard.companySettings.user.wizard.finish.button"
-          [buttonType]="look"
+          buttonType="containedButton"
           (clicked)="closed.emit()"
         />
       </app-modal-footer>
@@ -83,7 +68,6 @@ export class ImportReportComponent {
   readonly refusedUsers = input<readonly UserImportProblem[]>([]);
   readonly closed = output<void>();
 
-  protected readonly look = ButtonEnum.ContainedButton;
   protected readonly columns = importColumns(inject(TranslateService));
   protected readonly failedSteps = computed(() =>
     [...this.failures()].map(([step, subjects]) => {

@@ -1,6 +1,5 @@
 import { ChangeDetectionStrategy, Component, input, model } from '@angular/core';
 import type { Role } from '@core/models/company/role';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { RovingListDirective } from '@kit/lists/roving-list.directive';
 import { FormatDatePipe } from '@kit/text/format-date.pipe';
@@ -20,7 +19,7 @@ import { RoleNamePipe } from '@widgets/role-picker/role-name.pipe';
           [attr.aria-pressed]="isSelected"
           (click)="selected.set(isSelected ? null : role)"
         >
-          <app-icon [icon]="icons.Group" />
+          <app-icon icon="group" />
           <span>
             <bdi>{{ role | roleName }}</bdi>
             <small>
@@ -31,7 +30,7 @@ import { RoleNamePipe } from '@widgets/role-picker/role-name.pipe';
             </small>
           </span>
           @if (isSelected) {
-            <app-icon [icon]="icons.Check" />
+            <app-icon icon="check" />
           }
         </button>
       }
@@ -72,6 +71,4 @@ import { RoleNamePipe } from '@widgets/role-picker/role-name.pipe';
 export class RoleRowsComponent {
   readonly roles = input.required<readonly Role[]>();
   readonly selected = model.required<Role | null>();
-
-  protected readonly icons = IconBaseEnum;
 }

@@ -1,5 +1,4 @@
 import { ChangeDetectionStrategy, Component, input, signal } from '@angular/core';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 
 /** Shows that an import or export runs. Its details are open at first, later only under the pointer or the focus. */
@@ -7,7 +6,7 @@ import { IconComponent } from '@kit/icon/icon.component';
   selector: 'app-transfer-indicator',
   imports: [IconComponent],
   template: `
-    <app-icon [icon]="icon" />
+    <app-icon icon="update" />
     @if (isOpen()) {
       <div class="popup">
         <span>{{ label() }}</span>
@@ -73,6 +72,5 @@ export class TransferIndicatorComponent {
   readonly label = input.required<string>();
   readonly percentage = input.required<number>();
 
-  protected readonly icon = IconBaseEnum.Update;
   protected readonly isOpen = signal(true);
 }

@@ -2,7 +2,6 @@ import { ChangeDetectionStrategy, Component, inject, input, signal } from '@angu
 import { saveAsFile } from '@base/save-file';
 import { GlobalDialogMessageService, GlobalErrorKey } from '@core/dialogs/global-dialog-message.service';
 import { FileDropDirective } from '@kit/file-input/file-drop.directive';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { AlertComponent } from '@kit/panels/alert.component';
 import { SelectBoxComponent } from '@kit/selection/select-box.component';
@@ -32,7 +31,6 @@ export class UploadStepComponent {
   private readonly translations = inject(TranslateService);
   private readonly messages = inject(GlobalDialogMessageService);
 
-  protected readonly icons = IconBaseEnum;
   protected readonly errorTextOf = errorTextOf;
   protected readonly encodings = ENCODINGS.map((name) => ({ value: name, text: name }));
   protected readonly isDraggedOver = signal(false);

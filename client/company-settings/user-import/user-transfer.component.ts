@@ -16,7 +16,6 @@ import { CompanyFeaturesEnum } from '@core/models/company/company-features';
 import { ApiError } from '@core/request/api-error';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { selectActiveCompany } from '@core/store/companies';
-import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import { injectDialogs } from '@kit/modal/dialogs';
 import { Store } from '@ngrx/store';
@@ -58,7 +57,7 @@ const percent = (part: number, whole: number) => (whole ? Math.round((part / who
     @if (!isMobile() && offersImport()) {
       <app-button
         text="dashboard.companySettings.user.import"
-        [buttonType]="look"
+        buttonType="textButton"
         [disabled]="!company().permissions.adminAddUsers || !!importProgress()"
         (clicked)="openImportUserModal()"
       />
@@ -66,7 +65,7 @@ const percent = (part: number, whole: number) => (whole ? Math.round((part / who
     @if (!isMobile() && offersExport()) {
       <app-button
         text="dashboard.companySettings.user.export"
-        [buttonType]="look"
+        buttonType="textButton"
         [disabled]="!company().permissions.adminListUsers"
         (clicked)="openExportModal()"
       />
@@ -88,7 +87,6 @@ export class UserTransferComponent {
   private readonly exportService = inject(UserExportService);
   private readonly dialogs = injectDialogs();
 
-  protected readonly look = ButtonEnum.TextButton;
   protected readonly company = this.settings.selectedCompany;
   private readonly companyId = this.settings.companyId();
   private readonly activeCompany = this.store.selectSignal(selectActiveCompany);

@@ -21,21 +21,13 @@ import type { Role } from '@core/models/company/role';
 import type { UserImportProblem } from '@core/models/people/user-import';
 import { ApiError } from '@core/request/api-error';
 import { TolvarinService } from '@core/session/tolvarin.service';
-import { ButtonEnum } from '@kit/button/button-styles';
-import { ButtonComponent } from '@kit/button/button.component';
 import { CheckboxComponent } from '@kit/controls/checkbox.component';
 import { RadioButtonComponent } from '@kit/controls/radio-button.component';
 import { ToggleComponent } from '@kit/controls/toggle.component';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { loadedList } from '@kit/lists/loaded-list';
 import { FormRedirectionGuardComponent } from '@kit/modal/form-redirection-guard.component';
 import { FullscreenModalComponent } from '@kit/modal/fullscreen-modal.component';
-import {
-  ModalContentComponent,
-  ModalFooterComponent,
-  ModalHeadComponent,
-} from '@kit/modal/modal-slots.component';
-import { ModalComponent } from '@kit/modal/modal.component';
+import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { AlertComponent } from '@kit/panels/alert.component';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
 import { SelectionItemComponent } from '@kit/selection/selection-item.component';
@@ -44,7 +36,7 @@ import { SimpleTableComponent } from '@kit/table/simple-table.component';
 import { WizardStepComponent } from '@kit/wizard/wizard-step.component';
 import { WizardComponent } from '@kit/wizard/wizard.component';
 import { Store } from '@ngrx/store';
-import { TranslatePipe, TranslateService } from '@ngx-translate/core';
+import { TranslateService } from '@ngx-translate/core';
 import { mayGrant } from '@widgets/role-picker/user-role-picker.component';
 import { firstValueFrom } from 'rxjs';
 import { UserAttributesService } from '../user-infos/user-attributes.service';
@@ -100,24 +92,19 @@ interface Result {
   selector: 'app-user-wizard',
   imports: [
     AlertComponent,
-    ButtonComponent,
     CheckboxComponent,
     ConflictUserModalComponent,
+    DIALOG_PARTS,
     FormRedirectionGuardComponent,
     FullscreenModalComponent,
     ImportReportComponent,
     LoadFailedComponent,
-    ModalComponent,
-    ModalContentComponent,
-    ModalFooterComponent,
-    ModalHeadComponent,
     RadioButtonComponent,
     RoleRowsComponent,
     SelectionComponent,
     SelectionItemComponent,
     SimpleTableComponent,
     ToggleComponent,
-    TranslatePipe,
     UploadStepComponent,
     UserMappingComponent,
     WizardComponent,
@@ -142,8 +129,6 @@ export class UserWizardComponent {
   private readonly lifetime = inject(DestroyRef);
   protected readonly matchService = inject(UserMatchService);
 
-  protected readonly looks = ButtonEnum;
-  protected readonly icons = IconBaseEnum;
   protected readonly initColumnDefs = importColumns(this.translations);
   private readonly heading = viewChild<ElementRef<HTMLElement>>('heading');
   private readonly wizard = viewChild(WizardComponent);

@@ -12,20 +12,12 @@ import { FormsModule } from '@angular/forms';
 import { ManageService } from '@api/manage/manage.service';
 import type { User } from '@core/models/people/user';
 import { userAttributeMaxLength } from '@core/models/people/user-attribute';
-import { ButtonEnum } from '@kit/button/button-styles';
-import { ButtonComponent } from '@kit/button/button.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
-import {
-  ModalContentComponent,
-  ModalFooterComponent,
-  ModalHeadComponent,
-} from '@kit/modal/modal-slots.component';
-import { ModalComponent } from '@kit/modal/modal.component';
+import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { AlertComponent } from '@kit/panels/alert.component';
 import { InfoBannerComponent } from '@kit/panels/info-banner.component';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
 import { SpinnerComponent } from '@kit/spinner/spinner.component';
-import { TranslatePipe } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
 import { CompanySettingsService } from '../company-settings.service';
 import { UserAttributesService } from './user-attributes.service';
@@ -35,17 +27,12 @@ import { UserAttributesService } from './user-attributes.service';
   selector: 'app-edit-multiple-user-attributes',
   imports: [
     AlertComponent,
-    ButtonComponent,
+    DIALOG_PARTS,
     FormsModule,
     InfoBannerComponent,
     LabelInputComponent,
     LoadFailedComponent,
-    ModalComponent,
-    ModalContentComponent,
-    ModalFooterComponent,
-    ModalHeadComponent,
     SpinnerComponent,
-    TranslatePipe,
   ],
   template: `
     @let attributes = service.attributes();
@@ -85,13 +72,13 @@ import { UserAttributesService } from './user-attributes.service';
         @if (attributes?.length === 0) {
           <app-button
             text="globalError.action.Ok"
-            [buttonType]="looks.ContainedButton"
+            buttonType="containedButton"
             (clicked)="closed.emit(false)"
           />
         } @else {
           <app-button
             text="dashboard.companySettings.user.saveButton"
-            [buttonType]="looks.ContainedButton"
+            buttonType="containedButton"
             [disabled]="!mayEdit() || !typed().size"
             [loading]="isSaving()"
             (clicked)="submit()"
@@ -111,7 +98,6 @@ export class EditMultipleUserAttributesComponent {
   private readonly manage = inject(ManageService);
   private readonly lifetime = inject(DestroyRef);
 
-  protected readonly looks = ButtonEnum;
   protected readonly maxChars = userAttributeMaxLength;
   private readonly companyId = this.admin.companyId();
   /** The touched fields, by attribute id. The others start empty too, and sending them would clear their values. */

@@ -1,30 +1,14 @@
 import { ChangeDetectionStrategy, Component, DestroyRef, inject, input, output, signal } from '@angular/core';
 import { CompanyUserAttribute } from '@core/models/people/user-attribute';
 import { ApiError } from '@core/request/api-error';
-import { ButtonEnum } from '@kit/button/button-styles';
-import { ButtonComponent } from '@kit/button/button.component';
-import {
-  ModalContentComponent,
-  ModalFooterComponent,
-  ModalHeadComponent,
-} from '@kit/modal/modal-slots.component';
-import { ModalComponent } from '@kit/modal/modal.component';
+import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { AlertComponent } from '@kit/panels/alert.component';
-import { TranslatePipe } from '@ngx-translate/core';
 import { UserAttributesService } from './user-attributes.service';
 
 /** Deletes an attribute with all its values, and offers to hide a visible one instead. */
 @Component({
   selector: 'app-remove-attribute',
-  imports: [
-    AlertComponent,
-    ButtonComponent,
-    ModalComponent,
-    ModalContentComponent,
-    ModalFooterComponent,
-    ModalHeadComponent,
-    TranslatePipe,
-  ],
+  imports: [AlertComponent, DIALOG_PARTS],
   template: `
     <app-modal [width]="500" (close)="closed.emit(null)">
       <app-modal-head>{{ 'dashboard.companySettings.userInfos.removeAttribute' | translate }}</app-modal-head>
@@ -43,7 +27,7 @@ import { UserAttributesService } from './user-attributes.service';
         @if (attribute().isVisible) {
           <app-button
             text="dashboard.companySettings.userInfos.removeAttribute.deactivate"
-            [buttonType]="looks.TextButton"
+            buttonType="textButton"
             [disabled]="isDeleting()"
             (clicked)="closed.emit('hide')"
           />
@@ -51,7 +35,7 @@ import { UserAttributesService } from './user-attributes.service';
         <app-button
           class="danger"
           text="dashboard.companySettings.userInfos.removeAttribute.submit"
-          [buttonType]="looks.ContainedButton"
+          buttonType="containedButton"
           [loading]="isDeleting()"
           (clicked)="removeAttribute()"
         />
@@ -67,7 +51,6 @@ export class RemoveAttributeComponent {
   private readonly service = inject(UserAttributesService);
   private readonly lifetime = inject(DestroyRef);
 
-  protected readonly looks = ButtonEnum;
   protected readonly isDeleting = signal(false);
   protected readonly error = signal('');
 

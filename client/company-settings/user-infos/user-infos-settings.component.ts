@@ -2,10 +2,8 @@ import { ChangeDetectionStrategy, Component, computed, effect, inject, signal } 
 import { CompanyUserAttribute } from '@core/models/people/user-attribute';
 import { ApiError, NO_ANSWER } from '@core/request/api-error';
 import { BrowserSupportService } from '@core/services/browser-support.service';
-import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import { ToggleComponent } from '@kit/controls/toggle.component';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { injectDialogs } from '@kit/modal/dialogs';
 import { AlertComponent } from '@kit/panels/alert.component';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
@@ -70,8 +68,6 @@ export class UserInfosSettingsComponent implements UserInfosPage {
   private readonly tellLateRefusal = injectLateRefusal();
   readonly isMobile = inject(BrowserSupportService).isMobileBrowser;
 
-  protected readonly icons = IconBaseEnum;
-  protected readonly looks = ButtonEnum;
   protected readonly limit = { maxAttributes: 3 };
   protected readonly tableManager = new UserInfosTableDataManager(this);
   protected readonly isSaving = signal(false);

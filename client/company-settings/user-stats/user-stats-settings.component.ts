@@ -6,7 +6,6 @@ import { ApiError } from '@core/request/api-error';
 import { BrowserSupportService } from '@core/services/browser-support.service';
 import { ChipComponent } from '@kit/chips/chip.component';
 import { SearchInputComponent } from '@kit/controls/search-input.component';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { injectDialogs } from '@kit/modal/dialogs';
 import { AddButtonComponent } from '@kit/settings/add-button.component';
 import { TablePageComponent } from '@kit/settings/table-page.component';
@@ -37,7 +36,7 @@ const DELETION = 'dashboard.companySettings.userStatus.deleteStatus';
       title="dashboard.companySettings.navigation.company.userStats"
       heading="dashboard.companySettings.userStats.title"
       description="dashboard.companySettings.userStats.description"
-      [icon]="icons.PersonStatus"
+      icon="personStatus"
       [count]="tableManager.all()?.length"
     >
       <app-add-button
@@ -76,7 +75,6 @@ export class UserStatsSettingsComponent implements UserStatsPage {
   private readonly dialogs = injectDialogs();
   readonly isMobile = inject(BrowserSupportService).isMobileBrowser;
 
-  protected readonly icons = IconBaseEnum;
   private readonly companyId = this.admin.companyId();
   protected readonly tableManager = new UserStatsTableDataManager(this);
 

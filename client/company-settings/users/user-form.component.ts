@@ -17,9 +17,7 @@ import { GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.
 import type { User } from '@core/models/people/user';
 import { userAttributeMaxLength } from '@core/models/people/user-attribute';
 import { UserGroup } from '@core/models/people/user-group';
-import { UserPickerEndpoints } from '@core/models/people/user-search';
 import { ApiError, NO_ANSWER } from '@core/request/api-error';
-import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { ElementInitDirective } from '@kit/directives/element-init.directive';
@@ -93,8 +91,6 @@ export class UserFormComponent {
   protected readonly companyId = this.admin.companyId();
   protected readonly permissions = this.admin.permissions();
 
-  protected readonly looks = ButtonEnum;
-  protected readonly groupsEndpoint = UserPickerEndpoints.UserGroupWizard;
   protected readonly maxChars = userAttributeMaxLength;
   protected readonly editMode = computed(() => !!this.user().id);
   protected readonly groups = loadedList(() =>

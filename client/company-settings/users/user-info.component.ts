@@ -6,7 +6,6 @@ import { ApiError } from '@core/request/api-error';
 import { ProfileImageComponent } from '@kit/avatar/profile-image.component';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { ElementInitDirective } from '@kit/directives/element-init.directive';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { ListItemComponent, ListItemValueComponent } from '@kit/lists/list-item.component';
 import { loadedList } from '@kit/lists/loaded-list';
@@ -71,7 +70,6 @@ export class UserInfoComponent {
   private readonly messages = inject(GlobalDialogMessageService);
   private readonly dialogs = injectDialogs();
 
-  protected readonly icons = IconBaseEnum;
   protected readonly titles = titles;
   protected readonly mayDeactivate = mayDeactivate;
   protected readonly mayReactivate = mayReactivate;

@@ -82,7 +82,6 @@ export class UserSettingsComponent {
   private readonly edition = inject(TolvarinService).appType;
   private readonly companyId = this.admin.companyId();
 
-  protected readonly icons = Icon;
   protected readonly table = new UserSettingsTableDataManager(
     {
       companyId: this.companyId,

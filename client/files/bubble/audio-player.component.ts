@@ -9,7 +9,6 @@ import {
 } from '@angular/core';
 import type { Chat } from '@core/models/chats/chat';
 import type { CloudFile } from '@core/models/files/cloud-file';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { TranslatePipe } from '@ngx-translate/core';
 import { AudioPlaybackService, type Waveform, WAVEFORM_BARS } from './audio-playback.service';
@@ -35,7 +34,7 @@ function formatTime(time: number): string {
       [disabled]="!address()"
       (click)="toggleAudioPlayback(!audioPlaying())"
     >
-      <app-icon [icon]="audioPlaying() ? icons.Pause : icons.Play" />
+      <app-icon [icon]="audioPlaying() ? 'pause' : 'play'" />
     </button>
     <div class="wave">
       @for (peak of peaks(); track $index) {
@@ -68,7 +67,6 @@ export class AudioPlayerComponent {
   private readonly playback = inject(AudioPlaybackService);
   private readonly isInSight = injectIsInSight();
 
-  protected readonly icons = IconBaseEnum;
   protected readonly address = computed(() => this.file().downloadUrl);
   private readonly waveform = linkedSignal<string, Waveform | null>({
     source: this.address,

@@ -2,8 +2,7 @@ import { ChangeDetectionStrategy, Component, computed, input, output } from '@an
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import type { Chat } from '@core/models/chats/chat';
 import type { CloudFile } from '@core/models/files/cloud-file';
-import { FileTypeEnum, typeRefs } from '@core/models/files/file-types';
-import { IconBaseEnum } from '@kit/icon/icon-table';
+import { typeRefs } from '@core/models/files/file-types';
 import { IconComponent } from '@kit/icon/icon.component';
 import { TypeRefIconComponent } from '@kit/media/type-ref-icon.component';
 import { CircularProgressIndicatorComponent } from '@kit/spinner/circular-progress-indicator.component';
@@ -40,8 +39,6 @@ export class ChatMessageFileComponent {
   readonly onOpenPreview = output<CloudFile>();
   readonly onDownload = output<CloudFile>();
 
-  protected readonly icons = IconBaseEnum;
-  protected readonly types = FileTypeEnum;
   protected readonly name = computed(() => this.file().name);
   protected readonly typeRef = computed(() => typeRefs[this.file().ext]);
   protected readonly isStored = computed(() => !!this.file().downloadUrl);

@@ -3,7 +3,6 @@ import { ChangeDetectionStrategy, Component, computed, input, linkedSignal, sign
 import type { Chat } from '@core/models/chats/chat';
 import type { CloudFile } from '@core/models/files/cloud-file';
 import { FileTypeEnum } from '@core/models/files/file-types';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { GifPlaybackDirective } from '@kit/media/gif-playback.directive';
 import type { Dimensions } from '../download/download.service';
@@ -39,7 +38,7 @@ import { injectIsInSight } from './in-sight';
     @if (gifStopped()) {
       <span class="gif">GIF</span>
     } @else if (hasFailed() && !fullImageLoaded()) {
-      <app-icon [icon]="icons.Photo" />
+      <app-icon icon="photo" />
     }
   `,
   styles: `
@@ -98,7 +97,6 @@ export class MessagePictureComponent {
   readonly eager = input(false);
   private readonly isInSight = injectIsInSight();
 
-  protected readonly icons = IconBaseEnum;
   protected readonly gifStopped = signal(false);
   protected readonly hasFailed = signal(false);
   protected readonly hasPreview = computed(() => hasPoster(this.file()));

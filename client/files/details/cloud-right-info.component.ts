@@ -5,7 +5,6 @@ import { FileTypeEnum, typeRefs } from '@core/models/files/file-types';
 import { selectActiveCompany } from '@core/store/companies';
 import { selectPermissions } from '@core/store/permissions';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { TypeRefIconComponent } from '@kit/media/type-ref-icon.component';
 import { MenuItemComponent } from '@kit/menu/menu-item.component';
 import { MenuComponent } from '@kit/menu/menu.component';
@@ -55,7 +54,6 @@ export class CloudRightInfoComponent {
   protected readonly company = inject(Store).selectSignal(selectActiveCompany);
   protected readonly permissions = inject(Store).selectSignal(selectPermissions);
 
-  protected readonly icons = IconBaseEnum;
   protected readonly formatTime = formatTime;
   protected readonly maySend = maySend;
   protected readonly mayLink = generateLinkPermission;

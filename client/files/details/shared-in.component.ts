@@ -2,11 +2,10 @@ import { ChangeDetectionStrategy, Component, inject, input } from '@angular/core
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { RouterLink } from '@angular/router';
 import { CloudFileService, type FileShares } from '@api/files/cloud-file.service';
-import { type Chat, ChatTypeEnum } from '@core/models/chats/chat';
+import { type Chat } from '@core/models/chats/chat';
 import { ApiError } from '@core/request/api-error';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { ProfileImageComponent } from '@kit/avatar/profile-image.component';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { RovingListDirective } from '@kit/lists/roving-list.directive';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -25,14 +24,14 @@ import { formatTime } from '../storage/storage-items';
           <li>
             <a [routerLink]="['/chats/messages', chat.type, chat.id]">
               <span class="picture" aria-hidden="true">
-                @if (chat.type === types.Channel) {
+                @if (chat.type === 'channel') {
                   <app-profile-image [chat]="chat" [sizePx]="40" />
                 } @else {
                   @for (member of chat.members.slice(0, 2); track member.id) {
                     <app-profile-image [user]="member" [sizePx]="$count > 1 ? 26 : 40" />
                   }
                   @if (chat.members.length > 3) {
-                    <app-icon [icon]="icons.MoreHorizontal" />
+                    <app-icon icon="moreHorizontal" />
                   }
                 }
               </span>
@@ -111,8 +110,6 @@ export class SharedInComponent {
   private readonly files = inject(CloudFileService);
   private readonly session = inject(TolvarinService);
 
-  protected readonly icons = IconBaseEnum;
-  protected readonly types = ChatTypeEnum;
   protected readonly formatTime = formatTime;
   protected readonly sharedIn = toSignal(
     toObservable(this.fileId).pipe(

@@ -1,28 +1,12 @@
 import { ChangeDetectionStrategy, Component, computed, input, output } from '@angular/core';
-import { ButtonEnum } from '@kit/button/button-styles';
-import { ButtonComponent } from '@kit/button/button.component';
-import {
-  ModalContentComponent,
-  ModalFooterComponent,
-  ModalHeadComponent,
-} from '@kit/modal/modal-slots.component';
-import { ModalComponent } from '@kit/modal/modal.component';
-import { TranslatePipe } from '@ngx-translate/core';
+import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { isFile, isFolder, type StorageItem } from '../storage/storage-items';
 import { ItemNamesComponent } from './item-names.component';
 
 /** Asks whether the items that it names should be deleted. */
 @Component({
   selector: 'app-cloud-item-delete-modal',
-  imports: [
-    ButtonComponent,
-    ItemNamesComponent,
-    ModalComponent,
-    ModalContentComponent,
-    ModalFooterComponent,
-    ModalHeadComponent,
-    TranslatePipe,
-  ],
+  imports: [DIALOG_PARTS, ItemNamesComponent],
   template: `
     @let first = { name: selectedItems()[0].name };
     <app-modal [width]="500" (close)="closed.emit(false)">
@@ -37,7 +21,7 @@ import { ItemNamesComponent } from './item-names.component';
       </app-modal-content>
       <app-modal-footer>
         <app-button
-          [buttonType]="looks.TextButton"
+          buttonType="textButton"
           [text]="
             containsSync()
               ? 'dashboard.cloud.deleteFile.button.ok'
@@ -48,7 +32,7 @@ import { ItemNamesComponent } from './item-names.component';
         @if (!containsSync() && !lacksPermission()) {
           <app-button
             class="danger"
-            [buttonType]="looks.ContainedButton"
+            buttonType="containedButton"
             [text]="'dashboard.cloud.deleteFile.button.delete.' + count()"
             (clicked)="closed.emit(true)"
           />
@@ -68,7 +52,6 @@ export class CloudItemDeleteModalComponent {
   /** True if the user confirmed. */
   readonly closed = output<boolean>();
 
-  protected readonly looks = ButtonEnum;
   protected readonly containsSync = computed(() =>
     this.selectedItems().some((item) => isFolder(item) && item.isSyncFolder),
   );

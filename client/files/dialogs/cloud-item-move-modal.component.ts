@@ -23,26 +23,17 @@ import { typeRefs } from '@core/models/files/file-types';
 import { FileChangeAction } from '@core/models/files/storage-quota';
 import { ApiError } from '@core/request/api-error';
 import { ServerErrorCode } from '@core/request/server-error-code';
-import { ButtonEnum } from '@kit/button/button-styles';
-import { ButtonComponent } from '@kit/button/button.component';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { FocusOnInitDirective } from '@kit/directives/focus-on-init.directive';
 import { InfiniteScrollDirective } from '@kit/directives/infinite-scroll.directive';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { RovingListDirective } from '@kit/lists/roving-list.directive';
 import { RowWindowDirective } from '@kit/lists/row-window.directive';
 import { TypeRefIconComponent } from '@kit/media/type-ref-icon.component';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
 import { LoaderComponent } from '@kit/spinner/loader.component';
-import {
-  ModalContentComponent,
-  ModalFooterComponent,
-  ModalHeadComponent,
-} from '@kit/modal/modal-slots.component';
-import { ModalComponent } from '@kit/modal/modal.component';
-import { TranslatePipe } from '@ngx-translate/core';
+import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { firstValueFrom } from 'rxjs';
 import { DecryptPreviewPipe } from '../previews/decrypt-preview.pipe';
 import { FileAndFolderService, type ItemChange } from '../storage/file-and-folder.service';
@@ -74,8 +65,8 @@ const FILE_REFUSALS: typeof FOLDER_REFUSALS = {
   selector: 'app-cloud-item-move-modal',
   imports: [
     AsyncPipe,
-    ButtonComponent,
     DecryptPreviewPipe,
+    DIALOG_PARTS,
     FocusOnInitDirective,
     FormsModule,
     IconButtonComponent,
@@ -85,13 +76,8 @@ const FILE_REFUSALS: typeof FOLDER_REFUSALS = {
     LabelInputComponent,
     LoaderComponent,
     LoadFailedComponent,
-    ModalComponent,
-    ModalContentComponent,
-    ModalFooterComponent,
-    ModalHeadComponent,
     RovingListDirective,
     RowWindowDirective,
-    TranslatePipe,
     TypeRefIconComponent,
   ],
   templateUrl: './cloud-item-move-modal.component.html',
@@ -107,8 +93,6 @@ export class CloudItemMoveModalComponent implements OnInit {
   private readonly messages = inject(GlobalDialogMessageService);
   private readonly lifetime = inject(DestroyRef);
 
-  protected readonly icons = IconBaseEnum;
-  protected readonly looks = ButtonEnum;
   protected readonly typeRefs = typeRefs;
   protected readonly isFile = isFile;
   protected readonly itemKey = itemKey;

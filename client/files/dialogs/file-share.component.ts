@@ -21,19 +21,11 @@ import type { CloudFile } from '@core/models/files/cloud-file';
 import { typeRefs } from '@core/models/files/file-types';
 import { selectCompanies } from '@core/store/companies';
 import { EncryptionService } from '@crypto/encryption.service';
-import { ButtonEnum } from '@kit/button/button-styles';
-import { ButtonComponent } from '@kit/button/button.component';
 import { TypeRefIconComponent } from '@kit/media/type-ref-icon.component';
 import { ConvertSizePipe } from '@kit/text/convert-size.pipe';
 import { ChatService } from '@messaging/chats/chat.service';
 import { Store } from '@ngrx/store';
-import {
-  ModalContentComponent,
-  ModalFooterComponent,
-  ModalHeadComponent,
-} from '@kit/modal/modal-slots.component';
-import { ModalComponent } from '@kit/modal/modal.component';
-import { TranslatePipe } from '@ngx-translate/core';
+import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import type { ChatTarget } from '@widgets/chat-targets/chat-target';
 import { ChatTargetPickerComponent } from '@widgets/chat-targets/chat-target-picker.component';
 import { SendToTargetsService } from '@widgets/chat-targets/send-to-targets.service';
@@ -43,18 +35,7 @@ import { isMegolmChannel, lacksKeyFor, refusalFor } from './share-rules';
 /** Sends stored files to chosen chats and people, each file as a message of its own. */
 @Component({
   selector: 'app-file-share',
-  imports: [
-    ButtonComponent,
-    ChatTargetPickerComponent,
-    ConvertSizePipe,
-    FormsModule,
-    ModalComponent,
-    ModalContentComponent,
-    ModalFooterComponent,
-    ModalHeadComponent,
-    TranslatePipe,
-    TypeRefIconComponent,
-  ],
+  imports: [ChatTargetPickerComponent, ConvertSizePipe, DIALOG_PARTS, FormsModule, TypeRefIconComponent],
   templateUrl: './file-share.component.html',
   styleUrl: './file-share.component.css',
   changeDetection: ChangeDetectionStrategy.OnPush,
@@ -74,7 +55,6 @@ export class FileShareComponent {
   private readonly companies = inject(Store).selectSignal(selectCompanies);
   private readonly lifetime = inject(DestroyRef);
 
-  protected readonly look = ButtonEnum.ContainedButton;
   protected readonly typeRefs = typeRefs;
   protected readonly files = computed(() => [...(this.message()?.files ?? this.filesToShare())]);
   protected readonly messageInput = linkedSignal(() => this.message()?.text ?? '');

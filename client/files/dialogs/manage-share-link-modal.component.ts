@@ -18,23 +18,14 @@ import { type ShareLink, ShareLinkStatus } from '@core/models/files/share-link';
 import { ApiError } from '@core/request/api-error';
 import { ServerErrorCode } from '@core/request/server-error-code';
 import { selectPermissions } from '@core/store/permissions';
-import { ButtonEnum } from '@kit/button/button-styles';
-import { ButtonComponent } from '@kit/button/button.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { ToggleComponent } from '@kit/controls/toggle.component';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { AlertComponent } from '@kit/panels/alert.component';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
 import { SpinnerComponent } from '@kit/spinner/spinner.component';
 import { Store } from '@ngrx/store';
-import {
-  ModalContentComponent,
-  ModalFooterComponent,
-  ModalHeadComponent,
-} from '@kit/modal/modal-slots.component';
-import { ModalComponent } from '@kit/modal/modal.component';
-import { TranslatePipe } from '@ngx-translate/core';
+import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import dayjs from 'dayjs';
 import { firstValueFrom, type Observable } from 'rxjs';
 import { isFile, type StorageItem } from '../storage/storage-items';
@@ -44,18 +35,13 @@ import { isFile, type StorageItem } from '../storage/storage-items';
   selector: 'app-manage-share-link-modal',
   imports: [
     AlertComponent,
-    ButtonComponent,
+    DIALOG_PARTS,
     FormsModule,
     IconComponent,
     LabelInputComponent,
     LoadFailedComponent,
-    ModalComponent,
-    ModalContentComponent,
-    ModalFooterComponent,
-    ModalHeadComponent,
     SpinnerComponent,
     ToggleComponent,
-    TranslatePipe,
   ],
   templateUrl: './manage-share-link-modal.component.html',
   styleUrl: './manage-share-link-modal.component.css',
@@ -70,8 +56,6 @@ export class ManageShareLinkModalComponent implements OnInit {
   protected readonly copy = injectCopy('dashboard.cloud.shareLink.copy.success');
   protected readonly userPermissions = inject(Store).selectSignal(selectPermissions);
 
-  protected readonly icons = IconBaseEnum;
-  protected readonly looks = ButtonEnum;
   /** Undefined until the server has said whether there is a link. */
   protected readonly share = signal<ShareLink | null | undefined>(undefined);
   protected readonly loading = signal(false);

@@ -1,13 +1,11 @@
 import { ChangeDetectionStrategy, Component, input, output } from '@angular/core';
-import { ModalContentComponent, ModalHeadComponent } from '@kit/modal/modal-slots.component';
-import { ModalComponent } from '@kit/modal/modal.component';
-import { TranslatePipe } from '@ngx-translate/core';
+import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { ItemNamesComponent } from './item-names.component';
 
 /** Says why files were not uploaded. */
 @Component({
   selector: 'app-upload-warning-modal',
-  imports: [ItemNamesComponent, ModalComponent, ModalContentComponent, ModalHeadComponent, TranslatePipe],
+  imports: [DIALOG_PARTS, ItemNamesComponent],
   template: `
     <app-modal [width]="500" (close)="closed.emit()" (enter)="closed.emit()">
       <app-modal-head>{{ 'dashboard.cloud.maxFiles.title' | translate }}</app-modal-head>

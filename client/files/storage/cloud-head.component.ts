@@ -4,7 +4,6 @@ import type { Chat } from '@core/models/chats/chat';
 import { selectPermissions } from '@core/store/permissions';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { SearchInputComponent } from '@kit/controls/search-input.component';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { HeadMarkComponent } from '@kit/layout/head-mark.component';
 import { MenuItemComponent } from '@kit/menu/menu-item.component';
 import { MenuComponent } from '@kit/menu/menu.component';
@@ -50,7 +49,6 @@ export class CloudHeadComponent {
   private readonly uploads = inject(StorageUploads);
   private readonly permissions = inject(Store).selectSignal(selectPermissions);
 
-  protected readonly icons = IconBaseEnum;
   protected readonly tabMenuItems = Object.values(CloudTabsEnum);
   protected readonly searchTerm = signal<string | null | undefined>('');
   protected readonly activeTab = toSignal(this.storage.activeTab$, { requireSync: true });

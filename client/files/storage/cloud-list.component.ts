@@ -21,7 +21,6 @@ import { selectActiveCompany } from '@core/store/companies';
 import { selectPermissions } from '@core/store/permissions';
 import { DropHintComponent } from '@kit/file-input/drop-hint.component';
 import { FileDropDirective } from '@kit/file-input/file-drop.directive';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { LoaderComponent } from '@kit/spinner/loader.component';
 import { FilePreviews } from '@kit/table/file-previews';
@@ -81,7 +80,6 @@ export class CloudListComponent implements OnInit {
   private readonly injector = inject(Injector);
   private readonly lifetime = inject(DestroyRef);
 
-  protected readonly icons = IconBaseEnum;
   protected tableManager!: CloudListTableManager;
   protected readonly dropzoneOver = signal(false);
   protected readonly loading = toSignal(this.storage.isLoading$, { requireSync: true });

@@ -10,7 +10,6 @@ import {
   viewChild,
 } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { MenuItemComponent } from '@kit/menu/menu-item.component';
 import { MenuComponent } from '@kit/menu/menu.component';
@@ -37,17 +36,17 @@ import { FileAndFolderService } from './file-and-folder.service';
           (click)="storage.changeFolder(0)"
         >
           @if (sidebarMode()) {
-            <app-icon [icon]="icons.Cloud" />
+            <app-icon icon="cloud" />
           } @else {
             {{ rootName }}
           }
         </button>
         @if (searchTerm() && !sidebarMode()) {
-          <app-icon class="arrow" [icon]="icons.ThinArrowRight" />
+          <app-icon class="arrow" icon="thinArrowRight" />
           <span aria-current="location">{{ 'dashboard.cloud.cloudHead.search.title' | translate }}</span>
         } @else {
           @for (entry of breadcrumbs(); track entry.id) {
-            <app-icon class="arrow" [icon]="icons.ThinArrowRight" />
+            <app-icon class="arrow" icon="thinArrowRight" />
             @if ($last) {
               <span aria-current="location"
                 ><bdi>{{ entry.name }}</bdi></span
@@ -63,7 +62,7 @@ import { FileAndFolderService } from './file-and-folder.service';
       @if (isCollapsed()) {
         <button type="button" class="collapsed" aria-current="location" [appMenu]="menu">
           <bdi class="cut">{{ breadcrumbs().at(-1)?.name ?? rootName }}</bdi>
-          <app-icon class="arrow" [icon]="icons.ArrowDown" />
+          <app-icon class="arrow" icon="arrowDown" />
         </button>
       }
     </nav>
@@ -138,7 +137,6 @@ export class CloudTrailComponent {
   readonly sidebarMode = input(false);
   protected readonly storage = inject(FileAndFolderService);
 
-  protected readonly icons = IconBaseEnum;
   protected readonly breadcrumbs = toSignal(this.storage.parentFolders$, { requireSync: true });
   protected readonly activeTab = toSignal(this.storage.activeTab$, { requireSync: true });
   protected readonly searchTerm = toSignal(this.storage.searchTermChanged, { requireSync: true });

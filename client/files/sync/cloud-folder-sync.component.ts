@@ -18,16 +18,8 @@ import { FileChangeAction } from '@core/models/files/storage-quota';
 import { ApiError } from '@core/request/api-error';
 import { ShellBridgeService } from '@core/session/shell-bridge.service';
 import { selectActiveCompany } from '@core/store/companies';
-import { ButtonEnum } from '@kit/button/button-styles';
-import { ButtonComponent } from '@kit/button/button.component';
-import {
-  ModalContentComponent,
-  ModalFooterComponent,
-  ModalHeadComponent,
-} from '@kit/modal/modal-slots.component';
-import { ModalComponent } from '@kit/modal/modal.component';
+import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { Store } from '@ngrx/store';
-import { TranslatePipe } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
 import { FileAndFolderService } from '../storage/file-and-folder.service';
 
@@ -36,14 +28,7 @@ type SyncError = NonNullable<SyncFolderCheck['relation']> | 'folderTooLarge' | '
 /** Binds a folder of the storage to a folder on this computer. It works in the desktop shell only. */
 @Component({
   selector: 'app-cloud-folder-sync',
-  imports: [
-    ButtonComponent,
-    ModalComponent,
-    ModalContentComponent,
-    ModalFooterComponent,
-    ModalHeadComponent,
-    TranslatePipe,
-  ],
+  imports: [DIALOG_PARTS],
   templateUrl: './cloud-folder-sync.component.html',
   styleUrl: './cloud-folder-sync.component.css',
   changeDetection: ChangeDetectionStrategy.OnPush,
@@ -64,7 +49,6 @@ export class CloudFolderSyncComponent {
   private readonly company = inject(Store).selectSignal(selectActiveCompany);
   private readonly lifetime = inject(DestroyRef);
 
-  protected readonly looks = ButtonEnum;
   protected readonly selectedSyncFolder = signal('');
   protected readonly errorMsg = signal<SyncError | null>(null);
   protected readonly isLoading = signal(false);

@@ -3,7 +3,6 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import type { IPCFileUpload } from '@base/folder-sync';
 import { maxParallelUploads, UploadFileStateEnum } from '@core/models/files/upload-chunk';
 import { ActiveSidebarTypeEnum } from '@core/store/active-sidebar';
-import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import { RovingListDirective } from '@kit/lists/roving-list.directive';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -107,7 +106,6 @@ export class CloudRightUploadComponent {
   private readonly sync = inject(SyncUploads);
   private readonly saves = inject(DownloadService);
 
-  protected readonly look = ButtonEnum.TextButton;
   protected readonly showsUploads = computed(
     () => this.activeSidebarType() === ActiveSidebarTypeEnum.CloudUpload,
   );

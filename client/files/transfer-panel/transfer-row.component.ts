@@ -2,7 +2,6 @@ import { ChangeDetectionStrategy, Component, input, output } from '@angular/core
 import { typeRefs } from '@core/models/files/file-types';
 import { UploadFileStateEnum } from '@core/models/files/upload-chunk';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { TypeRefIconComponent } from '@kit/media/type-ref-icon.component';
 import { ConvertSizePipe } from '@kit/text/convert-size.pipe';
@@ -23,13 +22,13 @@ export interface Transfer {
   imports: [ConvertSizePipe, IconButtonComponent, IconComponent, TranslatePipe, TypeRefIconComponent],
   template: `
     @let row = transfer();
-    @let isRunning = row.state === states.Uploading;
+    @let isRunning = row.state === 'uploading';
     <app-type-ref-icon width="30px" height="30px" [typeRef]="typeRefs[row.ext.toLowerCase()]" />
     <div class="lines">
       <span class="name cut" dir="auto" [title]="row.name">{{ row.name }}</span>
       <small>
-        @if (row.state === states.Error) {
-          <app-icon [icon]="icons.Error" />
+        @if (row.state === 'error') {
+          <app-icon icon="error" />
         }
         @if (stateTexts[row.state]; as text) {
           <span class="state">{{ text | translate }}</span>
@@ -43,22 +42,18 @@ export interface Transfer {
         }
       </small>
     </div>
-    @if (row.state === states.Finished) {
-      <app-icon class="tick" [icon]="icons.Check" />
+    @if (row.state === 'finished') {
+      <app-icon class="tick" icon="check" />
     } @else {
       <div class="actions">
-        @if (row.upload && row.state !== states.Waiting) {
+        @if (row.upload && row.state !== 'waiting') {
           <app-icon-button
             [hoverText]="isRunning ? 'dashboard.cloud.pause' : 'dashboard.cloud.resume'"
-            [icon]="isRunning ? icons.Pause : icons.Play"
+            [icon]="isRunning ? 'pause' : 'play'"
             (clicked)="isRunning ? paused.emit() : resumed.emit()"
           />
         }
-        <app-icon-button
-          hoverText="globalError.action.Cancel"
-          [icon]="icons.Close"
-          (clicked)="canceled.emit()"
-        />
+        <app-icon-button hoverText="globalError.action.Cancel" icon="close" (clicked)="canceled.emit()" />
       </div>
       <div class="bar" role="progressbar" [attr.aria-label]="row.name" [attr.aria-valuenow]="row.percent">
         <div [style.width.%]="row.percent"></div>
@@ -75,8 +70,6 @@ export class TransferRowComponent {
   readonly resumed = output<void>();
   readonly canceled = output<void>();
 
-  protected readonly icons = IconBaseEnum;
-  protected readonly states = UploadFileStateEnum;
   protected readonly typeRefs = typeRefs;
   protected readonly stateTexts: Partial<Record<UploadFileStateEnum, string>> = {
     [UploadFileStateEnum.Finished]: 'dashboard.cloud.done',

@@ -1,7 +1,6 @@
 import { ChangeDetectionStrategy, Component, computed, effect, inject } from '@angular/core';
 import { ActiveSidebarTypeEnum } from '@core/store/active-sidebar';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { RightSidebarService } from '@kit/layout/right-sidebar.service';
 import { TransferActivityService } from './transfer-activity.service';
 
@@ -15,7 +14,7 @@ const { CloudDownload, CloudUpload } = ActiveSidebarTypeEnum;
     <app-icon-button
       hoverText="dashboard.chats.sidebar.cloudUpload.head"
       balloonPosition="left"
-      [icon]="icon"
+      icon="backup"
       [iconBtnIsSelected]="isOpen()"
       (clicked)="openUploadDownloadSidebar()"
     />
@@ -67,7 +66,6 @@ export class TransfersButtonComponent {
   protected readonly activity = inject(TransferActivityService);
   private readonly sidebar = inject(RightSidebarService);
 
-  protected readonly icon = IconBaseEnum.Backup;
   protected readonly isOpen = computed(() =>
     [CloudDownload, CloudUpload].includes(this.sidebar.activeSidebarType()!),
   );

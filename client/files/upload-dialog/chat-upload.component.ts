@@ -22,12 +22,10 @@ import { CloudFile } from '@core/models/files/cloud-file';
 import { typeRefs } from '@core/models/files/file-types';
 import { ShellBridgeService } from '@core/session/shell-bridge.service';
 import { selectQuota } from '@core/store/quota';
-import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { DropHintComponent } from '@kit/file-input/drop-hint.component';
 import { FileDropDirective } from '@kit/file-input/file-drop.directive';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { ImageLoaderDirective } from '@kit/media/image-loader.directive';
 import { TypeRefIconComponent } from '@kit/media/type-ref-icon.component';
@@ -100,8 +98,6 @@ export class ChatUploadComponent implements OnInit {
 
   readonly addedFileMessages = signal<readonly AddedFileMessage[]>([]);
   readonly selectedMsg = signal<AddedFileMessage | null>(null);
-  protected readonly icons = IconBaseEnum;
-  protected readonly looks = ButtonEnum;
   protected readonly recording = new DialogRecording((files) => this.dropFiles(files));
   protected readonly isFull = computed(() => this.addedFileMessages().length >= MAX_FILES);
   protected readonly typeRefs = typeRefs;

@@ -1,25 +1,10 @@
 import { ChangeDetectionStrategy, Component, input, output } from '@angular/core';
-import { ButtonEnum } from '@kit/button/button-styles';
-import { ButtonComponent } from '@kit/button/button.component';
-import {
-  ModalContentComponent,
-  ModalFooterComponent,
-  ModalHeadComponent,
-} from '@kit/modal/modal-slots.component';
-import { ModalComponent } from '@kit/modal/modal.component';
-import { TranslatePipe } from '@ngx-translate/core';
+import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 
 /** Names the files that were left out because they have no content. */
 @Component({
   selector: 'app-empty-files-notice',
-  imports: [
-    ButtonComponent,
-    ModalComponent,
-    ModalContentComponent,
-    ModalFooterComponent,
-    ModalHeadComponent,
-    TranslatePipe,
-  ],
+  imports: [DIALOG_PARTS],
   template: `
     <app-modal [width]="500" (close)="closed.emit()">
       <app-modal-head>{{
@@ -38,7 +23,7 @@ import { TranslatePipe } from '@ngx-translate/core';
       <app-modal-footer>
         <app-button
           text="dashboard.chats.chat.chatInput.chatUpload.fileSize.button"
-          [buttonType]="looks.ContainedButton"
+          buttonType="containedButton"
           (clicked)="closed.emit()"
         />
       </app-modal-footer>
@@ -57,6 +42,4 @@ import { TranslatePipe } from '@ngx-translate/core';
 export class EmptyFilesNoticeComponent {
   readonly names = input.required<readonly string[]>();
   readonly closed = output<void>();
-
-  protected readonly looks = ButtonEnum;
 }

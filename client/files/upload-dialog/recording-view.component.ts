@@ -1,5 +1,4 @@
 import { ChangeDetectionStrategy, Component, inject, input, output } from '@angular/core';
-import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ScreenRecorder } from './screen-recorder';
@@ -18,17 +17,17 @@ import { ScreenRecorder } from './screen-recorder';
     <div>
       <app-button
         text="dashboard.chats.chat.chatUpload.minimize"
-        [buttonType]="looks.LinkButton"
+        buttonType="linkButton"
         (clicked)="minimize.emit()"
       />
       <app-button
         text="dashboard.chats.chat.chatUpload.cancelRecording"
-        [buttonType]="looks.TextButton"
+        buttonType="textButton"
         (clicked)="recorder.cancelRecording()"
       />
       <app-button
         text="dashboard.chats.chat.chatUpload.saveRecording"
-        [buttonType]="looks.ContainedButton"
+        buttonType="containedButton"
         (clicked)="recorder.stopRecording()"
       />
     </div>
@@ -58,6 +57,4 @@ export class RecordingViewComponent {
   readonly stream = input.required<MediaStream>();
   readonly minimize = output<void>();
   protected readonly recorder = inject(ScreenRecorder);
-
-  protected readonly looks = ButtonEnum;
 }

@@ -23,7 +23,6 @@ import { desktopOpenableFileTypes, typeRefs } from '@core/models/files/file-type
 import { ShellBridgeService } from '@core/session/shell-bridge.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { TypeRefIconComponent } from '@kit/media/type-ref-icon.component';
 import { rememberFocus } from '@kit/overlay/focus-return';
 import { blockPageBehind } from '@kit/overlay/modal-layers';
@@ -70,9 +69,7 @@ export class FileViewComponent implements AfterViewInit {
   private readonly viewContainer = inject(ViewContainerRef);
   private readonly lifetime = inject(DestroyRef);
 
-  protected readonly icons = IconBaseEnum;
   protected readonly typeRefs = typeRefs;
-  protected readonly sources = ComponentSourceEnum;
   protected readonly identityOf = identityOf;
   protected readonly isShellApp = inject(ShellBridgeService).isShellApp;
   protected readonly datePattern = `${shortDatePattern(inject(TolvarinService).userLanguage)} HH:mm`;

@@ -13,7 +13,6 @@ import {
 import { sleep } from '@base/sleep';
 import type { Chat } from '@core/models/chats/chat';
 import type { CloudFile } from '@core/models/files/cloud-file';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { LoaderComponent } from '@kit/spinner/loader.component';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -64,7 +63,7 @@ async function fetchOk(address: string, signal?: AbortSignal): Promise<Response>
     ></iframe>
     @if (status() === 'failed') {
       <div class="error" role="alert">
-        <app-icon [icon]="icons.Error" />
+        <app-icon icon="error" />
         <p>{{ 'shared.components.pdfViewer.error' | translate }}</p>
       </div>
     } @else if (status() === 'loading') {
@@ -130,7 +129,6 @@ export class PdfViewerComponent {
   private readonly downloads = inject(DownloadService);
   private readonly host = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
 
-  protected readonly icons = IconBaseEnum;
   protected readonly status = signal<'loading' | 'shown' | 'failed'>('loading');
   protected readonly progress = signal(0);
   private readonly frame = viewChild.required<ElementRef<HTMLIFrameElement>>('frame');

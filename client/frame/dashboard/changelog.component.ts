@@ -1,16 +1,13 @@
 import { ChangeDetectionStrategy, Component, computed, inject, output } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { Brands } from '@base/brands';
-import { ChangelogEntryType } from '@core/session/changelog';
 import { TolvarinService } from '@core/session/tolvarin.service';
-import { ModalContentComponent, ModalHeadComponent } from '@kit/modal/modal-slots.component';
-import { ModalComponent } from '@kit/modal/modal.component';
-import { TranslatePipe } from '@ngx-translate/core';
+import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 
 /** What is new in this version. */
 @Component({
   selector: 'app-changelog',
-  imports: [ModalComponent, ModalContentComponent, ModalHeadComponent, TranslatePipe],
+  imports: [DIALOG_PARTS],
   template: `
     <app-modal [width]="600" (close)="close.emit()">
       <app-modal-head>{{ 'dashboard.changelog.title' | translate }}</app-modal-head>
@@ -20,7 +17,7 @@ import { TranslatePipe } from '@ngx-translate/core';
         <ul>
           @for (feature of features; track $index) {
             <li>
-              @if (feature.type === types.Link) {
+              @if (feature.type === 'link') {
                 <a class="link" target="_blank" rel="noopener noreferrer" [href]="feature.description">{{
                   feature.description
                 }}</a>
@@ -61,7 +58,6 @@ export class ChangelogComponent {
   readonly close = output<void>();
   protected readonly session = inject(TolvarinService);
 
-  protected readonly types = ChangelogEntryType;
   protected readonly features = this.session.getChangelog();
   protected readonly subtitle =
     this.session.appType === Brands.Ostrel

@@ -18,14 +18,10 @@ import { ShellBridgeService } from '@core/session/shell-bridge.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { persistedField } from '@core/storage/persisted-field';
 import { StorageKey } from '@core/storage/storage-keys';
-import { ButtonEnum } from '@kit/button/button-styles';
-import { ButtonComponent } from '@kit/button/button.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { ToggleComponent } from '@kit/controls/toggle.component';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
-import { ModalContentComponent, ModalHeadComponent } from '@kit/modal/modal-slots.component';
-import { ModalComponent } from '@kit/modal/modal.component';
+import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { loadMessaging } from '@messaging/provide-messaging';
 import { filter, switchMap, take } from 'rxjs';
 import { builtInPalette, isCustomPalette, type PaletteEntry } from './color-palette';
@@ -49,14 +45,11 @@ const connectionEvents = new Set([
 @Component({
   selector: 'app-developer-tools',
   imports: [
-    ButtonComponent,
+    DIALOG_PARTS,
     FormsModule,
     IconComponent,
     JsonPipe,
     LabelInputComponent,
-    ModalComponent,
-    ModalContentComponent,
-    ModalHeadComponent,
     NgTemplateOutlet,
     ToggleComponent,
   ],
@@ -71,8 +64,6 @@ export class DeveloperToolsComponent {
   protected readonly session = inject(TolvarinService);
   private readonly injector = inject(Injector);
 
-  protected readonly icons = IconBaseEnum;
-  protected readonly looks = ButtonEnum;
   protected readonly switches = flagSwitches;
   protected readonly masterFlag = DeveloperFlags.DevToolsEnabled;
   protected readonly isShown = toSignal(this.tools.showTools$);

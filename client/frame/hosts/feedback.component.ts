@@ -1,7 +1,6 @@
 import { ChangeDetectionStrategy, Component, effect, inject, signal } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { type Feedback, FeedbackService } from '@core/services/feedback.service';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 
 const SLIDE_MS = 300;
@@ -21,7 +20,7 @@ const LONGEST_COVER_MS = 60_000;
       (click)="onClick()"
     >
       @if (type() === 'success') {
-        <app-icon [icon]="done" />
+        <app-icon icon="done" />
       }
       <span role="status">{{ text() }}</span>
     </button>
@@ -32,7 +31,6 @@ const LONGEST_COVER_MS = 60_000;
 export class FeedbackComponent {
   private readonly service = inject(FeedbackService);
 
-  protected readonly done = IconBaseEnum.Done;
   protected readonly visible = signal(false);
   protected readonly type = signal('');
   protected readonly text = signal('');

@@ -3,14 +3,8 @@ import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { type DialogMessage, ErrorMessageReaction } from '@core/dialogs/dialog-message';
 import { GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
 import { ButtonEnum } from '@kit/button/button-styles';
-import { ButtonComponent } from '@kit/button/button.component';
 import { ToggleComponent } from '@kit/controls/toggle.component';
-import {
-  ModalContentComponent,
-  ModalFooterComponent,
-  ModalHeadComponent,
-} from '@kit/modal/modal-slots.component';
-import { ModalComponent } from '@kit/modal/modal.component';
+import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 
 /** A breath between two messages, so that the second is seen as a new one. */
 const PAUSE_MS = 200;
@@ -34,14 +28,7 @@ const buttons: readonly { reaction: ErrorMessageReaction; look: ButtonEnum; isFi
 /** Shows the dialogs and toasts that any part of the client asks for, one at a time. */
 @Component({
   selector: 'app-global-error-message',
-  imports: [
-    ButtonComponent,
-    ModalComponent,
-    ModalContentComponent,
-    ModalFooterComponent,
-    ModalHeadComponent,
-    ToggleComponent,
-  ],
+  imports: [DIALOG_PARTS, ToggleComponent],
   templateUrl: './global-error-message.component.html',
   styleUrl: './global-error-message.component.css',
   changeDetection: ChangeDetectionStrategy.OnPush,

@@ -8,7 +8,6 @@ import { TolvarinService } from '@core/session/tolvarin.service';
 import { persistedField } from '@core/storage/persisted-field';
 import { StorageKey } from '@core/storage/storage-keys';
 import { selectActiveCompany, selectCompanies, SetActiveCompanyAction } from '@core/store/companies';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { PopoverComponent } from '@kit/popover/popover.component';
 import { PopoverDirective } from '@kit/popover/popover.directive';
@@ -41,7 +40,6 @@ export class CompanySwitcherComponent {
   private readonly chats = inject(ChatService);
   private readonly language = toSignal(inject(TolvarinService).userLanguage$);
 
-  protected readonly icons = IconBaseEnum;
   protected readonly companies = this.store.selectSignal(selectCompanies);
   protected readonly activeCompany = this.store.selectSignal(selectActiveCompany);
   protected readonly shown = computed(() => this.activeCompany() ?? this.companies()[0]);

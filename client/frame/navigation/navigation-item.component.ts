@@ -56,7 +56,7 @@ const settingsAreas = ['/client-settings', '/company-settings'];
   },
 })
 export class NavigationItemComponent {
-  readonly icon = input<IconBaseEnum>();
+  readonly icon = input<`${IconBaseEnum}`>();
   readonly badge = input(0);
   readonly routerLink = input<readonly string[]>();
   readonly tip = input<string>();

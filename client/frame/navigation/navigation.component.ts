@@ -9,7 +9,6 @@ import { selectPermissions } from '@core/store/permissions';
 import { selectUnreadChatsCount } from '@core/store/unread-chats-count';
 import { selectUserInfo } from '@core/store/user-info';
 import { ProfileImageComponent } from '@kit/avatar/profile-image.component';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { MenuItemComponent } from '@kit/menu/menu-item.component';
 import { MenuComponent } from '@kit/menu/menu.component';
 import { MenuDirective } from '@kit/menu/menu.directive';
@@ -42,7 +41,6 @@ export class NavigationComponent {
   private readonly panes = inject(ResponsiveWebAppService);
   private readonly isMobile = inject(BrowserSupportService).isMobileBrowser;
 
-  protected readonly icons = IconBaseEnum;
   protected readonly settingsEntry = '/client-settings/email';
   protected readonly brand = inject(TolvarinService).appType;
   protected readonly user = this.store.selectSignal(selectUserInfo);

@@ -2,17 +2,9 @@ import { NgTemplateOutlet } from '@angular/common';
 import { ChangeDetectionStrategy, Component, inject, input, output } from '@angular/core';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { EncryptedLocalStorage } from '@core/storage/encrypted-local-storage';
-import { ButtonEnum } from '@kit/button/button-styles';
-import { ButtonComponent } from '@kit/button/button.component';
-import {
-  ModalContentComponent,
-  ModalFooterComponent,
-  ModalHeadComponent,
-} from '@kit/modal/modal-slots.component';
-import { ModalComponent } from '@kit/modal/modal.component';
+import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { ProxySectionComponent } from '@widgets/proxy/proxy-section.component';
 import { ServerAddressFormComponent } from '@widgets/server-address/server-address-form.component';
-import { TranslatePipe } from '@ngx-translate/core';
 
 /** Time to see that the new server answers. */
 const LAST_LOOK_MS = 300;
@@ -20,17 +12,7 @@ const LAST_LOOK_MS = 300;
 /** Says that no messaging server answers, and lets the user try again or choose another one. */
 @Component({
   selector: 'app-no-connection-modal',
-  imports: [
-    ButtonComponent,
-    ModalComponent,
-    ModalContentComponent,
-    ModalFooterComponent,
-    ModalHeadComponent,
-    NgTemplateOutlet,
-    ProxySectionComponent,
-    TranslatePipe,
-    ServerAddressFormComponent,
-  ],
+  imports: [DIALOG_PARTS, NgTemplateOutlet, ProxySectionComponent, ServerAddressFormComponent],
   template: `
     <app-modal [allowClose]="allowClose()" [width]="500" (close)="close.emit()">
       <app-modal-head>{{ 'noConnectionModal.title' | translate }}</app-modal-head>
@@ -53,7 +35,7 @@ const LAST_LOOK_MS = 300;
       <app-button
         type="button"
         text="noConnectionModal.refresh"
-        [buttonType]="looks.TextButton"
+        buttonType="textButton"
         (clicked)="reload()"
       />
     </ng-template>
@@ -73,7 +55,6 @@ export class NoConnectionModalComponent {
   readonly allowClose = input(false);
   readonly close = output<void>();
 
-  protected readonly looks = ButtonEnum;
   protected readonly isAddressFixed = inject(TolvarinService).baseUrlFromRegistry;
   /** A browser has its own proxy settings. */
   protected readonly isShellApp = inject(TolvarinService).isDC;

@@ -2,28 +2,13 @@ import { ChangeDetectionStrategy, Component, computed, inject, signal } from '@a
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import type { Notice } from '@core/models/server/notice';
 import { TolvarinService } from '@core/session/tolvarin.service';
-import { ButtonEnum } from '@kit/button/button-styles';
-import { ButtonComponent } from '@kit/button/button.component';
-import {
-  ModalContentComponent,
-  ModalFooterComponent,
-  ModalHeadComponent,
-} from '@kit/modal/modal-slots.component';
-import { ModalComponent } from '@kit/modal/modal.component';
-import { TranslatePipe } from '@ngx-translate/core';
+import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { NoticesService } from './notices.service';
 
 /** Shows the server's notices one after another, each until the user confirms it. */
 @Component({
   selector: 'app-notices',
-  imports: [
-    ButtonComponent,
-    ModalComponent,
-    ModalContentComponent,
-    ModalFooterComponent,
-    ModalHeadComponent,
-    TranslatePipe,
-  ],
+  imports: [DIALOG_PARTS],
   template: `
     @if (currentlyShownNotice(); as notice) {
       <app-modal [width]="600" (close)="onConfirmNotice()">
@@ -34,7 +19,7 @@ import { NoticesService } from './notices.service';
         <app-modal-footer>
           <app-button
             text="shared.components.notices.confirmationButton"
-            [buttonType]="looks.ContainedButton"
+            buttonType="containedButton"
             (clicked)="onConfirmNotice()"
           />
         </app-modal-footer>
@@ -47,7 +32,6 @@ import { NoticesService } from './notices.service';
 export class NoticesComponent {
   private readonly session = inject(TolvarinService);
 
-  protected readonly looks = ButtonEnum;
   /** The first one is on display. */
   private readonly noticesBuffer = signal<readonly Notice[]>([]);
   readonly currentlyShownNotice = computed(() => this.noticesBuffer().at(0));

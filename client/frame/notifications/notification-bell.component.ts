@@ -3,7 +3,6 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { ActiveSidebarTypeEnum } from '@core/store/active-sidebar';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { RightSidebarService } from '@kit/layout/right-sidebar.service';
 import { NotificationCenterService } from '@messaging/notifications/notification-center.service';
 
@@ -16,7 +15,7 @@ import { NotificationCenterService } from '@messaging/notifications/notification
       hoverText="dashboard.chats.sidebar.chatNotifications.head"
       balloonPosition="left"
       [class.notification-animation]="isAnimated() && count()"
-      [icon]="icons.NotificationBell"
+      icon="notificationBell"
       [badge]="count()"
       [iconBtnIsSelected]="sidebar.activeSidebarType() === panel"
       (clicked)="sidebar.setActiveSidebarType(panel)"
@@ -55,6 +54,5 @@ export class NotificationBellComponent {
   protected readonly count = toSignal(inject(NotificationCenterService).openNotificationsCount$);
   protected readonly isAnimated = toSignal(inject(TolvarinService).notificationAnimation$);
 
-  protected readonly icons = IconBaseEnum;
   protected readonly panel = ActiveSidebarTypeEnum.Notifications;
 }

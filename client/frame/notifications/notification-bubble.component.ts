@@ -4,10 +4,8 @@ import { displayText } from '@base/text/display-text';
 import { ChannelInvite } from '@core/models/chats/chat';
 import type { ServerNotification } from '@core/models/server/server-notification';
 import { TolvarinService } from '@core/session/tolvarin.service';
-import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { NotificationActionsService } from '@messaging/notifications/notification-actions.service';
 import { TranslatePipe, TranslateService } from '@ngx-translate/core';
 import { InviteSignatureComponent } from './invite-signature.component';
@@ -29,8 +27,6 @@ export class NotificationBubbleComponent {
   private readonly translate = inject(TranslateService);
   private readonly language = toSignal(inject(TolvarinService).userLanguage$);
 
-  protected readonly icons = IconBaseEnum;
-  protected readonly looks = ButtonEnum;
   protected readonly deletion: CardButton = {
     label: 'dashboard.chats.sidebar.chatNotifications.delete',
     run: (actions, notification) => actions.delete(notification),

@@ -2,7 +2,6 @@ import { ChangeDetectionStrategy, Component, ElementRef, inject, output } from '
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { NavigationEnd, NavigationSkipped, Router } from '@angular/router';
 import { InfiniteScrollDirective } from '@kit/directives/infinite-scroll.directive';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { ResponsiveWebAppService } from '@kit/layout/responsive-web-app.service';
 import { AsideTitleComponent } from '@kit/panels/aside-title.component';
@@ -34,10 +33,10 @@ import { NotificationBubbleComponent } from './notification-bubble.component';
         <app-notification-bubble [attr.data-id]="notification.id" [notification]="notification" />
       } @empty {
         @if (hasFailed()) {
-          <app-icon [icon]="icons.WifiError" />
+          <app-icon icon="wifiError" />
           <app-load-failed text="errorMsgs.timeoutError" (retry)="center.loadNext(0)" />
         } @else if (!isLoading()) {
-          <app-icon [icon]="icons.NotificationBell" />
+          <app-icon icon="notificationBell" />
           <p>{{ 'dashboard.chats.sidebar.chatNotifications.noNewNotifications' | translate }}</p>
         }
       }
@@ -86,7 +85,6 @@ export class NotificationCenterComponent {
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   protected readonly center = inject(NotificationCenterService);
 
-  protected readonly icons = IconBaseEnum;
   protected readonly notifications = toSignal(this.center.notifications$, { requireSync: true });
   protected readonly isLoading = toSignal(this.center.isLoading$);
   protected readonly hasFailed = toSignal(this.center.displayError$);

@@ -19,15 +19,13 @@ import type { Chat } from '@core/models/chats/chat';
 import type { User } from '@core/models/people/user';
 import { persistedField } from '@core/storage/persisted-field';
 import { StorageKey } from '@core/storage/storage-keys';
-import { ImgCornerDecorator } from '@kit/avatar/avatar-enums';
 import { ProfileImageComponent } from '@kit/avatar/profile-image.component';
 import { SearchInputComponent } from '@kit/controls/search-input.component';
 import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
-import { ModalContentComponent, ModalHeadComponent } from '@kit/modal/modal-slots.component';
-import { ModalComponent } from '@kit/modal/modal.component';
+import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { CacheService } from '@messaging/cache/cache.service';
-import { TranslatePipe, TranslateService } from '@ngx-translate/core';
+import { TranslateService } from '@ngx-translate/core';
 import { QuickAccessSearchService } from './quick-access-search.service';
 
 const AVAILABLE_FILTERS = ['chats', 'locations', 'users'] as const;
@@ -50,14 +48,11 @@ const userRow = (user: User): Row => ({ name: user.name, link: ['/contacts/profi
   imports: [
     ChatListItemComponent,
     ChatPictureComponent,
+    DIALOG_PARTS,
     IconComponent,
-    ModalComponent,
-    ModalContentComponent,
-    ModalHeadComponent,
     ProfileImageComponent,
     RouterLink,
     SearchInputComponent,
-    TranslatePipe,
   ],
   templateUrl: './quick-access-overlay.component.html',
   styleUrl: './quick-access-overlay.component.css',
@@ -74,8 +69,6 @@ export class QuickAccessOverlayComponent {
   private readonly translate = inject(TranslateService);
   private readonly document = inject(DOCUMENT);
 
-  protected readonly icons = IconBaseEnum;
-  protected readonly marks = ImgCornerDecorator;
   protected readonly availableFilters = AVAILABLE_FILTERS;
   @persistedField(StorageKey.QuickAccessSelectedFilters) private accessor storedFilters: Filter[] = [
     ...AVAILABLE_FILTERS,

@@ -19,7 +19,6 @@ import { persistedField } from '@core/storage/persisted-field';
 import { StorageKey } from '@core/storage/storage-keys';
 import { ActiveSidebarTypeEnum } from '@core/store/active-sidebar';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { ResponsiveWebAppService } from '@kit/layout/responsive-web-app.service';
 import { RightSidebarService } from '@kit/layout/right-sidebar.service';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -59,7 +58,6 @@ export class SidebarComponent implements OnDestroy {
 
   @persistedField(StorageKey.ActiveSidebarType) accessor activeSidebarType: ActiveSidebarTypeEnum | null =
     null;
-  protected readonly icons = IconBaseEnum;
   protected readonly types = ActiveSidebarTypeEnum;
   private readonly isWanted = toSignal(inject(ResponsiveWebAppService).showRightSidebar$);
   protected readonly showRightSidebar = computed(() => !this.isMobile || this.isWanted());

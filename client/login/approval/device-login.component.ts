@@ -14,34 +14,17 @@ import {
 } from '@core/dialogs/global-dialog-message.service';
 import { AuthRequestType } from '@core/models/people/device-auth';
 import { ApiError } from '@core/request/api-error';
-import { ButtonEnum } from '@kit/button/button-styles';
-import { ButtonComponent } from '@kit/button/button.component';
 import { EmojiSasComponent } from '@kit/keys/emoji-sas.component';
 import { injectDialogs } from '@kit/modal/dialogs';
-import {
-  ModalContentComponent,
-  ModalFooterComponent,
-  ModalHeadComponent,
-} from '@kit/modal/modal-slots.component';
-import { ModalComponent } from '@kit/modal/modal.component';
+import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { InfoBannerComponent } from '@kit/panels/info-banner.component';
-import { TranslatePipe } from '@ngx-translate/core';
 import type { Countdown } from './countdown';
 import { LoginRequestService } from './login-request.service';
 
 /** Asks the devices on which the user is logged in, and shows the pictures to compare with theirs. */
 @Component({
   selector: 'app-device-login',
-  imports: [
-    ButtonComponent,
-    EmojiSasComponent,
-    InfoBannerComponent,
-    ModalComponent,
-    ModalContentComponent,
-    ModalFooterComponent,
-    ModalHeadComponent,
-    TranslatePipe,
-  ],
+  imports: [DIALOG_PARTS, EmojiSasComponent, InfoBannerComponent],
   template: `
     @if (hasFailed()) {
       <app-modal [width]="394" [centerVertically]="true" [allowClose]="false">
@@ -50,7 +33,7 @@ import { LoginRequestService } from './login-request.service';
         <app-modal-footer
           ><app-button
             type="button"
-            [buttonType]="dialogLooks.ContainedButton"
+            buttonType="containedButton"
             text="login.link.refused.login"
             (clicked)="close.emit()"
         /></app-modal-footer>
@@ -68,13 +51,13 @@ import { LoginRequestService } from './login-request.service';
         <app-modal-footer>
           <app-button
             type="button"
-            [buttonType]="dialogLooks.TextButton"
+            buttonType="textButton"
             text="login.loginForm.device.cancel.button"
             (clicked)="askToCancel()"
           />
           <app-button
             type="button"
-            [buttonType]="dialogLooks.ContainedButton"
+            buttonType="containedButton"
             text="login.loginForm.device.resend"
             [disabled]="isSending() || countdown().numOfSecondsLeft() > 0"
             (clicked)="sendRequest()"
@@ -96,7 +79,6 @@ export class DeviceLoginComponent implements OnInit {
   private readonly messages = inject(GlobalDialogMessageService);
   private readonly dialogs = injectDialogs();
 
-  protected readonly dialogLooks = ButtonEnum;
   protected readonly isSending = signal(false);
   protected readonly hasFailed = signal(false);
 

@@ -1,5 +1,4 @@
 import { ChangeDetectionStrategy, Component, input, output } from '@angular/core';
-import { ButtonSizeEnum, ButtonTypeEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import { injectDialogs } from '@kit/modal/dialogs';
 import { InfoBannerComponent } from '@kit/panels/info-banner.component';
@@ -26,8 +25,8 @@ import { StepComponent } from '../start/step.component';
       <div class="note" role="alert">{{ error() }}</div>
       <app-button
         type="button"
-        [buttonTypeNew]="looks.TextButtonPrimary"
-        [buttonSize]="large"
+        buttonTypeNew="textButtonPrimary"
+        buttonSize="large"
         text="login.loginForm.login.resendEmail"
         [disabled]="secondsLeft() > 0"
         [loading]="isBusy()"
@@ -53,9 +52,6 @@ export class EmailLoginComponent {
   readonly resend = output<void>();
   readonly back = output<void>();
   private readonly dialogs = injectDialogs();
-
-  protected readonly looks = ButtonTypeEnum;
-  protected readonly large = ButtonSizeEnum.Large;
 
   protected async askToCancel(): Promise<void> {
     const isAgreed = await this.dialogs.confirm({

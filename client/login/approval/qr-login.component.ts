@@ -2,27 +2,15 @@ import { ChangeDetectionStrategy, Component, inject, output, signal } from '@ang
 import { userKeyFingerprint } from '@base/crypto/user-keys';
 import { AuthRequestType } from '@core/models/people/device-auth';
 import { ApiError } from '@core/request/api-error';
-import { ButtonEnum } from '@kit/button/button-styles';
-import { ButtonComponent } from '@kit/button/button.component';
 import { QrCodeComponent } from '@kit/media/qr-code.component';
-import { ModalContentComponent, ModalHeadComponent } from '@kit/modal/modal-slots.component';
-import { ModalComponent } from '@kit/modal/modal.component';
+import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { SpinnerComponent } from '@kit/spinner/spinner.component';
-import { TranslatePipe } from '@ngx-translate/core';
 import { LoginRequestService } from './login-request.service';
 
 /** A code for the mobile app to scan. It names the request, and the key for which the app may wrap the user's own. */
 @Component({
   selector: 'app-qr-login',
-  imports: [
-    ButtonComponent,
-    ModalComponent,
-    ModalContentComponent,
-    ModalHeadComponent,
-    QrCodeComponent,
-    SpinnerComponent,
-    TranslatePipe,
-  ],
+  imports: [DIALOG_PARTS, QrCodeComponent, SpinnerComponent],
   template: `
     <app-modal [width]="400" [centerVertically]="true" (close)="close.emit()">
       <app-modal-head>{{ 'login.loginForm.qr-code' | translate }}</app-modal-head>
@@ -39,7 +27,7 @@ import { LoginRequestService } from './login-request.service';
             <p role="alert">{{ 'login.loginForm.qrCode.error' | translate }}</p>
             <app-button
               type="button"
-              [buttonType]="dialogLooks.ContainedButton"
+              buttonType="containedButton"
               text="login.loginForm.qrCode.retry"
               (clicked)="sendRequest()"
             />
@@ -72,7 +60,6 @@ export class QrLoginComponent {
   readonly close = output<void>();
   private readonly requests = inject(LoginRequestService);
 
-  protected readonly dialogLooks = ButtonEnum;
   protected readonly isLoading = signal(true);
   protected readonly qrCodeContent = signal('');
 

@@ -1,25 +1,10 @@
 import { ChangeDetectionStrategy, Component, computed, effect, input, output } from '@angular/core';
-import { ButtonEnum } from '@kit/button/button-styles';
-import { ButtonComponent } from '@kit/button/button.component';
-import {
-  ModalContentComponent,
-  ModalFooterComponent,
-  ModalHeadComponent,
-} from '@kit/modal/modal-slots.component';
-import { ModalComponent } from '@kit/modal/modal.component';
-import { TranslatePipe } from '@ngx-translate/core';
+import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 
 /** Says how long the server takes no further login request. */
 @Component({
   selector: 'app-spam-protection',
-  imports: [
-    ButtonComponent,
-    ModalComponent,
-    ModalContentComponent,
-    ModalFooterComponent,
-    ModalHeadComponent,
-    TranslatePipe,
-  ],
+  imports: [DIALOG_PARTS],
   template: `
     <app-modal [width]="508" [centerVertically]="true" (close)="close.emit()">
       <app-modal-head>{{ 'login.loginForm.error.spamProtection.title' | translate }}</app-modal-head>
@@ -33,7 +18,7 @@ import { TranslatePipe } from '@ngx-translate/core';
       <app-modal-footer
         ><app-button
           type="button"
-          [buttonType]="dialogLooks.ContainedButton"
+          buttonType="containedButton"
           text="globalError.action.Ok"
           (clicked)="close.emit()"
       /></app-modal-footer>
@@ -47,7 +32,6 @@ export class SpamProtectionComponent {
   readonly secondsLeft = input.required<number>();
   readonly close = output<void>();
 
-  protected readonly dialogLooks = ButtonEnum;
   protected readonly time = computed(() => new Date(this.secondsLeft() * 1000).toISOString().slice(14, 19));
 
   constructor() {

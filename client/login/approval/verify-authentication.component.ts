@@ -1,15 +1,7 @@
 import { ChangeDetectionStrategy, Component, inject, input, linkedSignal, signal } from '@angular/core';
 import { AuthService } from '@api/auth/auth.service';
 import { ServerErrorCode } from '@core/request/server-error-code';
-import { ButtonEnum, ButtonSizeEnum, ButtonTypeEnum } from '@kit/button/button-styles';
-import { ButtonComponent } from '@kit/button/button.component';
-import {
-  ModalContentComponent,
-  ModalFooterComponent,
-  ModalHeadComponent,
-} from '@kit/modal/modal-slots.component';
-import { ModalComponent } from '@kit/modal/modal.component';
-import { TranslatePipe } from '@ngx-translate/core';
+import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { firstValueFrom } from 'rxjs';
 import { StepComponent } from '../start/step.component';
 import { UnknownLoginComponent } from '../requests/unknown-login.component';
@@ -19,16 +11,7 @@ type Answer = 'accept' | 'deny';
 /** The page of a mailed link: lets the device that asked for the mail in, or not. */
 @Component({
   selector: 'app-verify-authentication',
-  imports: [
-    ButtonComponent,
-    ModalComponent,
-    ModalContentComponent,
-    ModalFooterComponent,
-    ModalHeadComponent,
-    StepComponent,
-    TranslatePipe,
-    UnknownLoginComponent,
-  ],
+  imports: [DIALOG_PARTS, StepComponent, UnknownLoginComponent],
   template: `
     <app-start-step heading="login.loginForm.verify.title" [alwaysShowsLogo]="true">
       <p class="purpose" role="status">
@@ -42,8 +25,8 @@ type Answer = 'accept' | 'deny';
         </div>
         <app-button
           type="button"
-          [buttonTypeNew]="looks.TextButtonPrimary"
-          [buttonSize]="large"
+          buttonTypeNew="textButtonPrimary"
+          buttonSize="large"
           text="login.loginForm.verify.accept"
           [disabled]="sent() === 'deny'"
           [loading]="sent() === 'accept'"
@@ -52,8 +35,8 @@ type Answer = 'accept' | 'deny';
         <app-button
           type="button"
           text="login.loginForm.verify.deny"
-          [buttonTypeNew]="looks.TextButtonSecondary"
-          [buttonSize]="large"
+          buttonTypeNew="textButtonSecondary"
+          buttonSize="large"
           [disabled]="sent() === 'accept'"
           [loading]="sent() === 'deny'"
           (clicked)="respond('deny')"
@@ -75,7 +58,7 @@ type Answer = 'accept' | 'deny';
         <app-modal-footer>
           <app-button
             type="button"
-            [buttonType]="dialogLooks.ContainedButton"
+            buttonType="containedButton"
             text="dashboard.authRequestModal.notUserRequest.close"
             (clicked)="visibleModal.set(false)"
           />
@@ -90,9 +73,6 @@ export class VerifyAuthenticationComponent {
   readonly authToken = input.required<string>();
   private readonly auth = inject(AuthService);
 
-  protected readonly looks = ButtonTypeEnum;
-  protected readonly large = ButtonSizeEnum.Large;
-  protected readonly dialogLooks = ButtonEnum;
   protected readonly visibleModal = signal(false);
   /** The answer that is under way. */
   protected readonly sent = signal<Answer | null>(null);

@@ -6,7 +6,6 @@ import { AuthService } from '@api/auth/auth.service';
 import type { User } from '@core/models/people/user';
 import { ApiError } from '@core/request/api-error';
 import { TolvarinService } from '@core/session/tolvarin.service';
-import { ButtonSizeEnum, ButtonTypeEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import { SpinnerComponent } from '@kit/spinner/spinner.component';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -31,15 +30,15 @@ import { SessionStartService } from './session-start.service';
           <app-button
             type="button"
             text="globalError.action.Continue"
-            [buttonTypeNew]="looks.TextButtonPrimary"
-            [buttonSize]="large"
+            buttonTypeNew="textButtonPrimary"
+            buttonSize="large"
             (clicked)="signIn()"
           />
           <app-button
             type="button"
             text="globalError.action.Cancel"
-            [buttonTypeNew]="looks.TextButtonTertiary"
-            [buttonSize]="large"
+            buttonTypeNew="textButtonTertiary"
+            buttonSize="large"
             (clicked)="leave('/chats')"
           />
         </app-start-step>
@@ -49,8 +48,8 @@ import { SessionStartService } from './session-start.service';
           <app-button
             type="button"
             text="login.link.refused.login"
-            [buttonTypeNew]="looks.TextButtonPrimary"
-            [buttonSize]="large"
+            buttonTypeNew="textButtonPrimary"
+            buttonSize="large"
             (clicked)="leave('/start/login')"
           />
         </app-start-step>
@@ -60,8 +59,8 @@ import { SessionStartService } from './session-start.service';
           <app-button
             type="button"
             text="globalError.action.Retry"
-            [buttonTypeNew]="looks.TextButtonPrimary"
-            [buttonSize]="large"
+            buttonTypeNew="textButtonPrimary"
+            buttonSize="large"
             (clicked)="check()"
           />
         </app-start-step>
@@ -82,8 +81,6 @@ export class LinkLoginComponent {
   private readonly router = inject(Router);
   private readonly location = inject(Location);
 
-  protected readonly looks = ButtonTypeEnum;
-  protected readonly large = ButtonSizeEnum.Large;
   protected readonly state = signal<'checking' | 'question' | 'refused' | 'noAnswer'>('checking');
   protected readonly owner = signal<User | undefined>(undefined);
   protected readonly currentName = this.session.userInfo?.name;

@@ -27,7 +27,6 @@ import { LoginType } from '@core/models/server/server-config';
 import { ApiError } from '@core/request/api-error';
 import { ShellBridgeService } from '@core/session/shell-bridge.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
-import { ButtonSizeEnum, ButtonTypeEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import { CheckboxComponent } from '@kit/controls/checkbox.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
@@ -105,9 +104,6 @@ export class LoginFormComponent {
 
   protected readonly LoginUIs = LoginUIs;
   protected readonly LoginType = LoginType;
-  protected readonly icons = IconBaseEnum;
-  protected readonly look = ButtonTypeEnum.TextButtonPrimary;
-  protected readonly large = ButtonSizeEnum.Large;
   protected readonly loginStep = signal(LoginUIs.Start);
   protected readonly username = signal('');
   protected readonly password = signal('');

@@ -9,17 +9,10 @@ import { TolvarinService } from '@core/session/tolvarin.service';
 import type { KeyGenerationProgress } from '@crypto/encryption-records';
 import { EncryptionService } from '@crypto/encryption.service';
 import { SecurityService } from '@crypto/security.service';
-import { ButtonEnum } from '@kit/button/button-styles';
-import { ButtonComponent } from '@kit/button/button.component';
 import { EnterNewPasswordComponent } from '@kit/controls/enter-new-password.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
-import {
-  ModalContentComponent,
-  ModalFooterComponent,
-  ModalHeadComponent,
-} from '@kit/modal/modal-slots.component';
-import { ModalComponent } from '@kit/modal/modal.component';
-import { TranslatePipe, TranslateService } from '@ngx-translate/core';
+import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
+import { TranslateService } from '@ngx-translate/core';
 import { BehaviorSubject, filter, firstValueFrom, takeWhile } from 'rxjs';
 import { KeyGenerationProgressComponent } from '@widgets/key-progress/key-generation-progress.component';
 import { StoredKeysService } from '@crypto/stored-keys.service';
@@ -33,16 +26,11 @@ type MigrationError = 'wrongEncPass' | 'accountPassword' | 'failedToMigrate' | '
 @Component({
   selector: 'app-key-migration',
   imports: [
-    ButtonComponent,
+    DIALOG_PARTS,
     EnterNewPasswordComponent,
     FormsModule,
     KeyGenerationProgressComponent,
     LabelInputComponent,
-    ModalComponent,
-    ModalContentComponent,
-    ModalFooterComponent,
-    ModalHeadComponent,
-    TranslatePipe,
   ],
   templateUrl: './key-migration.component.html',
   styleUrl: './key-migration.component.css',
@@ -56,7 +44,6 @@ export class KeyMigrationComponent {
   private readonly dialogs = inject(GlobalDialogMessageService);
   private readonly translate = inject(TranslateService);
 
-  protected readonly looks = ButtonEnum;
   protected readonly showKeyMigrationDialog = signal(false);
   /** Asks for a new key password instead of the present one. */
   protected readonly showEnterNewEncKey = signal(false);

@@ -8,7 +8,6 @@ import { KeyGenerationError } from '@crypto/key-progress';
 import type { KeyGenerationProgress } from '@crypto/encryption-records';
 import { EncryptionService } from '@crypto/encryption.service';
 import { SecurityService } from '@crypto/security.service';
-import { ButtonSizeEnum, ButtonTypeEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import { EnterNewPasswordComponent } from '@kit/controls/enter-new-password.component';
 import { HoldTypingDirective } from '@kit/directives/hold-typing.directive';
@@ -53,8 +52,6 @@ export class SetPrivateKeyCreateNewComponent {
   private readonly encryption = inject(EncryptionService);
   private readonly router = inject(Router);
 
-  protected readonly look = ButtonTypeEnum.TextButtonPrimary;
-  protected readonly large = ButtonSizeEnum.Large;
   protected readonly password = signal<string | null>('');
   protected readonly passwordValid = signal(false);
   protected readonly isComparing = signal(false);

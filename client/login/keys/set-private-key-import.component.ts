@@ -1,9 +1,7 @@
 import { ChangeDetectionStrategy, Component, inject, output, signal } from '@angular/core';
 import { Router } from '@angular/router';
 import { type KeyOutcome, StoredKeysService } from '@crypto/stored-keys.service';
-import { ButtonSizeEnum, ButtonTypeEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { InfoBannerComponent } from '@kit/panels/info-banner.component';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -29,9 +27,6 @@ export class SetPrivateKeyImportComponent {
   private readonly storedKeys = inject(StoredKeysService);
   private readonly router = inject(Router);
 
-  protected readonly icons = IconBaseEnum;
-  protected readonly look = ButtonTypeEnum.TextButtonPrimary;
-  protected readonly large = ButtonSizeEnum.Large;
   protected readonly file = signal<File | null>(null);
   protected readonly dragOver = signal(false);
   protected readonly isLoading = signal(false);

@@ -9,7 +9,6 @@ import { SocketConnectionService } from '@core/push/socket-connection.service';
 import { StoredKeysService } from '@crypto/stored-keys.service';
 import type { CodeProtectedKey } from '@e2ee/own-devices/auth-records';
 import { AuthSocketService } from '@e2ee/own-devices/auth-socket.service';
-import { ButtonSizeEnum, ButtonTypeEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import { OtpInputComponent } from '@kit/controls/otp-input.component';
 import { FocusOnInitDirective } from '@kit/directives/focus-on-init.directive';
@@ -45,8 +44,8 @@ const CODE_LENGTH = 6;
         <div class="note" role="alert">{{ error() | translate }}</div>
         <app-button
           type="button"
-          [buttonTypeNew]="looks.TextButtonPrimary"
-          [buttonSize]="large"
+          buttonTypeNew="textButtonPrimary"
+          buttonSize="large"
           text="login.encryPassModal.goOn"
           [disabled]="code().length < codeLength"
           [loading]="isLoading()"
@@ -65,8 +64,6 @@ export class SetPrivateKeyOtherDeviceComponent {
   private readonly storedKeys = inject(StoredKeysService);
   private readonly router = inject(Router);
 
-  protected readonly looks = ButtonTypeEnum;
-  protected readonly large = ButtonSizeEnum.Large;
   protected readonly codeLength = CODE_LENGTH;
   protected readonly code = signal('');
   protected readonly isLoading = signal(false);

@@ -2,7 +2,6 @@ import { ChangeDetectionStrategy, Component, inject, output, signal } from '@ang
 import { FormsModule } from '@angular/forms';
 import { Router } from '@angular/router';
 import { StoredKeysService } from '@crypto/stored-keys.service';
-import { ButtonSizeEnum, ButtonTypeEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { FocusOnInitDirective } from '@kit/directives/focus-on-init.directive';
@@ -45,8 +44,8 @@ const MIN_LENGTH = 8;
         <app-button
           type="button"
           text="login.encryPassModal.goOn"
-          [buttonTypeNew]="look"
-          [buttonSize]="large"
+          buttonTypeNew="textButtonPrimary"
+          buttonSize="large"
           [disabled]="password().length < minLength"
           [loading]="isLoading()"
           (clicked)="setPassword()"
@@ -73,8 +72,6 @@ export class SetPrivateKeyPasswordComponent {
   private readonly storedKeys = inject(StoredKeysService);
   private readonly router = inject(Router);
 
-  protected readonly look = ButtonTypeEnum.TextButtonPrimary;
-  protected readonly large = ButtonSizeEnum.Large;
   protected readonly minLength = MIN_LENGTH;
   protected readonly password = signal('');
   protected readonly isLoading = signal(false);

@@ -14,9 +14,7 @@ import { TolvarinService } from '@core/session/tolvarin.service';
 import { UserInfoAction, UserInfoActionType } from '@core/store/user-info';
 import { EncryptionService } from '@crypto/encryption.service';
 import { SecurityService } from '@crypto/security.service';
-import { ButtonSizeEnum, ButtonTypeEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { SpinnerComponent } from '@kit/spinner/spinner.component';
 import { Store } from '@ngrx/store';
@@ -60,9 +58,6 @@ export class SetPrivateKeyComponent {
   private readonly router = inject(Router);
   private readonly messages = inject(GlobalDialogMessageService);
 
-  protected readonly icons = IconBaseEnum;
-  protected readonly look = ButtonTypeEnum.TextButtonPrimary;
-  protected readonly large = ButtonSizeEnum.Large;
   protected readonly activeView = signal<View>('loading');
   protected readonly isCheckingDevices = signal(false);
   protected readonly noKey = signal(false);

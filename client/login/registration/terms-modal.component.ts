@@ -4,29 +4,19 @@ import { TolvarinService } from '@core/session/tolvarin.service';
 import { DownloadService } from '@files/entries/downloads';
 import { PdfViewerComponent } from '@files/entries/pdf-viewer';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
-import { IconBaseEnum } from '@kit/icon/icon-table';
-import { ModalContentComponent, ModalHeadComponent } from '@kit/modal/modal-slots.component';
-import { ModalComponent } from '@kit/modal/modal.component';
-import { TranslatePipe } from '@ngx-translate/core';
+import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 
 /** The terms of use, to read and to keep. */
 @Component({
   selector: 'app-terms-modal',
-  imports: [
-    IconButtonComponent,
-    ModalComponent,
-    ModalContentComponent,
-    ModalHeadComponent,
-    PdfViewerComponent,
-    TranslatePipe,
-  ],
+  imports: [DIALOG_PARTS, IconButtonComponent, PdfViewerComponent],
   template: `
     <app-modal overlayConfigHeight="100%" [width]="840" (close)="close.emit()">
       <app-modal-head>
         {{ 'login.register.selfRegistration.terms2' | translate }}
         <app-icon-button
           hoverText="shared.components.fileView.download"
-          [icon]="icons.Download"
+          icon="download"
           (clicked)="download()"
         />
       </app-modal-head>
@@ -55,7 +45,6 @@ export class TermsModalComponent {
   private readonly downloads = inject(DownloadService);
   private readonly messages = inject(GlobalDialogMessageService);
 
-  protected readonly icons = IconBaseEnum;
   private readonly language = inject(TolvarinService).userLanguage;
   private readonly name = `terms_of_use_${this.language}.pdf`;
   protected readonly path = `./assets/pdf/${this.name}`;

@@ -8,16 +8,8 @@ import {
   signal,
 } from '@angular/core';
 import type { AuthRequest } from '@e2ee/own-devices/auth-records';
-import { ButtonEnum } from '@kit/button/button-styles';
-import { ButtonComponent } from '@kit/button/button.component';
 import { EmojiSasComponent } from '@kit/keys/emoji-sas.component';
-import {
-  ModalContentComponent,
-  ModalFooterComponent,
-  ModalHeadComponent,
-} from '@kit/modal/modal-slots.component';
-import { ModalComponent } from '@kit/modal/modal.component';
-import { TranslatePipe } from '@ngx-translate/core';
+import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { coordinatesOf } from '@widgets/maps/coordinates';
 import { MapboxComponent } from '@widgets/maps/mapbox.component';
 import dayjs from 'dayjs';
@@ -40,17 +32,7 @@ const TITLES = {
 /** Asks whether a new device may log in. It does not send the answer itself. */
 @Component({
   selector: 'app-auth-request-modal',
-  imports: [
-    ButtonComponent,
-    EmojiSasComponent,
-    MapboxComponent,
-    ModalComponent,
-    ModalContentComponent,
-    ModalFooterComponent,
-    ModalHeadComponent,
-    TranslatePipe,
-    UnknownLoginComponent,
-  ],
+  imports: [DIALOG_PARTS, EmojiSasComponent, MapboxComponent, UnknownLoginComponent],
   templateUrl: './auth-request-modal.component.html',
   styleUrl: './steps.css',
   styles: `
@@ -80,7 +62,6 @@ export class AuthRequestModalComponent {
   readonly denied = output<void>();
   readonly onClose = output<void>();
 
-  protected readonly dialogLooks = ButtonEnum;
   protected readonly Steps = VerificationSteps;
   protected readonly titles = TITLES;
   protected readonly step = linkedSignal({

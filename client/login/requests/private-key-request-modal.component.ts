@@ -15,30 +15,14 @@ import { SocketConnectionService } from '@core/push/socket-connection.service';
 import { EncryptionService } from '@crypto/encryption.service';
 import type { PrivateKeyRequest } from '@e2ee/own-devices/auth-records';
 import { AuthSocketService } from '@e2ee/own-devices/auth-socket.service';
-import { ButtonEnum } from '@kit/button/button-styles';
-import { ButtonComponent } from '@kit/button/button.component';
-import {
-  ModalContentComponent,
-  ModalFooterComponent,
-  ModalHeadComponent,
-} from '@kit/modal/modal-slots.component';
-import { ModalComponent } from '@kit/modal/modal.component';
-import { TranslatePipe } from '@ngx-translate/core';
+import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import type { Coordinates } from '@widgets/maps/coordinates';
 import { MapboxComponent } from '@widgets/maps/mapbox.component';
 
 /** Sends the private key to another device of the user, under a code that they carry over by hand. */
 @Component({
   selector: 'app-private-key-request-modal',
-  imports: [
-    ButtonComponent,
-    MapboxComponent,
-    ModalComponent,
-    ModalContentComponent,
-    ModalFooterComponent,
-    ModalHeadComponent,
-    TranslatePipe,
-  ],
+  imports: [DIALOG_PARTS, MapboxComponent],
   template: `
     <app-modal [width]="560" [allowClose]="false">
       <app-modal-head>{{ 'dashboard.privateKeyRequestModal.title' | translate }}</app-modal-head>
@@ -68,14 +52,14 @@ import { MapboxComponent } from '@widgets/maps/mapbox.component';
         @if (!code() && !isLoading()) {
           <app-button
             type="button"
-            [buttonType]="dialogLooks.TextButton"
+            buttonType="textButton"
             text="dashboard.privateKeyRequestModal.notAllow"
             (clicked)="onClose.emit()"
           />
         }
         <app-button
           type="button"
-          [buttonType]="dialogLooks.ContainedButton"
+          buttonType="containedButton"
           [text]="
             code() ? 'dashboard.privateKeyRequestModal.finished' : 'dashboard.privateKeyRequestModal.allow'
           "
@@ -110,7 +94,6 @@ export class PrivateKeyRequestModalComponent {
   private readonly messages = inject(GlobalDialogMessageService);
   private readonly lifetime = inject(DestroyRef);
 
-  protected readonly dialogLooks = ButtonEnum;
   protected readonly isLoading = signal(false);
   protected readonly code = linkedSignal({ source: this.privateKeyRequest, computation: () => '' });
   protected readonly locationString = computed(() => {

@@ -11,7 +11,6 @@ import {
 import { MfaService, type TotpDetails, TotpSetupStep } from '@api/account/mfa.service';
 import { injectCopy } from '@core/dialogs/inject-copy';
 import { ApiError } from '@core/request/api-error';
-import { ButtonSizeEnum, ButtonTypeEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import { OtpInputComponent } from '@kit/controls/otp-input.component';
 import { FocusOnInitDirective } from '@kit/directives/focus-on-init.directive';
@@ -87,9 +86,6 @@ export class TotpEnrolmentComponent implements OnInit {
   private readonly translate = inject(TranslateService);
   protected readonly copyVerificationCodeToClipboard = injectCopy();
 
-  protected readonly looks = ButtonTypeEnum;
-  protected readonly large = ButtonSizeEnum.Large;
-  protected readonly Steps = TotpSetupStep;
   protected readonly step = signal(TotpSetupStep.QrCodeVerificationCode);
   protected readonly totpDetails = signal<TotpDetails | null>(null);
   protected readonly totpError = signal('');

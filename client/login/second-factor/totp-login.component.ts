@@ -1,6 +1,5 @@
 import { ChangeDetectionStrategy, Component, computed, input, output, signal } from '@angular/core';
 import { FormsModule } from '@angular/forms';
-import { ButtonSizeEnum, ButtonTypeEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { OtpInputComponent } from '@kit/controls/otp-input.component';
@@ -55,8 +54,8 @@ import { type SecondFactor, TOTP_LENGTH } from './second-factor';
         <div class="note" role="alert">{{ error() }}</div>
         <app-button
           type="button"
-          [buttonTypeNew]="looks.TextButtonPrimary"
-          [buttonSize]="large"
+          buttonTypeNew="textButtonPrimary"
+          buttonSize="large"
           text="login.loginForm.totp.login.button.continue"
           [disabled]="!isComplete()"
           [loading]="isBusy()"
@@ -86,8 +85,6 @@ export class TotpLoginComponent {
   readonly switched = output<void>();
   readonly back = output<void>();
 
-  protected readonly looks = ButtonTypeEnum;
-  protected readonly large = ButtonSizeEnum.Large;
   protected readonly usesRecoveryCode = signal(false);
   protected readonly code = signal('');
   protected readonly isComplete = computed(() =>

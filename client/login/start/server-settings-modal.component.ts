@@ -10,27 +10,15 @@ import {
 } from '@angular/core';
 import { SocketConnectionService } from '@core/push/socket-connection.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
-import { ButtonEnum } from '@kit/button/button-styles';
-import { ButtonComponent } from '@kit/button/button.component';
 import { ProxySectionComponent } from '@widgets/proxy/proxy-section.component';
 import { ServerAddressFormComponent } from '@widgets/server-address/server-address-form.component';
-import { ModalContentComponent, ModalHeadComponent } from '@kit/modal/modal-slots.component';
-import { ModalComponent } from '@kit/modal/modal.component';
+import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { ServerConfigService } from '@messaging/data-load/server-config.service';
-import { TranslatePipe } from '@ngx-translate/core';
 
 /** Lets people enter the address of their organisation's own server before they log in. */
 @Component({
   selector: 'app-server-settings-modal',
-  imports: [
-    ButtonComponent,
-    ModalComponent,
-    ModalContentComponent,
-    ModalHeadComponent,
-    ProxySectionComponent,
-    TranslatePipe,
-    ServerAddressFormComponent,
-  ],
+  imports: [DIALOG_PARTS, ProxySectionComponent, ServerAddressFormComponent],
   template: `
     <app-modal [width]="500" (close)="close.emit()">
       <app-modal-head>{{ 'login.settingsModal.title' | translate }}</app-modal-head>
@@ -55,7 +43,7 @@ import { TranslatePipe } from '@ngx-translate/core';
           <app-button
             type="button"
             text="login.settingsModal.showProxyLink"
-            [buttonType]="looks.TextButton"
+            buttonType="textButton"
             (clicked)="proxyFormVisible.set(true)"
           />
         }
@@ -84,7 +72,6 @@ export class ServerSettingsModalComponent {
   protected readonly isAddressFixed = inject(TolvarinService).baseUrlFromRegistry;
   /** A browser has its own proxy settings. */
   protected readonly isShellApp = inject(TolvarinService).isDC;
-  protected readonly looks = ButtonEnum;
   protected readonly proxyFormVisible = signal(false);
   private readonly proxySection = viewChild(ProxySectionComponent, { read: ElementRef<HTMLElement> });
 

@@ -12,7 +12,6 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { Brands } from '@base/brands';
 import { startAssetUrl } from '@core/environment/asset-url';
 import { TolvarinService } from '@core/session/tolvarin.service';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { catchLostFocus } from '@kit/overlay/catch-lost-focus';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -24,7 +23,7 @@ import { TranslatePipe } from '@ngx-translate/core';
   template: `
     @if (canGoBack()) {
       <button type="button" class="back" (click)="back.emit()">
-        <app-icon [icon]="icons.ActionBackwards" />{{ backText() | translate }}
+        <app-icon icon="actionBackwards" />{{ backText() | translate }}
       </button>
     }
     @if (hasLogo || alwaysShowsLogo()) {
@@ -110,7 +109,6 @@ export class StepComponent {
   readonly back = output<void>();
   private readonly session = inject(TolvarinService);
 
-  protected readonly icons = IconBaseEnum;
   protected readonly title = this.session.appTitle;
   protected readonly hasLogo = this.session.appType !== Brands.Umbrel;
   private readonly isLight = toSignal(this.session.isLightMode, { requireSync: true });

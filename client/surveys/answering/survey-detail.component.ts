@@ -12,20 +12,11 @@ import { SurveyService } from '@api/surveys/survey.service';
 import { SurveyQuestion } from '@core/models/surveys/survey';
 import { ApiError } from '@core/request/api-error';
 import { TolvarinService } from '@core/session/tolvarin.service';
-import { ButtonEnum } from '@kit/button/button-styles';
-import { ButtonComponent } from '@kit/button/button.component';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
-import { IconBaseEnum } from '@kit/icon/icon-table';
-import {
-  ModalContentComponent,
-  ModalFooterComponent,
-  ModalHeadComponent,
-} from '@kit/modal/modal-slots.component';
-import { ModalComponent } from '@kit/modal/modal.component';
+import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { AlertComponent } from '@kit/panels/alert.component';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
 import { SpinnerComponent } from '@kit/spinner/spinner.component';
-import { TranslatePipe } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
 import { injectSurvey } from '../load-survey';
 import { injectNames } from '../people';
@@ -58,19 +49,14 @@ const isFull = ({ shortMessage, message }: ApiError) =>
   selector: 'app-survey-detail',
   imports: [
     AlertComponent,
-    ButtonComponent,
+    DIALOG_PARTS,
     IconButtonComponent,
     LoadFailedComponent,
-    ModalComponent,
-    ModalContentComponent,
-    ModalFooterComponent,
-    ModalHeadComponent,
     SpinnerComponent,
     SurveyFactComponent,
     SurveyFactsComponent,
     SurveyQuestionComponent,
     SurveyTitleComponent,
-    TranslatePipe,
   ],
   templateUrl: './survey-detail.component.html',
   styleUrl: './dialog.css',
@@ -82,8 +68,6 @@ export class SurveyDetailComponent {
   private readonly userId = inject(TolvarinService).userInfo?.id;
   private readonly destroyRef = inject(DestroyRef);
 
-  protected readonly icons = IconBaseEnum;
-  protected readonly looks = ButtonEnum;
   protected readonly names = injectNames();
   protected readonly loading = injectSurvey(this.surveyId, () => this.close());
   protected readonly isStoring = signal(false);

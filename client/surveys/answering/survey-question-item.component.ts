@@ -3,10 +3,8 @@ import type { SurveyAnswer } from '@core/models/surveys/survey';
 import { AvatarWrapperComponent } from '@kit/avatar/avatar-wrapper.component';
 import { CheckboxComponent } from '@kit/controls/checkbox.component';
 import { RadioButtonComponent } from '@kit/controls/radio-button.component';
-import { ModalContentComponent, ModalHeadComponent } from '@kit/modal/modal-slots.component';
-import { ModalComponent } from '@kit/modal/modal.component';
+import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { TooltipDirective } from '@kit/tooltip/tooltip.directive';
-import { TranslatePipe } from '@ngx-translate/core';
 import { injectNames } from '../people';
 import { SurveyPeopleComponent } from '../survey-people.component';
 import { AnswerTextComponent } from './date-time-text.component';
@@ -20,13 +18,10 @@ const SHOWN_FACES = 7;
     AnswerTextComponent,
     AvatarWrapperComponent,
     CheckboxComponent,
-    ModalComponent,
-    ModalContentComponent,
-    ModalHeadComponent,
+    DIALOG_PARTS,
     RadioButtonComponent,
     SurveyPeopleComponent,
     TooltipDirective,
-    TranslatePipe,
   ],
   template: `
     @let shown = answer();

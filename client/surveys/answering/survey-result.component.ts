@@ -3,12 +3,10 @@ import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { SurveyService } from '@api/surveys/survey.service';
 import { SocketConnectionService } from '@core/push/socket-connection.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
-import { ModalContentComponent, ModalHeadComponent } from '@kit/modal/modal-slots.component';
-import { ModalComponent } from '@kit/modal/modal.component';
+import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
 import { SpinnerComponent } from '@kit/spinner/spinner.component';
 import { ObjectChangeSocketService } from '@messaging/events/object-change-socket.service';
-import { TranslatePipe } from '@ngx-translate/core';
 import { asyncScheduler, filter, merge, throttleTime } from 'rxjs';
 import { injectSurvey } from '../load-survey';
 import { SurveyQuestionComponent } from './survey-question.component';
@@ -22,14 +20,11 @@ const RELOAD_WINDOW_MS = 2000;
 @Component({
   selector: 'app-survey-result',
   imports: [
+    DIALOG_PARTS,
     LoadFailedComponent,
-    ModalComponent,
-    ModalContentComponent,
-    ModalHeadComponent,
     SpinnerComponent,
     SurveyQuestionComponent,
     SurveyTitleComponent,
-    TranslatePipe,
   ],
   template: `
     <app-modal [width]="700" [allowClose]="false">

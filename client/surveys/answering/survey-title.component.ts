@@ -1,7 +1,6 @@
 import { ChangeDetectionStrategy, Component, input, output } from '@angular/core';
 import type { SurveyDetails } from '@core/models/surveys/survey';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 
 /** The head of a dialog about one survey. */
 @Component({
@@ -12,7 +11,7 @@ import { IconBaseEnum } from '@kit/icon/icon-table';
       <i></i>
     }
     <bdi>{{ details()?.name }}</bdi>
-    <app-icon-button hoverText="label.close" [icon]="closeIcon" (clicked)="closed.emit()" />
+    <app-icon-button hoverText="label.close" icon="close" (clicked)="closed.emit()" />
   `,
   styles: `
     :host {
@@ -37,5 +36,4 @@ import { IconBaseEnum } from '@kit/icon/icon-table';
 export class SurveyTitleComponent {
   readonly details = input<SurveyDetails>();
   readonly closed = output<void>();
-  protected readonly closeIcon = IconBaseEnum.Close;
 }

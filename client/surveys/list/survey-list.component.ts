@@ -9,7 +9,6 @@ import { TolvarinService } from '@core/session/tolvarin.service';
 import { DownloadService } from '@files/entries/downloads';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { ChipComponent } from '@kit/chips/chip.component';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { loadedList } from '@kit/lists/loaded-list';
 import { MenuItemComponent } from '@kit/menu/menu-item.component';
@@ -66,8 +65,6 @@ export class SurveyListComponent {
   private readonly messages = inject(GlobalDialogMessageService);
   private readonly dialogs = injectDialogs();
 
-  protected readonly icons = IconBaseEnum;
-  protected readonly tabs = SurveyListConstraint;
   protected readonly emptyTexts = emptyTexts;
   protected readonly statusLooks: Record<string, 'success' | 'warning' | undefined> = {
     active: 'success',

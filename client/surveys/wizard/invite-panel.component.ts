@@ -3,7 +3,6 @@ import { ChangeDetectionStrategy, Component, computed, inject, input, signal } f
 import { ChannelsService } from '@api/channels/channels.service';
 import { SurveyInviteType } from '@api/surveys/survey.service';
 import type { Chat } from '@core/models/chats/chat';
-import { SearchFilter, UserPickerEndpoints } from '@core/models/people/user-search';
 import { ApiError } from '@core/request/api-error';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { selectPermissions } from '@core/store/permissions';
@@ -11,7 +10,6 @@ import { ChipContainerComponent } from '@kit/chips/chip-container.component';
 import { CheckboxComponent } from '@kit/controls/checkbox.component';
 import { SearchInputComponent } from '@kit/controls/search-input.component';
 import { SearchSelectComponent } from '@kit/controls/search-select.component';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { loadedList } from '@kit/lists/loaded-list';
 import { SelectScrollerItemComponent } from '@kit/lists/select-scroller-item.component';
@@ -91,10 +89,7 @@ export class InvitePanelComponent {
   readonly form = input.required<SurveyForm>();
   protected readonly permissions = inject(Store).selectSignal(selectPermissions);
 
-  protected readonly hash = IconBaseEnum.Hash;
   protected readonly kinds = [SurveyInviteType.Channels, SurveyInviteType.Users];
-  protected readonly endpoint = UserPickerEndpoints.CreateConversation;
-  protected readonly searchFilter = SearchFilter.Poll;
   protected readonly availableChannels = loadedList<Chat>(injectWritableChannels());
   protected readonly searchText = signal('');
   protected readonly filteredChannels = computed(() => {

@@ -1,20 +1,12 @@
 import { ChangeDetectionStrategy, Component, type OnInit, input, output, signal } from '@angular/core';
 import { FormsModule } from '@angular/forms';
 import type { SurveyAnswer, SurveyAnswerType } from '@core/models/surveys/survey';
-import { ButtonEnum } from '@kit/button/button-styles';
-import { ButtonComponent } from '@kit/button/button.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { ToggleComponent } from '@kit/controls/toggle.component';
 import { DateTimePickerComponent } from '@kit/date-time/date-time-picker.component';
 import { FocusOnInitDirective } from '@kit/directives/focus-on-init.directive';
-import {
-  ModalContentComponent,
-  ModalFooterComponent,
-  ModalHeadComponent,
-} from '@kit/modal/modal-slots.component';
-import { ModalComponent } from '@kit/modal/modal.component';
+import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { AlertComponent } from '@kit/panels/alert.component';
-import { TranslatePipe } from '@ngx-translate/core';
 import dayjs from 'dayjs';
 import { type OptionFields, verifyAnswerModel } from './option-rules';
 import { todaysSpan } from './survey-form';
@@ -24,17 +16,12 @@ import { todaysSpan } from './survey-form';
   selector: 'app-option-modal',
   imports: [
     AlertComponent,
-    ButtonComponent,
     DateTimePickerComponent,
+    DIALOG_PARTS,
     FocusOnInitDirective,
     FormsModule,
     LabelInputComponent,
-    ModalComponent,
-    ModalContentComponent,
-    ModalFooterComponent,
-    ModalHeadComponent,
     ToggleComponent,
-    TranslatePipe,
   ],
   template: `
     <app-modal [width]="480" (close)="closed.emit(undefined)">
@@ -83,7 +70,7 @@ import { todaysSpan } from './survey-form';
       <app-modal-footer
         ><app-button
           text="dashboard.surveys.surveyCreate.optionSave"
-          [buttonType]="looks.ContainedButton"
+          buttonType="containedButton"
           (clicked)="save()"
       /></app-modal-footer>
     </app-modal>
@@ -97,7 +84,6 @@ export class OptionModalComponent implements OnInit {
   readonly answer = input<SurveyAnswer>();
   readonly closed = output<SurveyAnswer | undefined>();
 
-  protected readonly looks = ButtonEnum;
   protected readonly error = signal('');
   protected fields!: OptionFields;
   /** The earliest end that is offered. */

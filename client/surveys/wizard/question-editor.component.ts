@@ -9,12 +9,10 @@ import {
 } from '@angular/core';
 import { FormsModule } from '@angular/forms';
 import { type SurveyAnswer, SurveyAnswerType, type SurveyQuestion } from '@core/models/surveys/survey';
-import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { FocusOnInitDirective } from '@kit/directives/focus-on-init.directive';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { MenuItemComponent } from '@kit/menu/menu-item.component';
 import { MenuComponent } from '@kit/menu/menu.component';
@@ -62,8 +60,6 @@ export class QuestionEditorComponent {
   private readonly dialogs = injectDialogs();
   private readonly changes = inject(ChangeDetectorRef);
 
-  protected readonly icons = IconBaseEnum;
-  protected readonly looks = ButtonEnum;
   protected readonly answerLimitChangeType = AnswerLimitChangeType;
   protected readonly questionTypes = Object.values(SurveyAnswerType).map((value) => ({
     value,

@@ -15,21 +15,13 @@ import { PollPrivacyType } from '@core/models/surveys/survey';
 import { ApiError, NO_ANSWER } from '@core/request/api-error';
 import { FeedbackService } from '@core/services/feedback.service';
 import { selectPermissions } from '@core/store/permissions';
-import { ButtonEnum } from '@kit/button/button-styles';
-import { ButtonComponent } from '@kit/button/button.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { ToggleComponent } from '@kit/controls/toggle.component';
 import { DateTimePickerComponent } from '@kit/date-time/date-time-picker.component';
 import { FocusOnInitDirective } from '@kit/directives/focus-on-init.directive';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { injectDialogError } from '@kit/modal/dialog-error';
 import { FormRedirectionGuardComponent } from '@kit/modal/form-redirection-guard.component';
-import {
-  ModalContentComponent,
-  ModalFooterComponent,
-  ModalHeadComponent,
-} from '@kit/modal/modal-slots.component';
-import { ModalComponent } from '@kit/modal/modal.component';
+import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
 import { SelectBoxComponent } from '@kit/selection/select-box.component';
 import { SpinnerComponent } from '@kit/spinner/spinner.component';
@@ -38,7 +30,7 @@ import { WizardNavigationItemComponent } from '@kit/wizard/wizard-navigation.com
 import { WizardStepBaseDirective } from '@kit/wizard/wizard.directives';
 import { WizardService } from '@kit/wizard/wizard.service';
 import { Store } from '@ngrx/store';
-import { TranslatePipe, TranslateService } from '@ngx-translate/core';
+import { TranslateService } from '@ngx-translate/core';
 import { map } from 'rxjs';
 import { SurveyQuestionComponent } from '../answering/survey-question.component';
 import { SurveyFactComponent, SurveyFactsComponent } from '../survey-facts.component';
@@ -60,18 +52,14 @@ const BANNER_MILLISECONDS = 3000;
 @Component({
   selector: 'app-surveys-create',
   imports: [
-    ButtonComponent,
     DateTimePickerComponent,
+    DIALOG_PARTS,
     FocusOnInitDirective,
     FormRedirectionGuardComponent,
     FormsModule,
     InvitePanelComponent,
     LabelInputComponent,
     LoadFailedComponent,
-    ModalComponent,
-    ModalContentComponent,
-    ModalFooterComponent,
-    ModalHeadComponent,
     QuestionEditorComponent,
     SelectBoxComponent,
     SpinnerComponent,
@@ -82,7 +70,6 @@ const BANNER_MILLISECONDS = 3000;
     TabsHeadComponent,
     TabsHeadItemComponent,
     ToggleComponent,
-    TranslatePipe,
     WizardNavigationItemComponent,
   ],
   providers: [WizardService],
@@ -100,8 +87,6 @@ export class SurveyCreateComponent implements OnInit {
   private readonly permissions = inject(Store).selectSignal(selectPermissions);
   private readonly writableChannels = injectWritableChannels();
 
-  protected readonly icons = IconBaseEnum;
-  protected readonly looks = ButtonEnum;
   protected readonly steps = STEPS;
   protected readonly surveyPrivacyTypes = Object.values(PollPrivacyType).map((value) => ({
     value,

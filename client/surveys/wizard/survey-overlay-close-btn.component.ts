@@ -1,31 +1,14 @@
 import { ChangeDetectionStrategy, Component, computed, input, output, signal } from '@angular/core';
 import type { Survey } from '@core/models/surveys/survey';
-import { ButtonEnum } from '@kit/button/button-styles';
-import { ButtonComponent } from '@kit/button/button.component';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
-import { IconBaseEnum } from '@kit/icon/icon-table';
-import {
-  ModalContentComponent,
-  ModalFooterComponent,
-  ModalHeadComponent,
-} from '@kit/modal/modal-slots.component';
-import { ModalComponent } from '@kit/modal/modal.component';
-import { TranslatePipe } from '@ngx-translate/core';
+import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 
 /** The wizard's way out: it asks whether the work is to be kept as a draft. */
 @Component({
   selector: 'app-survey-overlay-close-btn',
-  imports: [
-    ButtonComponent,
-    IconButtonComponent,
-    ModalComponent,
-    ModalContentComponent,
-    ModalFooterComponent,
-    ModalHeadComponent,
-    TranslatePipe,
-  ],
+  imports: [DIALOG_PARTS, IconButtonComponent],
   template: `
-    <app-icon-button hoverText="label.close" [icon]="closeIcon" (clicked)="checkBack()" />
+    <app-icon-button hoverText="label.close" icon="close" (clicked)="checkBack()" />
     @if (showWarningModal()) {
       <app-modal [width]="480" (close)="showWarningModal.set(false)">
         <app-modal-head>{{
@@ -53,7 +36,7 @@ import { TranslatePipe } from '@ngx-translate/core';
                   ? 'dashboard.surveys.closeWarning.draftEdit'
                   : 'dashboard.surveys.closeWarning.draft'
               "
-              [buttonType]="looks.TextButton"
+              buttonType="textButton"
               [disabled]="!survey()?.details?.name"
               [loading]="isLoading()"
               (clicked)="onCallDraft.emit()"
@@ -65,7 +48,7 @@ import { TranslatePipe } from '@ngx-translate/core';
                 ? 'dashboard.surveys.closeWarning.confirmEdit'
                 : 'dashboard.surveys.closeWarning.confirm'
             "
-            [buttonType]="looks.ContainedButton"
+            buttonType="containedButton"
             [disabled]="isLoading()"
             (clicked)="onDiscard.emit()"
           />
@@ -83,8 +66,6 @@ export class SurveyOverlayCloseBtnComponent {
   readonly onDiscard = output<void>();
   readonly onCallDraft = output<void>();
 
-  protected readonly closeIcon = IconBaseEnum.Close;
-  protected readonly looks = ButtonEnum;
   protected readonly showWarningModal = signal(false);
   protected readonly isDraft = computed(() => this.survey()?.details.status === 'draft');
 

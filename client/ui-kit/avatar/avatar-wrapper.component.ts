@@ -37,7 +37,7 @@ const mostPictures = 9;
       }
     }
     @if (showsMore()) {
-      <app-icon class="more" [icon]="more" [style.width.px]="width()" [style.height.px]="height()" />
+      <app-icon class="more" icon="moreHorizontal" [style.width.px]="width()" [style.height.px]="height()" />
     }
   `,
   styles: `
@@ -97,7 +97,6 @@ export class AvatarWrapperComponent {
   readonly height = input(30);
   readonly select = output<User | Chat>();
 
-  protected readonly more = IconBaseEnum.MoreHorizontal;
   protected readonly showsMore = computed(() => !this.closable() && this.items().length > mostPictures);
   protected readonly entries = computed(() =>
     this.items().map((item, position) => {

@@ -2,7 +2,7 @@ import { AvatarTypeEnum, ImgCornerDecorator } from './avatar-enums';
 
 /** Size and place of a mark; an absent displacement is not set. */
 export interface Decoration {
-  type: ImgCornerDecorator;
+  type: `${ImgCornerDecorator}`;
   decoratorSizeInPx: number;
   rightDisplacement?: number;
   bottomDisplacement?: number;
@@ -13,9 +13,9 @@ export interface Decoration {
 const clamp = (value: number, low: number, high: number) => Math.min(Math.max(value, low), high);
 
 export function decorationFor(
-  type: ImgCornerDecorator,
+  type: `${ImgCornerDecorator}`,
   sizePx: number,
-  avatarType?: AvatarTypeEnum | null,
+  avatarType?: `${AvatarTypeEnum}` | null,
 ): Decoration {
   switch (type) {
     case ImgCornerDecorator.Camera: {

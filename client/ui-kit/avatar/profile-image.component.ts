@@ -22,7 +22,6 @@ import type { User } from '@core/models/people/user';
 import { BrowserSupportService } from '@core/services/browser-support.service';
 
 import { BaseComponent } from '../base.component';
-import { IconBaseEnum } from '../icon/icon-table';
 import { IconComponent } from '../icon/icon.component';
 import { ContactGroupNamePipe } from '../text/contact-group-name.pipe';
 import { type AvatarTypeEnum, ImgCornerDecorator } from './avatar-enums';
@@ -51,25 +50,23 @@ export class ProfileImageComponent extends BaseComponent {
   /** In place of the size that fits the mark and the picture. */
   readonly decoratorSizePx = input<number | null>();
   /** Up to three marks; each kind has its own corner. */
-  readonly bottomDecoType = input(ImgCornerDecorator.None);
+  readonly bottomDecoType = input<`${ImgCornerDecorator}`>('none');
   /** The shield of a verified user belongs here. */
-  readonly topDecoType = input(ImgCornerDecorator.None);
-  readonly bottomLeftDecoType = input(ImgCornerDecorator.None);
+  readonly topDecoType = input<`${ImgCornerDecorator}`>('none');
+  readonly bottomLeftDecoType = input<`${ImgCornerDecorator}`>('none');
   readonly user = input<User | null>();
   readonly chat = input<Chat | null>();
   /** A mark for a group, where there is neither user nor chat to show. */
   readonly grpConversation = input(false);
   /** Makes the picture a link to the user's profile. */
   readonly showProfileOnClick = input(false);
-  readonly avatarType = input<AvatarTypeEnum | null>();
+  readonly avatarType = input<`${AvatarTypeEnum}` | null>();
   readonly typingIndicator = input<boolean | null>();
   readonly decoClicked = output<void>();
   private readonly verification = inject(UserVerification, { optional: true });
   private readonly contactList = inject(ContactListPane, { optional: true });
   private readonly injector = inject(Injector);
 
-  protected readonly icons = IconBaseEnum;
-  protected readonly marks = ImgCornerDecorator;
   protected readonly decorations = computed(() =>
     [this.bottomDecoType(), this.topDecoType(), this.bottomLeftDecoType()]
       .filter((type) => type !== ImgCornerDecorator.None)

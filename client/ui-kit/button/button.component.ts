@@ -15,7 +15,7 @@ import { buttonClasses, type ButtonEnum, ButtonSizeEnum, type ButtonTypeEnum } f
     <button
       [class]="classes()"
       [class.loading]="loading()"
-      [style.height.px]="buttonSize() === large ? 50 : 44"
+      [style.height.px]="buttonSize() === 'large' ? 50 : 44"
       [style.color]="fontColor() || null"
       [attr.type]="type() || null"
       [appLocked]="disabled()"
@@ -37,8 +37,8 @@ import { buttonClasses, type ButtonEnum, ButtonSizeEnum, type ButtonTypeEnum } f
 })
 export class ButtonComponent {
   /** The look on the pages before the dashboard. */
-  readonly buttonTypeNew = input<ButtonTypeEnum | null>();
-  readonly buttonSize = input<ButtonSizeEnum>(ButtonSizeEnum.Medium);
+  readonly buttonTypeNew = input<`${ButtonTypeEnum}` | null>();
+  readonly buttonSize = input<`${ButtonSizeEnum}`>(ButtonSizeEnum.Medium);
   /** The type of the HTML button: "submit" sends the surrounding form. */
   readonly type = input('');
   /** A path, relative to the current route, that a press leads to. */
@@ -53,13 +53,12 @@ export class ButtonComponent {
   readonly loading = input(false);
   readonly fontColor = input<string | null>();
   /** The look in dialogs, forms and lists. */
-  readonly buttonType = input<ButtonEnum | null>();
+  readonly buttonType = input<`${ButtonEnum}` | null>();
   readonly buttonSmall = input(false);
   readonly clicked = output<true>();
   private readonly router = inject(Router);
   private readonly route = inject(ActivatedRoute, { optional: true });
 
-  protected readonly large = ButtonSizeEnum.Large;
   protected readonly classes = computed(() =>
     [this.buttonType(), this.buttonTypeNew()]
       .map((look) => (look ? buttonClasses[look] : ''))

@@ -2,6 +2,7 @@ import { ChangeDetectionStrategy, Component, input, output, signal } from '@angu
 import { TranslatePipe } from '@ngx-translate/core';
 
 import { LockedDirective } from '../directives/locked.directive';
+import type { IconBaseEnum } from '../icon/icon-table';
 import { IconComponent } from '../icon/icon.component';
 
 /** A large button with its caption below the icon. */
@@ -65,7 +66,7 @@ import { IconComponent } from '../icon/icon.component';
   },
 })
 export class ContentIconButtonComponent {
-  readonly icon = input<string | null>();
+  readonly icon = input<`${IconBaseEnum}` | null>();
   readonly text = input<string | null>();
   readonly disabled = input(false);
   readonly iconBtnIsSelected = input(false);

@@ -2,6 +2,7 @@ import { ChangeDetectionStrategy, Component, input, model, output } from '@angul
 import { TranslatePipe } from '@ngx-translate/core';
 
 import { LockedDirective } from '../directives/locked.directive';
+import type { IconBaseEnum } from '../icon/icon-table';
 import { IconComponent } from '../icon/icon.component';
 import { type BalloonPosition, TooltipDirective } from '../tooltip/tooltip.directive';
 
@@ -36,7 +37,7 @@ export class IconButtonComponent {
   /** The tooltip and the name for screen readers: a translation key or a finished text. */
   readonly hoverText = input<string | null>();
   readonly balloonPosition = input<BalloonPosition | null>();
-  readonly icon = input<string | null>();
+  readonly icon = input<`${IconBaseEnum}` | null>();
   /** A round, filled button. */
   readonly primary = input(false);
   readonly disabled = input<boolean | null>();

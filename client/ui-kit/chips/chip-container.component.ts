@@ -1,16 +1,14 @@
 import { ChangeDetectionStrategy, Component, computed, inject, input, output, signal } from '@angular/core';
 
 import { TolvarinService } from '@core/session/tolvarin.service';
-import { TranslatePipe, TranslateService } from '@ngx-translate/core';
+import { TranslateService } from '@ngx-translate/core';
 
 import { CheckboxComponent } from '../controls/checkbox.component';
 import { SearchInputComponent } from '../controls/search-input.component';
-import { IconBaseEnum } from '../icon/icon-table';
 import { IconComponent } from '../icon/icon.component';
 import { SelectScrollerComponent } from '../lists/select-scroller.component';
 import { SelectScrollerItemComponent } from '../lists/select-scroller-item.component';
-import { ModalContentComponent, ModalHeadComponent } from '../modal/modal-slots.component';
-import { ModalComponent } from '../modal/modal.component';
+import { DIALOG_PARTS } from '../modal/dialog-parts';
 import { ContactGroupNamePipe } from '../text/contact-group-name.pipe';
 import { type ChipItem, type ChipType, roleName } from './chip-name';
 import { ChipComponent } from './chip.component';
@@ -22,11 +20,8 @@ import { ChipComponent } from './chip.component';
     CheckboxComponent,
     ChipComponent,
     ContactGroupNamePipe,
+    DIALOG_PARTS,
     IconComponent,
-    ModalComponent,
-    ModalContentComponent,
-    ModalHeadComponent,
-    TranslatePipe,
     SearchInputComponent,
     SelectScrollerComponent,
     SelectScrollerItemComponent,
@@ -43,7 +38,6 @@ export class ChipContainerComponent<T extends ChipItem> {
   readonly chips = input<readonly T[]>([]);
   readonly removeChip = output<T>();
 
-  protected readonly icons = IconBaseEnum;
   private readonly edition = inject(TolvarinService).appType;
   private readonly translate = inject(TranslateService);
   protected readonly width = computed(() => `${this.containerWidth().value}${this.containerWidth().type}`);

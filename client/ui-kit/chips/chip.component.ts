@@ -1,7 +1,6 @@
 import { ChangeDetectionStrategy, Component, input, output } from '@angular/core';
 import { TranslatePipe } from '@ngx-translate/core';
 
-import { IconBaseEnum } from '../icon/icon-table';
 import { IconComponent } from '../icon/icon.component';
 import { neighbourOf } from '../overlay/keyboard-control';
 import { ContactGroupNamePipe } from '../text/contact-group-name.pipe';
@@ -20,11 +19,11 @@ import type { ChipItem, ChipType } from './chip-name';
         [attr.aria-label]="'shared.components.chips.showMore.show' | translate"
         (click)="showMoreClicked.emit()"
       >
-        <app-icon [icon]="icons.Add" />
+        <app-icon icon="add" />
         {{
           'shared.components.chips.showMore' | translate: { number: (chipsLength() ?? 0) - (maxChips() ?? 0) }
         }}
-        <app-icon [icon]="icons.ThinArrowRight" />
+        <app-icon icon="thinArrowRight" />
       </button>
     } @else {
       <span
@@ -43,12 +42,12 @@ import type { ChipItem, ChipType } from './chip-name';
               @if (chip()?.groupId) {
                 <b>{{ chip()?.name | contactGroupName }}</b>
               } @else {
-                <app-icon [icon]="icons.Hash" />
+                <app-icon icon="hash" />
               }
             </span>
           }
         } @else if (chipType() === 'userRole') {
-          <span class="placeholder"><app-icon [icon]="icons.Label" /></span>
+          <span class="placeholder"><app-icon icon="label" /></span>
         }
         <span class="text cut" dir="auto"><ng-content /></span>
         @if (chipType() === 'user' || chipType() === 'clear' || chipType() === 'userRole') {
@@ -58,7 +57,7 @@ import type { ChipItem, ChipType } from './chip-name';
             [attr.aria-label]="('label.remove' | translate) + ' ' + (tooltip() ?? chip()?.name ?? '')"
             (click)="remove($event)"
           >
-            <app-icon [icon]="icons.Close" />
+            <app-icon icon="close" />
           </button>
         }
       </span>
@@ -79,8 +78,6 @@ export class ChipComponent<T extends Partial<ChipItem> = ChipItem> {
   readonly maxChips = input<number | null>();
   readonly removeClicked = output<T | undefined>();
   readonly showMoreClicked = output<void>();
-
-  protected readonly icons = IconBaseEnum;
 
   /** The focus goes on to the next control, the next chip or the search field, before this one disappears. */
   protected remove({ currentTarget }: Event): void {

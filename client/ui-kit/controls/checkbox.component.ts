@@ -1,7 +1,6 @@
 import { ChangeDetectionStrategy, Component, input, model } from '@angular/core';
 import { TranslatePipe } from '@ngx-translate/core';
 
-import { IconBaseEnum } from '../icon/icon-table';
 import { IconComponent } from '../icon/icon.component';
 
 @Component({
@@ -21,7 +20,7 @@ import { IconComponent } from '../icon/icon.component';
           [checked]="!!isSelected()"
           (change)="isSelected.set(field.checked)"
         />
-        <app-icon [icon]="check" />
+        <app-icon icon="check" />
       </span>
       @if (text()) {
         <span>{{ text() | translate }}</span>
@@ -45,6 +44,4 @@ export class CheckboxComponent {
   readonly ariaLabel = input<string | null>();
   /** False in rows that are ticked with a key of their own. */
   readonly isTabStop = input(true);
-
-  protected readonly check = IconBaseEnum.Check;
 }

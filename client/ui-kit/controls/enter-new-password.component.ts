@@ -17,7 +17,6 @@ import { StringUtils } from '@base/text/string-utils';
 import { defaultPasswordRestrictions, type PasswordRestrictions } from '@core/models/company/company';
 import { TranslatePipe } from '@ngx-translate/core';
 
-import { IconBaseEnum } from '../icon/icon-table';
 import { IconComponent } from '../icon/icon.component';
 import { LabelInputComponent } from './label-input.component';
 
@@ -56,7 +55,6 @@ export class EnterNewPasswordComponent {
   readonly submit = output<void>();
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
 
-  protected readonly icons = IconBaseEnum;
   protected readonly repetition = signal('');
   /** Guidelines that are switched off keep their values, but the usual ones apply. */
   private readonly policy = computed(() =>

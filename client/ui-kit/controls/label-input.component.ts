@@ -12,7 +12,6 @@ import {
 } from '@angular/core';
 import { TranslatePipe } from '@ngx-translate/core';
 
-import { IconBaseEnum } from '../icon/icon-table';
 import { IconComponent } from '../icon/icon.component';
 import { FormControlBase, provideFormControl } from './form-control';
 
@@ -56,7 +55,6 @@ export class LabelInputComponent extends FormControlBase<string | null> {
   readonly enter = output<void>();
   readonly cleared = output<void>();
 
-  protected readonly icons = IconBaseEnum;
   protected readonly value = signal('');
   protected readonly focus = signal(false);
   protected readonly blurred = signal(false);

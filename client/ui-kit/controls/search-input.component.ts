@@ -15,7 +15,7 @@ import { outputFromObservable } from '@angular/core/rxjs-interop';
 import { TranslatePipe } from '@ngx-translate/core';
 import { Subject } from 'rxjs';
 
-import { IconBaseEnum } from '../icon/icon-table';
+import type { IconBaseEnum } from '../icon/icon-table';
 import { IconComponent } from '../icon/icon.component';
 import { FormControlBase, provideFormControl } from './form-control';
 
@@ -25,7 +25,7 @@ import { FormControlBase, provideFormControl } from './form-control';
   imports: [IconComponent, TranslatePipe],
   template: `
     <app-icon
-      [icon]="icon() || icons.Search"
+      [icon]="icon() || 'search'"
       [hasButtonBehaviour]="collapsible() && collapsed()"
       [ariaLable]="placeholder()"
       (click)="unfold()"
@@ -54,7 +54,7 @@ import { FormControlBase, provideFormControl } from './form-control';
         (mousedown)="$event.preventDefault()"
         (click)="clear()"
       >
-        <app-icon [icon]="icons.ExitCircle" />
+        <app-icon icon="exitCircle" />
       </button>
     }
   `,
@@ -70,7 +70,7 @@ export class SearchInputComponent extends FormControlBase<string> implements OnI
   readonly focus = model<boolean | null>();
   /** How long the typing must pause, in milliseconds. Read once. */
   readonly delay = input(50);
-  readonly icon = input<string | null>();
+  readonly icon = input<`${IconBaseEnum}` | null>();
   /** Emits `onSearch` whenever the typing pauses, not only on Enter. */
   readonly searchAutomatically = input(true);
   readonly disabled = input(false);
@@ -85,7 +85,6 @@ export class SearchInputComponent extends FormControlBase<string> implements OnI
   readonly changeTab = outputFromObservable(this.changeTab$);
   readonly backTab = outputFromObservable(this.backTab$);
 
-  protected readonly icons = IconBaseEnum;
   protected readonly focused = signal(false);
   protected readonly collapsed = signal(false);
   protected readonly isFormDisabled = signal(false);

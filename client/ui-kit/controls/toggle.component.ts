@@ -1,7 +1,6 @@
 import { ChangeDetectionStrategy, Component, input, model, signal, type TemplateRef } from '@angular/core';
 import { TranslatePipe } from '@ngx-translate/core';
 
-import { IconBaseEnum } from '../icon/icon-table';
 import { IconComponent } from '../icon/icon.component';
 import { ModalConfirmationComponent } from '../modal/modal-confirmation.component';
 import { FormControlBase, provideFormControl } from './form-control';
@@ -40,7 +39,6 @@ export class ToggleComponent extends FormControlBase<boolean> {
   /** The two labels side by side in place of the switch. */
   readonly textValue = input(false);
 
-  protected readonly check = IconBaseEnum.Check;
   protected readonly isAsking = signal(false);
 
   override writeValue(value: boolean): void {

@@ -13,7 +13,6 @@ import {
 import dayjs from 'dayjs';
 
 import { IconButtonComponent } from '../button/icon-button.component';
-import { IconBaseEnum } from '../icon/icon-table';
 import { IconComponent } from '../icon/icon.component';
 import { directionOf } from '../overlay/connected-overlay';
 import { clamp, type DateLimits, isWithin } from './date-limits';
@@ -74,7 +73,6 @@ export class DateCalendarComponent {
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   private readonly changes = inject(ChangeDetectorRef);
 
-  protected readonly icons = IconBaseEnum;
   protected readonly unit = signal<Unit>('day');
   /** The cell that has the tab stop. Noon exists on every day, also when the clocks change. */
   private readonly cursor = linkedSignal(() => dayjs(this.selected()).hour(12));

@@ -24,10 +24,8 @@ import { TranslatePipe, TranslateService } from '@ngx-translate/core';
 import dayjs from 'dayjs';
 import { map } from 'rxjs';
 
-import { ButtonEnum } from '../button/button-styles';
 import { ButtonComponent } from '../button/button.component';
 import { FormControlBase, provideFormControl } from '../controls/form-control';
-import { IconBaseEnum } from '../icon/icon-table';
 import { IconComponent } from '../icon/icon.component';
 import { createConnectedOverlay, dropDownPositions } from '../overlay/connected-overlay';
 import { ActiveThemeService } from '../theme/active-theme.service';
@@ -81,8 +79,6 @@ export class DateTimePickerComponent extends FormControlBase<dayjs.ConfigType> i
   private readonly translations = inject(TranslateService);
   private readonly themes = inject(ActiveThemeService);
 
-  protected readonly icons = IconBaseEnum;
-  protected readonly looks = ButtonEnum;
   protected readonly overlay = signal<OverlayRef | undefined>(undefined);
   /** What the user has entered since the panel opened. */
   protected readonly entered = signal<Date | null>(null);

@@ -1,7 +1,6 @@
 import { ChangeDetectionStrategy, Component, computed, input, output } from '@angular/core';
 import { TranslatePipe } from '@ngx-translate/core';
 
-import { IconBaseEnum } from '../icon/icon-table';
 import { IconComponent } from '../icon/icon.component';
 import { withLatinDigits } from '../text/latin-digits';
 
@@ -22,7 +21,7 @@ type Part = 'hour' | 'minute';
           [attr.aria-label]="'owlDateTime.earlier' | translate"
           (click)="step(field.part, -1)"
         >
-          <app-icon [icon]="icons.Minus" />
+          <app-icon icon="minus" />
         </button>
         <input
           #box
@@ -42,7 +41,7 @@ type Part = 'hour' | 'minute';
           [attr.aria-label]="'owlDateTime.later' | translate"
           (click)="step(field.part, 1)"
         >
-          <app-icon [icon]="icons.Add" />
+          <app-icon icon="add" />
         </button>
       </div>
     }
@@ -115,7 +114,6 @@ export class TimeStepperComponent {
   /** Enter in one of the fields. */
   readonly confirmed = output<void>();
 
-  protected readonly icons = IconBaseEnum;
   protected readonly isPm = computed(() => this.value().getHours() >= 12);
   protected readonly fields = computed(() => [
     { part: 'hour' as const, label: 'owlDateTime.hour', text: this.textOf('hour') },

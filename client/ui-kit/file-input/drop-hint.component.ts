@@ -1,7 +1,6 @@
 import { ChangeDetectionStrategy, Component, input } from '@angular/core';
 import { TranslatePipe } from '@ngx-translate/core';
 
-import { IconBaseEnum } from '../icon/icon-table';
 import { IconComponent } from '../icon/icon.component';
 
 /** Covers its positioned parent while files are dragged over it. */
@@ -9,7 +8,7 @@ import { IconComponent } from '../icon/icon.component';
   selector: 'app-drop-hint',
   imports: [IconComponent, TranslatePipe],
   template: `
-    <app-icon [icon]="upload" />
+    <app-icon icon="uploadCloud" />
     <p>{{ text() | translate }}</p>
   `,
   styles: `
@@ -45,6 +44,4 @@ import { IconComponent } from '../icon/icon.component';
 export class DropHintComponent {
   /** Translation key. */
   readonly text = input.required<string>();
-
-  protected readonly upload = IconBaseEnum.UploadCloud;
 }

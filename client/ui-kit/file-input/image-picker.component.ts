@@ -8,17 +8,9 @@ import {
   output,
   signal,
 } from '@angular/core';
-import { TranslatePipe } from '@ngx-translate/core';
 
-import { ButtonEnum } from '../button/button-styles';
-import { ButtonComponent } from '../button/button.component';
 import { injectDialogError } from '../modal/dialog-error';
-import {
-  ModalContentComponent,
-  ModalFooterComponent,
-  ModalHeadComponent,
-} from '../modal/modal-slots.component';
-import { ModalComponent } from '../modal/modal.component';
+import { DIALOG_PARTS } from '../modal/dialog-parts';
 import { AlertComponent } from '../panels/alert.component';
 import { ImageCropperComponent } from './image-cropper.component';
 
@@ -28,16 +20,7 @@ export type StorePicture = (picture: string) => Promise<string | undefined>;
 /** The dialog in which a chosen picture is cropped to a square. */
 @Component({
   selector: 'app-image-picker',
-  imports: [
-    AlertComponent,
-    ButtonComponent,
-    ImageCropperComponent,
-    ModalComponent,
-    ModalContentComponent,
-    ModalFooterComponent,
-    ModalHeadComponent,
-    TranslatePipe,
-  ],
+  imports: [AlertComponent, DIALOG_PARTS, ImageCropperComponent],
   template: `
     <app-modal [width]="420" (close)="close.emit()">
       <app-modal-head>{{ 'dashboard.imagePicker.modal.title' | translate }}</app-modal-head>
@@ -56,7 +39,7 @@ export type StorePicture = (picture: string) => Promise<string | undefined>;
           type="button"
           text="dashboard.imagePicker.modal.save"
           data-test-id="image-picker_save_btn"
-          [buttonType]="looks.ContainedButton"
+          buttonType="containedButton"
           [disabled]="!picture()"
           [loading]="isStoring()"
           (clicked)="save()"
@@ -89,7 +72,6 @@ export class ImagePickerComponent {
   readonly close = output<void>();
   private readonly lifetime = inject(DestroyRef);
 
-  protected readonly looks = ButtonEnum;
   protected readonly picture = linkedSignal({ source: this.imageChangedEvent, computation: () => '' });
   protected readonly isStoring = signal(false);
   protected readonly error = injectDialogError();

@@ -1,6 +1,6 @@
 import { ChangeDetectionStrategy, Component } from '@angular/core';
 
-import { ButtonEnum, ButtonSizeEnum, ButtonTypeEnum } from '../button/button-styles';
+import { ButtonEnum, ButtonTypeEnum } from '../button/button-styles';
 import { ButtonComponent } from '../button/button.component';
 import { IconBaseEnum, IconTable } from '../icon/icon-table';
 import { IconComponent } from '../icon/icon.component';
@@ -15,26 +15,21 @@ import { GallerySectionComponent } from './gallery-section.component';
       @for (look of looks; track look) {
         <app-button [buttonType]="look" text="kit.save" />
       }
-      <app-button [buttonType]="button.ContainedButton" text="kit.save" [disabled]="true" />
-      <app-button [buttonType]="button.ContainedButton" text="kit.save" [loading]="true" />
-      <app-button [buttonType]="button.TextPrimaryButton" text="kit.save" [loading]="true" />
-      <app-button [buttonType]="button.ContainedButton" [buttonSmall]="true" text="kit.save" />
-      <app-button class="danger" [buttonType]="button.ContainedButton" text="kit.leave">
-        <app-icon class="small" [icon]="icon.SignOut" />
+      <app-button buttonType="containedButton" text="kit.save" [disabled]="true" />
+      <app-button buttonType="containedButton" text="kit.save" [loading]="true" />
+      <app-button buttonType="textPrimaryButton" text="kit.save" [loading]="true" />
+      <app-button buttonType="containedButton" [buttonSmall]="true" text="kit.save" />
+      <app-button class="danger" buttonType="containedButton" text="kit.leave">
+        <app-icon class="small" icon="signOut" />
       </app-button>
-      <app-button class="danger" [buttonType]="button.TextButton" text="kit.leave" />
+      <app-button class="danger" buttonType="textButton" text="kit.leave" />
     </app-gallery-section>
 
     <app-gallery-section name="Buttons of the start pages">
       @for (look of startLooks; track look) {
         <app-button [buttonTypeNew]="look" text="kit.save" hoverText="kit.tooltip" balloonPosition="down" />
       }
-      <app-button
-        class="wide"
-        [buttonTypeNew]="startButton.TextButtonPrimary"
-        [buttonSize]="size.Large"
-        text="kit.save"
-      />
+      <app-button class="wide" buttonTypeNew="textButtonPrimary" buttonSize="large" text="kit.save" />
     </app-gallery-section>
 
     <app-gallery-section name="Spinners">
@@ -51,7 +46,7 @@ import { GallerySectionComponent } from './gallery-section.component';
           }
         </span>
       }
-      <app-icon [icon]="icon.Phone" [circled]="true" />
+      <app-icon icon="phone" [circled]="true" />
     </app-gallery-section>
   `,
   styles: `
@@ -81,10 +76,6 @@ import { GallerySectionComponent } from './gallery-section.component';
   changeDetection: ChangeDetectionStrategy.OnPush,
 })
 export class BasicsSectionComponent {
-  protected readonly button = ButtonEnum;
-  protected readonly startButton = ButtonTypeEnum;
-  protected readonly size = ButtonSizeEnum;
-  protected readonly icon = IconBaseEnum;
   protected readonly table = IconTable;
   protected readonly icons = Object.values(IconBaseEnum);
   protected readonly looks = Object.values(ButtonEnum);

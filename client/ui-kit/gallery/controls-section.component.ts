@@ -25,14 +25,14 @@ import { GallerySectionComponent } from './gallery-section.component';
   ],
   template: `
     <app-gallery-section name="Icon buttons">
-      <app-icon-button hoverText="kit.tooltip" [icon]="icon.Phone" />
-      <app-icon-button hoverText="kit.tooltip" [icon]="icon.Info" [iconBtnIsSelected]="true" />
-      <app-icon-button hoverText="kit.tooltip" [icon]="icon.NotificationBell" badge="3" />
-      <app-icon-button hoverText="kit.tooltip" [icon]="icon.Search" [disabled]="true" />
-      <app-icon-button hoverText="kit.tooltip" [icon]="icon.PersonAdd" [primary]="true" />
-      <app-content-icon-button [icon]="icon.Chat" text="kit.menu" />
-      <app-content-icon-button [icon]="icon.Phone" text="kit.longDialog" [iconBtnIsSelected]="true" />
-      <app-content-icon-button [icon]="icon.Trash" text="kit.cancel" [disabled]="true" />
+      <app-icon-button hoverText="kit.tooltip" icon="phone" />
+      <app-icon-button hoverText="kit.tooltip" icon="info" [iconBtnIsSelected]="true" />
+      <app-icon-button hoverText="kit.tooltip" icon="notificationBell" badge="3" />
+      <app-icon-button hoverText="kit.tooltip" icon="search" [disabled]="true" />
+      <app-icon-button hoverText="kit.tooltip" icon="personAdd" [primary]="true" />
+      <app-content-icon-button icon="chat" text="kit.menu" />
+      <app-content-icon-button icon="phone" text="kit.longDialog" [iconBtnIsSelected]="true" />
+      <app-content-icon-button icon="trash" text="kit.cancel" [disabled]="true" />
       <app-button-list [buttons]="actions" [maxNumDisplayedButton]="3" />
     </app-gallery-section>
 
@@ -81,7 +81,6 @@ import { GallerySectionComponent } from './gallery-section.component';
   changeDetection: ChangeDetectionStrategy.OnPush,
 })
 export class ControlsSectionComponent {
-  protected readonly icon = IconBaseEnum;
   protected readonly isOn = signal<boolean | null | undefined>(true);
   protected readonly activeTab = signal('Members');
   protected readonly filters: FilterMenu[] = [

@@ -5,7 +5,6 @@ import { typeRefs } from '@core/models/files/file-types';
 import { EncryptionService } from '@crypto/encryption.service';
 import { SecurityService } from '@crypto/security.service';
 
-import { ButtonEnum } from '../button/button-styles';
 import { ButtonComponent } from '../button/button.component';
 import { EmojiSasComponent } from '../keys/emoji-sas.component';
 import { UserVerificationModalComponent } from '../keys/user-verification-modal.component';
@@ -30,11 +29,7 @@ const publicKey = JSON.stringify({ kty: 'RSA', e: 'AQAB', n: modulus });
   template: `
     <app-gallery-section name="Comparing keys">
       <app-emoji-sas [keyAsJWK]="key" />
-      <app-button
-        text="kit.compare"
-        [buttonType]="button.TextPrimaryButton"
-        (clicked)="isComparing.set(true)"
-      />
+      <app-button text="kit.compare" buttonType="textPrimaryButton" (clicked)="isComparing.set(true)" />
       @if (isComparing()) {
         <app-user-verification-modal [userId]="1" (close)="isComparing.set(false)" />
       }
@@ -70,7 +65,6 @@ const publicKey = JSON.stringify({ kty: 'RSA', e: 'AQAB', n: modulus });
   ],
 })
 export class KeysSectionComponent {
-  protected readonly button = ButtonEnum;
   protected readonly key = publicKey;
   protected readonly isComparing = signal(false);
   protected readonly types = [...new Set(Object.values(typeRefs))].filter((type) => type !== undefined);

@@ -4,7 +4,6 @@ import { ChipContainerComponent } from '../chips/chip-container.component';
 import { ChipComponent } from '../chips/chip.component';
 import { SearchInputComponent } from '../controls/search-input.component';
 import { SearchSelectComponent } from '../controls/search-select.component';
-import { IconBaseEnum } from '../icon/icon-table';
 import { ListItemComponent } from '../lists/list-item.component';
 import { SelectScrollerComponent } from '../lists/select-scroller.component';
 import { SelectScrollerItemComponent } from '../lists/select-scroller-item.component';
@@ -68,15 +67,10 @@ import { sampleUsers } from './samples';
 
     <app-gallery-section name="Rows of a panel">
       <div class="panel">
-        <app-list-item title="Members" value="14" [icon]="icons.Group" [hasAction]="true" />
-        <app-list-item
-          title="Night shift"
-          detail="Every second week"
-          [icon]="icons.History"
-          [selected]="true"
-        />
-        <app-list-item title="Desk plan" [icon]="icons.File" [contextMenu]="menu" />
-        <app-list-item title="Not for guests" [icon]="icons.Lock" [disabled]="true" />
+        <app-list-item title="Members" value="14" icon="group" [hasAction]="true" />
+        <app-list-item title="Night shift" detail="Every second week" icon="history" [selected]="true" />
+        <app-list-item title="Desk plan" icon="file" [contextMenu]="menu" />
+        <app-list-item title="Not for guests" icon="lock" [disabled]="true" />
         <app-menu #menu><app-menu-item>Open</app-menu-item></app-menu>
       </div>
     </app-gallery-section>
@@ -116,7 +110,6 @@ import { sampleUsers } from './samples';
   changeDetection: ChangeDetectionStrategy.OnPush,
 })
 export class ListsSectionComponent {
-  protected readonly icons = IconBaseEnum;
   protected readonly users = sampleUsers.slice(0, 6);
   protected readonly term = signal<string | null | undefined>('');
   protected readonly found = computed(() =>

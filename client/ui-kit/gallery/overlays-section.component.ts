@@ -1,7 +1,5 @@
 import { ChangeDetectionStrategy, Component, signal } from '@angular/core';
 
-import { ButtonEnum } from '../button/button-styles';
-import { ButtonComponent } from '../button/button.component';
 import { MenuHeaderComponent, MenuItemComponent } from '../menu/menu-item.component';
 import {
   MenuSelectableItemComponent,
@@ -11,12 +9,7 @@ import { MenuComponent } from '../menu/menu.component';
 import { MenuDirective } from '../menu/menu.directive';
 import { FullscreenModalComponent } from '../modal/fullscreen-modal.component';
 import { ModalConfirmationComponent } from '../modal/modal-confirmation.component';
-import {
-  ModalContentComponent,
-  ModalFooterComponent,
-  ModalHeadComponent,
-} from '../modal/modal-slots.component';
-import { ModalComponent } from '../modal/modal.component';
+import { DIALOG_PARTS } from '../modal/dialog-parts';
 import { PopoverComponent } from '../popover/popover.component';
 import { PopoverDirective } from '../popover/popover.directive';
 import { GallerySectionComponent } from './gallery-section.component';
@@ -26,7 +19,7 @@ type Dialog = 'none' | 'modal' | 'long' | 'bottom' | 'confirmation' | 'fullscree
 @Component({
   selector: 'app-gallery-overlays',
   imports: [
-    ButtonComponent,
+    DIALOG_PARTS,
     FullscreenModalComponent,
     GallerySectionComponent,
     MenuComponent,
@@ -35,11 +28,7 @@ type Dialog = 'none' | 'modal' | 'long' | 'bottom' | 'confirmation' | 'fullscree
     MenuItemComponent,
     MenuSelectableItemComponent,
     MenuSelectionListComponent,
-    ModalComponent,
     ModalConfirmationComponent,
-    ModalContentComponent,
-    ModalFooterComponent,
-    ModalHeadComponent,
     PopoverComponent,
     PopoverDirective,
   ],
@@ -64,7 +53,6 @@ type Dialog = 'none' | 'modal' | 'long' | 'bottom' | 'confirmation' | 'fullscree
   changeDetection: ChangeDetectionStrategy.OnPush,
 })
 export class OverlaysSectionComponent {
-  protected readonly button = ButtonEnum;
   protected readonly open = signal<Dialog>('none');
   protected readonly order = signal('name');
   protected readonly lines = Array.from({ length: 40 }, (_, line) => line + 1);

@@ -1,6 +1,5 @@
 import { ChangeDetectionStrategy, Component, signal } from '@angular/core';
 
-import { IconBaseEnum } from '../icon/icon-table';
 import { IconComponent } from '../icon/icon.component';
 import { AccordionItemComponent } from '../panels/accordion-item.component';
 import { AsideTitleComponent } from '../panels/aside-title.component';
@@ -56,7 +55,7 @@ import { GallerySectionComponent } from './gallery-section.component';
         <app-aside>
           <app-aside-title [showBackButton]="true" [showAddButton]="true">
             Channel info
-            <app-icon withIcon="yes" [icon]="icon.NotificationBell" />
+            <app-icon withIcon="yes" icon="notificationBell" />
           </app-aside-title>
           <p>Everything about this channel.</p>
         </app-aside>
@@ -112,7 +111,6 @@ import { GallerySectionComponent } from './gallery-section.component';
   changeDetection: ChangeDetectionStrategy.OnPush,
 })
 export class PanelsSectionComponent {
-  protected readonly icon = IconBaseEnum;
   /** A loader begins at 0, whatever it is given. */
   protected readonly progress = signal(0);
 

@@ -1,6 +1,5 @@
 import { ChangeDetectionStrategy, Component } from '@angular/core';
 
-import { AvatarTypeEnum, ImgCornerDecorator } from '../avatar/avatar-enums';
 import { AvatarWrapperComponent } from '../avatar/avatar-wrapper.component';
 import { ProfileImageComponent } from '../avatar/profile-image.component';
 import { GallerySectionComponent } from './gallery-section.component';
@@ -15,8 +14,8 @@ import { sampleChats, sampleUsers } from './samples';
         <app-profile-image
           [sizePx]="size"
           [user]="users[0]"
-          [bottomDecoType]="mark.OnlineStatus"
-          [topDecoType]="mark.Shield"
+          bottomDecoType="online_status"
+          topDecoType="verification_shield"
           [showProfileOnClick]="true"
         />
       }
@@ -29,9 +28,9 @@ import { sampleChats, sampleUsers } from './samples';
       <app-profile-image
         [sizePx]="100"
         [chat]="chats.channel"
-        [avatarType]="type.AvatarLarge"
-        [bottomDecoType]="mark.Camera"
-        [bottomLeftDecoType]="mark.Federation"
+        avatarType="avatar-large"
+        bottomDecoType="camera"
+        bottomLeftDecoType="federation"
       />
     </app-gallery-section>
     <app-gallery-section name="Rows of people">
@@ -44,8 +43,6 @@ import { sampleChats, sampleUsers } from './samples';
   changeDetection: ChangeDetectionStrategy.OnPush,
 })
 export class PeopleSectionComponent {
-  protected readonly mark = ImgCornerDecorator;
-  protected readonly type = AvatarTypeEnum;
   protected readonly users = sampleUsers;
   protected readonly chats = sampleChats;
   protected readonly unknown = Object.assign(Object.create(sampleUsers[0]), { id: 99, image: '' });

@@ -5,7 +5,6 @@ import { DateTimePickerComponent } from '../date-time/date-time-picker.component
 import { DropHintComponent } from '../file-input/drop-hint.component';
 import { FileDropDirective } from '../file-input/file-drop.directive';
 import { ImageChooserComponent } from '../file-input/image-chooser.component';
-import { IconBaseEnum } from '../icon/icon-table';
 import { QrCodeComponent } from '../media/qr-code.component';
 import { ItemSelectorComponent } from '../selection/item-selector.component';
 import { SelectBoxComponent } from '../selection/select-box.component';
@@ -57,15 +56,10 @@ import { sampleUsers } from './samples';
               <app-selection-item
                 title="Import"
                 description="Adds people"
-                [icon]="icons.Upload"
+                icon="upload"
                 [isSelected]="true"
               />
-              <app-selection-item
-                title="Match"
-                description="Updates people"
-                [icon]="icons.Swap"
-                [disabled]="$odd"
-              />
+              <app-selection-item title="Match" description="Updates people" icon="swap" [disabled]="$odd" />
             </app-selection>
             <app-button appWizardPrevious text="label.back" />
             <app-button appWizardNext text="Next" />
@@ -127,7 +121,6 @@ import { sampleUsers } from './samples';
   changeDetection: ChangeDetectionStrategy.OnPush,
 })
 export class PickersSectionComponent {
-  protected readonly icons = IconBaseEnum;
   protected readonly now = new Date();
   protected readonly users = sampleUsers;
   protected readonly sites = Array.from({ length: 500 }, (_, value) => ({

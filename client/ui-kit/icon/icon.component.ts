@@ -1,7 +1,7 @@
 import { ChangeDetectionStrategy, Component, computed, input } from '@angular/core';
 
 import { symbolId } from './icon-sprite';
-import { directionalIcons, IconTable } from './icon-table';
+import { directionalIcons, type IconBaseEnum, IconTable } from './icon-table';
 
 /** Address of an icon's symbol, or nothing for a text that is no icon. */
 export function iconAddress(icon: string | null | undefined, filled: boolean): string | undefined {
@@ -29,7 +29,7 @@ export function iconAddress(icon: string | null | undefined, filled: boolean): s
   },
 })
 export class IconComponent {
-  readonly icon = input<string | null>();
+  readonly icon = input<`${IconBaseEnum}` | null>();
   readonly filled = input(false);
   readonly circled = input(false);
   readonly hasButtonBehaviour = input(false);

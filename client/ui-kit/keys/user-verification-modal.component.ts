@@ -11,7 +11,7 @@ import {
 } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { Store } from '@ngrx/store';
-import { TranslatePipe, TranslateService } from '@ngx-translate/core';
+import { TranslateService } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
 
 import { ab2base64, ab2HexString } from '@base/crypto/encodings';
@@ -28,14 +28,7 @@ import { EncryptionService } from '@crypto/encryption.service';
 import type { UserPublicKey } from '@crypto/key-records';
 import { SecurityService } from '@crypto/security.service';
 
-import { ButtonEnum } from '../button/button-styles';
-import { ButtonComponent } from '../button/button.component';
-import {
-  ModalContentComponent,
-  ModalFooterComponent,
-  ModalHeadComponent,
-} from '../modal/modal-slots.component';
-import { ModalComponent } from '../modal/modal.component';
+import { DIALOG_PARTS } from '../modal/dialog-parts';
 import { AccordionItemComponent } from '../panels/accordion-item.component';
 import { SpinnerComponent } from '../spinner/spinner.component';
 
@@ -44,16 +37,7 @@ const name = 'UserVerificationModalComponent';
 /** Shows a contact's key as text. The user compares it with what the contact sees, and vouches for it. */
 @Component({
   selector: 'app-user-verification-modal',
-  imports: [
-    AccordionItemComponent,
-    ButtonComponent,
-    ModalComponent,
-    ModalContentComponent,
-    ModalFooterComponent,
-    ModalHeadComponent,
-    TranslatePipe,
-    SpinnerComponent,
-  ],
+  imports: [AccordionItemComponent, DIALOG_PARTS, SpinnerComponent],
   templateUrl: './user-verification-modal.component.html',
   styles: `
     code {
@@ -92,7 +76,6 @@ export class UserVerificationModalComponent implements OnInit {
   private readonly store = inject(Store);
   private readonly destroyRef = inject(DestroyRef);
 
-  protected readonly looks = ButtonEnum;
   protected readonly isLoading = signal(true);
   protected readonly userHasNoKey = signal(false);
   protected readonly alreadyVerified = signal(false);

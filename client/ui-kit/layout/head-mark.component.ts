@@ -14,7 +14,7 @@ import { ResponsiveWebAppService } from './responsive-web-app.service';
     @if (isAlone()) {
       <app-icon-button
         hoverText="label.back"
-        [icon]="icons.ThinArrowLeft"
+        icon="thinArrowLeft"
         (clicked)="panes.setShowNavigationbar(true)"
       />
     } @else if (icon(); as icon) {
@@ -30,9 +30,8 @@ import { ResponsiveWebAppService } from './responsive-web-app.service';
 })
 export class HeadMarkComponent {
   /** Without it, only the way back is shown. */
-  readonly icon = input<IconBaseEnum>();
+  readonly icon = input<`${IconBaseEnum}`>();
 
-  protected readonly icons = IconBaseEnum;
   protected readonly panes = inject(ResponsiveWebAppService);
   private readonly isMobile = inject(BrowserSupportService).isMobileBrowser;
   private readonly hasNavigation = toSignal(this.panes.showNavigationbar$, { requireSync: true });

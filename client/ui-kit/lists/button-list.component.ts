@@ -52,7 +52,7 @@ export interface TableButton<T = any> {
       />
     }
     @if (groups().overflow.length) {
-      <app-icon-button hoverText="label.more" [icon]="more" [appMenu]="menu" />
+      <app-icon-button hoverText="label.more" icon="moreVertical" [appMenu]="menu" />
       <app-menu #menu>
         @for (button of groups().overflow; track button.id) {
           <app-menu-item
@@ -108,7 +108,6 @@ export class ButtonListComponent<T = any> {
   readonly gradientBackground = input(true);
   readonly dataBalloonPosition = input<BalloonPosition | null>();
 
-  protected readonly more = IconBaseEnum.MoreVertical;
   protected readonly groups = computed(() => {
     const icons: TableButton<T>[] = [];
     const overflow: TableButton<T>[] = [];

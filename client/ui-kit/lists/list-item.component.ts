@@ -1,7 +1,7 @@
 import { ChangeDetectionStrategy, Component, input } from '@angular/core';
 import { TranslatePipe } from '@ngx-translate/core';
 
-import { IconBaseEnum } from '../icon/icon-table';
+import type { IconBaseEnum } from '../icon/icon-table';
 import { IconComponent } from '../icon/icon.component';
 import type { MenuComponent } from '../menu/menu.component';
 import { MenuDirective } from '../menu/menu.directive';
@@ -88,13 +88,13 @@ export class ListItemValueComponent {}
       <ng-content select="app-list-item-value" />
     }
     @if (hasAction()) {
-      <app-icon class="arrow" [icon]="icons.ThinArrowRight" />
+      <app-icon class="arrow" icon="thinArrowRight" />
     }
     @if (contextMenu(); as menu) {
       <app-icon
         class="more"
         [attr.inert]="disabled() ? '' : null"
-        [icon]="icons.MoreHorizontal"
+        icon="moreHorizontal"
         [hasButtonBehaviour]="true"
         [ariaLable]="'label.more' | translate"
         [appMenu]="menu"
@@ -119,15 +119,13 @@ export class ListItemComponent {
   readonly title = input<string | null>();
   readonly detail = input<string | null>();
   readonly value = input<string | number | null>();
-  readonly icon = input<string | null>();
+  readonly icon = input<`${IconBaseEnum}` | null>();
   /** Makes the row a link with an arrow. The host listens to its click. */
   readonly hasAction = input<boolean | null>();
   readonly multilineValue = input<boolean | null>();
   readonly disabled = input<boolean | null>();
   readonly selected = input<boolean | null>();
   readonly contextMenu = input<MenuComponent | null>();
-
-  protected readonly icons = IconBaseEnum;
 
   /** Owners listen for clicks only. The button inside a row presses itself. */
   protected press(event: Event): void {

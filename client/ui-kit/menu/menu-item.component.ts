@@ -1,6 +1,7 @@
 import { ChangeDetectionStrategy, Component, forwardRef, inject, input, output } from '@angular/core';
 
 import { MenuItemAbstractComponent } from './menu.component';
+import type { IconBaseEnum } from '../icon/icon-table';
 import { MenuService } from './menu.service';
 
 /** An ordinary entry: chosen, it acts and closes the menu. The class "danger" marks what cannot be undone. */
@@ -20,7 +21,7 @@ import { MenuService } from './menu.service';
 })
 export class MenuItemComponent extends MenuItemAbstractComponent {
   /** Accepted, not drawn. */
-  readonly icon = input<string | null>();
+  readonly icon = input<`${IconBaseEnum}` | null>();
   readonly disabled = input(false);
   readonly action = output<void>();
   private readonly menu = inject(MenuService);

@@ -9,7 +9,6 @@ import {
   output,
 } from '@angular/core';
 
-import { IconBaseEnum } from '../icon/icon-table';
 import { IconComponent } from '../icon/icon.component';
 import { MenuItemAbstractComponent } from './menu.component';
 
@@ -20,7 +19,7 @@ import { MenuItemAbstractComponent } from './menu.component';
   template: `
     <span><ng-content /></span>
     @if (selected()) {
-      <app-icon [icon]="check" />
+      <app-icon icon="check" />
     }
   `,
   styleUrl: './menu-item.css',
@@ -41,8 +40,6 @@ export class MenuSelectableItemComponent extends MenuItemAbstractComponent {
   readonly clicked = output<{ id: number | undefined; value: any }>();
   /** Position in the selection list, which sets it. */
   id?: number;
-
-  protected readonly check = IconBaseEnum.Check;
 }
 
 /** A group of entries of which at most one is chosen. */

@@ -14,7 +14,6 @@ import {
 } from '@angular/core';
 import { TranslatePipe } from '@ngx-translate/core';
 
-import { IconBaseEnum } from '../icon/icon-table';
 import { IconComponent } from '../icon/icon.component';
 import { rememberFocus } from '../overlay/focus-return';
 import { blockPageBehind } from '../overlay/modal-layers';
@@ -40,7 +39,7 @@ let lastId = 0;
         @if (allowClose()) {
           <app-icon
             class="close"
-            [icon]="icons.Close"
+            icon="close"
             [hasButtonBehaviour]="true"
             [ariaLable]="'label.closeModal' | translate"
             (click)="visible.set(false)"
@@ -61,7 +60,6 @@ export class FullscreenModalComponent {
   private readonly injector = inject(Injector);
   private readonly host = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
 
-  protected readonly icons = IconBaseEnum;
   private readonly layer = viewChild<ElementRef<HTMLElement>>('layer');
   private readonly trap = viewChild(CdkTrapFocus);
   private returnFocus?: (inside: Element) => void;

@@ -1,22 +1,12 @@
 import { NgTemplateOutlet } from '@angular/common';
 import { ChangeDetectionStrategy, Component, input, output, type TemplateRef } from '@angular/core';
 
-import { ButtonEnum } from '../button/button-styles';
-import { ButtonComponent } from '../button/button.component';
-import { ModalContentComponent, ModalFooterComponent, ModalHeadComponent } from './modal-slots.component';
-import { ModalComponent } from './modal.component';
+import { DIALOG_PARTS } from './dialog-parts';
 
 /** A question with two answers. Screens ask through `Dialogs.confirm`, unless they need a template. */
 @Component({
   selector: 'app-modal-confirmation',
-  imports: [
-    ButtonComponent,
-    ModalComponent,
-    ModalContentComponent,
-    ModalFooterComponent,
-    ModalHeadComponent,
-    NgTemplateOutlet,
-  ],
+  imports: [DIALOG_PARTS, NgTemplateOutlet],
   template: `
     @if (showConfirmationModal()) {
       <app-modal [width]="500" [allowClose]="allowClose() && !busy()" (close)="onReject()">
@@ -33,13 +23,13 @@ import { ModalComponent } from './modal.component';
         </app-modal-content>
         <app-modal-footer>
           <app-button
-            [buttonType]="looks.TextButton"
+            buttonType="textButton"
             [text]="rejectButtonText()"
             [disabled]="busy()"
             (clicked)="onReject()"
           />
           <app-button
-            [buttonType]="looks.ContainedButton"
+            buttonType="containedButton"
             [text]="confirmButtonText()"
             [class.danger]="danger()"
             [loading]="busy()"
@@ -75,8 +65,6 @@ export class ModalConfirmationComponent {
   readonly error = input('');
   readonly confirmed = output<void>();
   readonly rejected = output<void>();
-
-  protected readonly looks = ButtonEnum;
 
   onConfirm(): void {
     if (!this.busy()) this.confirmed.emit();

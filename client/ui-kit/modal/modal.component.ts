@@ -23,7 +23,6 @@ import {
 } from '@angular/core';
 import { TranslatePipe } from '@ngx-translate/core';
 
-import { IconBaseEnum } from '../icon/icon-table';
 import { IconComponent } from '../icon/icon.component';
 import { catchLostFocus } from '../overlay/catch-lost-focus';
 import { rememberFocus } from '../overlay/focus-return';
@@ -68,7 +67,6 @@ export class ModalComponent implements AfterViewInit, OnDestroy {
   private readonly focusTraps = inject(FocusTrapFactory);
 
   protected readonly themes = inject(ActiveThemeService);
-  protected readonly icons = IconBaseEnum;
   protected readonly titleId = `modal-title-${++lastId}`;
   private readonly panel = viewChild.required<TemplateRef<void>>('panel');
   private readonly document = inject(DOCUMENT);

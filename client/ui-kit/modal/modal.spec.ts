@@ -9,18 +9,11 @@ import { currentlyEditingFormReducer, selectCurrentlyEditingForm } from '@core/s
 import { ActiveThemeService } from '../theme/active-theme.service';
 import { FormRedirectionGuardComponent } from './form-redirection-guard.component';
 import { FullscreenModalComponent } from './fullscreen-modal.component';
-import { ModalContentComponent, ModalHeadComponent } from './modal-slots.component';
-import { ModalComponent } from './modal.component';
+import { DIALOG_PARTS } from './dialog-parts';
 
 @Component({
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [
-    FormRedirectionGuardComponent,
-    FullscreenModalComponent,
-    ModalComponent,
-    ModalContentComponent,
-    ModalHeadComponent,
-  ],
+  imports: [DIALOG_PARTS, FormRedirectionGuardComponent, FullscreenModalComponent],
   template: `
     <button id="trigger">Open</button>
     @for (name of open(); track name) {

@@ -1,12 +1,8 @@
 import { ChangeDetectionStrategy, Component, input, model, output } from '@angular/core';
 import { FormsModule } from '@angular/forms';
-import { ButtonEnum } from '../button/button-styles';
-import { ButtonComponent } from '../button/button.component';
 import { LabelInputComponent } from '../controls/label-input.component';
 import { FocusOnInitDirective } from '../directives/focus-on-init.directive';
-import { ModalContentComponent, ModalFooterComponent, ModalHeadComponent } from './modal-slots.component';
-import { ModalComponent } from './modal.component';
-import { TranslatePipe } from '@ngx-translate/core';
+import { DIALOG_PARTS } from './dialog-parts';
 
 /**
  * The form of the dialogs that ask for a name. All texts are translation keys. Projected content follows the field;
@@ -14,17 +10,7 @@ import { TranslatePipe } from '@ngx-translate/core';
  */
 @Component({
   selector: 'app-name-modal',
-  imports: [
-    ButtonComponent,
-    FocusOnInitDirective,
-    FormsModule,
-    LabelInputComponent,
-    ModalComponent,
-    ModalContentComponent,
-    ModalFooterComponent,
-    ModalHeadComponent,
-    TranslatePipe,
-  ],
+  imports: [DIALOG_PARTS, FocusOnInitDirective, FormsModule, LabelInputComponent],
   template: `
     <app-modal [width]="500" (close)="dismissed.emit()">
       <app-modal-head>{{ heading() | translate }}</app-modal-head>
@@ -48,7 +34,7 @@ import { TranslatePipe } from '@ngx-translate/core';
         <ng-content select="[footer]" />
         <app-button
           [text]="confirm()"
-          [buttonType]="look"
+          buttonType="containedButton"
           [disabled]="!canSubmit()"
           [loading]="isSaving()"
           (clicked)="submit()"
@@ -82,8 +68,6 @@ export class NameModalComponent {
   readonly name = model('');
   readonly submitted = output<string>();
   readonly dismissed = output<void>();
-
-  protected readonly look = ButtonEnum.ContainedButton;
 
   protected submit(): void {
     if (this.canSubmit() && !this.isSaving()) this.submitted.emit(this.name());

@@ -1,6 +1,5 @@
 import { ChangeDetectionStrategy, Component, input, model } from '@angular/core';
 
-import { IconBaseEnum } from '../icon/icon-table';
 import { IconComponent } from '../icon/icon.component';
 
 @Component({
@@ -10,7 +9,7 @@ import { IconComponent } from '../icon/icon.component';
     <h3>
       <button type="button" [attr.aria-expanded]="!!showContent()" (click)="showContent.set(!showContent())">
         <span class="cut">{{ title() }}</span>
-        <app-icon [icon]="arrow" />
+        <app-icon icon="arrowRight" />
       </button>
     </h3>
     <div class="region" [attr.inert]="showContent() ? null : ''">
@@ -82,6 +81,4 @@ import { IconComponent } from '../icon/icon.component';
 export class AccordionItemComponent {
   readonly title = input('');
   readonly showContent = model<boolean | null>(false);
-
-  protected readonly arrow = IconBaseEnum.ArrowRight;
 }

@@ -1,7 +1,6 @@
 import { ChangeDetectionStrategy, Component, input, output, signal } from '@angular/core';
 import { TranslatePipe } from '@ngx-translate/core';
 
-import { IconBaseEnum } from '../icon/icon-table';
 import { IconComponent } from '../icon/icon.component';
 
 /** The two buttons of a side panel's title bar. */
@@ -19,7 +18,7 @@ export enum IconTypeEnum {
       @if (showBackButton()) {
         <app-icon
           class="back"
-          [icon]="icons.ThinArrowLeft"
+          icon="thinArrowLeft"
           [hasButtonBehaviour]="true"
           [ariaLable]="'label.back' | translate"
         />
@@ -29,7 +28,7 @@ export enum IconTypeEnum {
     <ng-content select="[withIcon=yes]" />
     @if (showAddButton()) {
       <app-icon
-        [icon]="icons.AddCircle"
+        icon="addCircle"
         [filled]="hovered() === buttons.AddIcon"
         [hasButtonBehaviour]="true"
         [ariaLable]="'label.add' | translate"
@@ -40,7 +39,7 @@ export enum IconTypeEnum {
     }
     @if (enableClose()) {
       <app-icon
-        [icon]="icons.CloseRounded"
+        icon="closeRounded"
         [filled]="hovered() === buttons.CloseIcon"
         [hasButtonBehaviour]="true"
         [ariaLable]="'label.close' | translate"
@@ -92,7 +91,6 @@ export class AsideTitleComponent {
   readonly onAdd = output<void>();
   readonly onClose = output<void>();
 
-  protected readonly icons = IconBaseEnum;
   protected readonly buttons = IconTypeEnum;
   protected readonly hovered = signal<IconTypeEnum | undefined>(undefined);
 }

@@ -1,13 +1,12 @@
 import { ChangeDetectionStrategy, Component, input } from '@angular/core';
 
-import { IconBaseEnum } from '../icon/icon-table';
 import { IconComponent } from '../icon/icon.component';
 
 /** A quiet remark; its text is already translated. */
 @Component({
   selector: 'app-info-banner',
   imports: [IconComponent],
-  template: '<app-icon [icon]="info" [filled]="true" /><span>{{ text() }}</span>',
+  template: '<app-icon icon="info" [filled]="true" /><span>{{ text() }}</span>',
   styles: `
     :host {
       display: flex;
@@ -29,6 +28,4 @@ import { IconComponent } from '../icon/icon.component';
 })
 export class InfoBannerComponent {
   readonly text = input.required<string>();
-
-  protected readonly info = IconBaseEnum.Info;
 }

@@ -1,7 +1,6 @@
 import { ChangeDetectionStrategy, Component, input, output } from '@angular/core';
 import { TranslatePipe } from '@ngx-translate/core';
 
-import { ButtonEnum } from '../button/button-styles';
 import { ButtonComponent } from '../button/button.component';
 
 /** Says that something could not be loaded, and offers to try again. */
@@ -14,7 +13,7 @@ import { ButtonComponent } from '../button/button.component';
     <app-button
       type="button"
       text="globalError.action.Retry"
-      [buttonType]="looks.TextButton"
+      buttonType="textButton"
       [buttonSmall]="true"
       (mousedown)="$event.preventDefault()"
       (clicked)="retry.emit()"
@@ -41,6 +40,4 @@ export class LoadFailedComponent {
   /** Translation key. */
   readonly text = input('shared.components.loadFailed');
   readonly retry = output<void>();
-
-  protected readonly looks = ButtonEnum;
 }

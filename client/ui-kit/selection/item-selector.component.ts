@@ -10,7 +10,6 @@ import {
 } from '@angular/core';
 import { TranslatePipe } from '@ngx-translate/core';
 
-import { ButtonEnum } from '../button/button-styles';
 import { ButtonComponent } from '../button/button.component';
 import { SearchInputComponent } from '../controls/search-input.component';
 import { FocusOnInitDirective } from '../directives/focus-on-init.directive';
@@ -56,7 +55,7 @@ export class ItemSelectorComponent<T extends SelectableItem> implements OnInit {
   readonly noResultsText = input('');
   /** Already translated. */
   readonly searchPlaceholder = input('');
-  readonly defaultIcon = input<IconBaseEnum | null>();
+  readonly defaultIcon = input<`${IconBaseEnum}` | null>();
   /** Read once. */
   readonly preselectedItems = input<readonly T[]>([]);
   readonly allowMultiSelect = input(false);
@@ -67,8 +66,6 @@ export class ItemSelectorComponent<T extends SelectableItem> implements OnInit {
   /** The list was scrolled to its end; carries the search text. */
   readonly onLoadMoreItems = output<string>();
 
-  protected readonly icons = IconBaseEnum;
-  protected readonly looks = ButtonEnum;
   protected readonly searchTerm = signal('');
   protected readonly selectedItems = signal<T[]>([]);
   protected readonly selectedIds = computed(() => new Set(this.selectedItems().map(({ id }) => id)));

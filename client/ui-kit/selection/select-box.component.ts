@@ -19,7 +19,6 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { TranslatePipe, TranslateService } from '@ngx-translate/core';
 
 import { FormControlBase, provideFormControl } from '../controls/form-control';
-import { IconBaseEnum } from '../icon/icon-table';
 import { IconComponent } from '../icon/icon.component';
 import { reveal } from '../lists/reveal';
 import { RowWindowDirective } from '../lists/row-window.directive';
@@ -74,7 +73,6 @@ export class SelectBoxComponent extends FormControlBase<any> {
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   private readonly translations = inject(TranslateService);
 
-  protected readonly icons = IconBaseEnum;
   protected readonly rowHeight = rowHeight;
   protected readonly listId = `select-box-${++lastId}`;
   protected readonly entryTemplate = contentChild(TemplateRef);

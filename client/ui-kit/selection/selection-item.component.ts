@@ -16,7 +16,7 @@ import { IconComponent } from '../icon/icon.component';
       [disabled]="disabled()"
       (click)="isSelected.set(!isSelected())"
     >
-      <app-icon class="check" [icon]="check" />
+      <app-icon class="check" icon="check" />
       @if (icon()) {
         <app-icon class="symbol" [icon]="icon()" [style.background]="iconBackground()" />
       }
@@ -97,13 +97,11 @@ import { IconComponent } from '../icon/icon.component';
   host: { '[class.selected]': 'isSelected()', '[class.disabled-item]': 'disabled()', '[attr.title]': 'null' },
 })
 export class SelectionItemComponent {
-  readonly icon = input<IconBaseEnum | null>();
+  readonly icon = input<`${IconBaseEnum}` | null>();
   readonly title = input<string | null>();
   readonly description = input<string | null>();
   /** Colour of the icon's circle. */
   readonly iconBackground = input<string | null>();
   readonly disabled = input(false);
   readonly isSelected = model(false);
-
-  protected readonly check = IconBaseEnum.Check;
 }

@@ -1,9 +1,7 @@
 import { ChangeDetectionStrategy, Component, inject, input, output } from '@angular/core';
 import { BrowserSupportService } from '@core/services/browser-support.service';
-import { ButtonEnum } from '../button/button-styles';
 import { ButtonComponent } from '../button/button.component';
 import { IconButtonComponent } from '../button/icon-button.component';
-import { IconBaseEnum } from '../icon/icon-table';
 
 /** The button in a page's head that adds something: with its text, or round on a phone. */
 @Component({
@@ -13,7 +11,7 @@ import { IconBaseEnum } from '../icon/icon-table';
     @if (mobileBrowser) {
       <app-icon-button
         [hoverText]="text()"
-        [icon]="icons.Add"
+        icon="add"
         [primary]="true"
         [disabled]="disabled()"
         (clicked)="clicked.emit()"
@@ -24,7 +22,7 @@ import { IconBaseEnum } from '../icon/icon-table';
         [text]="text()"
         [hoverText]="hoverText()"
         balloonPosition="down-right"
-        [buttonType]="looks.ContainedButton"
+        buttonType="containedButton"
         [disabled]="disabled()"
         (clicked)="clicked.emit()"
       />
@@ -41,6 +39,4 @@ export class AddButtonComponent {
   readonly clicked = output<void>();
 
   protected readonly mobileBrowser = inject(BrowserSupportService).isMobileBrowser;
-  protected readonly icons = IconBaseEnum;
-  protected readonly looks = ButtonEnum;
 }

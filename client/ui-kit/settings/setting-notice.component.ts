@@ -1,6 +1,5 @@
 import { ChangeDetectionStrategy, Component, input } from '@angular/core';
 import { TranslatePipe } from '@ngx-translate/core';
-import { IconBaseEnum } from '../icon/icon-table';
 import { IconComponent } from '../icon/icon.component';
 
 /** Says below a control whether its last change was saved. */
@@ -10,7 +9,7 @@ import { IconComponent } from '../icon/icon.component';
   template: `
     @if (success() !== null) {
       <p [class.failed]="!success()">
-        <app-icon [icon]="success() ? icons.CheckCircle : icons.Alert" [filled]="true" />
+        <app-icon [icon]="success() ? 'checkCircle' : 'alert'" [filled]="true" />
         {{ (success() ? successText() : errorText()) | translate }}
       </p>
     }
@@ -46,6 +45,4 @@ export class SettingNoticeComponent {
   /** Translation keys. */
   readonly successText = input('dashboard.settings.profileInfo.general.success');
   readonly errorText = input('dashboard.settings.profileInfo.general.error');
-
-  protected readonly icons = IconBaseEnum;
 }

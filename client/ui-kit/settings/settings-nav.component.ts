@@ -73,7 +73,7 @@ export interface SettingsNavGroup {
                   <span class="cut">{{ entry.label | translate }}</span>
                   @if (entry.warning | translate; as warning) {
                     <span class="warning" role="img" [attr.aria-label]="warning" [appTooltip]="warning">
-                      <app-icon [icon]="icons.Error" />
+                      <app-icon icon="error" />
                     </span>
                   }
                 </a>
@@ -177,6 +177,5 @@ export class SettingsNavComponent {
   readonly groups = input.required<SettingsNavGroup[]>();
   readonly chosen = output<SettingsNavEntry>();
 
-  protected readonly icons = IconBaseEnum;
   protected readonly currentlyHovering = signal<string | null>(null);
 }

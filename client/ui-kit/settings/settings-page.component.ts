@@ -18,7 +18,7 @@ import { catchLostFocus } from '../overlay/catch-lost-focus';
       @if (hasWayBack()) {
         <app-icon-button
           hoverText="label.back"
-          [icon]="icons.ThinArrowLeft"
+          icon="thinArrowLeft"
           (click)="$event.stopPropagation()"
           (clicked)="showList()"
         />
@@ -108,13 +108,12 @@ import { catchLostFocus } from '../overlay/catch-lost-focus';
 export class SettingsPageComponent {
   /** A translation key or a finished text. */
   readonly title = input.required<string>();
-  readonly icon = input<IconBaseEnum>();
+  readonly icon = input<`${IconBaseEnum}`>();
   /** For a table: the column takes the whole sheet. */
   readonly wide = input(false);
   /** The column is as high as the sheet, for content that grows into the room that is left. */
   readonly fills = input(false);
 
-  protected readonly icons = IconBaseEnum;
   private readonly isMobile = inject(BrowserSupportService).isMobileBrowser;
   private readonly panes = inject(ResponsiveWebAppService);
   /** On a wide phone the list and the navigation bar may be there already. */

@@ -87,7 +87,7 @@ import { SettingsPageComponent } from './settings-page.component';
 export class TablePageComponent {
   /** A translation key, as are `heading` and `description`. */
   readonly title = input.required<string>();
-  readonly icon = input<IconBaseEnum>();
+  readonly icon = input<`${IconBaseEnum}`>();
   readonly heading = input('');
   readonly description = input('');
   /** Shown behind the heading, unless it is 0. */

@@ -14,7 +14,6 @@ import { FosTypeName } from '@core/models/files/cloud-item';
 import { typeRefs } from '@core/models/files/file-types';
 import { TranslatePipe } from '@ngx-translate/core';
 
-import { ImgCornerDecorator } from '../avatar/avatar-enums';
 import { ProfileImageComponent } from '../avatar/profile-image.component';
 import { IconBaseEnum } from '../icon/icon-table';
 import { IconComponent } from '../icon/icon.component';
@@ -37,14 +36,12 @@ export class TableNameCellComponent {
   readonly showTitle = input(false);
   private readonly previews = inject(FilePreviews, { optional: true });
 
-  protected readonly types = TableNameColumnImageTypes;
-  protected readonly onlineStatus = ImgCornerDecorator.OnlineStatus;
   /** Undefined while it is being decrypted, null if there is none. */
   protected readonly preview = signal<string | null | undefined>(null);
 
   private readonly item = computed<CloudFile | CloudFolder | undefined>(() => {
     const { predifinedData, data } = this.row();
-    return predifinedData.image?.type === this.types.FileStorageImg ? data.item : undefined;
+    return predifinedData.image?.type === TableNameColumnImageTypes.FileStorageImg ? data.item : undefined;
   });
   private readonly file = computed(() => {
     const item = this.item();

@@ -2,7 +2,6 @@ import { ChangeDetectionStrategy, Component, input, output } from '@angular/core
 import { TranslatePipe } from '@ngx-translate/core';
 
 import { IconButtonComponent } from '../button/icon-button.component';
-import { IconBaseEnum } from '../icon/icon-table';
 import { MenuHeaderComponent } from '../menu/menu-item.component';
 import {
   MenuSelectableItemComponent,
@@ -24,7 +23,7 @@ import type { SortingConfig, TableSorting } from './table-model';
     TranslatePipe,
   ],
   template: `
-    <app-icon-button hoverText="shared.components.table.sort" [icon]="expand" [appMenu]="menu" />
+    <app-icon-button hoverText="shared.components.table.sort" icon="expandMore" [appMenu]="menu" />
     <app-menu #menu>
       @for (group of [sorting().order, sorting().criteria]; track $index) {
         @if (!$first) {
@@ -62,6 +61,4 @@ import type { SortingConfig, TableSorting } from './table-model';
 export class TableSortMenuComponent {
   readonly sorting = input.required<TableSorting>();
   readonly changed = output<SortingConfig>();
-
-  protected readonly expand = IconBaseEnum.ExpandMore;
 }

@@ -19,7 +19,6 @@ import { TranslatePipe } from '@ngx-translate/core';
 import type { Observable } from 'rxjs';
 
 import { CheckboxComponent } from '../controls/checkbox.component';
-import { IconBaseEnum } from '../icon/icon-table';
 import { IconComponent } from '../icon/icon.component';
 import { ButtonListComponent } from '../lists/button-list.component';
 import { reveal } from '../lists/reveal';
@@ -32,7 +31,7 @@ import { LoadFailedComponent } from '../panels/load-failed.component';
 import { PopoverDirective } from '../popover/popover.directive';
 import { SpinnerComponent } from '../spinner/spinner.component';
 import { TableCellDirective } from './table-cell.directive';
-import { ColumnTypes, type RowId, type SortingConfig, type TableModel, type TableRow } from './table-model';
+import { type RowId, type SortingConfig, type TableModel, type TableRow } from './table-model';
 import { TableNameCellComponent } from './table-name-cell.component';
 import { selectedRows, selectRange, toggleAll, toggleRow } from './table-selection';
 import { TableSortMenuComponent } from './table-sort-menu.component';
@@ -77,8 +76,6 @@ export class TableComponent {
   readonly onBackClicked = output<void>();
   private readonly changes = inject(ChangeDetectorRef);
 
-  protected readonly icons = IconBaseEnum;
-  protected readonly types = ColumnTypes;
   protected readonly canHover = matchMedia('(hover: hover)').matches;
   /** The row that was last focused or clicked. */
   protected readonly activeId = signal<RowId | undefined>(undefined);

@@ -1,6 +1,5 @@
 import { ChangeDetectionStrategy, Component, input } from '@angular/core';
 
-import { IconBaseEnum } from '../icon/icon-table';
 import { IconComponent } from '../icon/icon.component';
 import { directionOf } from '../overlay/connected-overlay';
 
@@ -38,7 +37,7 @@ export class TabsHeadComponent {
   imports: [IconComponent],
   template: `
     @if (active()) {
-      <app-icon [icon]="check" />
+      <app-icon icon="check" />
     }
     <span class="cut"><ng-content /></span>
   `,
@@ -97,8 +96,6 @@ export class TabsHeadComponent {
 })
 export class TabsHeadItemComponent {
   readonly active = input<boolean | null>(false);
-
-  protected readonly check = IconBaseEnum.Check;
 
   /** Hosts listen for clicks only. */
   protected press(event: Event): void {

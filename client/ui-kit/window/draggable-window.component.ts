@@ -10,7 +10,6 @@ import {
 } from '@angular/core';
 import { TranslatePipe } from '@ngx-translate/core';
 
-import { IconBaseEnum } from '../icon/icon-table';
 import { IconComponent } from '../icon/icon.component';
 import { rememberFocus } from '../overlay/focus-return';
 
@@ -24,7 +23,7 @@ let endDrag: (() => void) | undefined;
     <ng-content />
     @if (onMaximizeClbk() && !hasCustomMaximizeButton()) {
       <button type="button" [attr.aria-label]="'label.maximize' | translate" (click)="maximize()">
-        <app-icon [icon]="fullscreen" />
+        <app-icon icon="fullscreen" />
       </button>
     }
   `,
@@ -41,7 +40,6 @@ export class DraggableWindowComponent implements OnDestroy {
   private readonly document = inject(DOCUMENT);
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
 
-  protected readonly fullscreen = IconBaseEnum.Fullscreen;
   private readonly returnFocus = rememberFocus(this.document);
   private endOwnDrag?: () => void;
 

@@ -1,7 +1,6 @@
 import { ChangeDetectionStrategy, Component, computed, inject, input, output } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 
-import { IconBaseEnum } from '../icon/icon-table';
 import { IconComponent } from '../icon/icon.component';
 import { WizardService } from './wizard.service';
 
@@ -12,7 +11,7 @@ import { WizardService } from './wizard.service';
   template: `
     <span class="circle">
       @if (isFinished()) {
-        <app-icon [icon]="check" />
+        <app-icon icon="check" />
       } @else {
         {{ index() + 1 }}
       }
@@ -40,7 +39,6 @@ export class WizardNavigationItemComponent {
   readonly isSelectable = input(false);
   readonly selected = output<void>();
 
-  protected readonly check = IconBaseEnum.Check;
   private readonly current = toSignal(inject(WizardService).currentIndex$, { requireSync: true });
   protected readonly isActive = computed(() => this.current() === this.index());
   protected readonly isFinished = computed(() => this.current() > this.index());

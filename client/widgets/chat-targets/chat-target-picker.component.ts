@@ -6,7 +6,6 @@ import type { User } from '@core/models/people/user';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { selectActiveCompanyChannels, selectConversations } from '@core/store/chats';
 import { selectPermissions } from '@core/store/permissions';
-import { ImgCornerDecorator } from '@kit/avatar/avatar-enums';
 import { ProfileImageComponent } from '@kit/avatar/profile-image.component';
 import { ChipContainerComponent } from '@kit/chips/chip-container.component';
 import { SearchInputComponent } from '@kit/controls/search-input.component';
@@ -58,7 +57,6 @@ export class ChatTargetPickerComponent {
   protected readonly needsTerm =
     !!inject(TolvarinService).userInfo?.permissions?.restrictionUserlistRequiresInput;
 
-  protected readonly shield = ImgCornerDecorator.Shield;
   protected readonly searchInput = signal<string | null | undefined>('');
   protected readonly term = computed(() => this.searchInput()?.trim() ?? '');
   protected readonly search = new TargetSearch();

@@ -19,7 +19,6 @@ import { DeveloperFlags, DeveloperToolsService } from '@core/services/developer-
 import { selectActiveCompany } from '@core/store/companies';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { SearchInputComponent } from '@kit/controls/search-input.component';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { RovingListDirective } from '@kit/lists/roving-list.directive';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
 import { SpinnerComponent } from '@kit/spinner/spinner.component';
@@ -78,7 +77,6 @@ export class EmojiPickerComponent {
     DeveloperFlags.EmoticonsVisible,
   );
 
-  protected readonly icons = IconBaseEnum;
   protected readonly tabs = EmojiPickerTab;
   protected readonly emoticons = emoticonList;
   protected readonly searchTerm = signal('');

@@ -1,7 +1,6 @@
 import { AsyncPipe } from '@angular/common';
 import { ChangeDetectionStrategy, Component, DestroyRef, inject, input, signal } from '@angular/core';
 import { KEY_GENERATION_STEP_TEXTS, type KeyGenerationProgress } from '@crypto/encryption-records';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { TranslatePipe } from '@ngx-translate/core';
 import type { BehaviorSubject } from 'rxjs';
@@ -14,7 +13,7 @@ const TICK_MS = 200;
   imports: [AsyncPipe, IconComponent, TranslatePipe],
   template: `
     <div class="drawing" aria-hidden="true">
-      <app-icon [icon]="icons.KeyProgress" /><span>{{ animationText() }}</span>
+      <app-icon icon="keyProgress" /><span>{{ animationText() }}</span>
     </div>
     <p>
       <b>{{ 'shared.components.keygeneration.desc1' | translate }}</b>
@@ -23,7 +22,7 @@ const TICK_MS = 200;
     <ul aria-live="polite">
       @for (entry of steps() | async; track entry.step) {
         <li [class.done]="entry.done">
-          <app-icon [icon]="entry.done ? icons.Check : icons.Vector" />
+          <app-icon [icon]="entry.done ? 'check' : 'vector'" />
           {{ stepTextMap[entry.step] | translate }}
         </li>
       }
@@ -35,7 +34,6 @@ const TICK_MS = 200;
 export class KeyGenerationProgressComponent {
   readonly steps = input.required<BehaviorSubject<KeyGenerationProgress[]>>();
 
-  protected readonly icons = IconBaseEnum;
   protected readonly animationText = signal('0101101001');
   protected readonly stepTextMap = KEY_GENERATION_STEP_TEXTS;
 

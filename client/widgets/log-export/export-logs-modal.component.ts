@@ -1,29 +1,13 @@
 import { ChangeDetectionStrategy, Component, inject, input, output, signal } from '@angular/core';
 import { saveAsFile } from '@base/save-file';
 import { LoggerService } from '@core/logging/logger.service';
-import { ButtonEnum } from '@kit/button/button-styles';
-import { ButtonComponent } from '@kit/button/button.component';
-import {
-  ModalContentComponent,
-  ModalFooterComponent,
-  ModalHeadComponent,
-} from '@kit/modal/modal-slots.component';
-import { ModalComponent } from '@kit/modal/modal.component';
+import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { AlertComponent } from '@kit/panels/alert.component';
-import { TranslatePipe } from '@ngx-translate/core';
 
 /** Saves what support needs to know about a problem. */
 @Component({
   selector: 'app-export-logs-modal',
-  imports: [
-    AlertComponent,
-    ButtonComponent,
-    ModalComponent,
-    ModalContentComponent,
-    ModalFooterComponent,
-    ModalHeadComponent,
-    TranslatePipe,
-  ],
+  imports: [AlertComponent, DIALOG_PARTS],
   template: `
     <app-modal [width]="500" [allowClose]="!exportingLog()" (close)="closed.emit()">
       <app-modal-head>{{ 'dashboard.settings.legalNotice.exportLogs.title' | translate }}</app-modal-head>
@@ -47,7 +31,7 @@ import { TranslatePipe } from '@ngx-translate/core';
           <app-button
             type="button"
             text="dashboard.settings.legalNotice.exportLogs.cloud"
-            [buttonType]="looks.TextButton"
+            buttonType="textButton"
             [disabled]="exportingLog()"
             [loading]="exportingLog()"
             (clicked)="exportLogs(store)"
@@ -61,7 +45,7 @@ import { TranslatePipe } from '@ngx-translate/core';
                 ? 'dashboard.settings.legalNotice.exportLogs.local'
                 : 'shared.components.fileView.download'
             "
-            [buttonType]="looks.TextButton"
+            buttonType="textButton"
             [disabled]="exportingLog()"
             [loading]="exportingLog()"
             (clicked)="exportLogs(saveHere)"
@@ -78,7 +62,6 @@ export class ExportLogsModalComponent {
   readonly closed = output<void>();
   private readonly logger = inject(LoggerService);
 
-  protected readonly looks = ButtonEnum;
   protected readonly exportingLog = signal(false);
   protected readonly hasFailed = signal(false);
 

@@ -1,5 +1,4 @@
 import { ChangeDetectionStrategy, Component, computed, inject, input, linkedSignal } from '@angular/core';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { FormatDatePipe } from '@kit/text/format-date.pipe';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -19,7 +18,7 @@ import { MapboxComponent } from './mapbox.component';
       @if (picture(); as source) {
         <img alt="" draggable="false" [src]="source" (error)="picture.set('')" />
       } @else {
-        <app-icon [icon]="pin" />
+        <app-icon icon="locationPin" />
       }
     </div>
     @if (userName() && times().length) {
@@ -50,7 +49,6 @@ export class MapboxMarkerComponent {
   readonly lastUpdate = input<number | null>(null);
   private readonly map = inject(MapboxComponent).map;
 
-  protected readonly pin = IconBaseEnum.LocationPin;
   protected readonly picture = linkedSignal(() => this.image());
   protected readonly position = computed(() => {
     const [latitude, longitude] = this.coordinates();

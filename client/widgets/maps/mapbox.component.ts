@@ -13,7 +13,6 @@ import {
 } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { MenuSelectableItemComponent } from '@kit/menu/menu-selection-list.component';
 import { MenuComponent } from '@kit/menu/menu.component';
@@ -65,7 +64,6 @@ export class MapboxComponent {
 
   /** Null while it is out of sight or loading. Notifies on every move, so that markers follow. */
   readonly map = signal<Renderer | null>(null, { equal: () => false });
-  protected readonly icons = IconBaseEnum;
   protected readonly options = toSignal(this.styles.companyStyleOptions$, { requireSync: true });
   protected readonly activeOption = toSignal(this.styles.activeCompanyStyleOption$, { requireSync: true });
   protected readonly place = computed(() => (this.noLocationsAvailable() ? null : this.center()), {

@@ -16,7 +16,6 @@ import {
   type WebRTCSupport,
 } from '@core/services/browser-support.service';
 import { type PreferredDevices, TolvarinService } from '@core/session/tolvarin.service';
-import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import { CardComponent } from '@kit/panels/card.component';
 import { SelectBoxComponent } from '@kit/selection/select-box.component';
@@ -97,7 +96,6 @@ export class DeviceSettingsComponent {
   private readonly speakers = inject(SpeakerService);
   private readonly lifetime = inject(DestroyRef);
 
-  protected readonly looks = ButtonEnum;
   protected readonly isShell = this.support.browser === Browser.ShellApp;
   /** Undefined until probed; null where calls are not possible. */
   protected readonly webRTCSupport = signal<WebRTCSupport | null | undefined>(undefined);

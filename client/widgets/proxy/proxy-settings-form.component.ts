@@ -3,7 +3,6 @@ import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { NonNullableFormBuilder, ReactiveFormsModule } from '@angular/forms';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { EncryptedLocalStorage } from '@core/storage/encrypted-local-storage';
-import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { SelectBoxComponent } from '@kit/selection/select-box.component';
@@ -24,7 +23,6 @@ export class ProxySettingsFormComponent {
   readonly afterSave = output<void>();
   private readonly session = inject(TolvarinService);
 
-  protected readonly looks = ButtonEnum;
   protected readonly types = TYPES.map((value) => ({
     value,
     text: `login.settingsModal.proxyTypeSelect.${value}`,

@@ -24,7 +24,6 @@ import { ApiError } from '@core/request/api-error';
 import { selectPermissions } from '@core/store/permissions';
 import { ChipContainerComponent } from '@kit/chips/chip-container.component';
 import { SearchInputComponent } from '@kit/controls/search-input.component';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { loadedList } from '@kit/lists/loaded-list';
 import { SelectScrollerItemComponent } from '@kit/lists/select-scroller-item.component';
@@ -100,7 +99,7 @@ export const mayGrant = (role: Role, held: Permissions | null | undefined): bool
   changeDetection: ChangeDetectionStrategy.OnPush,
 })
 export class UserRolePickerComponent implements OnInit {
-  readonly userRolePickerEndpoint = input(UserRolePickerEndpoint.getPermissions);
+  readonly userRolePickerEndpoint = input<`${UserRolePickerEndpoint}`>('get-permissions');
   readonly companyId = model<number | null>();
   readonly selectedRoles = model<Role[]>([]);
   /** Marks chosen rows of the inline list by their ground in place of a tick. */
@@ -120,7 +119,6 @@ export class UserRolePickerComponent implements OnInit {
   private readonly usersApi = inject(UsersService);
   private readonly names = inject(RoleNamePipe);
 
-  protected readonly icons = IconBaseEnum;
   protected readonly searchTerm = signal<string | null | undefined>('');
   protected readonly hasFocus = linkedSignal<boolean | null | undefined>(this.autoFocusSearchField);
   protected readonly roles = loadedList((): Observable<Role[] | ApiError> | null => {

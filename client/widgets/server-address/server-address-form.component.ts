@@ -5,7 +5,6 @@ import { AuthService } from '@api/auth/auth.service';
 import { defaultServerAddress } from '@core/environment/settings';
 import { ApiError } from '@core/request/api-error';
 import { TolvarinService } from '@core/session/tolvarin.service';
-import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -28,7 +27,6 @@ export class ServerAddressFormComponent {
   private readonly connection = inject(ConnectionService);
   private readonly auth = inject(AuthService);
 
-  protected readonly looks = ButtonEnum;
   protected readonly serverUrl = new FormControl(this.session.baseUrl, { nonNullable: true });
   protected readonly isChecking = signal(false);
   protected readonly outcome = signal<'success' | 'error' | undefined>(undefined);

@@ -35,18 +35,18 @@ export class PickerLists {
   private readonly groupsApi = inject(GroupsService);
   private readonly manage = inject(ManageService);
 
-  users(endpoint: UserPickerEndpoints, request: UserPageRequest): Observable<User[] | ApiError> {
+  users(endpoint: `${UserPickerEndpoints}`, request: UserPageRequest): Observable<User[] | ApiError> {
     const { companyId, offset, limit, search, sorting, groupIds } = request;
     const page = { limit, offset, search, sorting, groupIds };
     switch (endpoint) {
-      case UserPickerEndpoints.CreateConversation:
+      case 'create-conversation':
         return this.usersApi.listing(companyId, {
           ...page,
           excludeUserIds: request.includeOwnUser ? [] : [this.session.userInfo!.id],
         });
-      case UserPickerEndpoints.InviteChannel:
+      case 'invite-channel':
         return this.channels.availableInvites({ ...page, channelId: request.channelId });
-      case UserPickerEndpoints.UserGroupWizard:
+      case 'user-group-wizard':
         return this.manage
           .listUsers(companyId!, {
             ...page,

@@ -12,33 +12,20 @@ import { AccountService } from '@api/account/account.service';
 import { GlobalDialogMessageService, GlobalErrorKey } from '@core/dialogs/global-dialog-message.service';
 import { SearchFilter } from '@core/models/people/user-search';
 import type { UserGroup } from '@core/models/people/user-group';
-import { ButtonEnum } from '@kit/button/button-styles';
-import { ButtonComponent } from '@kit/button/button.component';
 import { CheckboxComponent } from '@kit/controls/checkbox.component';
 import { SearchInputComponent } from '@kit/controls/search-input.component';
 import { SelectScrollerComponent } from '@kit/lists/select-scroller.component';
 import { SelectScrollerItemComponent } from '@kit/lists/select-scroller-item.component';
-import {
-  ModalContentComponent,
-  ModalFooterComponent,
-  ModalHeadComponent,
-} from '@kit/modal/modal-slots.component';
-import { ModalComponent } from '@kit/modal/modal.component';
+import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { ContactGroupNamePipe } from '@kit/text/contact-group-name.pipe';
-import { TranslatePipe } from '@ngx-translate/core';
 
 /** Limits the people of a picker to some contact groups, and saves that for this picker's place. */
 @Component({
   selector: 'app-user-picker-filter-modal',
   imports: [
-    ButtonComponent,
     CheckboxComponent,
     ContactGroupNamePipe,
-    ModalComponent,
-    ModalContentComponent,
-    ModalFooterComponent,
-    ModalHeadComponent,
-    TranslatePipe,
+    DIALOG_PARTS,
     SearchInputComponent,
     SelectScrollerComponent,
     SelectScrollerItemComponent,
@@ -71,13 +58,13 @@ import { TranslatePipe } from '@ngx-translate/core';
       <app-modal-footer>
         <app-button
           text="shared.components.userPicker.filterModal.resetBtn"
-          [buttonType]="looks.TextButton"
+          buttonType="textButton"
           [disabled]="!userGroups().length || !selectedUserGroups().length"
           (clicked)="chosenGroups.set([])"
         />
         <app-button
           text="shared.components.userPicker.filterModal.applyBtn"
-          [buttonType]="looks.ContainedButton"
+          buttonType="containedButton"
           [loading]="isSaving()"
           (clicked)="submitFilter()"
         />
@@ -118,13 +105,12 @@ export class UserPickerFilterModalComponent {
   readonly disabled = input(false);
   readonly selectedUserGroups = input<readonly UserGroup[]>([]);
   readonly companyId = input<number | null | undefined>();
-  readonly searchFilter = input(SearchFilter.ContactList);
+  readonly searchFilter = input<`${SearchFilter}`>('contacts');
   readonly close = output<void>();
   readonly confirm = output<UserGroup[]>();
   private readonly account = inject(AccountService);
   private readonly dialogs = inject(GlobalDialogMessageService);
 
-  protected readonly looks = ButtonEnum;
   private readonly term = signal('');
   protected readonly chosenGroups = linkedSignal(() => [...this.selectedUserGroups()]);
   protected readonly shownGroups = computed(() =>

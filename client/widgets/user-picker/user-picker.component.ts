@@ -26,14 +26,12 @@ import { ApiError } from '@core/request/api-error';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { selectActiveCompany } from '@core/store/companies';
 import { selectUserInfo } from '@core/store/user-info';
-import { ImgCornerDecorator } from '@kit/avatar/avatar-enums';
 import { ProfileImageComponent } from '@kit/avatar/profile-image.component';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { ChipContainerComponent } from '@kit/chips/chip-container.component';
 import type { ChipItem } from '@kit/chips/chip-name';
 import { SearchInputComponent } from '@kit/controls/search-input.component';
 import { InfiniteScrollDirective } from '@kit/directives/infinite-scroll.directive';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { SelectScrollerItemComponent } from '@kit/lists/select-scroller-item.component';
 import { SelectionListComponent } from '@kit/lists/selection-list.component';
@@ -85,9 +83,9 @@ const without = <T extends Identified>(list: readonly T[], { id }: Identified): 
 })
 export class UserPickerComponent implements OnInit {
   /** Which of the server's lists of people to offer. */
-  readonly userPickerEndpoints = input<UserPickerEndpoints>();
+  readonly userPickerEndpoints = input<`${UserPickerEndpoints}`>();
   /** The place whose saved filter of contact groups applies. */
-  readonly searchFilter = input(SearchFilter.ContactList);
+  readonly searchFilter = input<`${SearchFilter}`>('contacts');
   /** Without one, the picker follows the active organisation. */
   readonly companyId = model<number | null | undefined>();
   readonly isCompanySettings = input(false);
@@ -122,8 +120,6 @@ export class UserPickerComponent implements OnInit {
   private readonly panel = inject(FieldPanel);
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
 
-  protected readonly icons = IconBaseEnum;
-  protected readonly marks = ImgCornerDecorator;
   protected readonly hasFocus = signal(false);
   protected readonly searchTerm = signal('');
   protected readonly showUserGroupFilterModal = signal(false);
@@ -334,7 +330,7 @@ export class UserPickerComponent implements OnInit {
   }
 
   /** Some organisations show their people only to those who know whom they look for. */
-  private mayList(endpoint: UserPickerEndpoints): boolean {
+  private mayList(endpoint: `${UserPickerEndpoints}`): boolean {
     if (endpoint === UserPickerEndpoints.UserGroupWizard || this.lastSearchTerm.trim()) return true;
     const permissions =
       endpoint === UserPickerEndpoints.InviteChannel

@@ -13,7 +13,6 @@ import {
 import { toSignal } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { injectDialogs } from '@kit/modal/dialogs';
 import { blockPageBehind } from '@kit/overlay/modal-layers';
@@ -62,7 +61,6 @@ export class ConferenceRoomComponent implements OnDestroy {
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   protected readonly state = injectConferenceState();
 
-  protected readonly icons = IconBaseEnum;
   private readonly layout = signal(ConferenceLayout.Grid);
   protected readonly isGrid = computed(() => this.layout() === ConferenceLayout.Grid);
   protected readonly isAlone = computed(() => this.state.participants().length < 2);

@@ -18,22 +18,17 @@ import type { User } from '@core/models/people/user';
 import { ApiError } from '@core/request/api-error';
 import { selectActiveCompany } from '@core/store/companies';
 import { ProfileImageComponent } from '@kit/avatar/profile-image.component';
-import { ButtonEnum } from '@kit/button/button-styles';
-import { ButtonComponent } from '@kit/button/button.component';
 import { SearchInputComponent } from '@kit/controls/search-input.component';
 import { InfiniteScrollDirective } from '@kit/directives/infinite-scroll.directive';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { PagedList } from '@kit/lists/paged-list';
 import { RovingListDirective } from '@kit/lists/roving-list.directive';
 import { RowWindowDirective } from '@kit/lists/row-window.directive';
-import { ModalContentComponent, ModalHeadComponent } from '@kit/modal/modal-slots.component';
-import { ModalComponent } from '@kit/modal/modal.component';
+import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
 import { SpinnerComponent } from '@kit/spinner/spinner.component';
 import { TabsHeadComponent, TabsHeadItemComponent } from '@kit/tabs/tabs-head.component';
 import { Store } from '@ngrx/store';
-import { TranslatePipe } from '@ngx-translate/core';
 import { firstValueFrom, interval, map } from 'rxjs';
 import { ConferenceService } from '../conference.service';
 import { initialsOf } from '../tiles/participant-tile.component';
@@ -44,13 +39,10 @@ const PAGE_SIZE = 100;
 @Component({
   selector: 'app-participants-modal',
   imports: [
-    ButtonComponent,
+    DIALOG_PARTS,
     IconComponent,
     InfiniteScrollDirective,
     LoadFailedComponent,
-    ModalComponent,
-    ModalContentComponent,
-    ModalHeadComponent,
     ProfileImageComponent,
     RovingListDirective,
     RowWindowDirective,
@@ -58,7 +50,6 @@ const PAGE_SIZE = 100;
     SpinnerComponent,
     TabsHeadComponent,
     TabsHeadItemComponent,
-    TranslatePipe,
   ],
   templateUrl: './participants-modal.component.html',
   styleUrl: './participants-modal.component.css',
@@ -74,8 +65,6 @@ export class ParticipantsModalComponent {
   private readonly copy = injectCopy('dashboard.chats.chat.chatMessage.copied.success');
   private readonly company = inject(Store).selectSignal(selectActiveCompany);
 
-  protected readonly icons = IconBaseEnum;
-  protected readonly looks = ButtonEnum;
   protected readonly initialsOf = initialsOf;
   protected readonly currentTab = signal<'participants' | 'add'>('participants');
   protected readonly searchTerm = signal('');

@@ -3,7 +3,7 @@ import { RovingListDirective } from '@kit/lists/roving-list.directive';
 import { type PanelResize, ResizableDirective, ResizeHandleDirective } from '@kit/panels/resizable.directive';
 import { TranslatePipe } from '@ngx-translate/core';
 import type { Participant } from 'livekit-client';
-import { ParticipantTileComponent, ParticipantTileStyleEnum } from './participant-tile.component';
+import { ParticipantTileComponent } from './participant-tile.component';
 
 const SIDEBAR_MIN_WIDTH = 200;
 const SIDEBAR_MAX_WIDTH = 550;
@@ -39,7 +39,7 @@ const SIDEBAR_MAX_WIDTH = 550;
           <li>
             <app-participant-tile
               [participant]="participant"
-              [tileStyle]="medium"
+              tileStyle="medium"
               [canFocus]="true"
               (participantClick)="focusedParticipant.set(participant)"
             />
@@ -55,7 +55,6 @@ export class FocusLayoutComponent {
   readonly participants = input.required<Participant[]>();
   readonly focusedParticipant = model<Participant | null>(null);
 
-  protected readonly medium = ParticipantTileStyleEnum.Medium;
   protected readonly sidebarListWidth = signal(240);
   /** The first participant stands in for one who has left. */
   protected readonly shown = computed(

@@ -1,5 +1,4 @@
 import { ChangeDetectionStrategy, Component, computed, input, output, signal } from '@angular/core';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { createIsSpeakingObserver } from '@livekit/components-core';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -36,7 +35,7 @@ export const initialsOf = (name: string): string =>
   ],
   template: `
     @let main = screen() ?? camera();
-    @let second = screen() && tileStyle() === styles.Full ? camera() : undefined;
+    @let second = screen() && tileStyle() === 'full' ? camera() : undefined;
     @if (!main?.track) {
       <span class="initials" aria-hidden="true">{{ initials() }}</span>
     }
@@ -49,7 +48,7 @@ export const initialsOf = (name: string): string =>
     }
     <app-connection-status-indicator [participant]="participant()" [forceShow]="showConnectionStatus()" />
     <div class="name-bar">
-      <app-icon [icon]="microphone() ? icons.MicNormal : icons.MicOff" />
+      <app-icon [icon]="microphone() ? 'micNormal' : 'micOff'" />
       <bdi class="cut">{{ name() }}</bdi>
       @if (microphone()?.track; as voice) {
         <app-audio-track-visualizer [track]="voice" />
@@ -76,13 +75,11 @@ export const initialsOf = (name: string): string =>
 })
 export class ParticipantTileComponent {
   readonly participant = input.required<Participant>();
-  readonly tileStyle = input(ParticipantTileStyleEnum.Full);
+  readonly tileStyle = input<`${ParticipantTileStyleEnum}`>('full');
   /** Makes the tile a button that shows the participant large. */
   readonly canFocus = input(false);
   readonly participantClick = output<void>();
 
-  protected readonly icons = IconBaseEnum;
-  protected readonly styles = ParticipantTileStyleEnum;
   protected readonly camera = trackOf(this.participant, Track.Source.Camera);
   protected readonly screen = trackOf(this.participant, Track.Source.ScreenShare);
   protected readonly microphone = trackOf(this.participant, Track.Source.Microphone);

@@ -4,7 +4,6 @@ import { SearchService } from '@api/messages/search.service';
 import type { Chat } from '@core/models/chats/chat';
 import { ApiError } from '@core/request/api-error';
 import { selectConversations } from '@core/store/chats';
-import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import { SearchInputComponent } from '@kit/controls/search-input.component';
 import { InfiniteScrollDirective } from '@kit/directives/infinite-scroll.directive';
@@ -45,7 +44,7 @@ const TYPING_PAUSE_MS = 300;
       @if (permissionToCreateConversation()) {
         <app-button
           text="dashboard.chats.chatList.browseConversationsModal.create"
-          [buttonType]="looks.ContainedButton"
+          buttonType="containedButton"
           (clicked)="createConversationConversation.emit()"
         />
       }
@@ -104,7 +103,6 @@ export class BrowseConversationsModalComponent {
   private readonly earlyTyping = inject(EarlyTypingService);
 
   protected readonly rowHeight = 48;
-  protected readonly looks = ButtonEnum;
   protected readonly linkOf = chatLink;
   private readonly conversationsInStore = inject(Store).selectSignal(selectConversations);
   private readonly previewItems = signal<readonly Chat[]>(this.conversationsInStore());

@@ -9,17 +9,9 @@ import {
   DestroyRef,
 } from '@angular/core';
 import { type Chat, ChatTypeEnum } from '@core/models/chats/chat';
-import { ButtonEnum } from '@kit/button/button-styles';
-import { ButtonComponent } from '@kit/button/button.component';
 import { RadioButtonComponent } from '@kit/controls/radio-button.component';
-import {
-  ModalContentComponent,
-  ModalFooterComponent,
-  ModalHeadComponent,
-} from '@kit/modal/modal-slots.component';
-import { ModalComponent } from '@kit/modal/modal.component';
+import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { ChatService } from '@messaging/chats/chat.service';
-import { TranslatePipe } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
 
 const TEXTS = 'dashboard.chats.sidebar.chatInfo.notifications';
@@ -36,15 +28,7 @@ const durations = [
 /** Mutes a chat for a while or for good, or switches its notifications on again. */
 @Component({
   selector: 'app-chat-info-notifications',
-  imports: [
-    ButtonComponent,
-    ModalComponent,
-    ModalContentComponent,
-    ModalFooterComponent,
-    ModalHeadComponent,
-    RadioButtonComponent,
-    TranslatePipe,
-  ],
+  imports: [DIALOG_PARTS, RadioButtonComponent],
   template: `
     <app-modal [width]="500" (close)="closed.emit()">
       <app-modal-head>{{ 'dashboard.chats.sidebar.chatInfo.notifications.head' | translate }}</app-modal-head>
@@ -70,7 +54,7 @@ const durations = [
       <app-modal-footer>
         <app-button
           text="dashboard.chats.sidebar.chatInfo.notifications.save"
-          [buttonType]="look"
+          buttonType="containedButton"
           [loading]="isSaving()"
           (clicked)="submit()"
         />
@@ -99,7 +83,6 @@ export class ChatInfoNotificationsComponent {
   private readonly chats = inject(ChatService);
   private readonly lifetime = inject(DestroyRef);
 
-  protected readonly look = ButtonEnum.ContainedButton;
   protected readonly duration = signal(0);
   protected readonly isSaving = signal(false);
   protected readonly choices = computed(() => (this.chat().isMuted ? durations : durations.slice(1)));

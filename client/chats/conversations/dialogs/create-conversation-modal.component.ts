@@ -1,9 +1,7 @@
 import { ChangeDetectionStrategy, Component, DestroyRef, inject, output, signal } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
-import { SearchFilter, UserPickerEndpoints } from '@core/models/people/user-search';
 import type { User } from '@core/models/people/user';
-import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import { ChatService } from '@messaging/chats/chat.service';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -21,8 +19,8 @@ const MOST_OTHERS = 9;
   template: `
     <h1>{{ 'dashboard.chats.chatList.createConversationModal.title' | translate }}</h1>
     <app-user-picker
-      [userPickerEndpoints]="endpoint"
-      [searchFilter]="searchFilter"
+      userPickerEndpoints="create-conversation"
+      searchFilter="new_conversation"
       [overallContacts]="true"
       [userLimit]="limit"
       [(selectedUsers)]="selectedItems"
@@ -31,7 +29,7 @@ const MOST_OTHERS = 9;
     <footer>
       <app-button
         text="dashboard.chats.chatList.createConversationModal.create"
-        [buttonType]="look"
+        buttonType="containedButton"
         [disabled]="!selectedItems().length"
         [loading]="isCreating()"
         (clicked)="createConversation()"
@@ -50,10 +48,7 @@ export class CreateConversationModalComponent {
   private readonly earlyTyping = inject(EarlyTypingService);
   private readonly destroyRef = inject(DestroyRef);
 
-  protected readonly endpoint = UserPickerEndpoints.CreateConversation;
-  protected readonly searchFilter = SearchFilter.CreateConversation;
   protected readonly limit = MOST_OTHERS;
-  protected readonly look = ButtonEnum.ContainedButton;
   protected readonly selectedItems = signal<User[]>([]);
   protected readonly isCreating = signal(false);
 

@@ -5,12 +5,10 @@ import { ChannelsService } from '@api/channels/channels.service';
 import { CreateChannelComponent } from '@channels/entries/create-channel';
 import { ChannelTypeEnum, type Chat } from '@core/models/chats/chat';
 import { ApiError } from '@core/request/api-error';
-import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { SearchInputComponent } from '@kit/controls/search-input.component';
 import { InfiniteScrollDirective } from '@kit/directives/infinite-scroll.directive';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { SelectScrollerItemComponent } from '@kit/lists/select-scroller-item.component';
 import { SelectScrollerComponent } from '@kit/lists/select-scroller.component';
@@ -56,8 +54,6 @@ export class JoinChannelModalComponent {
   private readonly earlyTyping = inject(EarlyTypingService);
   private readonly destroyRef = inject(DestroyRef);
 
-  protected readonly icons = IconBaseEnum;
-  protected readonly looks = ButtonEnum;
   protected readonly view = signal<'overview' | 'create-channel'>('overview');
   protected readonly recommendations = signal<readonly Chat[]>([]);
   protected readonly searchTerm = signal('');

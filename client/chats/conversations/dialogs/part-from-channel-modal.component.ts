@@ -3,31 +3,14 @@ import { Router } from '@angular/router';
 import { ChannelsService } from '@api/channels/channels.service';
 import { GlobalDialogMessageService, GlobalErrorKey } from '@core/dialogs/global-dialog-message.service';
 import type { Chat } from '@core/models/chats/chat';
-import { ButtonEnum } from '@kit/button/button-styles';
-import { ButtonComponent } from '@kit/button/button.component';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
-import {
-  ModalContentComponent,
-  ModalFooterComponent,
-  ModalHeadComponent,
-} from '@kit/modal/modal-slots.component';
-import { ModalComponent } from '@kit/modal/modal.component';
+import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { ChatService } from '@messaging/chats/chat.service';
-import { TranslatePipe } from '@ngx-translate/core';
 
 /** Asks before a channel is left, or deleted for everybody. */
 @Component({
   selector: 'app-part-from-channel-modal',
-  imports: [
-    ButtonComponent,
-    IconComponent,
-    ModalComponent,
-    ModalContentComponent,
-    ModalFooterComponent,
-    ModalHeadComponent,
-    TranslatePipe,
-  ],
+  imports: [DIALOG_PARTS, IconComponent],
   template: `
     <app-modal [width]="500" (close)="closed.emit()">
       <app-modal-head>{{
@@ -60,7 +43,7 @@ import { TranslatePipe } from '@ngx-translate/core';
         @if (way() === 'delete') {
           <app-button
             text="dashboard.chats.sidebar.chatInfo.deleteModal.cancelButton"
-            [buttonType]="looks.TextButton"
+            buttonType="textButton"
             (clicked)="closed.emit()"
           />
         }
@@ -71,10 +54,10 @@ import { TranslatePipe } from '@ngx-translate/core';
               ? 'dashboard.chats.chatHead.leaveChannelModal.button'
               : 'dashboard.chats.sidebar.chatInfo.deleteModal.okButton'
           "
-          [buttonType]="looks.ContainedButton"
+          buttonType="containedButton"
           [loading]="isRunning()"
           (clicked)="part()"
-          ><app-icon [icon]="way() === 'leave' ? icons.SignOut : icons.Trash"
+          ><app-icon [icon]="way() === 'leave' ? 'signOut' : 'trash'"
         /></app-button>
       </app-modal-footer>
     </app-modal>
@@ -95,8 +78,6 @@ export class PartFromChannelModalComponent {
   private readonly dialogs = inject(GlobalDialogMessageService);
   private readonly router = inject(Router);
 
-  protected readonly icons = IconBaseEnum;
-  protected readonly looks = ButtonEnum;
   protected readonly isRunning = signal(false);
 
   protected part(): void {

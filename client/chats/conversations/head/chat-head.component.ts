@@ -7,7 +7,6 @@ import { TolvarinService } from '@core/session/tolvarin.service';
 import { selectActiveChat } from '@core/store/chats';
 import { ResponsiveWebAppService } from '@kit/layout/responsive-web-app.service';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { injectDialogs } from '@kit/modal/dialogs';
 import { DisplayTextPipe } from '@kit/text/display-text.pipe';
@@ -44,7 +43,6 @@ export class ChatHeadComponent {
   private readonly panes = inject(ResponsiveWebAppService);
   protected readonly isMobile = inject(BrowserSupportService).isMobileBrowser;
 
-  protected readonly icons = IconBaseEnum;
   protected readonly sidebars = ChatSidebarType;
   protected readonly activeSidebar = toSignal(this.sidebar.activeSidebar$, { requireSync: true });
   protected readonly activeGlobalSearch = toSignal(this.chats.activeGlobalSearch$, { requireSync: true });

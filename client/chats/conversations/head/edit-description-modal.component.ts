@@ -19,31 +19,15 @@ import {
 } from '@core/dialogs/global-dialog-message.service';
 import type { Chat } from '@core/models/chats/chat';
 import { ApiError } from '@core/request/api-error';
-import { ButtonEnum } from '@kit/button/button-styles';
-import { ButtonComponent } from '@kit/button/button.component';
-import {
-  ModalContentComponent,
-  ModalFooterComponent,
-  ModalHeadComponent,
-} from '@kit/modal/modal-slots.component';
-import { ModalComponent } from '@kit/modal/modal.component';
+import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { ChatService } from '@messaging/chats/chat.service';
-import { TranslatePipe } from '@ngx-translate/core';
 
 /** Refusals that have a text of their own. */
 const refusals = ['channel_is_group_based', 'invalid_value', 'missing_values', 'no_permission'];
 
 @Component({
   selector: 'app-edit-description-modal',
-  imports: [
-    ButtonComponent,
-    FormsModule,
-    ModalComponent,
-    ModalContentComponent,
-    ModalFooterComponent,
-    ModalHeadComponent,
-    TranslatePipe,
-  ],
+  imports: [DIALOG_PARTS, FormsModule],
   template: `
     <app-modal [width]="400" (close)="closed.emit()">
       <app-modal-head>{{ 'dashboard.chats.chatHead.editDescription.title' | translate }}</app-modal-head>
@@ -59,7 +43,7 @@ const refusals = ['channel_is_group_based', 'invalid_value', 'missing_values', '
       <app-modal-footer>
         <app-button
           text="dashboard.chats.chatHead.editDescription.save"
-          [buttonType]="look"
+          buttonType="containedButton"
           [loading]="isSaving()"
           (clicked)="changeDescription()"
         />
@@ -75,7 +59,6 @@ export class EditDescriptionModalComponent implements OnInit {
   private readonly chats = inject(ChatService);
   private readonly dialogs = inject(GlobalDialogMessageService);
 
-  protected readonly look = ButtonEnum.ContainedButton;
   protected readonly chatDescription = signal('');
   protected readonly isSaving = signal(false);
   private readonly field = viewChild.required<ElementRef<HTMLElement>>('field');

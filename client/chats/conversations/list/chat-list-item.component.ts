@@ -13,7 +13,6 @@ import { settings } from '@core/environment/settings';
 import { Chat, ChatTypeEnum } from '@core/models/chats/chat';
 import { selectPermissions } from '@core/store/permissions';
 import { TouchHandlerDirective } from '@kit/directives/touch-handler.directive';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { TooltipDirective } from '@kit/tooltip/tooltip.directive';
 import { Store } from '@ngrx/store';
@@ -45,7 +44,6 @@ export class ChatListItemComponent {
   private readonly router = inject(Router);
   private readonly addresses = inject(LocationStrategy);
   private readonly permissions = inject(Store).selectSignal(selectPermissions);
-  protected readonly icons = IconBaseEnum;
   protected readonly brand = settings().edition;
   /** Plain text: RouterLink and RouterLinkActive build and parse an address for each row at each navigation. */
   protected readonly href = computed(() => this.addresses.prepareExternalUrl(this.routerLink()));

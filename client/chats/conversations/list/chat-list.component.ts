@@ -27,7 +27,6 @@ import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { SearchInputComponent } from '@kit/controls/search-input.component';
 import { InfiniteScrollDirective } from '@kit/directives/infinite-scroll.directive';
 import { TouchHandlerDirective } from '@kit/directives/touch-handler.directive';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { RovingListDirective } from '@kit/lists/roving-list.directive';
 import { RowWindowDirective } from '@kit/lists/row-window.directive';
 import { injectDialogs } from '@kit/modal/dialogs';
@@ -94,7 +93,6 @@ export class ChatListComponent implements AfterViewInit {
   private readonly modals = injectDialogs();
   protected readonly isMobile = inject(BrowserSupportService).isMobileBrowser;
 
-  protected readonly icons = IconBaseEnum;
   protected readonly linkOf = chatLink;
   protected readonly titleOf = chatTitle;
   protected readonly disableFavoritesFromRegistry = inject(TolvarinService).disableFavoritesFromRegistry;

@@ -15,8 +15,8 @@ import { TypingMembersService } from '@messaging/chats/typing-members.service';
         [sizePx]="size()"
         [showProfileOnClick]="opensProfile()"
         [typingIndicator]="isTyping()"
-        [bottomDecoType]="marks.OnlineStatus"
-        [topDecoType]="marks.Shield"
+        bottomDecoType="online_status"
+        topDecoType="verification_shield"
         [bottomLeftDecoType]="federation()"
       />
     } @else if (isConversation()) {
@@ -37,7 +37,6 @@ export class ChatPictureComponent {
   readonly showsFederation = input(false);
   private readonly typing = inject(TypingMembersService);
 
-  protected readonly marks = ImgCornerDecorator;
   protected readonly isConversation = computed(() => this.chat().type === ChatTypeEnum.Conversation);
   protected readonly partner = computed(() => {
     const { members } = this.chat();
@@ -46,6 +45,6 @@ export class ChatPictureComponent {
   /** Read here, so that a sign of typing draws this picture again and not the list around it. */
   protected readonly isTyping = computed(() => this.showsTyping() && this.typing.isTypedIn(this.chat()));
   protected readonly federation = computed(() =>
-    this.showsFederation() && this.chat().federated ? this.marks.Federation : this.marks.None,
+    this.showsFederation() && this.chat().federated ? ImgCornerDecorator.Federation : ImgCornerDecorator.None,
   );
 }

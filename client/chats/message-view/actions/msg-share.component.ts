@@ -2,16 +2,8 @@ import { ChangeDetectionStrategy, Component, DestroyRef, inject, input, output, 
 import { DialogMessageKind, GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
 import { ChannelTypeEnum, Chat } from '@core/models/chats/chat';
 import { GeoLocation, type Message, MessageTypeEnum } from '@core/models/chats/message';
-import { ButtonEnum } from '@kit/button/button-styles';
-import { ButtonComponent } from '@kit/button/button.component';
-import {
-  ModalContentComponent,
-  ModalFooterComponent,
-  ModalHeadComponent,
-} from '@kit/modal/modal-slots.component';
-import { ModalComponent } from '@kit/modal/modal.component';
+import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { ChatService } from '@messaging/chats/chat.service';
-import { TranslatePipe } from '@ngx-translate/core';
 import type { ChatTarget } from '@widgets/chat-targets/chat-target';
 import { ChatTargetPickerComponent } from '@widgets/chat-targets/chat-target-picker.component';
 import { SendToTargetsService } from '@widgets/chat-targets/send-to-targets.service';
@@ -19,15 +11,7 @@ import { SendToTargetsService } from '@widgets/chat-targets/send-to-targets.serv
 /** Sends a message's text or location anew to chosen chats and people. */
 @Component({
   selector: 'app-msg-share',
-  imports: [
-    ButtonComponent,
-    ChatTargetPickerComponent,
-    ModalComponent,
-    ModalContentComponent,
-    ModalFooterComponent,
-    ModalHeadComponent,
-    TranslatePipe,
-  ],
+  imports: [ChatTargetPickerComponent, DIALOG_PARTS],
   template: `
     <app-modal [width]="500" (close)="closed.emit()">
       <app-modal-head>{{ 'dashboard.chats.chat.chatUpload.MessageShare' | translate }}</app-modal-head>
@@ -43,7 +27,7 @@ import { SendToTargetsService } from '@widgets/chat-targets/send-to-targets.serv
       <app-modal-footer>
         <app-button
           text="dashboard.chats.chat.chatUpload.share"
-          [buttonType]="look"
+          buttonType="containedButton"
           [disabled]="!selectedItems().length"
           [loading]="isSending()"
           (clicked)="send()"
@@ -61,7 +45,6 @@ export class MsgShareComponent {
   private readonly notices = inject(GlobalDialogMessageService);
   private readonly lifetime = inject(DestroyRef);
 
-  protected readonly look = ButtonEnum.ContainedButton;
   protected readonly selectedItems = signal<readonly ChatTarget[]>([]);
   protected readonly failed = signal<readonly ChatTarget[]>([]);
   protected readonly isSending = signal(false);

@@ -1,7 +1,6 @@
 import { ChangeDetectionStrategy, Component, computed, inject, input, output } from '@angular/core';
 import { type Message, MessageTypeEnum } from '@core/models/chats/message';
 import { TolvarinService } from '@core/session/tolvarin.service';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { DisplayTextPipe } from '@kit/text/display-text.pipe';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -51,7 +50,7 @@ import { QuotedMessagesService } from './quoted-messages.service';
         <i class="text">{{ reason | translate }}</i>
       } @else if (words()) {
         <div class="text" dir="auto" [appChatMessageText]="words()" [metaInfo]="shown().metaInfo"></div>
-      } @else if (shown().type === types.LiveLocation) {
+      } @else if (shown().type === 'livelocation') {
         <div class="text">{{ 'dashboard.chats.chat.chatAnswer.livelocation' | translate }}</div>
       } @else if (file(); as attached) {
         <div class="text" dir="auto">{{ attached.name | displayText }}</div>
@@ -62,7 +61,7 @@ import { QuotedMessagesService } from './quoted-messages.service';
     @if (closeButton()) {
       <app-icon
         class="close"
-        [icon]="icons.Close"
+        icon="close"
         [hasButtonBehaviour]="true"
         [ariaLable]="'label.close' | translate"
         (click)="close.emit()"
@@ -87,8 +86,6 @@ export class ChatAnswerPreviewComponent {
   private readonly quotes = inject(QuotedMessagesService);
   private readonly session = inject(TolvarinService);
 
-  protected readonly icons = IconBaseEnum;
-  protected readonly types = MessageTypeEnum;
   /** The message as it is now: it may have been edited or deleted since it was picked. */
   protected readonly shown = computed(() => {
     const message = this.answerOnMessage();

@@ -137,7 +137,6 @@ export class ChatMessageComponent {
   private readonly messages = inject(MessageService);
   private readonly detector = inject(ChangeDetectorRef);
 
-  protected readonly icons = IconBaseEnum;
   protected readonly text = computed(() => wordsOf(this.message()));
   /** Most texts need no markup, for each piece of which the sanitiser builds two documents. */
   protected readonly plainText = computed(() => {

@@ -6,7 +6,7 @@ import { type Coordinates, coordinatesOf } from '@widgets/maps/coordinates';
 
 /** One line that names a sticker or a place where its picture is not shown. */
 export interface ContentLine {
-  icon: string;
+  icon: `${IconBaseEnum}`;
   textKey: string;
 }
 
@@ -38,10 +38,12 @@ export function noticeOf(message: Message): string | null {
   return hasLostContent(message) ? `${TEXTS}deletedFile` : null;
 }
 
-export const fileIcon = ({ ext, fileType }: CloudFile): string => {
+const isIcon = (name: string): name is `${IconBaseEnum}` => name in IconTable;
+
+export const fileIcon = ({ ext, fileType }: CloudFile): `${IconBaseEnum}` => {
   const icon = typeRefs[ext]?.icon ?? '';
   if (fileType === 'zip') return IconBaseEnum.FileZip;
-  if (icon in IconTable) return icon;
+  if (isIcon(icon)) return icon;
   return fileType === 'audio' ? IconBaseEnum.Music : IconBaseEnum.File;
 };
 

@@ -20,16 +20,9 @@ import {
 import { type Chat, chatKey } from '@core/models/chats/chat';
 import { SocketConnectionService } from '@core/push/socket-connection.service';
 import { FeedbackService } from '@core/services/feedback.service';
-import { ButtonEnum } from '@kit/button/button-styles';
-import { ButtonComponent } from '@kit/button/button.component';
-import {
-  ModalContentComponent,
-  ModalFooterComponent,
-  ModalHeadComponent,
-} from '@kit/modal/modal-slots.component';
-import { ModalComponent } from '@kit/modal/modal.component';
+import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { SocketService } from '@messaging/events/socket.service';
-import { TranslatePipe, TranslateService } from '@ngx-translate/core';
+import { TranslateService } from '@ngx-translate/core';
 import { filter, merge } from 'rxjs';
 import { ChatKeyCareService, usesChatKey } from './chat-key-care.service';
 import { type KeyRequest, MissingKeysService } from './missing-keys.service';
@@ -45,14 +38,7 @@ const requestDialogs = {
 /** Looks after the key of the open chat: asks for a missing one, warns of a doubtful one, hands it to members. */
 @Component({
   selector: 'app-chat-keys',
-  imports: [
-    ButtonComponent,
-    ModalComponent,
-    ModalContentComponent,
-    ModalFooterComponent,
-    ModalHeadComponent,
-    TranslatePipe,
-  ],
+  imports: [DIALOG_PARTS],
   templateUrl: './chat-keys.component.html',
   styles: `
     .notice {
@@ -101,7 +87,6 @@ export class ChatKeysComponent {
   private readonly dialogs = inject(GlobalDialogMessageService);
   private readonly translate = inject(TranslateService);
 
-  protected readonly looks = ButtonEnum;
   protected readonly dialog = signal<KeyDialog | null>(null);
   protected readonly requestDialog = computed(() =>
     this.dialog() === 'noKey'

@@ -10,7 +10,6 @@ import {
 } from '@angular/core';
 import type { LinkPreview } from '@core/models/chats/message';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { readDocument } from '../../composer/editor-document';
 import { LinkCardComponent } from './link-card.component';
 import { LinkPreviewService } from './link-preview.service';
@@ -27,7 +26,7 @@ const TYPING_PAUSE_MS = 500;
         <app-link-card [link]="link" />
         <app-icon-button
           hoverText="dashboard.chats.chat.chatInput.removeLinkPreview"
-          [icon]="closeIcon"
+          icon="close"
           (clicked)="close.emit()"
         />
       </div>
@@ -58,7 +57,6 @@ export class ComposerLinkCardComponent {
   readonly close = output<void>();
   private readonly previews = inject(LinkPreviewService);
 
-  protected readonly closeIcon = IconBaseEnum.Close;
   private readonly url = computed(() => {
     if (!this.previews.isLinkPreviewAllowedAndTurnedOn()) return undefined;
     const runs = readDocument(this.content())?.ops ?? [];

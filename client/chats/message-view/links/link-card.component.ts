@@ -1,7 +1,6 @@
 import { ChangeDetectionStrategy, Component, computed, input, linkedSignal } from '@angular/core';
 import { withoutOverrides } from '@base/text/display-text';
 import type { LinkPreview } from '@core/models/chats/message';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 
 /** Picture, title and description of a linked page. Its height is fixed, whatever the page gave. */
@@ -14,7 +13,7 @@ import { IconComponent } from '@kit/icon/icon.component';
         @if (image(); as source) {
           <img alt="" referrerpolicy="no-referrer" [src]="source" (error)="image.set('')" />
         } @else {
-          <app-icon [icon]="linkIcon" />
+          <app-icon icon="link" />
         }
       </span>
       <span class="texts">
@@ -29,7 +28,6 @@ import { IconComponent } from '@kit/icon/icon.component';
 export class LinkCardComponent {
   readonly link = input.required<LinkPreview>();
 
-  protected readonly linkIcon = IconBaseEnum.Link;
   protected readonly image = linkedSignal(() => this.link().image);
   /** The linked page chose where it leads in the end, so only a web address is followed. */
   protected readonly address = computed(() =>

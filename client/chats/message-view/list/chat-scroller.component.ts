@@ -20,7 +20,6 @@ import { whenIdle } from '@base/when-idle';
 import type { Chat } from '@core/models/chats/chat';
 import type { Message } from '@core/models/chats/message';
 import { PerformanceMonitorService, TrackedInteraction } from '@core/services/performance-monitor.service';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { RovingListDirective } from '@kit/lists/roving-list.directive';
 import { SpinnerComponent } from '@kit/spinner/spinner.component';
@@ -93,7 +92,6 @@ export class ChatScrollerComponent {
   readonly onDiscard = output<Message>();
   private readonly performance = inject(PerformanceMonitorService);
 
-  protected readonly icons = IconBaseEnum;
   private readonly scroller = viewChild.required<ElementRef<HTMLElement>>('scroller');
   private readonly content = viewChild.required<ElementRef<HTMLElement>>('content');
   private readonly rowElements = viewChildren<ElementRef<HTMLElement>>('row');

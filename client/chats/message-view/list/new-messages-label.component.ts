@@ -1,5 +1,4 @@
 import { ChangeDetectionStrategy, Component } from '@angular/core';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { TranslatePipe } from '@ngx-translate/core';
 
@@ -7,7 +6,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 @Component({
   selector: 'app-new-messages-label',
   imports: [IconComponent, TranslatePipe],
-  template: '<app-icon [icon]="arrow" />{{ "dashboard.chats.chat.newMessages" | translate }}',
+  template: '<app-icon icon="thinArrowBottom" />{{ "dashboard.chats.chat.newMessages" | translate }}',
   styles: `
     :host {
       display: flex;
@@ -34,6 +33,4 @@ import { TranslatePipe } from '@ngx-translate/core';
   `,
   changeDetection: ChangeDetectionStrategy.OnPush,
 })
-export class NewMessagesLabelComponent {
-  protected readonly arrow = IconBaseEnum.ThinArrowBottom;
-}
+export class NewMessagesLabelComponent {}

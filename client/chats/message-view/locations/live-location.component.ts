@@ -12,13 +12,11 @@ import type { GeoLocation } from '@core/models/chats/message';
 import { ProfileImageComponent } from '@kit/avatar/profile-image.component';
 import { SearchInputComponent } from '@kit/controls/search-input.component';
 import { RovingListDirective } from '@kit/lists/roving-list.directive';
-import { ModalContentComponent, ModalHeadComponent } from '@kit/modal/modal-slots.component';
-import { ModalComponent } from '@kit/modal/modal.component';
+import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
 import { SpinnerComponent } from '@kit/spinner/spinner.component';
 import { TabsHeadComponent, TabsHeadItemComponent } from '@kit/tabs/tabs-head.component';
 import { FormatDatePipe } from '@kit/text/format-date.pipe';
-import { TranslatePipe } from '@ngx-translate/core';
 import { coordinatesOf } from '@widgets/maps/coordinates';
 import { MapboxMarkerComponent } from '@widgets/maps/mapbox-marker.component';
 import { MapboxComponent } from '@widgets/maps/mapbox.component';
@@ -28,20 +26,17 @@ import { LocationList, LocationListType } from './location-list';
 @Component({
   selector: 'app-live-location',
   imports: [
+    DIALOG_PARTS,
     FormatDatePipe,
     LoadFailedComponent,
     MapboxComponent,
     MapboxMarkerComponent,
-    ModalComponent,
-    ModalContentComponent,
-    ModalHeadComponent,
     ProfileImageComponent,
     RovingListDirective,
     SearchInputComponent,
     SpinnerComponent,
     TabsHeadComponent,
     TabsHeadItemComponent,
-    TranslatePipe,
   ],
   templateUrl: './live-location.component.html',
   styleUrl: './live-location.component.css',

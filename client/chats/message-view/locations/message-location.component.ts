@@ -1,7 +1,6 @@
 import { ChangeDetectionStrategy, Component, computed, effect, inject, input, signal } from '@angular/core';
 import { type Message, MessageTypeEnum } from '@core/models/chats/message';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { FormatDatePipe } from '@kit/text/format-date.pipe';
 import { TranslatePipe } from '@ngx-translate/core';
 import type { Coordinates } from '@widgets/maps/coordinates';
@@ -53,7 +52,7 @@ import { MessageActionsService } from '../actions/message-actions.service';
             <app-icon-button
               hoverText="dashboard.chats.chat.chatMessage.cancelLiveLocation"
               balloonPosition="up"
-              [icon]="cancelIcon"
+              icon="locationSlash"
               [primary]="true"
               [disabled]="isCancelling()"
               (clicked)="cancel()"
@@ -99,7 +98,6 @@ export class MessageLocationComponent {
   readonly printMode = input(false);
   private readonly actions = inject(MessageActionsService);
 
-  protected readonly cancelIcon = IconBaseEnum.LocationSlash;
   protected readonly isCancelling = signal(false);
   private readonly now = signal(Date.now());
   protected readonly isLive = computed(() => this.message().type === MessageTypeEnum.LiveLocation);

@@ -42,7 +42,6 @@ export class MessageInfoComponent {
   protected readonly selection = inject(MessageSelectionService);
   protected readonly viewer = inject(FileViewService);
 
-  protected readonly icons = IconBaseEnum;
   protected readonly panels = ActiveSidebarTypeEnum;
   protected readonly message = this.selection.message;
   protected readonly messageSeenCount = seenCountOfSelected();

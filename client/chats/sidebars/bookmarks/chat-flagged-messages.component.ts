@@ -3,11 +3,9 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { MessageService } from '@api/messages/message.service';
 import type { Chat } from '@core/models/chats/chat';
 import type { Message } from '@core/models/chats/message';
-import { ImgCornerDecorator } from '@kit/avatar/avatar-enums';
 import { ProfileImageComponent } from '@kit/avatar/profile-image.component';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { FileViewService } from '@files/entries/file-view';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { RovingListDirective } from '@kit/lists/roving-list.directive';
 import { injectDialogs } from '@kit/modal/dialogs';
@@ -49,8 +47,6 @@ export class ChatFlaggedMessagesComponent {
   private readonly changes = inject(MessageChangesService);
   private readonly dialogs = injectDialogs();
 
-  protected readonly icons = IconBaseEnum;
-  protected readonly marks = ImgCornerDecorator;
   protected readonly messages = toSignal(this.bookmarks.flaggedMessages$, { requireSync: true });
   protected readonly isLoading = toSignal(this.bookmarks.isLoading$, { requireSync: true });
 

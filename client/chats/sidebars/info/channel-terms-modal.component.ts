@@ -15,36 +15,18 @@ import { ChannelsService } from '@api/channels/channels.service';
 import { type Chat, ChatMembership } from '@core/models/chats/chat';
 import { ApiError } from '@core/request/api-error';
 import { TolvarinService } from '@core/session/tolvarin.service';
-import { ButtonEnum } from '@kit/button/button-styles';
-import { ButtonComponent } from '@kit/button/button.component';
 import { injectDialogs } from '@kit/modal/dialogs';
 import { FormRedirectionGuardComponent } from '@kit/modal/form-redirection-guard.component';
-import {
-  ModalContentComponent,
-  ModalFooterComponent,
-  ModalHeadComponent,
-} from '@kit/modal/modal-slots.component';
-import { ModalComponent } from '@kit/modal/modal.component';
+import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { AlertComponent } from '@kit/panels/alert.component';
 import { DisplayTextPipe } from '@kit/text/display-text.pipe';
 import { ChatService } from '@messaging/chats/chat.service';
-import { TranslatePipe } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
 
 /** A channel's terms: managers edit them, everybody else reads them. */
 @Component({
   selector: 'app-channel-terms-modal',
-  imports: [
-    AlertComponent,
-    ButtonComponent,
-    DisplayTextPipe,
-    FormRedirectionGuardComponent,
-    ModalComponent,
-    ModalContentComponent,
-    ModalFooterComponent,
-    ModalHeadComponent,
-    TranslatePipe,
-  ],
+  imports: [AlertComponent, DIALOG_PARTS, DisplayTextPipe, FormRedirectionGuardComponent],
   template: `
     @if (chat().membership.mayManage) {
       <app-form-redirection-guard [visible]="true" [disableAutomaticClosing]="true" />
@@ -78,7 +60,7 @@ import { firstValueFrom } from 'rxjs';
         <app-modal-footer>
           <app-button
             text="dashboard.chatPage.chatMessages.editDisclaimerModal.okBtn"
-            [buttonType]="look"
+            buttonType="containedButton"
             [disabled]="channelDisclaimer() === chat().disclaimer"
             [loading]="isSaving()"
             (clicked)="saveChannelDisclaimer()"
@@ -94,7 +76,11 @@ import { firstValueFrom } from 'rxjs';
           ><p class="terms" dir="auto">{{ chat().disclaimer | displayText }}</p></app-modal-content
         >
         <app-modal-footer>
-          <app-button text="globalError.action.Close" [buttonType]="look" (clicked)="closed.emit()" />
+          <app-button
+            text="globalError.action.Close"
+            buttonType="containedButton"
+            (clicked)="closed.emit()"
+          />
         </app-modal-footer>
       </app-modal>
     }
@@ -121,7 +107,6 @@ export class ChannelTermsModalComponent {
   private readonly lifetime = inject(DestroyRef);
   private readonly dialogs = injectDialogs();
 
-  protected readonly look = ButtonEnum.ContainedButton;
   protected readonly channelDisclaimer = linkedSignal(() => this.chat().disclaimer);
   protected readonly isSaving = signal(false);
   protected readonly hasFailed = signal(false);

@@ -2,7 +2,6 @@ import { ChangeDetectionStrategy, Component, inject, input } from '@angular/core
 import { ChannelsService } from '@api/channels/channels.service';
 import type { Chat } from '@core/models/chats/chat';
 import { ApiError } from '@core/request/api-error';
-import { ImgCornerDecorator } from '@kit/avatar/avatar-enums';
 import { ProfileImageComponent } from '@kit/avatar/profile-image.component';
 import { ImageChooserComponent } from '@kit/file-input/image-chooser.component';
 import { ChatService } from '@messaging/chats/chat.service';
@@ -18,8 +17,8 @@ import { ChatPictureComponent } from '../../conversations/list/chat-picture.comp
       <app-profile-image
         [chat]="chat()"
         [sizePx]="100"
-        [bottomDecoType]="marks.Camera"
-        [bottomLeftDecoType]="chat().federated ? marks.Federation : marks.None"
+        bottomDecoType="camera"
+        [bottomLeftDecoType]="chat().federated ? 'federation' : 'none'"
         (decoClicked)="edited = chat(); chooser.open()"
       />
       <app-image-chooser #chooser [store]="saveImage" />
@@ -34,8 +33,6 @@ export class ChatInfoPictureComponent {
   readonly chat = input.required<Chat>();
   private readonly channels = inject(ChannelsService);
   private readonly chats = inject(ChatService);
-
-  protected readonly marks = ImgCornerDecorator;
 
   /** Another chat may be opened while the picture is being chosen. */
   protected edited?: Chat;

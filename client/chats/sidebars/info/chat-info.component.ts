@@ -7,7 +7,6 @@ import { type Chat, ChatTypeEnum } from '@core/models/chats/chat';
 import { selectActiveCompany } from '@core/store/companies';
 import { selectPermissions } from '@core/store/permissions';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { UserVerificationModalComponent } from '@kit/keys/user-verification-modal.component';
 import { ListItemTitleComponent } from '@kit/lists/list-item-title.component';
 import { ListItemComponent, ListItemValueComponent } from '@kit/lists/list-item.component';
@@ -73,7 +72,6 @@ export class ChatInfoComponent {
   private readonly store = inject(Store);
   private readonly dialogs = injectDialogs();
 
-  protected readonly icons = IconBaseEnum;
   private readonly company = this.store.selectSignal(selectActiveCompany);
   private readonly permissions = this.store.selectSignal(selectPermissions);
   private readonly bookmarks = toSignal(inject(ChatInfoService).flaggedMessages$, { requireSync: true });

@@ -13,10 +13,8 @@ import { type Chat, ChatTypeEnum, WritableEnum } from '@core/models/chats/chat';
 import type { User } from '@core/models/people/user';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { selectPermissions } from '@core/store/permissions';
-import { ImgCornerDecorator } from '@kit/avatar/avatar-enums';
 import { ProfileImageComponent } from '@kit/avatar/profile-image.component';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { MenuItemComponent } from '@kit/menu/menu-item.component';
 import { MenuComponent } from '@kit/menu/menu.component';
 import { MenuDirective } from '@kit/menu/menu.directive';
@@ -45,8 +43,8 @@ const INFO = 'dashboard.chats.sidebar.chatInfo';
       <app-profile-image
         [user]="member()"
         [sizePx]="42"
-        [bottomDecoType]="marks.OnlineStatus"
-        [topDecoType]="marks.Shield"
+        bottomDecoType="online_status"
+        topDecoType="verification_shield"
       />
       <div class="who">
         <div class="name cut" dir="auto" [title]="name()">{{ name() }}</div>
@@ -57,18 +55,18 @@ const INFO = 'dashboard.chats.sidebar.chatInfo';
       @if (isRequesting()) {
         <app-icon-button
           hoverText="dashboard.chats.sidebar.chatMembers.accept"
-          [icon]="icons.CheckCircle"
+          icon="checkCircle"
           [disabled]="isBusy()"
           (clicked)="confirmMembershipRequest()"
         />
         <app-icon-button
           hoverText="globalError.action.Decline"
-          [icon]="icons.CloseRounded"
+          icon="closeRounded"
           [disabled]="isBusy()"
           (clicked)="declineMembershipRequest()"
         />
       } @else if (hasMenu) {
-        <app-icon-button class="more" hoverText="label.more" [icon]="icons.MoreVertical" [appMenu]="menu" />
+        <app-icon-button class="more" hoverText="label.more" icon="moreVertical" [appMenu]="menu" />
       }
     </div>
     <app-menu #menu>
@@ -89,8 +87,6 @@ export class ChatMemberComponent {
   private readonly session = inject(TolvarinService);
   private readonly opener = injectConversationOpener();
 
-  protected readonly icons = IconBaseEnum;
-  protected readonly marks = ImgCornerDecorator;
   private readonly permissions = inject(Store).selectSignal(selectPermissions);
   private readonly settings = toSignal(this.session.userSettings$, { requireSync: true });
   protected readonly isBusy = signal(false);

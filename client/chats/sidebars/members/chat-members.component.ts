@@ -17,7 +17,6 @@ import { selectPermissions } from '@core/store/permissions';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { SearchInputComponent } from '@kit/controls/search-input.component';
 import { InfiniteScrollDirective } from '@kit/directives/infinite-scroll.directive';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { RovingListDirective } from '@kit/lists/roving-list.directive';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
 import { SpinnerComponent } from '@kit/spinner/spinner.component';
@@ -50,7 +49,7 @@ const { Members, MembershipPending, MembershipRequested } = ChannelMembersFilter
         <app-icon-button
           hoverText="dashboard.chats.sidebar.chatInfo.actions.inviteMembers"
           balloonPosition="down"
-          [icon]="icons.PersonAdd"
+          icon="personAdd"
           [disabled]="!canInvite()"
           (clicked)="showMemberInvite()"
         />
@@ -121,7 +120,6 @@ export class ChatMembersComponent {
   protected readonly service = inject(ChatMembersService);
   private readonly chats = inject(ChatService);
 
-  protected readonly icons = IconBaseEnum;
   private readonly permissions = inject(Store).selectSignal(selectPermissions);
   private readonly settings = toSignal(inject(TolvarinService).userSettings$, { requireSync: true });
   private readonly loaded = toSignal(this.service.members$, { requireSync: true });

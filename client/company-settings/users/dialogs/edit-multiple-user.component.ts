@@ -13,20 +13,11 @@ import { ManageService } from '@api/manage/manage.service';
 import type { Role } from '@core/models/company/role';
 import type { User } from '@core/models/people/user';
 import type { UserGroup } from '@core/models/people/user-group';
-import { UserPickerEndpoints } from '@core/models/people/user-search';
 import type { ApiError } from '@core/request/api-error';
 import { AvatarWrapperComponent } from '@kit/avatar/avatar-wrapper.component';
-import { ButtonEnum } from '@kit/button/button-styles';
-import { ButtonComponent } from '@kit/button/button.component';
 import { CheckboxComponent } from '@kit/controls/checkbox.component';
-import {
-  ModalContentComponent,
-  ModalFooterComponent,
-  ModalHeadComponent,
-} from '@kit/modal/modal-slots.component';
-import { ModalComponent } from '@kit/modal/modal.component';
+import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { AlertComponent } from '@kit/panels/alert.component';
-import { TranslatePipe } from '@ngx-translate/core';
 import { UserRolePickerComponent } from '@widgets/role-picker/user-role-picker.component';
 import { UserPickerComponent } from '@widgets/user-picker/user-picker.component';
 import { CompanySettingsService } from '../../company-settings.service';
@@ -42,14 +33,9 @@ export type WhatToEdit = 'userGroups' | 'userRoles' | 'userValidity';
   imports: [
     AlertComponent,
     AvatarWrapperComponent,
-    ButtonComponent,
     CheckboxComponent,
-    ModalComponent,
-    ModalContentComponent,
-    ModalFooterComponent,
-    ModalHeadComponent,
+    DIALOG_PARTS,
     RefusalComponent,
-    TranslatePipe,
     UserPickerComponent,
     UserRolePickerComponent,
     ValidityFieldComponent,
@@ -78,7 +64,7 @@ export type WhatToEdit = 'userGroups' | 'userRoles' | 'userValidity';
             <app-user-picker
               class="picker"
               [companyId]="companyId"
-              [userPickerEndpoints]="groupsEndpoint"
+              userPickerEndpoints="user-group-wizard"
               [showChips]="false"
               [showUserGroups]="true"
               [showUsers]="false"
@@ -117,7 +103,7 @@ export type WhatToEdit = 'userGroups' | 'userRoles' | 'userValidity';
       <app-modal-footer>
         <app-button
           text="dashboard.companySettings.user.saveButton"
-          [buttonType]="looks.ContainedButton"
+          buttonType="containedButton"
           [disabled]="!maySave()"
           [loading]="isLoading()"
           (clicked)="save()"
@@ -159,8 +145,6 @@ export class EditMultipleUserComponent {
   private readonly changes = new UserChanges(inject(ManageService), this.companyId);
   private readonly lifetime = inject(DestroyRef);
 
-  protected readonly looks = ButtonEnum;
-  protected readonly groupsEndpoint = UserPickerEndpoints.UserGroupWizard;
   protected readonly selectedGroups = signal<UserGroup[]>([]);
   protected readonly selectedRoles = signal<Role[]>([]);
   protected readonly shouldReplace = signal(false);

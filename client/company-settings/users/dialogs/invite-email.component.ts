@@ -2,18 +2,10 @@ import { ChangeDetectionStrategy, Component, DestroyRef, inject, input, output, 
 import { FormsModule } from '@angular/forms';
 import { ManageService } from '@api/manage/manage.service';
 import type { User } from '@core/models/people/user';
-import { ButtonEnum } from '@kit/button/button-styles';
-import { ButtonComponent } from '@kit/button/button.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { FocusOnInitDirective } from '@kit/directives/focus-on-init.directive';
-import {
-  ModalContentComponent,
-  ModalFooterComponent,
-  ModalHeadComponent,
-} from '@kit/modal/modal-slots.component';
-import { ModalComponent } from '@kit/modal/modal.component';
+import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { AlertComponent } from '@kit/panels/alert.component';
-import { TranslatePipe } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
 
 const EXPLAINED_REFUSALS = ['emailaddress_domain_error', 'email_not_valid', 'email_address_in_use'];
@@ -21,18 +13,7 @@ const EXPLAINED_REFUSALS = ['emailaddress_domain_error', 'email_not_valid', 'ema
 /** Mails a member who has not registered yet their key. Closes with true once it is sent. */
 @Component({
   selector: 'app-invite-email',
-  imports: [
-    AlertComponent,
-    ButtonComponent,
-    FocusOnInitDirective,
-    FormsModule,
-    LabelInputComponent,
-    ModalComponent,
-    ModalContentComponent,
-    ModalFooterComponent,
-    ModalHeadComponent,
-    TranslatePipe,
-  ],
+  imports: [AlertComponent, DIALOG_PARTS, FocusOnInitDirective, FormsModule, LabelInputComponent],
   template: `
     <app-modal [width]="400" [allowClose]="false">
       <app-modal-head>{{
@@ -55,12 +36,12 @@ const EXPLAINED_REFUSALS = ['emailaddress_domain_error', 'email_not_valid', 'ema
       <app-modal-footer>
         <app-button
           text="dashboard.chats.sidebar.userSettings.modal.registrationEmail.cancel"
-          [buttonType]="looks.TextButton"
+          buttonType="textButton"
           (clicked)="closed.emit(false)"
         />
         <app-button
           text="dashboard.chats.sidebar.userSettings.modal.registrationEmail.confirm"
-          [buttonType]="looks.ContainedButton"
+          buttonType="containedButton"
           [disabled]="!userEmailInput()"
           [loading]="isSending()"
           (clicked)="resendRegistrationEmail()"
@@ -76,7 +57,6 @@ export class InviteEmailComponent {
   private readonly manage = inject(ManageService);
   private readonly lifetime = inject(DestroyRef);
 
-  protected readonly looks = ButtonEnum;
   protected readonly userEmailInput = signal('');
   protected readonly emailInviteError = signal('');
   protected readonly isSending = signal(false);

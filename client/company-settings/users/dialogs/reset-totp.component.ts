@@ -15,19 +15,11 @@ import { GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.
 import type { User } from '@core/models/people/user';
 import { ApiError } from '@core/request/api-error';
 import { SecurityService } from '@crypto/security.service';
-import { ButtonEnum } from '@kit/button/button-styles';
-import { ButtonComponent } from '@kit/button/button.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { OtpInputComponent } from '@kit/controls/otp-input.component';
 import { FocusOnInitDirective } from '@kit/directives/focus-on-init.directive';
-import {
-  ModalContentComponent,
-  ModalFooterComponent,
-  ModalHeadComponent,
-} from '@kit/modal/modal-slots.component';
-import { ModalComponent } from '@kit/modal/modal.component';
+import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { AlertComponent } from '@kit/panels/alert.component';
-import { TranslatePipe } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
 import { CompanySettingsService } from '../../company-settings.service';
 
@@ -47,16 +39,11 @@ const errorTexts: Record<string, string | undefined> = {
   selector: 'app-reset-totp',
   imports: [
     AlertComponent,
-    ButtonComponent,
+    DIALOG_PARTS,
     FocusOnInitDirective,
     FormsModule,
     LabelInputComponent,
-    ModalComponent,
-    ModalContentComponent,
-    ModalFooterComponent,
-    ModalHeadComponent,
     OtpInputComponent,
-    TranslatePipe,
   ],
   template: `
     @let asksPassword = totpStep() === steps.VerifyAdminPassword;
@@ -115,7 +102,7 @@ const errorTexts: Record<string, string | undefined> = {
                 ? 'dashboard.security.totp.setup.deactivation-auth-token.btn.recoveryCode'
                 : 'dashboard.security.totp.setup.deactivation-recovery-code.back'
             "
-            [buttonType]="looks.LinkButton"
+            buttonType="linkButton"
             (clicked)="goTo(asksToken ? steps.VerifyAdminRecoveryCode : steps.VerifyAdminAuthToken)"
           />
         }
@@ -125,7 +112,7 @@ const errorTexts: Record<string, string | undefined> = {
               ? 'dashboard.companySettings.user.context.resetTotp.button.comparePassword'
               : 'dashboard.companySettings.user.context.resetTotp.button.performResetTotp'
           "
-          [buttonType]="looks.ContainedButton"
+          buttonType="containedButton"
           [disabled]="!isFilled()"
           [loading]="isRunning()"
           (clicked)="proceed()"
@@ -144,7 +131,6 @@ export class ResetTotpComponent {
   private readonly lifetime = inject(DestroyRef);
   private readonly companyId = inject(CompanySettingsService).companyId();
 
-  protected readonly looks = ButtonEnum;
   protected readonly steps = Step;
   protected readonly totpStep = signal<AdminStep>(Step.VerifyAdminPassword);
   protected readonly adminPassword = signal('');

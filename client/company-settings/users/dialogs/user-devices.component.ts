@@ -3,21 +3,12 @@ import { UsersService } from '@api/users/users.service';
 import type { Device } from '@core/models/people/device';
 import type { User } from '@core/models/people/user';
 import { ApiError } from '@core/request/api-error';
-import { ButtonEnum } from '@kit/button/button-styles';
-import { ButtonComponent } from '@kit/button/button.component';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
-import { IconBaseEnum } from '@kit/icon/icon-table';
 import { loadedList } from '@kit/lists/loaded-list';
-import {
-  ModalContentComponent,
-  ModalFooterComponent,
-  ModalHeadComponent,
-} from '@kit/modal/modal-slots.component';
-import { ModalComponent } from '@kit/modal/modal.component';
+import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { AlertComponent } from '@kit/panels/alert.component';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
 import { SpinnerComponent } from '@kit/spinner/spinner.component';
-import { TranslatePipe } from '@ngx-translate/core';
 import dayjs from 'dayjs';
 import { firstValueFrom, type Observable } from 'rxjs';
 import { CompanySettingsService } from '../../company-settings.service';
@@ -25,18 +16,7 @@ import { CompanySettingsService } from '../../company-settings.service';
 /** The devices on which a member is signed in. */
 @Component({
   selector: 'app-user-devices',
-  imports: [
-    AlertComponent,
-    ButtonComponent,
-    IconButtonComponent,
-    LoadFailedComponent,
-    ModalComponent,
-    ModalContentComponent,
-    ModalFooterComponent,
-    ModalHeadComponent,
-    SpinnerComponent,
-    TranslatePipe,
-  ],
+  imports: [AlertComponent, DIALOG_PARTS, IconButtonComponent, LoadFailedComponent, SpinnerComponent],
   template: `
     @let mayRemove = admin.permissions().adminDeleteUserDevices;
     <app-modal [width]="900" (close)="closed.emit()">
@@ -85,7 +65,7 @@ import { CompanySettingsService } from '../../company-settings.service';
                   @if (mayRemove) {
                     <td class="action">
                       <app-icon-button
-                        [icon]="icons.Close"
+                        icon="close"
                         [hoverText]="'label.remove' | translate"
                         (clicked)="removeDevice(device)"
                       />
@@ -108,7 +88,7 @@ import { CompanySettingsService } from '../../company-settings.service';
         <app-button
           class="danger"
           text="dashboard.companySettings.user.devicesModal.removeAll"
-          [buttonType]="looks.ContainedButton"
+          buttonType="containedButton"
           [disabled]="!mayRemove || !devices.items().length"
           [loading]="isRunning()"
           (clicked)="removeAllDevices()"
@@ -154,8 +134,6 @@ export class UserDevicesComponent {
   private readonly users = inject(UsersService);
   private readonly companyId = this.admin.companyId();
 
-  protected readonly icons = IconBaseEnum;
-  protected readonly looks = ButtonEnum;
   protected readonly devices = loadedList(() => this.users.getUserDevices(this.companyId, this.user().id));
   protected readonly isRunning = signal(false);
   protected readonly hasFailed = signal(false);

@@ -1,26 +1,11 @@
 import { ChangeDetectionStrategy, Component, output } from '@angular/core';
 import { settings } from '@core/environment/settings';
-import { ButtonEnum } from '@kit/button/button-styles';
-import { ButtonComponent } from '@kit/button/button.component';
-import {
-  ModalContentComponent,
-  ModalFooterComponent,
-  ModalHeadComponent,
-} from '@kit/modal/modal-slots.component';
-import { ModalComponent } from '@kit/modal/modal.component';
-import { TranslatePipe } from '@ngx-translate/core';
+import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 
 /** Says that the organisation is full, and who can change that. */
 @Component({
   selector: 'app-user-limit',
-  imports: [
-    ButtonComponent,
-    ModalComponent,
-    ModalContentComponent,
-    ModalFooterComponent,
-    ModalHeadComponent,
-    TranslatePipe,
-  ],
+  imports: [DIALOG_PARTS],
   template: `
     <app-modal [width]="400" (close)="closed.emit()">
       <app-modal-head>{{ 'dashboard.companySettings.user.maxUsers.title' | translate }}</app-modal-head>
@@ -34,7 +19,7 @@ import { TranslatePipe } from '@ngx-translate/core';
       <app-modal-footer>
         <app-button
           text="dashboard.companySettings.user.maxUsers.ok"
-          [buttonType]="looks.ContainedButton"
+          buttonType="containedButton"
           (clicked)="closed.emit()"
         />
       </app-modal-footer>
@@ -45,6 +30,5 @@ import { TranslatePipe } from '@ngx-translate/core';
 export class UserLimitComponent {
   readonly closed = output<void>();
 
-  protected readonly looks = ButtonEnum;
   protected readonly contact = settings().supportLink;
 }

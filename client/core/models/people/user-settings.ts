@@ -43,11 +43,11 @@ export class UserSettings {
     return prefix ? names.map((name) => `${prefix}.${name}`) : names;
   }
 
-  getSearchFilter(companyId: number | null, context: SearchFilter | null): number[] {
+  getSearchFilter(companyId: number | null, context: `${SearchFilter}` | null): number[] {
     return (companyId && context && this.searchFilter[companyId]?.[context]) || [];
   }
 
-  setSearchFilter(companyId: number, context: SearchFilter, groupIds: number[]): void {
+  setSearchFilter(companyId: number, context: `${SearchFilter}`, groupIds: number[]): void {
     (this.searchFilter[companyId] ??= {})[context] = groupIds;
   }
 }
