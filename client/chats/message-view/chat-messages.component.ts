@@ -161,13 +161,16 @@ export class ChatMessagesComponent {
     if (!reference) return void this.router.navigateByUrl('/chats');
     const known = this.chats.findChat(reference.id, reference.type);
     this.chats.setActiveChat(known ?? null);
+    const askedAt = performance.now();
     // Of a known chat, the messages come first.
     const record$ = known
       ? from(idleMoment()).pipe(switchMap(() => this.loadChat(reference)))
       : this.loadChat(reference);
     this.chatLoad = record$.subscribe((chat) => {
-      if (chat instanceof Chat) this.take(chat);
-      else if (chat === null || chat.shortMessage === 'no_permission') this.leave(known);
+      if (chat instanceof Chat) {
+        const [taken] = this.chats.takeRecords([chat], askedAt);
+        if (!this.chat()) this.chats.setActiveChat(taken);
+      } else if (chat === null || chat.shortMessage === 'no_permission') this.leave(known);
       else this.hasFailed.set(!known);
     });
   }
@@ -213,18 +216,6 @@ export class ChatMessagesComponent {
 
   private loadChat({ type, id }: ChatReference): Observable<Chat | null | ApiError> {
     return type === ChatTypeEnum.Channel ? this.channels.infos(id) : this.messages.getConversation(id);
-  }
-
-  private take(chat: Chat): void {
-    if (!this.chat()) return this.chats.setActiveChat(chat);
-    this.chats.changeChat(chat, ({ key, accessKey, lastAction, unreadMessages }) => ({
-      ...chat,
-      ...(key === chat.key && { accessKey }),
-      lastAction,
-      // The server may still count what was just shown. What came while the user looked away is counted here.
-      unreadMessages,
-    }));
-    this.chats.applyChanges();
   }
 
   /** The server has no such chat for this user. */

@@ -82,8 +82,7 @@ export class MembershipNoticeComponent {
   }
 
   private take(channel: Chat): void {
-    if (channel.membership.isMember) this.chats.addChannel(channel);
-    this.chats.setActiveChat(channel);
+    this.chats.setActiveChat(this.chats.addChannel(channel));
   }
 
   private tell(type: Feedback['type'], text: string): void {

@@ -4,9 +4,7 @@ import { UsersService } from '@api/users/users.service';
 import type { Chat } from '@core/models/chats/chat';
 import { User } from '@core/models/people/user';
 import { ApiError } from '@core/request/api-error';
-import { ConversationAction, ConversationActionType } from '@core/store/chats';
 import { ChatService } from '@messaging/chats/chat.service';
-import { Store } from '@ngrx/store';
 import { firstValueFrom } from 'rxjs';
 
 const PAGE = 20;
@@ -14,7 +12,6 @@ const PAGE = 20;
 /** Finds the place for an answer that only one person shall read. */
 @Injectable({ providedIn: 'root' })
 export class PrivateReplyService {
-  private readonly store = inject(Store);
   private readonly chats = inject(ChatService);
   private readonly messages = inject(MessageService);
   private readonly users = inject(UsersService);
@@ -26,11 +23,10 @@ export class PrivateReplyService {
     const known = this.chats.conversations.find(isWithHim);
     if (known) return known;
     for (let offset = 0; ; offset += PAGE) {
+      const askedAt = performance.now();
       const page = await firstValueFrom(this.messages.getConversations({ limit: PAGE, offset }));
       if (page instanceof ApiError) return this.fail();
-      this.chats.applyChanges();
-      this.store.dispatch(new ConversationAction(ConversationActionType.ADD_CONVERSATIONS, page.items));
-      const found = page.items.find(isWithHim);
+      const found = this.chats.takeRecords(page.items, askedAt).find(isWithHim);
       if (found) return found;
       if (page.received < PAGE) break;
     }

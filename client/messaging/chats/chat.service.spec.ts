@@ -117,7 +117,7 @@ describe('ChatService', () => {
     vi.useFakeTimers();
     try {
       const count = ({ unreadMessages }: Chat) => ({ unreadMessages: unreadMessages + 1 });
-      const unread = () => chats.findChat(5, Channel)!.unreadMessages;
+      const unread = () => chats.channels[0].unreadMessages;
       for (let event = 0; event < 20; event++) chats.changeChat(channel(5), count, true);
       vi.advanceTimersByTime(100);
       chats.changeChat(channel(5), count, true);

@@ -1,4 +1,4 @@
-import { Injectable, inject } from '@angular/core';
+import { Injectable, Injector, inject } from '@angular/core';
 import { ChannelsService, type NewChannel } from '@api/channels/channels.service';
 import { GeoLocationService } from '@api/account/geo-location.service';
 import { MessageService } from '@api/messages/message.service';
@@ -24,7 +24,6 @@ import type { User } from '@core/models/people/user';
 import { ApiError } from '@core/request/api-error';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import {
-  addChatAction,
   ChannelAction,
   ChannelActionType,
   ConversationAction,
@@ -53,6 +52,8 @@ import {
   makeFileToSend,
   makeOutgoingMessage,
 } from '../sending/outgoing-message';
+import { type ChatChange, changed, mergeRecord } from './merge-record';
+import { ReadingPlaceService } from './reading-place.service';
 
 /** A chat, or what names one. */
 export type ChatReference = Pick<Chat, 'id' | 'type'>;
@@ -72,15 +73,10 @@ const BATCH_MS = 50;
 /** With so many events in a second theirs are collected for longer: nobody can read a list that is sorted more often. */
 const BUSY_EVENTS = 8;
 const BUSY_BATCH_MS = 1000;
+/** Longer than any request takes. */
+const REMEMBERED_MS = 60_000;
 
 const dialogRequests = () => new BehaviorSubject<ChatDialogRequest>({ visible: false, chat: null });
-
-const copyOf = (chat: Chat): Chat => Object.assign(new Chat(), chat);
-
-const saveAction = (chat: Chat) =>
-  chat.type === ChatTypeEnum.Channel
-    ? new ChannelAction(ChannelActionType.UPDATE_CHANNEL, chat)
-    : new ConversationAction(ConversationActionType.UPDATE_CONVERSATION, chat);
 
 /** The change that marks a chat as unread or read: conversations and channels keep the mark in different places. */
 export const unreadMark =
@@ -94,6 +90,7 @@ export const unreadMark =
 @Injectable({ providedIn: 'root' })
 export class ChatService extends ChatFinder {
   private readonly store = inject(Store);
+  private readonly injector = inject(Injector);
   private readonly session = inject(TolvarinService);
   private readonly messages = inject(MessageService);
   private readonly channelsApi = inject(ChannelsService);
@@ -122,11 +119,12 @@ export class ChatService extends ChatFinder {
   private readonly allCompanies = this.store.selectSignal(selectCompanies);
   private readonly currentCompany = this.store.selectSignal(selectActiveCompany);
   private readonly sendsLocation = this.store.selectSignal(selectSendLocation);
-  private waitingChanges: { chat: ChatReference; change: (latest: Chat) => Partial<Chat> }[] = [];
+  /** The newest records, by `chatKey`, until they enter the store together. */
+  private readonly waiting = new Map<string, Chat>();
   private batchTimer?: ReturnType<typeof setTimeout>;
   private batchDue = Infinity;
-  /** Fetched while changes waited: these chats enter the store together with them. */
-  private arrived: Chat[] = [];
+  /** The changes of the last minute: records of the server that are on their way may lack them. */
+  private readonly latestChanges: { key: string; change: ChatChange; time: number }[] = [];
   /** When the latest events changed a chat, oldest first. */
   private eventTimes: number[] = [];
 
@@ -162,9 +160,9 @@ export class ChatService extends ChatFinder {
   }
 
   findChat(id: number | string, type: ChatTypeEnum): Chat | undefined {
+    const wanted = { id: Number(id), type };
     const chats = type === ChatTypeEnum.Channel ? this.channels : this.conversations;
-    const isWanted = (chat: Chat) => chat.id === Number(id);
-    return chats.find(isWanted) ?? this.arrived.find((chat) => chat.type === type && isWanted(chat));
+    return this.waiting.get(chatKey(wanted)) ?? chats.find((chat) => chat.id === wanted.id);
   }
 
   /**
@@ -195,7 +193,8 @@ export class ChatService extends ChatFinder {
   }
 
   /** Opens a chat, and with it the organisation of a channel; null leaves none open. */
-  setActiveChat(chat: Chat | null): void {
+  setActiveChat(wanted: Chat | null): void {
+    const chat = wanted && (this.findChat(wanted.id, wanted.type) ?? wanted);
     this.activeChat = chat;
     const isOfAnotherCompany =
       chat?.type === ChatTypeEnum.Channel &&
@@ -215,16 +214,19 @@ export class ChatService extends ChatFinder {
   }
 
   /**
-   * Writes this very record into the store, as a copy: screens see each change as a new object. To change single
-   * fields, `changeChat` is safer, as the given record may be older than the store's.
+   * Takes the server's records of chats into the store, and yields them as they are there. `askedAt` is the moment of
+   * the question, by `performance.now()`.
    */
-  refreshChatReducer(chat: Chat): void {
+  takeRecords(records: readonly Chat[], askedAt: number): Chat[] {
+    const taken = this.merge(records, askedAt);
     this.applyChanges();
-    const isActive = this.isActiveChat(chat);
-    if (!chat.membership?.isMember && !isActive) return;
-    const record = copyOf(chat);
-    if (isActive) this.activeChat = record;
-    this.store.dispatch(saveAction(record));
+    return taken;
+  }
+
+  /** Takes a fresh record of a chat that is listed or open. */
+  refreshChatReducer(chat: Chat, askedAt = performance.now()): void {
+    const isListed = chat.type === ChatTypeEnum.Channel || !!this.findChat(chat.id, chat.type);
+    if (isListed && (chat.membership?.isMember || this.isActiveChat(chat))) this.takeRecords([chat], askedAt);
   }
 
   /**
@@ -232,9 +234,13 @@ export class ChatService extends ChatFinder {
    * moment reach the store together, a twentieth of a second later. What an event changes waits longer while many
    * come; what the user does never waits for them.
    */
-  changeChat(chat: ChatReference, change: (latest: Chat) => Partial<Chat>, isEvent = false): void {
-    this.waitingChanges.push({ chat, change });
+  changeChat(chat: ChatReference, change: ChatChange, isEvent = false): void {
     const now = performance.now();
+    const key = chatKey(chat);
+    const latest = this.findChat(chat.id, chat.type);
+    if (latest) this.waiting.set(key, changed(latest, change(latest)));
+    while (this.latestChanges[0]?.time < now - REMEMBERED_MS) this.latestChanges.shift();
+    this.latestChanges.push({ key, change, time: now });
     if (isEvent) this.eventTimes = [...this.eventTimes, now].slice(-BUSY_EVENTS);
     const isBusy = this.eventTimes.length === BUSY_EVENTS && now - this.eventTimes[0] < 1000;
     const delay = isEvent && isBusy ? BUSY_BATCH_MS : BATCH_MS;
@@ -244,22 +250,13 @@ export class ChatService extends ChatFinder {
     this.batchTimer = setTimeout(() => this.applyChanges(), delay);
   }
 
-  /**
-   * Writes the collected changes now. Call it before a fresh record enters the store, which counts their messages
-   * already.
-   */
+  /** Writes the collected changes now. */
   applyChanges(): void {
     clearTimeout(this.batchTimer);
     this.batchTimer = undefined;
     this.batchDue = Infinity;
-    const arrived = this.arrived.splice(0).filter(({ id, type }) => !this.findChat(id, type));
-    const changed = new Map(arrived.map((chat) => [chatKey(chat), chat]));
-    for (const { chat, change } of this.waitingChanges.splice(0)) {
-      const key = chatKey(chat);
-      const latest = changed.get(key) ?? this.findChat(chat.id, chat.type);
-      if (latest) changed.set(key, Object.assign(copyOf(latest), change(latest)));
-    }
-    const chats = [...changed.values()];
+    const chats = [...this.waiting.values()];
+    this.waiting.clear();
     const channels = chats.filter(({ type }) => type === ChatTypeEnum.Channel);
     const conversations = chats.filter(({ type }) => type !== ChatTypeEnum.Channel);
     if (channels.length) this.store.dispatch(new ChannelAction(ChannelActionType.ADD_CHANNELS, channels));
@@ -268,8 +265,7 @@ export class ChatService extends ChatFinder {
   }
 
   removeChat({ id, type }: ChatReference): void {
-    // One that has just been fetched would come back with the changes that still wait.
-    this.arrived = this.arrived.filter((chat) => !chat.is({ id, type }));
+    this.waiting.delete(chatKey({ id, type }));
     this.store.dispatch(
       type === ChatTypeEnum.Channel
         ? new ChannelAction(ChannelActionType.REMOVE_CHANNEL, { id })
@@ -279,6 +275,7 @@ export class ChatService extends ChatFinder {
 
   /** Yields null when the user cancelled, or was told why there is no conversation. */
   createConversation(members: readonly User[]): Observable<Chat | null> {
+    const askedAt = performance.now();
     return this.messages.createConversation(members).pipe(
       map((conversation) => {
         if (conversation instanceof ApiError) {
@@ -287,7 +284,7 @@ export class ChatService extends ChatFinder {
         }
         if (!conversation) return null;
         conversation.lastAction = new Date();
-        return this.addConversation(conversation);
+        return this.takeRecords([conversation], askedAt)[0];
       }),
     );
   }
@@ -297,11 +294,12 @@ export class ChatService extends ChatFinder {
     if (historySharing) cryptoProperties.shareHistory = historySharing;
     // Left out, "visible" would stand for false, and a public channel would be created hidden.
     const visible = wanted.visible ?? null;
+    const askedAt = performance.now();
     return this.channelsApi.create({ ...wanted, visible, cryptoProperties }).pipe(
       tap((channel) => {
         if (channel instanceof ApiError) return;
         channel.lastActivity = new Date();
-        this.store.dispatch(addChatAction(channel));
+        this.takeRecords([channel], askedAt);
       }),
     );
   }
@@ -321,17 +319,14 @@ export class ChatService extends ChatFinder {
   }
 
   addConversation<T extends Chat | null | undefined>(chat: T): T {
-    if (chat) this.store.dispatch(addChatAction(chat));
+    if (chat) this.takeRecords([chat], performance.now());
     return chat;
   }
 
-  /** The stored channel wins over the given one. */
+  /** A channel that was not listed comes to the top. */
   addChannel(chat: Chat): Chat {
-    const known = this.findChat(chat.id, ChatTypeEnum.Channel);
-    if (known) return known;
-    chat.lastAction = new Date();
-    this.store.dispatch(addChatAction(chat));
-    return chat;
+    if (!this.findChat(chat.id, ChatTypeEnum.Channel)) chat.lastAction = new Date();
+    return this.takeRecords([chat], performance.now())[0];
   }
 
   /** Tells the user when the server refuses, like the methods after it. */
@@ -427,15 +422,30 @@ export class ChatService extends ChatFinder {
   }
 
   private async fetchChat(name: number | string, type: ChatTypeEnum): Promise<Chat | null | ApiError> {
+    const askedAt = performance.now();
     const chat = await firstValueFrom(
       type === ChatTypeEnum.Channel
         ? this.channelsApi.infos(name)
         : this.messages.getConversation(Number(name)),
     );
     if (!(chat instanceof Chat)) return chat;
-    if (this.batchTimer) this.arrived.push(chat);
-    else this.store.dispatch(addChatAction(chat));
-    return chat;
+    const [taken] = this.merge([chat], askedAt);
+    // Else, while many chats change, the whole list would be sorted and drawn for this one alone.
+    if (!this.batchTimer) this.applyChanges();
+    return taken;
+  }
+
+  private merge(records: readonly Chat[], askedAt: number): Chat[] {
+    const place = this.injector.get(ReadingPlaceService);
+    const changes = this.latestChanges.filter(({ time }) => time >= askedAt);
+    return records.map((record) => {
+      const key = chatKey(record);
+      const since = changes.filter((one) => one.key === key).map(({ change }) => change);
+      const merged = mergeRecord(this.findChat(record.id, record.type), record, since);
+      if (place.isReading(record)) merged.unreadMessages = 0;
+      this.waiting.set(key, merged);
+      return merged;
+    });
   }
 
   private tellWhyNotCreated({ shortMessage }: ApiError): void {

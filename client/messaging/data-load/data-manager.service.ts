@@ -20,14 +20,7 @@ import { ApiError } from '@core/request/api-error';
 import type { Query } from '@core/request/query';
 import { OnlineStatusService } from '@core/services/online-status.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
-import {
-  ChannelAction,
-  ChannelActionType,
-  ConversationAction,
-  ConversationActionType,
-  selectActiveCompanyChannels,
-  selectConversations,
-} from '@core/store/chats';
+import { selectActiveCompanyChannels, selectConversations } from '@core/store/chats';
 import {
   CompanyAction,
   CompanyActionType,
@@ -92,7 +85,7 @@ export class DataManagerService {
   private follows = false;
   private newestCompanyUpdate = 0;
   /** Asked for before the organisation is confirmed, as it is nearly always the one of the last session. */
-  private earlyChannels?: { companyId: number; answer: Promise<Chat[] | ApiError> };
+  private earlyChannels?: { companyId: number; askedAt: number; answer: Promise<Chat[] | ApiError> };
   private sessionCheck?: Promise<boolean>;
   /** One question for all requests that fail at the same time. */
   private retryQuestion?: Promise<ErrorMessageReaction>;
@@ -191,7 +184,7 @@ export class DataManagerService {
     const companyId = this.session.company?.id;
     if (companyId) {
       const answer = firstValueFrom(this.channelsApi.channelsSubscripted(companyId));
-      this.earlyChannels = { companyId, answer };
+      this.earlyChannels = { companyId, askedAt: performance.now(), answer };
     }
     this.liveUpdates.start();
     this.socket.holdMessagesUntil(this.initialized$);
@@ -236,12 +229,12 @@ export class DataManagerService {
   }
 
   private async loadConversations(): Promise<void> {
+    const askedAt = performance.now();
     const page = await this.untilLoaded(() =>
       this.messages.getConversations({ limit: FIRST_CONVERSATIONS, offset: 0, archive: false }),
     );
     if (!page) return;
-    // Added, as a chat that a link opened may be there already.
-    this.store.dispatch(new ConversationAction(ConversationActionType.ADD_CONVERSATIONS, page.items));
+    this.chats.takeRecords(page.items, askedAt);
     this.conversationsLoaded = true;
     this.conversationsReceived = page.received;
     this.checkCompletion();
@@ -255,14 +248,15 @@ export class DataManagerService {
   }
 
   private async loadChannels(companyId: number): Promise<void> {
-    const early = this.earlyChannels?.companyId === companyId ? await this.earlyChannels.answer : null;
+    const early = this.earlyChannels?.companyId === companyId ? this.earlyChannels : null;
+    const askedAt = early?.askedAt ?? performance.now();
+    const answer = await early?.answer;
     this.earlyChannels = undefined;
-    const channels = Array.isArray(early)
-      ? early
+    const channels = Array.isArray(answer)
+      ? answer
       : await this.untilLoaded(() => this.channelsApi.channelsSubscripted(companyId));
     if (!channels) return;
-    this.chats.applyChanges();
-    this.store.dispatch(new ChannelAction(ChannelActionType.ADD_CHANNELS, channels));
+    this.chats.takeRecords(channels, askedAt);
     // The store may hold them from an earlier visit to this organisation.
     this.liveUpdates.checkMemberships(companyId, channels);
     this.channelsLoaded = true;

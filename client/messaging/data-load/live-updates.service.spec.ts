@@ -37,8 +37,9 @@ describe('what follows the push server', () => {
   afterEach(() => vi.useRealTimers());
 
   it('does not count a message again that a fresh record of its chat includes', async () => {
-    harness.server.getConversation = () => conversation(5, { unreadMessages: 2 });
-    harness.raise('notification', { message: { conversation_id: 5, hash: 'new' } });
+    harness.server.getConversation = () =>
+      conversation(5, { unreadMessages: 2, lastAction: new Date(1_700_000_000_000) });
+    harness.raise('notification', { message: { conversation_id: 5, hash: 'new', time: 1_700_000_000 } });
     await pass(0);
     change('unarchived', 'conversation', { id: 5 });
     await pass();

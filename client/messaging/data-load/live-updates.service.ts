@@ -13,12 +13,6 @@ import { User } from '@core/models/people/user';
 import { SocketConnectionService } from '@core/push/socket-connection.service';
 import { ApiError } from '@core/request/api-error';
 import { TolvarinService } from '@core/session/tolvarin.service';
-import {
-  ChannelAction,
-  ChannelActionType,
-  ConversationAction,
-  ConversationActionType,
-} from '@core/store/chats';
 import { SetQuotaAction, selectQuota } from '@core/store/quota';
 import { UserInfoAction, UserInfoActionType } from '@core/store/user-info';
 import { Store } from '@ngrx/store';
@@ -45,7 +39,7 @@ import { ChannelMembershipChange } from '../events/channel-changes';
 import { ChannelSocketService } from '../events/channel-socket.service';
 import { chatOfRecord } from '../chats/chat-records';
 import { type ChatReference, ChatService, unreadMark } from '../chats/chat.service';
-import { CountedMessages } from '../chats/counted-messages';
+import { type ChatChange, changed } from '../chats/merge-record';
 import { MessageSyncSocketService } from '../events/message-sync-socket.service';
 import { ObjectChangeSocketService } from '../events/object-change-socket.service';
 import type { ChatNotice, FileNotice } from '../events/object-changes';
@@ -77,7 +71,6 @@ export class LiveUpdatesService {
   private readonly folders = inject(CloudFolderService);
   private readonly chats = inject(ChatService);
   private readonly goneChats = inject(GoneChatsService);
-  private readonly counted = inject(CountedMessages);
   private readonly readingPlace = inject(ReadingPlaceService);
   private readonly objectChanges = inject(ObjectChangeSocketService);
   private readonly channelChanges = inject(ChannelSocketService);
@@ -174,7 +167,7 @@ export class LiveUpdatesService {
     if (companyId) {
       this.channelsApi.channelsSubscripted(companyId).subscribe((channels) => {
         if (channels instanceof ApiError) return;
-        this.put(channels, askedAt);
+        this.chats.takeRecords(channels, askedAt);
         this.checkMemberships(companyId, channels);
       });
     }
@@ -192,7 +185,7 @@ export class LiveUpdatesService {
     });
     void pages.then((conversations) => {
       if (conversations instanceof ApiError) return;
-      this.put(conversations, askedAt);
+      this.chats.takeRecords(conversations, askedAt);
       const current = idsOf(conversations);
       const missing = listed.filter(({ id }) => !current.has(id));
       if (missing.length) this.goneChats.dropArchived(missing, askedAt);
@@ -237,12 +230,14 @@ export class LiveUpdatesService {
   private fetchConversation(id: number): void {
     const askedAt = performance.now();
     this.messages.getConversation(id).subscribe((conversation) => {
-      if (conversation instanceof Chat) this.put([conversation], askedAt);
+      if (conversation instanceof Chat) this.chats.takeRecords([conversation], askedAt);
     });
   }
 
   private messageRead(chat: ChatReference): void {
-    const countDown = ({ unreadMessages }: Chat) => ({ unreadMessages: Math.max(unreadMessages - 1, 0) });
+    // A record of the server may know of it already, and one too many is better than a message unseen.
+    const countDown: ChatChange = ({ unreadMessages }, isRepeated) =>
+      isRepeated ? {} : { unreadMessages: Math.max(unreadMessages - 1, 0) };
     this.chats.changeChat(chat, countDown, true);
   }
 
@@ -287,7 +282,7 @@ export class LiveUpdatesService {
       const askedAt = performance.now();
       this.channelsApi.infos([...new Set(ids)]).subscribe((channels) => {
         if (channels instanceof ApiError) return;
-        this.put(channels, askedAt);
+        this.chats.takeRecords(channels, askedAt);
         // What the server no longer shows to a former member is gone for them.
         for (const id of ids) {
           if (lost.delete(id) && !channels.some((channel) => channel.id === id))
@@ -323,28 +318,7 @@ export class LiveUpdatesService {
 
   /** A conversation is called after its members, and deleted ones are called differently in each language. */
   private renameConversations(): void {
-    const conversations = this.chats.conversations.map((chat) =>
-      Object.assign(new Chat(), chat).setNameFromMembers(),
-    );
-    if (conversations.length)
-      this.store.dispatch(new ConversationAction(ConversationActionType.SET_CONVERSATIONS, conversations));
-  }
-
-  /** Puts fresh records of one type into the store; what the user is reading right now has nothing unread. */
-  private put(chats: Chat[], askedAt: number): void {
-    if (!chats.length) return;
-    this.chats.applyChanges();
-    for (const chat of chats) {
-      if (this.readingPlace.isReading(chat)) chat.unreadMessages = 0;
-      else chat.unreadMessages += this.counted.missingIn(chat, askedAt);
-      // The server may not have the message yet that the user just wrote there.
-      const known = this.chats.findChat(chat.id, chat.type);
-      if (known && known.lastAction > chat.lastAction) chat.lastAction = known.lastAction;
-    }
-    this.store.dispatch(
-      chats[0].type === ChatTypeEnum.Channel
-        ? new ChannelAction(ChannelActionType.ADD_CHANNELS, chats)
-        : new ConversationAction(ConversationActionType.ADD_CONVERSATIONS, chats),
-    );
+    for (const chat of this.chats.conversations)
+      this.chats.changeChat(chat, (latest) => ({ name: changed(latest, {}).setNameFromMembers().name }));
   }
 }

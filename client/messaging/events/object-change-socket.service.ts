@@ -196,8 +196,9 @@ export class ObjectChangeSocketService {
   }
 
   private async onConversationEncrypted({ id }: Json): Promise<void> {
+    const askedAt = performance.now();
     const conversation = await firstValueFrom(this.messages.getConversation(integerOr(id, 0)));
-    if (conversation instanceof Chat) return this.chats.refreshChatReducer(conversation);
+    if (conversation instanceof Chat) return this.chats.refreshChatReducer(conversation, askedAt);
     console.info(
       'ObjectChangeSocketService.objectChange case Encrypted failed to update the newly encrypted conversation',
     );

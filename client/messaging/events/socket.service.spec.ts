@@ -37,8 +37,9 @@ describe('SocketService', () => {
   });
 
   it('counts a message where it is not being read', async () => {
-    harness.server.getConversation = () => conversation(5, { unreadMessages: 1 }); // the server counted it already
-    await arrive(inTalk);
+    // The server counted it already.
+    harness.server.getConversation = () => conversation(5, { unreadMessages: 1, lastAction: new Date(1000) });
+    await arrive({ ...inTalk, time: 1 });
     expect([unread(), harness.notices.mock.calls.length]).toEqual([1, 1]);
     await arrive(inTalk);
     expect([unread(), harness.notices.mock.calls.length]).toEqual([2, 2]);
@@ -110,7 +111,9 @@ describe('SocketService', () => {
       Object.assign(new Message(), { id, hash, sender, text: `signed ${id}` });
     const announce = (ids: number[], chat: object = inTalk) => {
       for (const id of ids)
-        harness.raise('notification', { message: { ...chat, id, hash: `h${id}`, text: 'as announced' } });
+        harness.raise('notification', {
+          message: { ...chat, id, hash: `h${id}`, time: id, text: 'as announced' },
+        });
     };
     const asked = (name: string) => harness.calls.filter((call) => call.startsWith(`${name} `));
     const refusal = new ApiError().deserialize({ value: 'FAILED', short_message: 'no_permission' });

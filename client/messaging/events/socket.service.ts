@@ -13,8 +13,9 @@ import { TolvarinService } from '@core/session/tolvarin.service';
 import { EncryptionService } from '@crypto/encryption.service';
 import { TranslateService } from '@ngx-translate/core';
 import { type Observable, Subject, take } from 'rxjs';
+import { chatOfRecord } from '../chats/chat-records';
 import { type ChatReference, ChatService, unreadMark } from '../chats/chat.service';
-import { CountedMessages } from '../chats/counted-messages';
+import { newMessage } from '../chats/merge-record';
 import { MessageNoticeService, fullName } from '../notifications/message-notice.service';
 import { PushService } from '../notifications/push.service';
 import { ReadingPlaceService } from '../chats/reading-place.service';
@@ -51,7 +52,6 @@ export class SocketService {
   private readonly session = inject(TolvarinService);
   private readonly encryption = inject(EncryptionService);
   private readonly chats = inject(ChatService);
-  private readonly counted = inject(CountedMessages);
   private readonly announced = inject(AnnouncedMessagesService);
   private readonly readingPlace = inject(ReadingPlaceService);
   private readonly messageNotices = inject(MessageNoticeService);
@@ -82,9 +82,12 @@ export class SocketService {
 
   constructor() {
     const on = (event: SocketEvent, handler: (...args: any[]) => void) => this.connection.on(event, handler);
-    on(SocketEvent.Notification, ({ message }) =>
-      this.held ? this.held.push(message) : void this.onNotification(message),
-    );
+    on(SocketEvent.Notification, ({ message }) => {
+      if (this.held) this.held.push(message);
+      else void this.onNotification(message);
+      // Afterwards: an unknown chat is being asked for by now, and its record may lack the message.
+      this.countMessage(message);
+    });
     on(SocketEvent.ChatMarkedAsReadChanged, ({ chatId, chatType, isMarkedAsUnread }) =>
       this.chats.changeChat({ id: Number(chatId), type: chatType }, unreadMark(flag(isMarkedAsUnread))),
     );
@@ -106,12 +109,12 @@ export class SocketService {
     });
   }
 
-  /** New messages wait for the first lists, which would else overwrite their counts, and for the user's keys. */
+  /** New messages wait for the first lists, and for the user's keys. */
   holdMessagesUntil(loaded$: Observable<unknown>): void {
     const held: Json[] = (this.held = []);
     loaded$.pipe(take(1)).subscribe(() => {
       this.held = undefined;
-      for (const record of held) void this.onNotification(record, true);
+      for (const record of held) void this.onNotification(record);
     });
   }
 
@@ -162,14 +165,14 @@ export class SocketService {
     return this.chats.isActiveChat(chat);
   }
 
-  private async onNotification(record: Json, wasHeld = false): Promise<void> {
+  private async onNotification(record: Json): Promise<void> {
     if (StringUtils.toBoolean(record.encrypted) && !this.encryption.initialized) return;
     this.connection.refreshLastConnectionDate();
     const key = record.conversation_id
       ? `conversation${record.conversation_id}`
       : `channel${record.channel_id}`;
     const before = this.lastOfChat.get(key);
-    const turn = this.receive(record, wasHeld, before).catch(async (error: unknown) => {
+    const turn = this.receive(record, before).catch(async (error: unknown) => {
       console.error('[ERROR] SocketService.onNotification failed to receive a message', error);
       await before;
     });
@@ -179,12 +182,14 @@ export class SocketService {
   }
 
   /** Messages are fetched side by side, but those of one chat come out in the order of their events. */
-  private async receive(record: Json, wasHeld: boolean, before?: Promise<void>): Promise<void> {
+  private async receive(record: Json, before?: Promise<void>): Promise<void> {
     const announcement = ++this.announcements;
     const awaited = { isDeleted: false, isRead: false };
     this.onTheirWay.set(Number(record.id), awaited);
     try {
-      const chat = await this.countMessage(record, wasHeld);
+      const { id, type } = chatOfRecord(record);
+      const found = id ? await this.chats.forceFindChat(id, type) : null;
+      const chat = found instanceof Chat ? found : null;
       let [message] = await Promise.all([this.announced.fetch(record, chat), before]);
       // No list had the message when it was deleted, so this copy would stay as it is.
       if (awaited.isDeleted && !message?.deleted) message = await this.announced.fetch(record, chat);
@@ -210,26 +215,11 @@ export class SocketService {
     return sender;
   }
 
-  /** The chat of a new message, with its counters brought up to date. */
-  private async countMessage(record: Json, wasHeld: boolean): Promise<Chat | null> {
-    const type = record.conversation_id ? ChatTypeEnum.Conversation : ChatTypeEnum.Channel;
-    const id = Number(record.conversation_id || record.channel_id);
-    if (!id) return null;
+  private countMessage(record: Json): void {
+    const chat = chatOfRecord(record);
     // In the server's time, like all others: on a machine whose clock is behind, the chat would not come to the top.
     const time = timeOrNone(record.time) ?? new Date();
-    const listed = this.chats.findChat(id, type);
-    // The count of a chat that is fetched only now includes this message, as does that of a list made after it.
-    const isCounted = !listed || (wasHeld && listed.lastAction >= time);
-    const chat = await this.chats.forceFindChat(id, type);
-    if (!(chat instanceof Chat)) return null;
-    const isRead = this.readingPlace.isReading(chat);
-    if (!isRead) this.counted.add(chat, time);
-    const count = ({ unreadMessages, lastAction }: Chat) => ({
-      unreadMessages: isRead ? 0 : isCounted ? Math.max(unreadMessages, 1) : unreadMessages + 1,
-      lastAction: isCounted && lastAction > time ? lastAction : time,
-    });
-    this.chats.changeChat(chat, count, true);
-    return chat;
+    this.chats.changeChat(chat, newMessage(time, this.readingPlace.isReading(chat)), true);
   }
 
   private onKeyRequest(payload: Json): void {

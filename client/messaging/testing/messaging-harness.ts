@@ -32,6 +32,7 @@ import { PushService } from '../notifications/push.service';
 export const chat = (type: ChatTypeEnum, id: number, more: Partial<Chat> = {}): Chat => {
   const made = Object.assign(new Chat(), { type, id, ...more });
   made.membership.isMember = true;
+  made.countedUntil = made.lastAction;
   return made;
 };
 export const channel = (id: number, more?: Partial<Chat>): Chat => chat(ChatTypeEnum.Channel, id, more);

@@ -1,12 +1,10 @@
 import { TestBed } from '@angular/core/testing';
-import { MessageService } from '@api/messages/message.service';
 import { Chat, ChatTypeEnum } from '@core/models/chats/chat';
 import { ApiError } from '@core/request/api-error';
-import { provideAppStore } from '@core/store/app-state';
 import { ConversationAction, ConversationActionType, selectConversations } from '@core/store/chats';
 import { DataManagerService } from '@messaging/data-load/data-manager.service';
+import { MessagingHarness } from '@messaging/testing/messaging-harness';
 import { Store } from '@ngrx/store';
-import { of } from 'rxjs';
 import { inChatOrder } from './chat-order';
 import { ConversationPager } from './conversation-pager.service';
 import { sizeAfterDrag } from './list-size';
@@ -53,18 +51,14 @@ it.each([
 describe('further conversations', () => {
   function setUp(answers: ({ items: Chat[]; received: number } | ApiError)[]) {
     const offsets: number[] = [];
-    const getConversations = ({ offset }: { offset: number }) => {
+    const harness = new MessagingHarness([
+      { provide: DataManagerService, useValue: { conversationsReceived: 30 } },
+    ]);
+    harness.server.getConversations = ({ offset }: { offset: number }) => {
       offsets.push(offset);
-      return of(answers.shift()!);
+      return answers.shift();
     };
-    TestBed.configureTestingModule({
-      providers: [
-        provideAppStore(),
-        { provide: MessageService, useValue: { getConversations } },
-        { provide: DataManagerService, useValue: { conversationsReceived: 30 } },
-      ],
-    });
-    return { pager: TestBed.inject(ConversationPager), store: TestBed.inject(Store), offsets };
+    return { pager: harness.inject(ConversationPager), store: TestBed.inject(Store), offsets };
   }
 
   it('are counted as the server sends them, whatever the store holds', async () => {

@@ -2,10 +2,10 @@ import { Injectable, inject, signal } from '@angular/core';
 import { MessageService } from '@api/messages/message.service';
 import type { Chat } from '@core/models/chats/chat';
 import { ApiError } from '@core/request/api-error';
-import { ConversationAction, ConversationActionType, selectConversations } from '@core/store/chats';
+import { ConversationActionType } from '@core/store/chats';
+import { ChatService } from '@messaging/chats/chat.service';
 import { DataManagerService } from '@messaging/data-load/data-manager.service';
 import { Actions, ofType } from '@ngrx/effects';
-import { Store } from '@ngrx/store';
 import { firstValueFrom } from 'rxjs';
 
 const PAGE_SIZE = 20;
@@ -17,9 +17,8 @@ const PAGE_SIZE = 20;
 @Injectable({ providedIn: 'root' })
 export class ConversationPager {
   private readonly messages = inject(MessageService);
-  private readonly store = inject(Store);
+  private readonly chats = inject(ChatService);
 
-  private readonly conversations = this.store.selectSignal(selectConversations);
   readonly conversationsListReachedEnd = signal(false);
   private offset = inject(DataManagerService).conversationsReceived;
   private running?: Promise<Chat[] | ApiError>;
@@ -38,18 +37,16 @@ export class ConversationPager {
 
   private async load(): Promise<Chat[] | ApiError> {
     while (!this.conversationsListReachedEnd()) {
+      const askedAt = performance.now();
       const page = await firstValueFrom(
         this.messages.getConversations({ limit: PAGE_SIZE, offset: this.offset, archive: false }),
       );
       if (page instanceof ApiError) return page;
       this.offset += page.received;
       this.conversationsListReachedEnd.set(page.received < PAGE_SIZE);
-      // Known ones stay as they are: events have kept them up to date, and their keys are decrypted.
-      const known = new Set(this.conversations().map(({ id }) => id));
-      const added = page.items.filter(({ id }) => !known.has(id));
-      if (!added.length) continue;
-      this.store.dispatch(new ConversationAction(ConversationActionType.ADD_CONVERSATIONS, added));
-      return added;
+      const known = new Set(this.chats.conversations.map(({ id }) => id));
+      const added = this.chats.takeRecords(page.items, askedAt).filter(({ id }) => !known.has(id));
+      if (added.length) return added;
     }
     return [];
   }

@@ -136,6 +136,8 @@ export class Chat {
   lastActivity = new Date(NaN);
 
   unreadMessages = 0;
+  /** The server's time of the last message that `unreadMessages` knows of. */
+  countedUntil = new Date(NaN);
   isMarkedAsUnread = false;
   isFavorite = false;
   /** end of the mute */
@@ -215,6 +217,7 @@ export class Chat {
     this.lastActivity = time(json.last_activity);
 
     this.unreadMessages = integerOr(json.unread, 0) || integerOr(json.unread_messages, 0);
+    this.countedUntil = this.lastAction;
     this.isMarkedAsUnread = flag(json.is_marked_as_unread);
     this.isFavorite = flag(json.favorite);
 

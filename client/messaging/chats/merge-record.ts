@@ -1,0 +1,35 @@
+import { Chat } from '@core/models/chats/chat';
+
+/** Yields the changed fields. `isRepeated` when it changes a record of the server that may know of it already. */
+export type ChatChange = (latest: Chat, isRepeated?: boolean) => Partial<Chat>;
+
+export const changed = (chat: Chat, changes: Partial<Chat>): Chat => Object.assign(new Chat(), chat, changes);
+
+/**
+ * A record of the server in place of the known one. What was changed here after the server had been asked for it is
+ * changed again, as the answer may be from before.
+ */
+export function mergeRecord(known: Chat | undefined, fresh: Chat, since: readonly ChatChange[] = []): Chat {
+  let merged = changed(fresh, {});
+  // Only this client can decrypt it.
+  if (known?.key === fresh.key) merged.accessKey ??= known.accessKey;
+  for (const change of since) {
+    const fields = change(merged, true);
+    merged = changed(merged, fields);
+    // The chat was read. Whatever is counted from here on came later, also if the record has it.
+    if (fields.unreadMessages === 0) merged.countedUntil = new Date(NaN);
+  }
+  // The server may not have the message yet that the user just wrote there.
+  for (const { lastAction } of [fresh, known ?? fresh])
+    if (lastAction > merged.lastAction) merged.lastAction = lastAction;
+  return merged;
+}
+
+/** A new message of others, with its time on the server. A record that has it counts it already. */
+export const newMessage =
+  (time: Date, isRead: boolean): ChatChange =>
+  ({ unreadMessages, countedUntil }) => {
+    if (isRead) return { unreadMessages: 0, lastAction: time };
+    if (time <= countedUntil) return { unreadMessages: Math.max(unreadMessages, 1), lastAction: time };
+    return { unreadMessages: unreadMessages + 1, lastAction: time, countedUntil: time };
+  };
