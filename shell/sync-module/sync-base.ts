@@ -15,6 +15,8 @@ export interface SyncedItem {
   stamp?: string;
   /** The engine has asked for its deletion in the cloud, so its absence there is nobody else's wish. */
   isDeleting?: true;
+  /** The same for its removal from the disk. */
+  isTrashing?: true;
 }
 
 /** Written before an upload is sent. Without it, an upload whose answer is lost would look like a conflict. */
@@ -41,6 +43,8 @@ export interface SyncSetup {
   owner?: Owner;
   /** Whether the folder lay in the storage of an encrypted chat when the sync began. */
   isEncrypted?: boolean;
+  /** The sync has ended for good, and may have left something in the folder. */
+  isOver?: boolean;
 }
 
 /** The records of one sync in "sync.db". Only a verified transfer or comparison writes them. */
@@ -79,7 +83,7 @@ export class SyncBase {
   /** Without a base nothing counts as deleted on either side. */
   startAnew(setup: SyncSetup): void {
     if (this.isClosed) throw new Error('The sync has stopped.');
-    this.syncDB.deleteRecords(this.syncId);
+    this.syncDB.deleteFiles(this.syncId);
     this.pathsByCloudId.clear();
     this.setup = setup;
   }
@@ -97,16 +101,19 @@ export class SyncBase {
     if (this.items.has(path)) this.change([[path, null]]);
   }
 
+  /** The record of a path, and those of a folder's content. */
+  at(path: string): Readonly<SyncedItem>[] {
+    return isDirPath(path)
+      ? [...this.items.values()].filter((item) => item.path.startsWith(path))
+      : [this.items.get(path) ?? []].flat();
+  }
+
   /** Gives a record another path, and those of a folder's content with it. */
   move(from: string, to: string): void {
     if (from === to) return;
-    const at = (path: string) =>
-      isDirPath(path)
-        ? [...this.items.values()].filter((item) => item.path.startsWith(path))
-        : [this.items.get(path) ?? []].flat();
-    const moved = at(from);
+    const moved = this.at(from);
     this.change([
-      ...[...at(to), ...moved].map(({ path }): Change<SyncedItem> => [path, null]),
+      ...[...this.at(to), ...moved].map(({ path }): Change<SyncedItem> => [path, null]),
       ...moved.map((item): Change<SyncedItem> => {
         const path = to + item.path.slice(from.length);
         return [path, { ...item, path }];

@@ -8,6 +8,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { messageOf } from '../host';
+import type { SyncSetup } from './sync-base';
 import { SyncLogger } from './sync-logger';
 
 const LEGACY_FILE = './src/classes/sync-module/database/sync.db';
@@ -50,16 +51,16 @@ export class SyncDatabase {
   }
 
   /** The syncs that were begun on this device. */
-  registrations(): { id: number; folderId: number; path: string }[] {
+  registrations(): (SyncSetup & { id: number })[] {
     return [...this.tables].flatMap(([name, rows]) => {
       const id = /^sync\/(\d+)\/setup$/.exec(name)?.[1];
-      const setup = rows.get('') as { folderId: number; path: string } | undefined;
-      return id && setup ? { id: Number(id), folderId: setup.folderId, path: setup.path } : [];
+      const setup = rows.get('') as SyncSetup | undefined;
+      return id && setup ? { ...setup, id: Number(id) } : [];
     });
   }
 
   /** Removes what is known of the files of one sync, but not that it was begun. */
-  deleteRecords(syncId: number): void {
+  deleteFiles(syncId: number): void {
     this.clear((name) => name.startsWith(`sync/${syncId}/`) && !name.endsWith('/setup'));
   }
 
@@ -67,11 +68,6 @@ export class SyncDatabase {
   deleteSync(syncId: number): void {
     const count = this.clear((name) => name.startsWith(`sync/${syncId}/`));
     SyncLogger.out(this, `removed ${count} docs from database`);
-  }
-
-  /** Removes the records of every sync. */
-  deleteAll(): void {
-    SyncLogger.out(this, `Removed all ${this.clear((name) => name.startsWith('sync/'))} docs`);
   }
 
   private clear(isMeant: (table: string) => boolean): number {

@@ -1,11 +1,14 @@
+import { existsSync } from 'node:fs';
 import { basename, resolve } from 'node:path';
 import type { FolderToSync, IPCFileUpload, SyncFolderCheck, SyncPath } from '@base/folder-sync';
 import { messageOf } from '../host';
 import { createEnvironment, type SyncEnvironment, type SyncOptions } from './environment';
+import { LocalFolder } from './filetree/local-folder';
 import { getFolderSize, issetPath, relationOf } from './folder-check';
 import type { UploadControls } from './models/file-upload';
 import { type Owner, toType } from './models/records';
 import { type SessionValues, SyncService } from './services/sync.service';
+import { SyncBase } from './sync-base';
 import { SyncDatabase } from './sync-database';
 import { SyncLogger } from './sync-logger';
 import { SyncRoot, type SyncRootEvents } from './sync-root';
@@ -28,6 +31,7 @@ export class SyncEngine {
   constructor(options: SyncOptions) {
     this.environment = createEnvironment(options);
     SyncLogger.out(this, 'starting');
+    if (existsSync(options.databaseFile)) void this.inTurn(() => this.settleFolders());
   }
 
   get isAtRest(): boolean {
@@ -57,7 +61,8 @@ export class SyncEngine {
     // The server's list may not have come yet, or a folder may be missing.
     for (const { id, folderId } of account ? [...registrations, ...this.syncDB.registrations()] : [])
       this.syncDB.write(endedTable(account!), [[String(id), folderId]]);
-    this.syncDB.deleteAll();
+    for (const { id } of this.syncDB.registrations()) this.endUnused(id);
+    void this.inTurn(() => this.settleFolders());
     if (!service) return;
     void this.deleteEndedSyncs(service);
     SyncLogger.out(this, 'Goodbye');
@@ -136,7 +141,8 @@ export class SyncEngine {
         );
         throw error;
       }
-      this.forgetUnused(id);
+      this.endUnused(id);
+      await this.settleFolders();
       moved();
       return undefined;
     });
@@ -144,7 +150,10 @@ export class SyncEngine {
 
   /** The page has already deleted the registration on the server. */
   removeSync(cloudId: number): Promise<void> {
-    return this.inTurn(async () => (await this.dropSyncs(cloudId)).forEach((id) => this.forgetUnused(id)));
+    return this.inTurn(async () => {
+      for (const id of await this.dropSyncs(cloudId)) this.endUnused(id);
+      await this.settleFolders();
+    });
   }
 
   getCurrentSyncFiles(): IPCFileUpload[] {
@@ -201,7 +210,10 @@ export class SyncEngine {
     // Only what was bound on this device: the server must not choose local folders.
     const isBound = this.syncDB
       .registrations()
-      .some((one) => one.id === syncPath.id && one.folderId === folderId && one.path === resolve(path));
+      .some(
+        (one) =>
+          one.id === syncPath.id && one.folderId === folderId && one.path === resolve(path) && !one.isOver,
+      );
     const relation = this.getPathRelation(path, folderId);
     const exists = isBound && relation !== 'notValidPath';
     // Meanwhile the user may have given the local folder to another sync.
@@ -227,7 +239,7 @@ export class SyncEngine {
     if (service === this.syncService)
       this.syncDB.write(endedTable(service.session), [[String(entry.id), null]]);
     this.startSync(service, { ...entry, path }, owner);
-    former.forEach((id) => this.forgetUnused(id));
+    former.forEach((id) => this.endUnused(id));
     return syncPaths;
   }
 
@@ -259,8 +271,24 @@ export class SyncEngine {
     return roots.map(({ syncPath }) => syncPath.id);
   }
 
-  private forgetUnused(syncId: number): void {
-    if (!this.activeSyncs.some(({ syncPath }) => syncPath.id === syncId)) this.syncDB.deleteSync(syncId);
+  private endUnused(syncId: number): void {
+    if (this.activeSyncs.some(({ syncPath }) => syncPath.id === syncId)) return;
+    const base = new SyncBase(this.syncDB, syncId);
+    if (base.setup) base.startAnew({ ...base.setup, isOver: true });
+  }
+
+  /** Ends what a killed process has left undone in the folders, and removes the traces of syncs that are over. */
+  private async settleFolders(): Promise<void> {
+    for (const { id, path, isOver } of this.syncDB.registrations()) {
+      if (this.activeSyncs.some(({ syncPath }) => syncPath.id === id || syncPath.path === path)) continue;
+      const folder = new LocalFolder(path, new SyncBase(this.syncDB, id), this.environment);
+      try {
+        await (isOver ? folder.leave() : folder.recover());
+        if (isOver) this.syncDB.deleteSync(id);
+      } catch (error) {
+        SyncLogger.error(this, `${path} is left as it is: ${messageOf(error)}`);
+      }
+    }
   }
 
   /** A logout ends the client key before this can be sent, so most deletions wait for the user's next session. */

@@ -4,7 +4,7 @@ import { messageOf } from '../host';
 import type { SyncEnvironment } from './environment';
 import { CloudWatcher } from './filetree/cloud-watcher';
 import { FileWatcher } from './filetree/file-watcher';
-import { LocalFolder } from './filetree/local-folder';
+import { LocalFolder, localIdOf } from './filetree/local-folder';
 import { parentOf } from './filetree/names';
 import type { File, Owner } from './models/records';
 import { Queue } from './queue/queue';
@@ -31,7 +31,9 @@ export class SyncRoot {
   readonly stopped = this.stopping.signal;
   private readonly steps = new Set<Promise<unknown>>();
   private readonly looks = new Map<number, { time: number; files: Promise<File[]> }>();
-  private hasFoundFolder = false;
+  /** Tells the folder that was found first from another one at its path. */
+  private identity?: string;
+  private ending?: Promise<void>;
   isUnregistered = false;
 
   constructor(
@@ -68,17 +70,9 @@ export class SyncRoot {
     this.cloudWatcher.start();
   }
 
-  /** Takes effect at once, and resolves when the steps that were under way have ended. */
-  async stopSync(): Promise<void> {
-    if (!this.isStopped) {
-      SyncLogger.out(this, `stopped watcher for ${this.syncPath.path}`);
-      this.stopping.abort(new Error('The sync has stopped.'));
-      this.base.close();
-      this.queue.setServiceStatus(false);
-      this.cloudWatcher.stop();
-      this.dropFailedUploads();
-    }
-    await Promise.allSettled(this.steps);
+  /** Takes effect at once, and resolves when the steps that were under way have ended and every file is in its place. */
+  stopSync(): Promise<void> {
+    return (this.ending ??= this.end());
   }
 
   track<T>(step: Promise<T>): Promise<T> {
@@ -89,18 +83,24 @@ export class SyncRoot {
   }
 
   /**
-   * Whether the folder is the one that the base describes. Another one at the start begins without a base; another
-   * one later stops the sync. Either way its missing files are not taken for deleted.
+   * Whether the folder is the one that the base describes. Another one at the start begins without a base, as does one
+   * whose marker was tidied away; another one later stops the sync. Its missing files are never taken for deleted.
    */
   async requireFolder(): Promise<boolean> {
     const { folderId, path } = this.syncPath;
-    if (await this.folder.isMarked()) return (this.hasFoundFolder = true);
+    const found = await this.folder.status('');
+    const identity = found?.isDirectory() ? `${localIdOf(found)} ${found.birthtimeNs}` : undefined;
+    if (await this.folder.isMarked()) {
+      this.identity = identity;
+      return true;
+    }
     this.stopped.throwIfAborted();
-    if (!this.hasFoundFolder && (await this.folder.status(''))?.isDirectory()) {
+    if (identity && identity === (this.identity ?? identity)) {
       const marker = await this.folder.mark();
       this.stopped.throwIfAborted();
       this.base.startAnew({ folderId, path, marker, owner: this.knownOwner });
-      return (this.hasFoundFolder = true);
+      this.identity = identity;
+      return true;
     }
     void this.stopSync();
     this.syncPath.pathExists = false;
@@ -157,6 +157,17 @@ export class SyncRoot {
     this.looks.set(folderId, { time: Date.now(), files });
     files.catch(() => this.looks.delete(folderId));
     return files;
+  }
+
+  private async end(): Promise<void> {
+    SyncLogger.out(this, `stopped watcher for ${this.syncPath.path}`);
+    this.stopping.abort(new Error('The sync has stopped.'));
+    this.base.close();
+    this.queue.setServiceStatus(false);
+    this.cloudWatcher.stop();
+    this.dropFailedUploads();
+    while (this.steps.size) await Promise.allSettled(this.steps);
+    await this.folder.recover().catch((error: unknown) => SyncLogger.error(this, messageOf(error)));
   }
 
   private dropFailedUploads(): void {

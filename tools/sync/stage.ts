@@ -8,10 +8,11 @@ import {
   readFileSync,
   renameSync,
   rmSync,
+  statSync,
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { dirname, join } from 'node:path';
+import { dirname, join, relative } from 'node:path';
 import type { FileRecord, FolderRecord } from '../../server/files/tables';
 import { type RunningServer, startServer } from '../../server/start';
 import { Client, seedTwo, silent } from '../../server/testing';
@@ -156,8 +157,8 @@ export class Stage {
 export class Device {
   readonly root: string;
   readonly databaseFile: string;
-  /** The texts of the files in its trash. */
-  readonly trash: string[] = [];
+  /** What was moved to its trash, each by the place to which it would be restored. */
+  readonly trash: Listing = {};
   /** The server paths that it has called. */
   readonly calls: string[] = [];
   engine!: SyncEngine;
@@ -173,16 +174,24 @@ export class Device {
     mkdirSync(this.root, { recursive: true });
   }
 
-  /** A new process. */
+  /** A new process, of which somebody is signed in. */
   start(): Promise<void> {
+    this.launch();
+    return this.signalSession();
+  }
+
+  /** A new process that has heard nothing of a session or a server yet. */
+  launch(): void {
     const { connect = connectThrough, times, ...options } = this.options;
     this.engine = new SyncEngine({
       databaseFile: this.databaseFile,
       usePolling: true,
       times: { tick: NEVER, quiet: NEVER, settle: 0, watchdog: NEVER, request: NEVER, ...times },
       moveToTrash: async (file) => {
-        this.trash.push(readFileSync(file, 'latin1'));
-        rmSync(file);
+        const path = relative(this.root, file);
+        if (statSync(file).isDirectory()) this.trash[`${path}/`] = JSON.stringify(listFolder(file));
+        else this.trash[path] = readFileSync(file, 'latin1');
+        rmSync(file, { recursive: true });
       },
       connect: (proxy) => {
         const transport = connect(proxy);
@@ -193,7 +202,6 @@ export class Device {
       },
       ...options,
     });
-    return this.signalSession();
   }
 
   signalSession(): Promise<void> {

@@ -25,7 +25,7 @@ import type { SyncOptions } from '../../shell/sync-module/environment';
 import { CHUNK_SIZE } from '../../shell/sync-module/queue/operations/create/upload-file';
 import { connectThrough, type Post, type Transport } from '../../shell/sync-module/services/transport';
 import { httpProxy, socksProxy } from '../proxies';
-import { listFolder, type Listing, Stage, startSyncServer } from './stage';
+import { type Device, listFolder, type Listing, Stage, startSyncServer } from './stage';
 
 const server = await startSyncServer();
 const { state, faults } = server;
@@ -114,7 +114,7 @@ describe('changes', () => {
       ...{ 'C/renamed': 'three', 'new/': '', nil: '' },
     });
     assert.deepEqual(other.list(), device.list());
-    assert.deepEqual(device.trash, ['two']);
+    assert.deepEqual(device.trash, { [`C/moved/2 ${CONFLICT}`]: 'two' });
   });
 
   for (const when of ['one after the other', 'at the same time'])
@@ -160,7 +160,10 @@ describe('changes', () => {
       'there/2': 'edited',
       same: 'same',
     });
-    assert.deepEqual(device.trash.sort(), ['four', 'three']);
+    assert.deepEqual(device.trash, {
+      'there/3': 'three',
+      'gone/': JSON.stringify({ '.DS_Store': 'view', '4': 'four' }),
+    });
   });
 
   it('follows a folder into a new one that has the name which the cloud gave it', async (test) => {
@@ -396,6 +399,18 @@ describe('the local folder', () => {
     assert.deepEqual([...opened], ['edited']);
   });
 
+  it('is synced on after its hidden folder was tidied away', async (test) => {
+    const { stage, device, assertBoth } = await synced(test, { kept: 'one', deleted: 'two' });
+    device.remove('.tolvarin-sync');
+    device.remove('deleted');
+    await stage.upload('new', 'three');
+    await device.settle();
+    assertBoth({ kept: 'one', deleted: 'two', new: 'three' });
+    device.remove('deleted');
+    await device.settle();
+    assertBoth({ kept: 'one', new: 'three' });
+  });
+
   it('may lie on a disk without hard links, where a download replaces nothing either', async (test) => {
     let isWritten = false;
     const link = () => Promise.reject(Object.assign(new Error('Not supported.'), { code: 'EPERM' }));
@@ -415,6 +430,72 @@ describe('the local folder', () => {
     await device.settle();
     assertBoth({ file: 'theirs', [`file ${CONFLICT}`]: 'mine' });
   });
+});
+
+describe('a newer version', () => {
+  const endings = {
+    'a kill': async (device: Device) => {
+      await device.stop();
+      device.options = { now };
+      device.launch();
+      await device.stop();
+    },
+    'a logout': async (device: Device) => {
+      device.engine.onLogout();
+      await device.stop();
+    },
+    'an unbinding': (device: Device, folderId: number) => device.engine.removeSync(folderId),
+  };
+
+  /** Calls back before that disk step from the download on. A killed process then does nothing more. */
+  function interrupted(count: number, isKilled: boolean, end: (step: string) => void): Partial<SyncOptions> {
+    let stepsLeft = Infinity;
+    const disk = new Proxy(fs, {
+      get: (_, name: 'link') => async (from: string, to: string) => {
+        if (--stepsLeft === 0) end(name);
+        if (stepsLeft <= 0 && isKilled) throw new Error('The process was killed.');
+        return fs[name](from, to);
+      },
+    });
+    const connection = through((post, send) => {
+      if (post.url.pathname === '/file/download') stepsLeft = count;
+      return send(post);
+    });
+    return { now, fs: disk, ...connection };
+  }
+
+  for (const [name, end] of Object.entries(endings))
+    it(`finds or leaves a file in its place, whenever ${name} comes`, async (test) => {
+      const isKill = name === 'a kill';
+      const { stage, device } = await synced(test, { 'in/file': 'version 0' });
+      const steps = new Set<string>();
+      for (let count = 1, wasReached = true; wasReached; count++) {
+        const old = stage.cloudId('in/file');
+        await stage.upload('file', `version ${count}`, stage.cloudId('in/'));
+        await stage.call('/file/delete', { file_id: old });
+        wasReached = false;
+        let ended: Promise<void> | undefined;
+        await device.stop();
+        device.options = interrupted(count, isKill, (step) => {
+          wasReached = !!steps.add(step);
+          ended = end(device, stage.folderId);
+        });
+        await device.start();
+        await device.engine.syncNow();
+        await ended;
+        if (!wasReached) break;
+
+        const { 'in/file': text, ...others } = listFolder(device.root, { withHidden: true });
+        assert.match(text, new RegExp(`^version (${count - 1}|${count})$`));
+        // Only the folder's marker, if the sync is to go on.
+        assert.equal(Object.keys(others).length, isKill ? 3 : 1, Object.keys(others).join());
+        device.options = { now };
+        if (!isKill) device.remove('in');
+        await (isKill ? device.start() : device.bind());
+        await device.settle();
+      }
+      for (const step of ['rename', 'link', 'unlink']) assert.ok(steps.has(step));
+    });
 });
 
 describe('a full disk', () => {

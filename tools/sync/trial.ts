@@ -9,10 +9,13 @@ import {
   promises as fs,
   mkdirSync,
   readdirSync,
+  readFileSync,
   renameSync,
   rmSync,
+  statSync,
   writeFileSync,
 } from 'node:fs';
+import { join } from 'node:path';
 import { Readable } from 'node:stream';
 import { buffer } from 'node:stream/consumers';
 import { setImmediate as nextTurn } from 'node:timers/promises';
@@ -35,6 +38,8 @@ interface Life {
   isKilled: boolean;
   /** Folders that it has found empty when it last looked. */
   emptyFolders: Set<number>;
+  /** What it has found on its disk since the last comparison. */
+  seen: Map<string, string>;
 }
 
 /**
@@ -154,7 +159,7 @@ class Trial {
   }
 
   private optionsOfNewLife(device: Device): Partial<SyncOptions> {
-    const life: Life = { isKilled: false, emptyFolders: new Set() };
+    const life: Life = { isKilled: false, emptyFolders: new Set(), seen: new Map() };
     this.lives.set(device, life);
     const diskStep = <T>(name: string, work: () => Promise<T>, about?: unknown) =>
       this.step(device, life, name, String(about).replace(device.root, ''), () => {
@@ -167,7 +172,13 @@ class Trial {
         get:
           (_, name: string) =>
           (...args: unknown[]) => {
-            const work = () => (target as any)[name](...args);
+            const look = (file: unknown) => life.seen.set(String(file), contentAt(String(file)));
+            const work = async () => {
+              if (/^(open|readdir)$/.test(name)) look(args[0]);
+              const result = await (target as any)[name](...args);
+              if (name === 'link') look(args[1]);
+              return result;
+            };
             // A killed process closes its files too.
             if (name === 'close') return this.inTurn(work);
             const result = diskStep(name, work, args[0]);
@@ -184,7 +195,7 @@ class Trial {
       detectType: async () => undefined,
       // The clock must not steer a trial. Standing still, it also lets the names of conflict copies collide.
       now: () => new Date(2024, 2, 5),
-      moveToTrash: (file) => diskStep('trash', () => fs.rm(file), file),
+      moveToTrash: (file) => diskStep('trash', () => moveToTrash(life, file), file),
       connect: () => (post) =>
         this.step(device, life, post.url.pathname, fieldsOf(post), () => this.answer(life, post)),
     };
@@ -227,6 +238,7 @@ class Trial {
   private async answer(life: Life, post: Post): Promise<AsyncIterable<Buffer>> {
     const path = post.url.pathname;
     const folderId = Number(new URLSearchParams(fieldsOf(post)).get('folder_id'));
+    if (path === '/folder/get_recursive') life.seen.clear();
     const isEmpty = () => Object.values(this.stage.cloud(folderId)).every((entries) => !entries.length);
     const fault =
       this.chance(0.08 * this.trouble) && this.pick(['refused', 'forbidden', 'gone', 'lost', 'stalled']);
@@ -377,6 +389,23 @@ class Trial {
   private chance = (probability: number): boolean => probability > 0 && this.random() < probability;
   private below = (limit: number): number => Math.floor(this.random() * limit);
   private pick = <T>(choices: readonly T[]): T => choices[this.below(choices.length)];
+}
+
+/** The one gap that the system's trash leaves: the user may have changed something since the last look at it. */
+async function moveToTrash(life: Life, file: string): Promise<void> {
+  const inside = statSync(file).isDirectory() ? Object.keys(listFolder(file)) : [];
+  for (const path of ['', ...inside].map((below) => join(file, below).replace(/\/$/, '')))
+    if ((life.seen.get(path) ?? contentAt(path)) !== contentAt(path)) throw new Error('The trash is busy.');
+  await fs.rm(file, { recursive: true });
+}
+
+/** A file's text, or the names in a folder. */
+function contentAt(path: string): string {
+  try {
+    return statSync(path).isDirectory() ? readdirSync(path).sort().join('/') : readFileSync(path, 'latin1');
+  } catch {
+    return '';
+  }
 }
 
 /** A form without its session, or the name of an uploaded file. */

@@ -177,7 +177,7 @@ export class CloudWatcher {
     const cloud = await createCloudTree(content, root.environment.platform, outgoing, pace);
     const uploading = uploads.map(({ file }) => file);
     const plan = await new Comparison(local, cloud, base, uploading, pace).equalizeTree();
-    if (!(await root.requireFolder())) return;
+    if (!(await root.folder.isMarked())) return this.postpone();
     // An upload that ended meanwhile has left a record that is newer than the listing.
     if (uploads.some((upload) => !queue.currentFileUploads.has(upload))) return this.postpone();
 

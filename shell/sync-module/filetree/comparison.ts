@@ -214,14 +214,17 @@ export class Comparison {
     const [local, cloud] = [this.local.directories.get(path), this.cloud.directories.get(path)];
     const item = this.base.items.get(path);
     const inside: QueueOperation[] = [];
+    const removalsBefore = this.removals.length;
     const content = await this.judgeChildren(path, inside);
     if (!local && !cloud) return 'open';
 
     if (local && cloud) this.record({ path, cloudId: cloud.id, md5: null, localId: local.localId });
-    else if (item && (!cloud || cloud.id === item.cloudId) && content !== 'stays') {
-      if (content === 'goes')
-        this.removals.push(cloud ? new RemoveCloudDir(cloud) : new RemoveLocalDir(path));
-      return content;
+    else if (item && (!cloud || isUserRemoval(item, cloud.id)) && content !== 'stays') {
+      if (content !== 'goes') return content;
+      // The trash takes a local folder whole.
+      if (!cloud) this.removals.length = removalsBefore;
+      this.removals.push(cloud ? new RemoveCloudDir(cloud) : new RemoveLocalDir(path));
+      return 'goes';
     } else if (local) operations.push(new CreateCloudDir(local));
     else if (this.isTakenLocally(path)) return 'stays';
     else operations.push(new CreateLocalDir(cloud!));
@@ -253,11 +256,11 @@ export class Comparison {
         operations.push(new DownloadFile(cloud));
       }
     } else if (local) {
-      if (local.md5 === item?.md5 && !item.isDeleting) return this.remove(new RemoveLocalFile(local));
+      if (local.md5 === item?.md5 && !item.isDeleting) return this.remove(new RemoveLocalFile(path));
       if (namesakes.length) makeWayFor(namesakes[0]);
       else operations.push(new UploadFile(local));
     } else if (cloud) {
-      if (cloud.id === item?.cloudId && cloud.md5 === item.md5)
+      if (isUserRemoval(item, cloud.id) && cloud.md5 === item!.md5)
         return this.remove(new RemoveCloudFile(cloud));
       if (!this.isTakenLocally(path)) operations.push(new DownloadFile(cloud));
     }
@@ -278,7 +281,7 @@ export class Comparison {
 
   private record(item: SyncedItem): void {
     const known = this.base.items.get(item.path);
-    const fields = ['cloudId', 'md5', 'localId', 'stamp', 'isDeleting'] as const;
+    const fields = ['cloudId', 'md5', 'localId', 'stamp', 'isDeleting', 'isTrashing'] as const;
     if (fields.some((field) => known?.[field] !== item[field])) this.plan.records.push([item.path, item]);
   }
 
@@ -291,3 +294,7 @@ export class Comparison {
     return this.children.get(path) ?? this.children.set(path, new Set()).get(path)!;
   }
 }
+
+/** Whether an entry that is only in the cloud is missing here because the user has removed it. */
+const isUserRemoval = (item: SyncedItem | undefined, cloudId: number): boolean =>
+  item?.cloudId === cloudId && !item.isTrashing;

@@ -5,7 +5,7 @@ import type { SyncEnvironment } from '../environment';
 import type { SyncBase } from '../sync-base';
 import { SyncLogger } from '../sync-logger';
 import { hasCode, type LocalFolder, localIdOf } from './local-folder';
-import { isIgnored, isSystemFile, MAX_DEPTH } from './names';
+import { isDirPath, isIgnored, isSystemFile, MAX_DEPTH } from './names';
 import { LocalTree, type SyncFile } from './sync-tree';
 
 const UNC_PATH_REGEX = /^[\\/]{2,}[^\\/]+[\\/]+[^\\/]+/;
@@ -79,8 +79,17 @@ export class FileWatcher {
     );
   }
 
-  /** Whether the entry is as its record says, as after a change that the engine made itself. */
-  async equalsBase(path: string): Promise<boolean> {
+  /** Whether a file is as its record says, or with a final "/" a folder and all that it holds. */
+  async equalsBase(path: string, onProgress?: () => void): Promise<boolean> {
+    if (isDirPath(path)) {
+      const names = await this.environment.fs.readdir(this.folder.absolute(path));
+      for (const entry of names.filter((name) => !isSystemFile(name)).map((name) => path + name)) {
+        onProgress?.();
+        const isKnownFolder = this.base.items.has(`${entry}/`);
+        if (!(await this.equalsBase(isKnownFolder ? `${entry}/` : entry, onProgress))) return false;
+      }
+      return true;
+    }
     const status = await this.folder.status(path);
     const [file, directory] = [this.base.items.get(path), this.base.items.get(`${path}/`)];
     if (!status) return !file && !directory;

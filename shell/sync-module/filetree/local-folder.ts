@@ -6,7 +6,7 @@ import { messageOf } from '../../host';
 import type { SyncEnvironment } from '../environment';
 import type { SyncBase } from '../sync-base';
 import { SyncLogger } from '../sync-logger';
-import { conflictName, isSystemFile, nameOf, parentOf, upFrom } from './names';
+import { conflictName, isDirPath, isSystemFile, nameOf, parentOf, upFrom } from './names';
 
 export const HIDDEN_FOLDER = '.tolvarin-sync';
 const READ_BYTES = 1024 * 1024;
@@ -14,8 +14,10 @@ const READ_BYTES = 1024 * 1024;
 /** Lies beside a file that was renamed into the hidden folder, so that a later start knows what to do with it. */
 interface AsideNote {
   path: string;
-  /** The version that may go to the trash. Any other is put back. */
-  disposable?: string;
+  /** The version that a newer one replaces. */
+  replaced?: string;
+  /** Where that version lies in its last moment, to go to the trash from a place where it can be restored. */
+  leaving?: string;
 }
 
 export const hasCode = (error: unknown, ...codes: string[]): boolean =>
@@ -104,12 +106,25 @@ export class LocalFolder {
     await this.fs.rename(this.absolute(path), this.absolute(to));
   }
 
-  /** Fails unless the folder is empty. */
-  async removeDirectory(path: string): Promise<void> {
-    await this.requireWayTo(`${path}-`);
-    const names = await this.fs.readdir(this.absolute(path));
-    if (names.every(isSystemFile)) for (const name of names) await this.fs.unlink(this.absolute(path + name));
-    await this.fs.rmdir(this.absolute(path));
+  /**
+   * Moves a file, or a folder with all that it holds, from its place to the trash. Fails unless `isUnchanged` finds
+   * there what the base describes.
+   */
+  async remove(path: string, isUnchanged: (path: string) => Promise<boolean>): Promise<void> {
+    await this.requireWayTo(path);
+    const items = this.base.at(path);
+    this.base.change(items.map((item) => [item.path, { ...item, isTrashing: true }]));
+    const status = await this.status(path);
+    if (!(await isUnchanged(path))) throw new Error(`${path} has changed.`);
+    if (!(await this.moveToTrash(path, status))) {
+      const content = items.filter((item) => item.path !== path).sort((a, b) => (a.path < b.path ? 1 : -1));
+      for (const item of content)
+        if (isDirPath(item.path)) await this.eraseDirectory(item.path);
+        else await this.remove(item.path, isUnchanged);
+      if (isDirPath(path)) await this.eraseDirectory(path);
+      else await this.eraseFile(path, items[0].md5!);
+    }
+    this.base.change(items.map((item) => [item.path, null]));
   }
 
   renameFile(from: string, to: string): Promise<void> {
@@ -119,26 +134,14 @@ export class LocalFolder {
     });
   }
 
-  moveToConflictCopy(path: string): Promise<void> {
-    return this.withAside({ path }, async (aside) => {
+  /** The copy lies in the root. Yields its name. */
+  async moveToConflictCopy(path: string): Promise<string> {
+    let copy = '';
+    await this.withAside({ path }, async (aside) => {
       this.base.delete(path);
-      await this.placeAsConflict(aside, nameOf(path));
+      copy = await this.placeAsConflict(aside, nameOf(path));
     });
-  }
-
-  /** Moves the file to the trash if it is that version, and fails if not. `replace` runs once the name is free. */
-  removeFile(
-    path: string,
-    md5: string,
-    onProgress: () => void,
-    replace?: () => Promise<void>,
-  ): Promise<void> {
-    return this.withAside({ path, disposable: md5 }, async (aside) => {
-      if ((await this.hashAt(aside, onProgress)) !== md5) throw new Error(`${path} has changed.`);
-      this.forgetVersion(path, md5);
-      await replace?.();
-      await this.trash(aside);
-    });
+    return copy;
   }
 
   /** Writes a download into the hidden folder and checks it. Only then does it get its name and its record. */
@@ -146,8 +149,8 @@ export class LocalFolder {
     file: { path: string; cloudId: number; md5: string },
     content: AsyncIterable<Buffer>,
     onProgress: () => void,
-    /** The version that lies there now. */
-    replaces?: string,
+    /** The version that lies there now, and whether it still does. */
+    replaced?: { md5: string; isUnchanged: () => Promise<boolean> },
   ): Promise<void> {
     const name = `${randomUUID()}.part`;
     const part = join(this.hidden, name);
@@ -160,7 +163,9 @@ export class LocalFolder {
         await this.flushNameOf(file.path);
         this.base.insert({ ...file, localId });
       };
-      await (replaces ? this.removeFile(file.path, replaces, onProgress, place) : place());
+      if (!replaced) return await place();
+      if (!(await replaced.isUnchanged())) throw new Error(`${file.path} has changed.`);
+      await this.withAside({ path: file.path, replaced: replaced.md5 }, place);
     } finally {
       this.inUse.delete(name);
       await this.fs.rm(part, { force: true });
@@ -170,10 +175,21 @@ export class LocalFolder {
   /** Ends what a kill or a failure has left in the hidden folder. Until then a missing file may not be a deleted one. */
   async recover(): Promise<void> {
     if (this.inUse.size) throw new Error('An earlier step has not ended.');
+    if (!(await this.isMarked())) return;
     const names = await this.fs.readdir(this.hidden);
-    for (const name of names) if (name.endsWith('.aside')) await this.settleAside(join(this.hidden, name));
+    const slots = names.flatMap((name) => /^(.*\.aside)(\.json)?$/.exec(name)?.[1] ?? []);
+    for (const slot of new Set(slots)) await this.settleAside(join(this.hidden, slot));
     for (const name of names)
-      if (/\.(part|json)$/.test(name)) await this.fs.rm(join(this.hidden, name), { force: true });
+      if (/\.(part|new)$/.test(name)) await this.fs.rm(join(this.hidden, name), { force: true });
+  }
+
+  /** Ends the sync's traces in the folder. */
+  async leave(): Promise<void> {
+    if (!(await this.isMarked())) return;
+    await this.recover();
+    await this.fs.rm(join(this.hidden, this.base.setup!.marker!), { force: true });
+    // Another sync of the same folder may have begun.
+    await this.fs.rmdir(this.hidden).catch(() => undefined);
   }
 
   /** A file in the hidden folder cannot change under its name any more, so what is checked is what is removed. */
@@ -195,23 +211,41 @@ export class LocalFolder {
   }
 
   private async settleAside(slot: string): Promise<void> {
+    const note = await this.readNote(slot);
+    const left = note?.leaving && (await this.status(note.leaving));
+    if (left && left.isFile() && (await this.hash(note.leaving!)) === note.replaced) await this.discard(note);
     // On a shared disk somebody else could put a link here, to have the files behind it moved into the root.
     if ((await this.statusAt(slot))?.isDirectory()) {
-      for (const name of await this.fs.readdir(slot)) {
-        const aside = join(slot, name);
-        // There is no note for a file that the user has restored from the trash.
-        const note = await this.readNote(slot);
-        const md5 = note?.disposable && (await this.hashAt(aside).catch(() => undefined));
-        if (note && md5 && md5 === note.disposable) {
-          this.forgetVersion(note.path, md5);
-          await this.trash(aside);
-        } else {
-          await this.place(aside, note?.path ?? name).catch(() => this.placeAsConflict(aside, name));
-        }
-      }
+      for (const name of await this.fs.readdir(slot))
+        await this.settleFile(slot, join(slot, name), note ?? { path: name });
       await this.fs.rmdir(slot);
     }
     await this.fs.rm(`${slot}.json`, { force: true });
+  }
+
+  /** Puts a file back in its place, unless the version that replaces it is there. */
+  private async settleFile(slot: string, aside: string, note: AsideNote): Promise<void> {
+    const { path, replaced } = note;
+    const known = this.base.items.get(path)?.md5;
+    const isReplaced = replaced && known && known !== replaced;
+    if (!isReplaced && (await this.placeIfFree(aside, path))) return;
+    if (!replaced || (await this.hashAt(aside)) !== replaced) {
+      await this.placeAsConflict(aside, nameOf(path));
+      return;
+    }
+    const hasFolder = (await this.status(parentOf(path)))?.isDirectory();
+    await this.placeAsConflict(aside, hasFolder ? path : nameOf(path), async (leaving) => {
+      Object.assign(note, { leaving });
+      // Half a note would lose the file's place.
+      await this.fs.writeFile(`${slot}.new`, JSON.stringify(note));
+      await this.fs.rename(`${slot}.new`, `${slot}.json`);
+    });
+    await this.discard(note);
+  }
+
+  private async discard({ leaving, replaced }: AsideNote): Promise<void> {
+    if (!(await this.moveToTrash(leaving!, await this.status(leaving!))))
+      await this.eraseFile(leaving!, replaced!);
   }
 
   private async readNote(slot: string): Promise<AsideNote | undefined> {
@@ -221,11 +255,6 @@ export class LocalFolder {
       if (error instanceof SyntaxError || hasCode(error, 'ENOENT')) return undefined;
       throw error;
     }
-  }
-
-  /** Without its record the file's absence is not taken for a deletion by the user. */
-  private forgetVersion(path: string, md5: string): void {
-    if (this.base.items.get(path)?.md5 === md5) this.base.delete(path);
   }
 
   /** Moves an entry of the hidden folder to a name that is free. */
@@ -245,10 +274,31 @@ export class LocalFolder {
     await this.fs.unlink(source);
   }
 
-  private async placeAsConflict(source: string, name: string): Promise<void> {
+  /** False when the name is taken or its folder is gone. */
+  private async placeIfFree(source: string, path: string): Promise<boolean> {
+    try {
+      await this.place(source, path);
+      return true;
+    } catch (error) {
+      const { code } = error as NodeJS.ErrnoException;
+      if (code && !hasCode(error, 'EEXIST', 'ENOENT', 'ENOTDIR')) throw error;
+      return false;
+    }
+  }
+
+  /** Yields the new path, which `announce` learns before. */
+  private async placeAsConflict(
+    source: string,
+    path: string,
+    announce?: (copy: string) => Promise<void>,
+  ): Promise<string> {
     for (let attempt = 1; ; attempt++) {
+      const copy = parentOf(path) + conflictName(nameOf(path), this.environment.now(), attempt);
+      if (await this.status(copy)) continue;
+      await announce?.(copy);
       try {
-        return await this.place(source, conflictName(name, this.environment.now(), attempt));
+        await this.place(source, copy);
+        return copy;
       } catch (error) {
         if (!hasCode(error, 'EEXIST')) throw error;
       }
@@ -265,11 +315,28 @@ export class LocalFolder {
     }
   }
 
-  private async trash(aside: string): Promise<void> {
-    await this.environment.moveToTrash(aside).catch(() => undefined);
-    if (!(await this.statusAt(aside))) return;
+  /** False if it is still there. */
+  private async moveToTrash(path: string, before: BigIntStats | undefined): Promise<boolean> {
+    await this.environment.moveToTrash(this.absolute(path)).catch(() => undefined);
+    const after = await this.status(path);
+    // The user may already have put something else there.
+    return !before || !after || localIdOf(before) !== localIdOf(after);
+  }
+
+  private eraseFile(path: string, md5: string): Promise<void> {
     SyncLogger.error(this, 'Failed to move file to trash, falling back to hard delete.');
-    await this.fs.unlink(aside);
+    return this.withAside({ path }, async (aside) => {
+      if ((await this.hashAt(aside)) !== md5) throw new Error(`${path} has changed.`);
+      await this.fs.unlink(aside);
+    });
+  }
+
+  /** Fails unless the folder is empty. */
+  private async eraseDirectory(path: string): Promise<void> {
+    await this.requireWayTo(`${path}-`);
+    const names = await this.fs.readdir(this.absolute(path));
+    if (names.every(isSystemFile)) for (const name of names) await this.fs.unlink(this.absolute(path + name));
+    await this.fs.rmdir(this.absolute(path));
   }
 
   /** Fails unless the entry lies inside this very root, below plain folders. */

@@ -17,7 +17,11 @@ export class DownloadFile extends QueueOperation {
     root.requireParent(path);
     if (!this.replaces && (await root.folder.status(path))) throw new Error(`${path} is taken.`);
     const content = await root.syncService.file.download(id, signal);
-    await root.folder.receiveFile({ path, cloudId: id, md5 }, content, refresh, this.replaces);
+    const replaced = this.replaces && {
+      md5: this.replaces,
+      isUnchanged: () => root.fileWatcher.equalsBase(path),
+    };
+    await root.folder.receiveFile({ path, cloudId: id, md5 }, content, refresh, replaced || undefined);
     SyncLogger.out(this, `finished download for: ${nameOf(path)}`);
   }
 }

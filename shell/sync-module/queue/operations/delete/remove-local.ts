@@ -1,24 +1,18 @@
 import { nameOf } from '../../../filetree/names';
-import type { SyncFile } from '../../../filetree/sync-tree';
 import { SyncLogger } from '../../../sync-logger';
 import { QueueOperation, type Run } from '../queue-operation';
 
 export class RemoveLocalFile extends QueueOperation {
-  constructor(private readonly file: SyncFile) {
-    super(file.path);
-  }
-
-  async task({ root, refresh }: Run): Promise<void> {
-    await root.folder.removeFile(this.path, this.file.md5, refresh);
+  async task({ root }: Run): Promise<void> {
+    await root.folder.remove(this.path, (path) => root.fileWatcher.equalsBase(path));
     SyncLogger.out(this, `removing local file "${nameOf(this.path)}" finished`);
   }
 }
 
-/** Its files have gone one by one before. */
+/** With all that it holds, so that it can be restored whole. */
 export class RemoveLocalDir extends QueueOperation {
-  async task({ root }: Run): Promise<void> {
-    await root.folder.removeDirectory(this.path);
-    root.base.delete(this.path);
+  async task({ root, refresh }: Run): Promise<void> {
+    await root.folder.remove(this.path, (path) => root.fileWatcher.equalsBase(path, refresh));
     SyncLogger.out(this, `removing local directory "${nameOf(this.path)}" finished`);
   }
 }
