@@ -44,3 +44,16 @@ test('F6 leads from the message field to the chats and back, but not behind a di
   await page.keyboard.press('F6');
   await expect(search).toBeFocused();
 });
+
+test('the gear keeps its mark on each page that its menu leads to', async ({ page }) => {
+  await signIn(page);
+  const gear = page.getByRole('navigation').getByRole('button', { name: 'Settings' });
+  const mark = () => gear.evaluate((button) => getComputedStyle(button, '::after').content);
+  for (const entry of ['Settings', 'Organisation Settings']) {
+    await gear.click();
+    await page.getByRole('menuitem', { name: entry, exact: true }).click();
+    await expect(page.getByRole('menu')).toBeHidden();
+    await expect(gear).toHaveAttribute('aria-current', 'page');
+    expect(await mark()).not.toBe('none');
+  }
+});

@@ -26,14 +26,20 @@ const settingsAreas = ['/client-settings', '/company-settings'];
       <a
         [routerLink]="routerLink()"
         [attr.aria-label]="tip()"
-        [attr.aria-current]="active() ? 'page' : null"
+        [attr.aria-current]="isHere() ? 'page' : null"
         [appTooltip]="tip()"
         tooltipSide="right"
       >
         <ng-container [ngTemplateOutlet]="content" />
       </a>
     } @else {
-      <button type="button" [attr.aria-label]="tip()" [appTooltip]="tip()" tooltipSide="right">
+      <button
+        type="button"
+        [attr.aria-label]="tip()"
+        [attr.aria-current]="isHere() ? 'page' : null"
+        [appTooltip]="tip()"
+        tooltipSide="right"
+      >
         <ng-container [ngTemplateOutlet]="content" />
       </button>
     }
@@ -49,7 +55,8 @@ const settingsAreas = ['/client-settings', '/company-settings'];
   styleUrl: './navigation-item.component.css',
   changeDetection: ChangeDetectionStrategy.OnPush,
   host: {
-    '[class.active]': 'active()',
+    // Not "active", which `appMenu` takes from its element when the menu closes.
+    '[class.chosen]': 'active()',
     '[attr.data-brand]': 'brand()',
     '(pointerenter)': 'isHovered.set(true)',
     '(pointerleave)': 'isHovered.set(false)',
@@ -66,11 +73,12 @@ export class NavigationItemComponent {
 
   protected readonly isHovered = signal(false);
   private readonly navigation = toSignal(this.router.events);
-  protected readonly active = computed(() => {
+  protected readonly isHere = computed(() => {
     this.navigation();
     const link = this.routerLink();
     const isSettings = link?.every((address) => address.startsWith('/client-settings'));
     const addresses = isSettings ? settingsAreas : link?.slice(0, 1);
-    return this.triggerActive() || !!addresses?.some((address) => this.router.isActive(address, below));
+    return !!addresses?.some((address) => this.router.isActive(address, below));
   });
+  protected readonly active = computed(() => this.triggerActive() || this.isHere());
 }
