@@ -168,6 +168,38 @@ describe('writing', () => {
     expect(server.carried).toHaveLength(1);
   });
 
+  it('sends no key to the members of another channel that was given the same room id', async () => {
+    const [mallory] = await devices.add(3);
+    await ann.write('1');
+    server.push('object_change', {
+      event: 'members_changed',
+      object: { id: 2, mx_room_id: ROOM },
+      users: [1, 2, 3],
+    });
+    await expectToRead(bob, await ann.write('2'), '2');
+    expect(server.carried.map(({ deviceId }) => deviceId)).not.toContain(mallory.mxDeviceId);
+  });
+
+  it.each([undefined, 'null', '{}', 'its keys'])(
+    'sends no key to a device that was removed, whatever the event says of its keys (%s)',
+    async (keys) => {
+      await ann.write('1');
+      const { user_id: mx_user_id } = bob.listed!.keys;
+      const mx_device_key = keys === 'its keys' ? JSON.stringify(bob.listed!.keys) : keys;
+      server.push('removed_mx_device', [{ mx_user_id, mx_device_id: bob.mxDeviceId, mx_device_key }]);
+      await ann.write('2');
+      expect(server.carried).toHaveLength(1);
+    },
+  );
+
+  it('still reaches somebody whom one list of devices has left out', async () => {
+    await ann.write('1');
+    server.leftOut = userRef(2).mxId;
+    await ann.window.get(DeviceTrackerService).refresh();
+    server.properties.rotateAfterMessages = 1;
+    await expectToRead(bob, await ann.write('2'), '2');
+  });
+
   it('sends the key later to a device that had no one-time key, also after a restart', async () => {
     bob.stop();
     Object.assign(bob.listed!, { oneTimeKeys: new Map(), fallbackKey: undefined });
@@ -262,6 +294,12 @@ describe('receiving', () => {
     await expectToRead(bob, message, 'patient');
   });
 
+  it('takes a message whose record names its sender only by their own id', async () => {
+    const message = { ...(await ann.write('by ann')), sender: '' };
+    expect(await bob.read({ ...message, sender_id: 3 })).toBeNull();
+    await expectToRead(bob, { ...message, sender_id: 1 }, 'by ann');
+  });
+
   it('lets no made-up earlier key replace a real one, and takes a real earlier one', async () => {
     failing('getSessionKeys');
     const first = await ann.write('1');
@@ -321,6 +359,16 @@ describe('history', () => {
     server.setMember(3, true);
     await sendRaw(ann, guest, await forwardedKey(ann, message));
     expect(!!(await recordOf(guest, sessionOf(message)))).toBe(isTaken);
+  });
+
+  it('includes what is written between an invitation and its acceptance, by whomever', async () => {
+    server.properties.shareHistory = ChatHistorySharingTypes.All;
+    const [guest] = await devices.add(3);
+    server.invitations.set(3, 1);
+    const message = await bob.write('meanwhile');
+    bob.restart();
+    server.setMember(3, true);
+    await expectToRead(guest, message, 'meanwhile');
   });
 
   it('is read from the backup by a new device without asking anybody, unless the backup is forged', async () => {
@@ -443,6 +491,21 @@ describe('history', () => {
       ({ deviceId, message }) => deviceId === planted.mxDeviceId && message.type === 'm.room.encrypted',
     );
     expect(keysForPlanted).toEqual([]);
+  });
+
+  it('is handed to an own device whose request came ahead of the key', async () => {
+    failing('storeSessionKeys');
+    const [desktop, phone] = await devices.add(2, 2);
+    const message = await ann.write('late');
+    const { inbox } = desktop.listed!;
+    const key = inbox.splice(0);
+    phone.listed!.inbox.length = 0;
+    server.unpushed.length = 0;
+    await phone.read(message);
+    await devices.until(() => inbox.some(({ type }) => type === 'm.room_key_request'));
+    inbox.push(...key);
+    await desktop.window.service.retrieveD2DMessages();
+    await expectToRead(phone, message, 'late');
   });
 
   it('goes through a key file, which is refused when it was altered', async () => {

@@ -51,7 +51,7 @@ it.each([
     const sent: Sent[] = [];
     const [givenHistory, everRemoved] = [new Set<number>(), new Set<number>()];
     const mayRead = (id: number) =>
-      server.members.has(id) || (policy === PendingMembers && server.invitations.has(id));
+      server.members.has(id) || (policy !== MembersOnly && server.invitations.has(id));
     const anyDevice = () => pick([...signedIn]);
     const memberWindow = () => {
       const device = pick([...signedIn].filter(({ userId }) => server.members.has(userId)));

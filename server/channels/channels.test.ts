@@ -15,10 +15,10 @@ it('refuses what the channel form does not offer', async (t) => {
   );
   const ofGroup = state.channels.find(({ group_id }) => !!group_id)!;
   const company = state.companies.get(ofGroup.company_id)!;
-  const create = async (client: Client, type: string) => {
+  const create = async (client: Client, type: string, unique_identifier = type) => {
     const { status } = await client.call('/channels/create', {
       ...{
-        unique_identifier: type,
+        unique_identifier,
         channel_name: type,
         company: company.id,
         type,
@@ -35,6 +35,9 @@ it('refuses what the channel form does not offer', async (t) => {
   state.companies.update(company, { settings: { ...company.settings, open_channels: false } });
   assert.equal(await create(manager, 'public'), 'no_permission');
   assert.equal(await create(member, 'closed'), 'OK');
+  // With the room of another channel, its members would hand their keys to those of the new one.
+  const vault = state.channels.find(({ mx_room_id }) => !!mx_room_id)!;
+  assert.equal(await create(member, 'encrypted', vault.unique_identifier), 'invalid_value');
 
   putMember(state, ofGroup, manager.user.id, { manager: true });
   const edit = async (form: object) =>

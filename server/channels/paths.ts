@@ -21,7 +21,7 @@ import { maySeeChannel, requireChannel, requireChannelMember, requireManager } f
 import { tellChannel } from '../chats/events';
 import { admit, dismiss, putMember } from '../chats/membership';
 import { deleteExpired, messagesOf } from '../chats/messages';
-import { addChannel } from '../chats/new-channel';
+import { addChannel, requireFreeIdentifier } from '../chats/new-channel';
 import { channelView } from '../chats/views';
 import { matchesSearch, page, sortByKeys } from '../kernel/listing';
 import { managerIdsOf, memberOf, placeOfChat, type ChannelRecord } from '../chats/tables';
@@ -150,12 +150,12 @@ path(
     const { state, user } = call;
     requireCompany(call, form.company);
     requireRightToCreate(call, form.company, form.type);
-    if (!form.unique_identifier) refuse('missing_values', 'The channel needs an identifier');
     const known = channelsOf(call, form.company).find(
       ({ unique_identifier }) => unique_identifier === form.unique_identifier,
     );
     // The client asks again when the first answer got lost.
     if (known && memberOf(state, placeOfChat(known), user.id)) return { channel: channelView(call, known) };
+    requireFreeIdentifier(state, form.unique_identifier);
     const name = requireFreeName(call, form.company, form.channel_name);
     const copy = checkChatKey(
       state,

@@ -1,9 +1,21 @@
 import { unixNow } from '../kernel/clock';
+import { refuse } from '../kernel/refusal';
 import type { State } from '../kernel/state';
 import { randomToken } from '../people/create';
 import type { ChannelRecord } from './tables';
 
 type NewChannel = Pick<ChannelRecord, 'company_id' | 'name' | 'type'> & Partial<ChannelRecord>;
+
+/**
+ * Signatures on chat keys name a chat by its identifier, and the room of a device-encrypted channel is named after it. A
+ * second chat of the same identifier would be taken for the first.
+ */
+export function requireFreeIdentifier({ channels, conversations }: State, identifier: string): void {
+  if (!identifier) refuse('missing_values', 'The chat needs an identifier');
+  for (const chats of [channels, conversations])
+    if (chats.find(({ unique_identifier }) => unique_identifier === identifier))
+      refuse('invalid_value', 'This identifier belongs to another chat');
+}
 
 /** Adds a channel without members. What is left out is open to everybody, or empty. */
 export function addChannel(state: State, channel: NewChannel): Readonly<ChannelRecord> {

@@ -5,12 +5,13 @@ import { UsersService } from '@api/users/users.service';
 import { hexStr2Arr } from '@base/crypto/encodings';
 import { digest } from '@base/crypto/hashes';
 import { verifyRSASSA } from '@base/crypto/rsa';
+import { PromiseCache } from '@base/promise-cache';
 import { ChannelMembersFilter, ChatHistorySharingTypes } from '@core/models/chats/chat';
 import { DeviceVerification, type MxDeviceInfo } from '@core/models/keys/mx-device-info';
 import { integer, type Json, listOfValues } from '@core/models/reading';
 import { SocketConnectionService, SocketEvent } from '@core/push/socket-connection.service';
 import { SecurityService } from '@crypto/security.service';
-import { type DevicesByUser, fingerprintText, type MxUserRef } from '../model/devices';
+import { type DevicesByUser, fingerprintText, isValidDeviceKeys, type MxUserRef } from '../model/devices';
 import { JsonKeyMap } from '../model/json-key-map';
 import { OlmAccountService } from '../olm/olm-account.service';
 import { answerOf } from '../platform/answer';
@@ -45,6 +46,7 @@ export class DeviceTrackerService {
   /** False while events may have been missed: a chat's members and devices are then asked for at every use. */
   private isCurrent = false;
   private connectionChanges = 0;
+  private readonly foundUsers = new PromiseCache<string, MxUserRef>();
   private readonly turns = new Sequence();
   private readonly refreshing = new Task('DeviceTrackerService.refresh failed', () => this.refresh());
 
@@ -53,7 +55,9 @@ export class DeviceTrackerService {
     this.inTurn(() => this.state.load());
     void this.refresh();
     for (const name of [SocketEvent.NewMxDevice, SocketEvent.RemovedMxDevice])
-      this.push.on(name, (records: Json) => this.inTurn(() => this.onDevicesChanged(listOfValues(records))));
+      this.push.on(name, (records: Json) =>
+        this.inTurn(() => this.onDevicesChanged(listOfValues(records), name === SocketEvent.RemovedMxDevice)),
+      );
     this.push.on(SocketEvent.ObjectChange, (change: Json) => {
       if (change?.event === 'members_changed') this.inTurn(() => this.onMembersChanged(change));
     });
@@ -69,8 +73,8 @@ export class DeviceTrackerService {
     return this.turns.add(async () => {
       const wanted = { chatId: id, chatMxId: mxRoomId, chatCryptoProps: cryptoProperties ?? null };
       const tracked = this.state.chats.get(mxRoomId);
-      if (tracked && this.isCurrent && !force && includesPending(tracked) === includesPending(wanted))
-        return this.lookUp(tracked.users, false);
+      const isKnown = tracked?.chatId === id && includesPending(tracked) === includesPending(wanted);
+      if (isKnown && this.isCurrent && !force) return this.lookUp(tracked.users, false);
       const users = await this.getUsersInChatWithWhomeToShare(id, includesPending(wanted));
       const devices = await this.lookUp(users, true);
       this.state.setTrackedChat({ ...wanted, users });
@@ -93,6 +97,20 @@ export class DeviceTrackerService {
     return this.turns.add(async () => {
       if (!find()) await this.lookUp([{ id: null, mxId }], true);
       return find();
+    });
+  }
+
+  /** Both ids of a user of whom only one is at hand; null when the server does not know them. */
+  async findUser(wanted: { id: number } | { mxId: string }): Promise<MxUserRef | null> {
+    const isWanted = ({ id, mxId }: MxUserRef) =>
+      !!id && !!mxId && ('id' in wanted ? id === wanted.id : mxId === wanted.mxId);
+    const tracked = [...this.state.users.values()].map(({ user }) => user);
+    const known = [this.account.user, ...tracked].find(isWanted);
+    if (known) return known;
+    return this.foundUsers.get(JSON.stringify(wanted), async () => {
+      const query = [[{ id: null, mxId: '', ...wanted }, []]] as const;
+      const answer = await answerOf(this.security.queryDeviceKeys(query));
+      return answer.map(({ userId }) => userId as MxUserRef).find(isWanted) ?? null;
     });
   }
 
@@ -210,7 +228,13 @@ export class DeviceTrackerService {
     const idsByUser = new Map(answer.map(({ userId, devices }) => [userId.mxId, devices]));
     const grown: MxUserRef[] = [];
     for (const { user, devices } of tracked) {
-      const ids = idsByUser.get(user.mxId) ?? [];
+      const ids = idsByUser.get(user.mxId);
+      if (!ids) {
+        console.warn(
+          `[WARN] DeviceTrackerService.refresh user "${user.mxId}" wasn't in the server response for "/security/query_devices".`,
+        );
+        continue;
+      }
       const kept = devices.filter(({ deviceId }) => ids.includes(deviceId));
       if (kept.length < ids.length) grown.push(user);
       else if (kept.length < devices.length) this.state.setTrackedUser(user, kept);
@@ -218,17 +242,18 @@ export class DeviceTrackerService {
     await this.lookUp(grown, true);
   }
 
-  private async onDevicesChanged(records: readonly Json[]): Promise<void> {
+  private async onDevicesChanged(records: readonly Json[], areRemoved: boolean): Promise<void> {
     for (const record of records) {
       const tracked = this.state.users.get(record?.mx_user_id);
       if (!tracked || !record.mx_device_id) continue;
       const { user, devices } = tracked;
-      if (!record.mx_device_key) {
+      const keys = parse(record.mx_device_key);
+      if (areRemoved || !isValidDeviceKeys(keys)) {
         const others = devices.filter(({ deviceId }) => deviceId !== record.mx_device_id);
         this.state.setTrackedUser(user, others);
         continue;
       }
-      const added = genuineDeviceOf(parse(record.mx_device_key), user.mxId);
+      const added = genuineDeviceOf(keys, user.mxId);
       if (!added || added.deviceId !== record.mx_device_id) continue;
       added.unsigned = record.signature ? { tl_signature: record.signature } : {};
       await this.setTrackedUserDevices(user, [...devices, added]);
@@ -237,23 +262,29 @@ export class DeviceTrackerService {
 
   private async onMembersChanged({ object, users }: Json): Promise<void> {
     const chat = this.state.chats.get(object?.mx_room_id);
-    if (!chat) return;
+    const chatId = integer(object?.id);
+    // Whoever creates a channel names its room, and may have named it like this one.
+    if (!chat || (chatId !== null && chatId !== chat.chatId)) return;
     // Until the new list is complete the chat is not tracked, and its next message loads the members itself.
     this.state.removeTrackedChat(chat.chatMxId);
     const ids = new Set(listOfValues(users).map(integer));
-    // The event does not name the invited.
-    if (includesPending(chat) || !ids.has(this.account.user.id)) return;
+    // The event does not name the invited, and need not name the channel.
+    if (chatId === null || includesPending(chat) || !ids.has(this.account.user.id)) return;
     const staying = chat.users.filter(({ id }) => ids.delete(id));
     const newIds = [...ids].filter((id) => id !== null);
-    const joined = newIds.length ? await answerOf(this.people.infos(newIds)) : [];
+    const people = newIds.length ? await answerOf(this.people.infos(newIds)) : [];
+    const joined = people.filter(({ mxId }) => mxId);
     if (joined.length < newIds.length) return;
     this.state.setTrackedChat({ ...chat, users: uniqueUsers([...staying, ...joined]) });
     this.state.removeUsersWithoutChat();
   }
 }
 
+/** Where new members can read what was written before, the invited get the keys of what is written until they accept. */
 const includesPending = ({ chatCryptoProps }: Pick<TrackedChatRecord, 'chatCryptoProps'>): boolean =>
-  chatCryptoProps?.shareHistory === ChatHistorySharingTypes.PendingMembers;
+  [ChatHistorySharingTypes.PendingMembers, ChatHistorySharingTypes.All].some(
+    (policy) => policy === chatCryptoProps?.shareHistory,
+  );
 
 const uniqueUsers = (users: readonly MxUserRef[]): MxUserRef[] => [
   ...new Map(users.filter(({ mxId }) => mxId).map(({ id, mxId }) => [mxId, { id, mxId }])).values(),

@@ -2,6 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { sleep } from '@base/sleep';
 import type { Json } from '@core/models/reading';
 import { merge, Subject } from 'rxjs';
+import { DeviceTrackerService } from '../devices/device-tracker.service';
 import { areTexts } from '../model/devices';
 import type { MxEvent } from '../model/mx-event';
 import { CryptoDatabase } from '../platform/crypto-database';
@@ -46,6 +47,7 @@ interface Job {
 @Injectable({ providedIn: 'root' })
 export class GroupDecryptionService {
   private readonly sessions = inject(InboundSessionsService);
+  private readonly tracker = inject(DeviceTrackerService);
 
   readonly megolmPendingEventDecrypted$ = new Subject<PendingEventDecrypted>();
   /** A message needs a key that this device lacks. */
@@ -133,6 +135,7 @@ export class GroupDecryptionService {
     const session = record && this.sessions.unpickle(record);
     if (!record || !session) return jobs.forEach(({ resolve }) => resolve('no key'));
     try {
+      await Promise.all(jobs.map(({ event }) => this.nameSender(event)));
       let sliceEnd = performance.now() + SLICE_MS;
       // Oldest first: the ratchet only moves forward cheaply.
       for (const { event, resolve } of jobs.sort((a, b) => a.event.getId() - b.event.getId())) {
@@ -145,6 +148,12 @@ export class GroupDecryptionService {
     } finally {
       session.free();
     }
+  }
+
+  private async nameSender(event: MxEvent): Promise<void> {
+    const id = event.getSenderId();
+    if (event.getSender() || !id) return;
+    event.setSender((await this.tracker.findUser({ id }))?.mxId ?? '');
   }
 
   private megolmDecryptGroupMessage(

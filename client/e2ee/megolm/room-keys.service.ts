@@ -14,6 +14,7 @@ import {
 } from '../model/room-key';
 import { OlmAccountService } from '../olm/olm-account.service';
 import { answerOf } from '../platform/answer';
+import { Task } from '../platform/timers';
 import { DeviceToDeviceMessageService } from '../transport/device-to-device-message.service';
 import { InboundSessionsService, type MegolmSessionRecord } from './inbound-sessions.service';
 import { MegolmKeyRequestService } from './megolm-key-request.service';
@@ -38,24 +39,42 @@ export class RoomKeysService {
   private readonly outbound = inject(OutboundSessionsService);
   private readonly requests = inject(MegolmKeyRequestService);
 
+  /** Of the user's other devices, for keys that this one lacks; by session and device. */
+  private readonly openRequests = new Map<string, RoomKeyRequest>();
+
+  private readonly answering = new Task('MegolmEncryptionService failed to answer key requests', () =>
+    Promise.all([...this.openRequests.values()].map((request) => this.onChatKeyRequested(request))),
+  );
+
+  constructor() {
+    this.inbound.stored$.subscribe(() => {
+      if (this.openRequests.size) this.answering.schedule(0);
+    });
+  }
+
   async onChatKeyEvent(event: MxEvent): Promise<void> {
     if (event.getType() === MxEventType.ForwardedRoomKey) return this.onChatKeyForwarded(event);
     const key = roomKeyFromEvent(event);
     if (key) await this.inbound.megolmAddInboundGroupSession(key);
   }
 
-  async onChatKeyRequested({ userId, deviceId, requestBody }: RoomKeyRequest): Promise<void> {
+  /** A request that comes before the key, as when both have waited for this device, is answered after it. */
+  async onChatKeyRequested(request: RoomKeyRequest): Promise<void> {
+    const { userId, deviceId, requestBody } = request;
     const { room_id = '', session_id = '', sender_key } = requestBody;
     if (!areTexts(userId, deviceId, room_id, session_id, sender_key) || deviceId === this.account.mxDeviceId)
       return;
+    const isOwn = userId === this.account.user.mxId;
+    const name = `${session_id}|${deviceId}`;
+    if (isOwn) this.openRequests.set(name, request);
     const record = await this.inbound.get(room_id, session_id);
     if (!record) return;
-    const device =
-      userId === this.account.user.mxId
-        ? await this.findOwnVerifiedDevice(({ deviceId: id }) => id === deviceId)
-        : await this.findFormerRecipient(record, userId, deviceId);
+    const device = isOwn
+      ? await this.findOwnVerifiedDevice(({ deviceId: id }) => id === deviceId)
+      : await this.findFormerRecipient(record, userId, deviceId);
     if (device) await this.forward(record, [device]);
     else console.info(`[INFO] MegolmEncryptionService.onChatKeyRequested refused ${userId}:${deviceId}`);
+    this.openRequests.delete(name);
   }
 
   /** Forwards the newest sessions that were made as shared history, oldest first. */
@@ -91,10 +110,11 @@ export class RoomKeysService {
   }
 
   private async isInvitedBy(mxId: string, roomId: string): Promise<boolean> {
+    const user = await this.tracker.findUser({ mxId });
     for (let offset = 0; ; offset += INVITE_PAGE) {
       const invites = await answerOf(this.channels.listInvites(null, offset, INVITE_PAGE));
       const invite = invites.find(({ channel }) => channel?.mxRoomId === roomId);
-      if (invite) return invite.sender?.mxId === mxId;
+      if (invite) return !!user && invite.sender?.id === user.id;
       if (invites.length < INVITE_PAGE) return false;
     }
   }

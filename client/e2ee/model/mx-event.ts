@@ -6,7 +6,9 @@ export interface WireEvent {
   message_id?: number;
   room_id?: string;
   type: string;
+  /** Their Matrix id. Where the record of a message's sender came without one, their own id finds it. */
   sender: string;
+  sender_id?: number;
   content: Json;
 }
 
@@ -20,11 +22,15 @@ export interface OlmDecryptResult {
 export class MxEvent {
   private decrypted?: OlmDecryptResult;
 
-  constructor(private readonly wire: WireEvent) {}
+  constructor(private wire: WireEvent) {}
 
   deserialize(result: OlmDecryptResult | undefined): this {
     this.decrypted = result;
     return this;
+  }
+
+  setSender(sender: string): void {
+    this.wire = { ...this.wire, sender };
   }
 
   getType(): string {
@@ -45,6 +51,10 @@ export class MxEvent {
 
   getSender(): string {
     return this.wire.sender;
+  }
+
+  getSenderId(): number | null {
+    return this.wire.sender_id ?? null;
   }
 
   /** The identity key of the sending device; empty unless the event came through Olm. */

@@ -40,6 +40,8 @@ export class DeviceServer {
   readonly unpushed: { deviceId: string; message: D2DMessage }[] = [];
   /** Every message between devices that the server has taken. */
   readonly carried: { deviceId: string; message: D2DMessage }[] = [];
+  /** The Matrix id of a user whom the lists of devices leave out. */
+  leftOut = '';
   readonly listeners = new Set<(event: string, payload: Json, deviceId?: string) => void>();
   fault: (call: string, caller: Caller) => Fault | false | undefined = () => undefined;
   private lastId = 0;
@@ -71,7 +73,11 @@ export class DeviceServer {
     this.invitedBy.delete(userId);
     if (isMember && inviter) this.invitedBy.set(userId, inviter);
     this.members[isMember ? 'add' : 'delete'](userId);
-    const change = { event: 'members_changed', object: { mx_room_id: ROOM }, users: [...this.members] };
+    const change = {
+      event: 'members_changed',
+      object: { id: 1, mx_room_id: ROOM },
+      users: [...this.members],
+    };
     this.push('object_change', change);
   }
 
@@ -94,7 +100,7 @@ export class DeviceServer {
     const own = () => this.devices.get(caller.mxDeviceId);
     const devicesOf = (userId: number) =>
       [...this.devices.values()].filter((device) => device.userId === userId);
-    const idOf = ({ mxId }: MxUserRef) => parseInt(mxId.slice(1));
+    const idOf = ({ id, mxId }: MxUserRef) => id ?? parseInt(mxId.slice(1));
     const security = {
       uploadMxKeys: (keys: Json, type: string, signature: string) => {
         if (type === 'device') this.addDevice(caller, keys, signature);
@@ -107,10 +113,12 @@ export class DeviceServer {
         fallbackKeyUsed: !!own()?.fallbackKeyUsed,
       }),
       queryDevices: (users: MxUserRef[]) =>
-        users.map((userId) => ({
-          userId,
-          devices: devicesOf(idOf(userId)).map(({ keys }) => keys.device_id),
-        })),
+        users
+          .filter(({ mxId }) => mxId !== this.leftOut)
+          .map((userId) => ({
+            userId,
+            devices: devicesOf(idOf(userId)).map(({ keys }) => keys.device_id),
+          })),
       queryDeviceKeys: (wanted: [MxUserRef][]) =>
         wanted.map(([user]) => ({
           userId: userRef(idOf(user)),

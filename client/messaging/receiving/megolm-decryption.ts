@@ -8,6 +8,7 @@ export interface MegolmEvent {
   room_id: string;
   content: Json;
   sender: string;
+  sender_id: number;
   type: 'm.room.message';
 }
 

@@ -93,7 +93,9 @@ export class MessageFactoryService extends MessageFactory {
       message_id: message.id,
       room_id: chat.mxRoomId,
       content,
-      sender: message.sender.mxId, // as the server knows them; the payload says whatever its writer likes
+      // As the server knows them; the payload says whatever its writer likes.
+      sender: message.sender.mxId,
+      sender_id: message.sender.id,
       type: 'm.room.message',
     } as const;
     const decrypted = await this.megolm.decryptEvent(event).catch((error: unknown) => {
