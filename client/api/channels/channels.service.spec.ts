@@ -341,7 +341,7 @@ describe('the key of a channel', () => {
     expect(await harness.result(service.confirmMembershipRequest(7, 'uid', 'own copy', user(66)))).toBe(
       false,
     );
-    expect(harness.sent).toEqual([]);
+    expect(harness.sent.filter(({ path }) => path !== '/users/infos')).toEqual([]);
   });
 });
 

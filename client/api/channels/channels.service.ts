@@ -304,20 +304,22 @@ export class ChannelsService extends ChannelExtensions {
   /** Hands a channel with a key on to the invited users at once; false when the user cancels. */
   createChannelInvite(
     chat: Chat,
-    users: readonly User[],
+    people: readonly User[],
     text: string,
     lifetime = CHAT_KEY_LIFETIME,
   ): Observable<boolean | ApiError> {
     return inSteps(async () => {
       const fields = { channel_id: chat.id };
       if (!chat.encrypted || chat.channelType === ChannelTypeEnum.Encrypted) {
-        const entries = users.map(({ id }) => ({ id, key: null, expiry: null, userVerified: true }));
+        const entries = people.map(({ id }) => ({ id, key: null, expiry: null, userVerified: true }));
         return firstValueFrom(
           this.call('/channels/createInvite', { ...fields, users: json(entries), text }, success),
         );
       }
       const key = chat.key ? await this.encryption.decryptSecret(chat.key) : null;
       if (!key) return keysMissing();
+      const users = await this.chatKeys.getUsersArr(people);
+      if (users instanceof ApiError) return users;
       const entries = await Promise.all(
         users.map((user) => this.chatKeys.generateKeyObject(user, key, chat.uniqueIdentifier, lifetime)),
       );
@@ -344,8 +346,10 @@ export class ChannelsService extends ChannelExtensions {
       let entry: Partial<ChatKeyEntry> = {};
       if (wrappedKey) {
         const key = await this.encryption.decryptSecret(wrappedKey);
+        const users = await this.chatKeys.getUsersArr([user]);
+        if (users instanceof ApiError) return users;
         // This request carries no expiry, so a signature that covers one could never be checked.
-        const made = await this.chatKeys.generateKeyObject(user, key, uniqueIdentifier, null);
+        const made = await this.chatKeys.generateKeyObject(users[0], key, uniqueIdentifier, null);
         if (!(await this.chatKeys.mayHandOut([made]))) return false;
         entry = made;
       }

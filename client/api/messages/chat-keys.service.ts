@@ -89,7 +89,7 @@ export class ChatKeysService {
     );
   }
 
-  /** The members with their public keys, fetched anew when any of them lacks theirs. */
+  /** The members with their present public keys. A record at hand may be from before they made new ones. */
   async getUsersArr(members: readonly User[] | null | undefined): Promise<User[] | ApiError> {
     if (!members?.length) {
       console.info('[INFO] MessageService.getUsersArr() is missing the users variable');
@@ -99,7 +99,6 @@ export class ChatKeysService {
         message: 'The expected users array is either missing or empty',
       });
     }
-    if (members.every((member) => member.publicKey)) return [...members];
     const ids = members.map(({ id }) => id);
     const fetched = await firstValueFrom(this.users.infos(ids, true));
     if (fetched instanceof ApiError) return fetched;

@@ -297,7 +297,7 @@ describe('keys of a conversation', () => {
     const { encryption, harness, service } = setUp();
     expect(await harness.result(service.createConversation([user(5), user(6)]))).toMatchObject({ id: 12 });
     expect(encryption.signed).toEqual(['5 new 5,6,1 2592000', '6 new 5,6,1 2592000', '1 new 5,6,1 ']);
-    const { members, unique_identifier: identifier } = harness.sent[0].form;
+    const { members, unique_identifier: identifier } = harness.sent.at(-1)!.form;
     expect(identifier).toMatch(/^[A-Za-z0-9]{32}$/);
     expect(members).toBe(
       '[{"id":5,"key":"copy 5","signature":"sig","expiry":2592000,"userVerified":true},' +
@@ -313,13 +313,27 @@ describe('keys of a conversation', () => {
     expect(await harness.result(service.createConversation([user(66)]))).toBeNull();
     const known = chat(ChatTypeEnum.Conversation, { members: [user(66)] });
     expect(await harness.result(service.upgradeConversationEncryption(known))).toBe(false);
-    expect(harness.sent).toEqual([]);
+    expect(harness.sent.map(({ path }) => path)).toEqual(['/users/infos', '/users/infos']);
     expect(harness.dialogs).toHaveLength(2);
     harness.reaction = 'Continue';
     expect(await harness.result(service.createConversation([user(66)]))).toMatchObject({ id: 12 });
   });
 
-  it('are fetched before an upgrade when any member lacks theirs', async () => {
+  it('are wrapped for the present keys of the members, whatever their records hold', async () => {
+    const { encryption, harness, service } = setUp();
+    const wrapped = vi.spyOn(encryption, 'encryptAndSignKey');
+    harness.answer('/users/infos', { users: [{ id: 5, public_key: 'new' }] });
+    for (const former of ['', 'old']) {
+      expect(await harness.result(service.createConversation([user(5, former)]))).toMatchObject({ id: 12 });
+      expect(wrapped.mock.lastCall![0].receiver.id).toBe(1);
+      expect(wrapped.mock.calls.at(-2)![0].receiver.publicKey).toBe('new');
+    }
+    harness.refuse('invalid_request', '/users/infos');
+    expect(await harness.result(service.createConversation([user(5)]))).toBeInstanceOf(ApiError);
+    expect(harness.sent.at(-1)!.path).toBe('/users/infos');
+  });
+
+  it('are made for everybody in an upgrade', async () => {
     const { harness, service } = setUp();
     harness.answer('/users/infos', {
       users: [

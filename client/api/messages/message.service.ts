@@ -118,10 +118,12 @@ export class MessageService extends BaseApiService {
 
   /** Yields null when the user cancels because a member's keys are not vouched for. */
   createConversation(
-    members: readonly User[],
+    people: readonly User[],
     lifetime = CHAT_KEY_LIFETIME,
   ): Observable<Chat | null | ApiError> {
     return inSteps(async () => {
+      const members = await this.chatKeys.getUsersArr(people);
+      if (members instanceof ApiError) return members;
       const uniqueIdentifier = this.chatKeys.newUniqueIdentifier();
       const entries = await this.chatKeys.generateEncryptionKeysForMembers(
         members,

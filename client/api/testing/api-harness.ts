@@ -43,7 +43,8 @@ export class ApiHarness {
   reaction = 'Continue';
   readonly dialogs: string[] = [];
 
-  private readonly answers = new Map<string, Answer[]>();
+  /** Of people, nothing newer is known than a test's records say. */
+  private readonly answers = new Map<string, Answer[]>([['/users/infos', [{ payload: { users: [] } }]]]);
   private otherwise: Answer = { payload: {} };
 
   constructor(providers: Providers = []) {

@@ -1,7 +1,6 @@
 import { Injectable, inject } from '@angular/core';
 import { ChannelsService } from '@api/channels/channels.service';
-import { ChatKeysService } from '@api/messages/chat-keys.service';
-import { ChannelTypeEnum, type Chat, ChatHistorySharingTypes } from '@core/models/chats/chat';
+import { type Chat, ChatHistorySharingTypes } from '@core/models/chats/chat';
 import type { User } from '@core/models/people/user';
 import { ApiError } from '@core/request/api-error';
 import { MegolmEncryption } from '@messaging/sending/megolm-encryption';
@@ -11,7 +10,6 @@ import { Subject, firstValueFrom } from 'rxjs';
 @Injectable({ providedIn: 'root' })
 export class ChannelInvitationsService {
   private readonly channels = inject(ChannelsService);
-  private readonly chatKeys = inject(ChatKeysService);
   private readonly megolm = inject(MegolmEncryption);
 
   private readonly sent = new Subject<number>();
@@ -19,10 +17,7 @@ export class ChannelInvitationsService {
   readonly sent$ = this.sent.asObservable();
 
   /** False when the user cancels the warning about unverified keys. */
-  async send(chat: Chat, people: User[], text: string): Promise<boolean | ApiError> {
-    const needsKeys = chat.encrypted && chat.channelType !== ChannelTypeEnum.Encrypted;
-    const users = needsKeys ? await this.chatKeys.getUsersArr(people) : people;
-    if (users instanceof ApiError) return users;
+  async send(chat: Chat, users: readonly User[], text: string): Promise<boolean | ApiError> {
     const result = await firstValueFrom(this.channels.createChannelInvite(chat, users, text));
     if (result !== true) return result;
     this.sent.next(chat.id);

@@ -1,6 +1,5 @@
 import { TestBed } from '@angular/core/testing';
 import { ChannelsService } from '@api/channels/channels.service';
-import { ChatKeysService } from '@api/messages/chat-keys.service';
 import { GroupsService } from '@api/users/groups.service';
 import { ChannelMembersFilter, ChatHistorySharingTypes, CryptoProperties } from '@core/models/chats/chat';
 import { User } from '@core/models/people/user';
@@ -43,11 +42,9 @@ beforeEach(() => {
   vi.clearAllMocks();
   vi.spyOn(console, 'error').mockReturnValue();
   requests = [];
-  const getUsersArr = async (users: User[]) => users.map(({ id }) => ({ id, publicKey: 'key' }));
   harness = new MessagingHarness([
     { provide: ChannelsService, useValue: api },
     { provide: GroupsService, useValue: { listMembers } },
-    { provide: ChatKeysService, useValue: { getUsersArr } },
     { provide: MegolmEncryption, useValue: { megolmShareHistoryWithUsers: shareHistory } },
   ]);
   const userSettings = new UserSettings();
@@ -84,7 +81,7 @@ it('drops answers for a former chat or term, and keeps the term when somebody jo
   expect(requests.slice(3)).toMatchObject([{ id: 6, offset: 0, search: 'be' }]);
 });
 
-it('confirms a request with the public key of the user, and changes nothing after a refusal', async () => {
+it('confirms a request, and changes nothing after a refusal', async () => {
   const [user] = people(2, 1);
   service.init(channel(5, { key: 'wrapped' }), MembershipRequested);
   answer([user]);
@@ -98,10 +95,9 @@ it('confirms a request with the public key of the user, and changes nothing afte
   ]);
   expect(await firstValueFrom(service.confirmMembershipRequest(user))).toBe(true);
   expect(shown()).toEqual([]);
-  expect(api.confirmMembershipRequest.mock.lastCall![3]).toMatchObject({ publicKey: 'key' });
 });
 
-it('invites everybody in a group once and with keys, and reloads the pending list of another screen', async () => {
+it('invites everybody in a group once, and reloads the pending list of another screen', async () => {
   listMembers.mockImplementation((_id, limit, offset) => of(people(1, 250).slice(offset, offset + limit)));
   const cryptoProperties = Object.assign(new CryptoProperties(), {
     shareHistory: ChatHistorySharingTypes.All,
@@ -114,7 +110,7 @@ it('invites everybody in a group once and with keys, and reloads the pending lis
 
   expect(await firstValueFrom(inviter.createInvitations(people(250, 2), [group(9)], ''))).toBe(true);
   const invited = api.createChannelInvite.mock.lastCall![1] as User[];
-  expect(invited.filter(({ publicKey, id }) => publicKey && id !== harness.user.id)).toHaveLength(250);
+  expect(invited.filter(({ id }) => id !== harness.user.id)).toHaveLength(250);
   expect(invited).toHaveLength(250);
   expect(requests.map(({ filter }) => filter)).toEqual([MembershipPending, MembershipPending]);
   expect(shareHistory).toHaveBeenCalledOnce();

@@ -1,7 +1,6 @@
 import { DestroyRef, Injectable, inject } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { ChannelsService } from '@api/channels/channels.service';
-import { ChatKeysService } from '@api/messages/chat-keys.service';
 import type { Page } from '@api/page';
 import { inSteps } from '@api/steps';
 import {
@@ -41,7 +40,6 @@ const SIGNATURE_ERRORS = ['missing_access_key_signature', 'invalid_access_key_si
 @Injectable()
 export class ChatMembersService {
   private readonly channels = inject(ChannelsService);
-  private readonly chatKeys = inject(ChatKeysService);
   private readonly chats = inject(ChatService);
   private readonly invitations = inject(ChannelInvitationsService);
   private readonly groupExpansion = inject(GroupExpansionService);
@@ -152,10 +150,8 @@ export class ChatMembersService {
 
   confirmMembershipRequest(user: User): Observable<boolean> {
     return this.act(async (chat) => {
-      const users = chat.key ? await this.chatKeys.getUsersArr([user]) : [user];
-      if (users instanceof ApiError) return users;
       const result = await firstValueFrom(
-        this.channels.confirmMembershipRequest(chat.id, chat.uniqueIdentifier, chat.key, users[0]),
+        this.channels.confirmMembershipRequest(chat.id, chat.uniqueIdentifier, chat.key, user),
       );
       if (result !== true) return result;
       this.membersCache.delete(Members);
