@@ -17,6 +17,7 @@ import { hasKeys, readKeyEntries, withNewKey } from '../chats/keys';
 import { listChannelMembers, listed, listPeople } from '../chats/member-list';
 import { admit, dismiss, noKey } from '../chats/membership';
 import { addChatEvent } from '../chats/messages';
+import { isKeyLost } from '../chats/missing-keys';
 import { channelView, inviteView } from '../chats/views';
 import { memberId, memberIdsOf, memberOf, membersOf, touchChat, type ChannelRecord } from '../chats/tables';
 import { checkChatKey } from '../keys/tables';
@@ -251,7 +252,7 @@ path(
 path('/channels/encryptionUpgradeAvailable', { channel_id: integer }, (call, { channel_id }) => {
   const { state } = call;
   const { chat, place, member } = requireChannelMember(call, channel_id);
-  const isMeant = chat.type === 'closed' && !chat.encrypted && member.manager;
+  const isMeant = chat.type === 'closed' && member.manager && (!chat.encrypted || isKeyLost(state, chat));
   return { shouldUpgrade: isMeant && memberIdsOf(state, place).every((id) => hasKeys(state, id)) };
 });
 
@@ -261,7 +262,8 @@ path(
   (call, { channel_id, users }) => {
     const { state, user } = call;
     const { chat, place } = requireManager(call, channel_id);
-    if (chat.encrypted) refuse('operation_failed', 'The channel is encrypted already');
+    const isAnew = isKeyLost(state, chat);
+    if (chat.encrypted && !isAnew) refuse('operation_failed', 'The channel is encrypted already');
     const memberIds = memberIdsOf(state, place);
     const copies = readKeyEntries(users).map((entry) => ({
       id: entry.id,
@@ -274,7 +276,7 @@ path(
     for (const { id, copy } of copies)
       state.chatMembers.update(memberOf(state, place, id)!, withNewKey(copy));
     touchChat(state, chat, { encrypted: true });
-    addChatEvent(call, chat, user.id, 'encrypted');
+    addChatEvent(call, chat, user.id, isAnew ? 'new_secret_generated' : 'encrypted');
     tellChannel(call, memberIds, 'channel_encrypted', chat);
     return { success: true };
   },

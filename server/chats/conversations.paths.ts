@@ -17,6 +17,8 @@ import { tellChannel, tellChatChange } from './events';
 import { hasKeys, readKeyEntries, withNewKey } from './keys';
 import { putMember } from './membership';
 import { addChatEvent, deleteExpired } from './messages';
+import { isKeyLost } from './missing-keys';
+import { requireFreeIdentifier } from './new-channel';
 import { conversationView, membersWithoutKey } from './views';
 import { matchesSearch, page, sortByKeys } from '../kernel/listing';
 import { memberIdsOf, memberOf, touchChat, type ChatMemberRecord, type ConversationRecord } from './tables';
@@ -100,7 +102,7 @@ path(
 
     const entries = readKeyEntries(members);
     const memberIds = entries.map(({ id }) => id);
-    if (!unique_identifier) refuse('missing_values', 'The conversation needs an identifier');
+    requireFreeIdentifier(state, unique_identifier);
     if (!memberIds.includes(user.id) || memberIds.length < 2) {
       refuse('invalid_parameters', 'A conversation is between its creator and others');
     }
@@ -150,7 +152,9 @@ const mayCreate = ({ state, user }: Call): boolean =>
 path('/message/encryptionUpgradeAvailable', { conversation_id: integer }, (call, { conversation_id }) => {
   const { chat, place } = requireConversation(call, conversation_id);
   return {
-    shouldUpgrade: !chat.encrypted && memberIdsOf(call.state, place).every((id) => hasKeys(call.state, id)),
+    shouldUpgrade:
+      (!chat.encrypted || isKeyLost(call.state, chat)) &&
+      memberIdsOf(call.state, place).every((id) => hasKeys(call.state, id)),
   };
 });
 
@@ -160,7 +164,8 @@ path(
   (call, { conversation_id, users }) => {
     const { state, user } = call;
     const { chat, place } = requireConversation(call, conversation_id);
-    if (chat.encrypted) refuse('operation_failed', 'The conversation is encrypted already');
+    const isAnew = isKeyLost(state, chat);
+    if (chat.encrypted && !isAnew) refuse('operation_failed', 'The conversation is encrypted already');
     const entries = readKeyEntries(users);
     const memberIds = memberIdsOf(state, place);
     if (entries.length !== memberIds.length || !entries.every(({ id }) => memberIds.includes(id))) {
@@ -176,7 +181,7 @@ path(
       state.chatMembers.update(memberOf(state, place, id)!, withNewKey(copy));
     }
     touchChat(state, chat, { encrypted: true });
-    addChatEvent(call, chat, user.id, 'encrypted');
+    addChatEvent(call, chat, user.id, isAnew ? 'new_secret_generated' : 'encrypted');
     tellChatChange(call, memberIds, 'encrypted', chat);
     return { success: true };
   },

@@ -1,6 +1,6 @@
 import { readersOf } from './access';
 import { hasChatKey } from './keys';
-import { chatAt, memberOf, type ChatMemberRecord } from './tables';
+import { chatAt, memberOf, membersOf, placeOfChat, type ChatMemberRecord, type ChatRecord } from './tables';
 import { publicKeysOf } from '../keys/tables';
 import type { State } from '../kernel/state';
 
@@ -31,6 +31,10 @@ export function missingKeysFor(state: State, userId: number, onlyUserId?: number
   }
   return content;
 }
+
+/** Whether the chat is closed for good: nobody has a copy that opens, so that nobody could hand it to the others. */
+export const isKeyLost = (state: State, chat: Readonly<ChatRecord>): boolean =>
+  hasChatKey(chat) && membersOf(state, placeOfChat(chat)).every(lacksKey);
 
 export const lacksKey = ({ key, key_requested }: Readonly<ChatMemberRecord>): boolean =>
   key === null || key_requested !== null;

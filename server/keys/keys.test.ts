@@ -125,6 +125,23 @@ it('passes a chat key on to who lacks it, only with a signature that fits', asyn
   // New keys open no old copy, so the member lacks the chat key again.
   await ben.call('/security/reset_encryption');
   assert.equal(state.chatMembers.get(memberId(place, ben.user.id))!.key, null);
+  const { signingKey: newSigningKey } = await storeKeys(ben);
+
+  // Only when nobody has the key any more may a member begin anew.
+  const isOffered = async () =>
+    (await ben.call('/message/encryptionUpgradeAvailable', { conversation_id: 5 })).payload.shouldUpgrade;
+  const signature = sign('sha256', Buffer.from(['new$uid', ...members].join('$')), newSigningKey);
+  const copies = members.map((id) => ({ id, key: 'new', signature: signature.toString('hex') }));
+  const beginAnew = async () => {
+    const fields = { conversation_id: 5, users: JSON.stringify(copies) };
+    return (await ben.call('/message/upgradeConversationEncryption', fields)).status.value;
+  };
+  assert.deepEqual([await isOffered(), await beginAnew()], [false, 'FAILED']);
+  await ada.call('/security/reset_encryption');
+  await storeKeys(ada);
+  assert.deepEqual([await isOffered(), await beginAnew()], [true, 'OK']);
+  assert.equal(state.messages.all().at(-1)!.kind, 'new_secret_generated');
+  assert.deepEqual([await isOffered(), await beginAnew()], [false, 'FAILED']);
 });
 
 it('gives each one-time key of a device out once, then the fallback key', async () => {

@@ -129,9 +129,9 @@ export class ChatKeyCareService {
     return result === true;
   }
 
-  /** Encrypts a chat from before the organisation's encryption, where the server offers it. */
+  /** Gives a new key to a chat that has none, or whose key nobody holds any more, where the server offers it. */
   async upgrade(chat: Chat): Promise<'done' | 'refused' | 'left'> {
-    if (chat.encrypted || !encryptsChats(this.session.company)) return 'left';
+    if (!encryptsChats(this.session.company)) return 'left';
     const result = await (chat.type === ChatTypeEnum.Channel
       ? this.upgradeChannel(chat)
       : this.upgradeConversation(chat));

@@ -177,7 +177,10 @@ export class ChatKeysComponent {
     // A key that was only signed anew opens the same messages.
     if (key && before?.identity === identity && before.accessKey !== accessKey) this.keyChanged.emit();
     if (!isCurrent()) return;
-    if (!key) return this.dialog.set('noKey');
+    if (!key) {
+      this.dialog.set('noKey');
+      return void this.care.upgrade(chat);
+    }
     if (!(await this.care.checkForSignatureUpdate(chat)) && isCurrent()) this.dialog.set('invalidSignature');
   }
 
