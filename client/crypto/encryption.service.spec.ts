@@ -160,6 +160,13 @@ describe('keys of a user', () => {
     expect(await encryption.generateKeys(PASSWORD, progress())).toMatchObject({ message: 'lock' });
 
     server.locked = false;
+    // Another device of a user who had none when both asked for their first.
+    const second = startDevice(server, 5).encryption;
+    for (const attempt of [1, 2])
+      expect([attempt, await second.generateKeys(PASSWORD, progress(), true)]).toMatchObject([
+        attempt,
+        { message: 'exists' },
+      ]);
     await storage.setLSVAr('im_mek', null);
     server.failing.set('get_master_encryption_key', 1);
     expect(await startDevice(server, 5, storage).encryption.init()).toBe(true);

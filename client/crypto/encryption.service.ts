@@ -106,16 +106,18 @@ export class EncryptionService extends ChatEncryption {
 
   /**
    * Makes a new user's keys, or new keys in place of lost ones. Everything is made, wrapped and signed before the
-   * server forgets the old keys, and this device uses the new ones once the server holds them all.
+   * server forgets the old keys, and this device uses the new ones once the server holds them all. `areFirst`: they
+   * must replace none.
    */
-  generateKeys(password: string, progress: ProgressStream): Promise<true | Error> {
+  generateKeys(password: string, progress: ProgressStream, areFirst = false): Promise<true | Error> {
     return this.whileOnPage('generateKeys', async () => {
       console.info('[INFO] EncryptionService.generateKeys generating encryption and signing keys for user.');
       const { done } = KeyProgress.forNewKeys(progress);
       const userId = this.userId();
       const earlier = this.keyUpload.pendingFor(userId);
-      const [locked, [encryption, protectedKey], signing] = await Promise.all([
-        firstValueFrom(this.api.lockKeyGeneration()),
+      const refusal = areFirst ? await this.findOtherKeys(earlier) : null;
+      if (refusal) return refusal;
+      const [[encryption, protectedKey], signing] = await Promise.all([
         this.makeEncryptionKey(earlier).then(async (pair) => {
           done(Step.GeneratingEncKey);
           const protectedPair = await this.protect(pair.cryptoKeyPair.privateKey, password);
@@ -124,7 +126,11 @@ export class EncryptionService extends ChatEncryption {
         }),
         this.makeSigningKey(done),
       ]);
+      // Not before: whoever closes the page while keys are made would lock out their other devices.
+      const locked = await firstValueFrom(this.api.lockKeyGeneration());
       if (locked !== true) return lockErrorOf(locked);
+      const lateRefusal = areFirst ? await this.findOtherKeys(earlier) : null;
+      if (lateRefusal) return lateRefusal;
 
       const { publicKey } = encryption.cryptoKeyPair;
       const master = await makeMasterKey(publicKey, signing.cryptoKeyPair.privateKey);
@@ -150,13 +156,13 @@ export class EncryptionService extends ChatEncryption {
         '[INFO] EncryptionService.createSigningKeyForExistingUser creating a signing key for existing user.',
       );
       const { done } = KeyProgress.forNewSigningKey(progress);
-      const [locked, made, encryption, protectedKey] = await Promise.all([
-        firstValueFrom(this.api.lockKeyGeneration()),
+      const [made, encryption, protectedKey] = await Promise.all([
         this.makeSigningKey(done),
         this.ownEncryptionPair(),
         this.encryptPrivateEncKey(password),
       ]);
       done(Step.EncryptingEncKey);
+      const locked = await firstValueFrom(this.api.lockKeyGeneration());
       if (locked !== true) return lockErrorOf(locked);
       // Another device may have made one meanwhile. A second would make worthless what the first has signed.
       const stored = await firstValueFrom(this.api.getPrivateKey('signing', 'jwk'));
@@ -167,7 +173,10 @@ export class EncryptionService extends ChatEncryption {
       const keys = await assembleKeySet(userId, encryption, protectedKey, signing);
       done(Step.EncryptingSigningKey);
       await this.keyUpload.keep(userId, keys);
-      return this.sendAndAdopt(keys, done);
+      const result = await this.sendAndAdopt(keys, done);
+      // The master key and the device encryption have waited for a signing key.
+      if (result === true) await this.init();
+      return result;
     });
   }
 
@@ -356,6 +365,15 @@ export class EncryptionService extends ChatEncryption {
     } catch (error) {
       console.error('[ERROR] EncryptionService.init failed to finish an earlier upload of new keys', error);
     }
+  }
+
+  /** The server may hold a part of an earlier attempt on this device; anything else was made elsewhere. */
+  private async findOtherKeys(earlier: UserKeySet | null): Promise<KeyGenerationError | null> {
+    const stored = earlier
+      ? await this.keyUpload.isReplaced(earlier)
+      : await firstValueFrom(this.api.getPrivateKey('encryption', 'pem'));
+    if (stored === 'unknown' || stored instanceof ApiError) return KeyGenerationError.NoAnswer;
+    return stored ? KeyGenerationError.Exists : null;
   }
 
   /** Others may already have wrapped chat keys for the public key of an earlier attempt, so that one is kept. */

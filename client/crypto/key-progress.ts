@@ -5,6 +5,10 @@ import { type KeyGenerationProgress, KeyGenerationStep as Step } from './encrypt
 export enum KeyGenerationError {
   /** the server's lock for key generation was not obtained */
   Lock = 'lock',
+  /** the user has made their first keys elsewhere meanwhile */
+  Exists = 'exists',
+  /** the server could not be asked; nothing was changed */
+  NoAnswer = 'noAnswer',
   Generation = 'generation',
   Store = 'store',
   Other = 'other',

@@ -84,9 +84,9 @@ export class KeyPasswordService {
   private async findSigningKey(): Promise<boolean> {
     if (await this.encryption.getPrivateSigningKey()) return true;
     const stored = answered(await firstValueFrom(this.security.getPrivateKey('signing', 'jwk')));
-    return (
-      !!stored?.privateKey && this.encryption.importPrivateSigningKey(stored.privateKey as PubKeyEncryptedJWK)
-    );
+    if (!stored?.privateKey) return false;
+    const isOpen = await this.encryption.importPrivateSigningKey(stored.privateKey as PubKeyEncryptedJWK);
+    return isOpen && this.encryption.init();
   }
 
   /** After a change that reached only one form, a password opens only one of the two. */

@@ -111,7 +111,8 @@ export class KeyMigrationComponent {
     if (!(await encryption.getPrivateEncKey())) return false;
     const stored = await firstValueFrom(this.security.getPrivateKey('signing', 'jwk'));
     if (stored instanceof ApiError) return false;
-    if (stored) await encryption.importPrivateSigningKey(stored.privateKey as PubKeyEncryptedJWK);
+    if (stored && (await encryption.importPrivateSigningKey(stored.privateKey as PubKeyEncryptedJWK)))
+      await encryption.init();
     return stored === null;
   }
 

@@ -1,7 +1,6 @@
 import { ChangeDetectionStrategy, Component, inject, input, output, signal } from '@angular/core';
 import { Router } from '@angular/router';
 import { defaultPasswordRestrictions } from '@core/models/company/company';
-import { RSAKeyModel } from '@core/models/keys/rsa-key';
 import { ApiError } from '@core/request/api-error';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { KeyGenerationError } from '@crypto/key-progress';
@@ -13,7 +12,7 @@ import { EnterNewPasswordComponent } from '@kit/controls/enter-new-password.comp
 import { HoldTypingDirective } from '@kit/directives/hold-typing.directive';
 import { InfoBannerComponent } from '@kit/panels/info-banner.component';
 import { TranslatePipe } from '@ngx-translate/core';
-import { BehaviorSubject, firstValueFrom } from 'rxjs';
+import { BehaviorSubject } from 'rxjs';
 import { StepComponent } from '../start/step.component';
 import { KeyGenerationProgressComponent } from '@widgets/key-progress/key-generation-progress.component';
 
@@ -23,6 +22,7 @@ const LAST_LOOK_MS = 2000;
 const ERROR_TEXTS: Readonly<Record<string, string>> = {
   [KeyGenerationError.Lock]: 'encryptInit.locked',
   [KeyGenerationError.Store]: 'encryptInit.notStored',
+  [KeyGenerationError.NoAnswer]: 'encryptInit.noConnection',
 };
 
 /** Makes the user's keys under a new key password: their first ones, or new ones in place of those they cannot open. */
@@ -73,27 +73,20 @@ export class SetPrivateKeyCreateNewComponent {
     const password = this.password()!;
     this.isComparing.set(true);
     const refusal = await this.comparePassword(password);
-    const found = refusal ? null : await this.findKeyMadeElsewhere();
     this.isComparing.set(false);
-    if (found instanceof RSAKeyModel) return this.keyFound.emit();
-    this.error.set(found instanceof ApiError ? 'encryptInit.noConnection' : refusal);
-    if (this.error()) return;
+    this.error.set(refusal);
+    if (refusal) return;
 
     this.keyGenerationSteps.next([]);
     this.isEncrypting.set(true);
-    const result = await this.encryption.generateKeys(password, this.keyGenerationSteps);
+    const result = await this.encryption.generateKeys(password, this.keyGenerationSteps, this.noKey());
     if (result === true) {
       setTimeout(() => void this.router.navigateByUrl('/chats'), LAST_LOOK_MS);
       return;
     }
+    if (result.message === KeyGenerationError.Exists) return this.keyFound.emit();
     this.error.set(ERROR_TEXTS[result.message] ?? 'encryptInit.failed');
     this.isEncrypting.set(false);
-  }
-
-  /** New keys would replace those of the other device. After a first try here, what the server holds may be its part. */
-  private async findKeyMadeElsewhere(): Promise<RSAKeyModel | null | ApiError> {
-    if (!this.noKey() || this.keyGenerationSteps.value.length) return null;
-    return firstValueFrom(this.security.getPrivateKey('encryption', 'pem'));
   }
 
   /** Whoever learns the account password must not open the keys with it. */
