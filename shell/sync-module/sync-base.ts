@@ -93,6 +93,10 @@ export class SyncBase {
     return this.pathsByCloudId.get(idKey(item)) === item.path;
   }
 
+  pathOf(kind: 'file' | 'folder', cloudId: number): string | undefined {
+    return this.pathsByCloudId.get(`${kind} ${cloudId}`);
+  }
+
   insert(item: SyncedItem): void {
     this.change([[item.path, item]]);
   }
@@ -119,6 +123,17 @@ export class SyncBase {
         return [path, { ...item, path }];
       }),
     ]);
+  }
+
+  /** Some disks choose the Unicode form of a name themselves. */
+  respell(spellingOf: (path: string) => string | undefined): void {
+    const changes: Change<SyncedItem>[] = [];
+    for (const item of this.items.values()) {
+      const path = spellingOf(item.path);
+      if (path && path !== item.path && path.normalize() === item.path.normalize())
+        changes.push([item.path, null], [path, { ...item, path }]);
+    }
+    if (changes.length) this.change(changes);
   }
 
   change(changes: Change<SyncedItem>[]): void {

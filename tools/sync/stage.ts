@@ -2,6 +2,8 @@
 import assert from 'node:assert/strict';
 import { createHash, randomUUID } from 'node:crypto';
 import {
+  existsSync,
+  promises as fs,
   mkdirSync,
   mkdtempSync,
   readdirSync,
@@ -12,7 +14,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { dirname, join, relative } from 'node:path';
+import { basename, dirname, join, relative } from 'node:path';
 import type { FileRecord, FolderRecord } from '../../server/files/tables';
 import { type RunningServer, startServer } from '../../server/start';
 import { Client, seedTwo, silent } from '../../server/testing';
@@ -42,6 +44,30 @@ export function listFolder(root: string, { withHidden = false } = {}, below = ''
       Object.assign(listing, { [`${path}/`]: '' }, listFolder(root, { withHidden }, `${path}/`));
   }
   return listing;
+}
+
+/** The path as a disk spells it that ignores letter case and chooses the Unicode form of new names. */
+export function spelledPath(path: string): string {
+  if (dirname(path) === path || existsSync(path)) return path;
+  const [folder, name] = [spelledPath(dirname(path)), basename(path)];
+  const fold = (one: string) => one.normalize().toLowerCase();
+  const known = existsSync(folder) && readdirSync(folder).find((one) => fold(one) === fold(name));
+  return join(folder, known || name.normalize('NFD'));
+}
+
+/** Such a disk, which those of macOS may be. */
+export function foldingDisk(): typeof fs {
+  const rename = (from: string, to: string) => {
+    const [source, target] = [spelledPath(from), spelledPath(to)];
+    const newName = join(dirname(target), basename(to).normalize('NFD'));
+    return fs.rename(source, source === target ? newName : target);
+  };
+  const link = (from: string, to: string) => fs.link(spelledPath(from), spelledPath(to));
+  const others =
+    (name: string) =>
+    async (path: string, ...rest: unknown[]) =>
+      (fs as any)[name](spelledPath(path), ...rest);
+  return new Proxy(fs, { get: (_, name: string) => ({ rename, link })[name] ?? others(name) });
 }
 
 export const startSyncServer = (): Promise<RunningServer> =>

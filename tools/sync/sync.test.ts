@@ -25,7 +25,7 @@ import type { SyncOptions } from '../../shell/sync-module/environment';
 import { CHUNK_SIZE } from '../../shell/sync-module/queue/operations/create/upload-file';
 import { connectThrough, type Post, type Transport } from '../../shell/sync-module/services/transport';
 import { httpProxy, socksProxy } from '../proxies';
-import { type Device, listFolder, type Listing, Stage, startSyncServer } from './stage';
+import { type Device, foldingDisk, listFolder, md5Of, type Listing, Stage, startSyncServer } from './stage';
 
 const server = await startSyncServer();
 const { state, faults } = server;
@@ -78,6 +78,28 @@ const changesIn = (calls: string[]) => calls.filter((path) => /load$|create|move
 const through = (between: (post: Post, send: Transport) => ReturnType<Transport>): Partial<SyncOptions> => ({
   connect: (proxy) => (post) => between(post, connectThrough(proxy)),
 });
+
+/** Makes the local server behave so, which by itself keeps files of one name side by side. `before` may throw, and the request is then not sent. */
+const serverThat = (
+  does: 'renames the new one' | 'replaces the old one' | 'stores other bytes',
+  before = async () => {},
+) =>
+  through(async (post, send) => {
+    if (post.url.pathname !== '/file/upload') return send(post);
+    await before();
+    const answer = (await json(await send(post))) as any;
+    const { file } = answer.payload;
+    const made = state.files.get(Number(file?.id));
+    // The file exists only after its last chunk.
+    if (!made) return Readable.from([Buffer.from(JSON.stringify(answer))]);
+    const old = state.files.find(
+      ({ id, name, folder_id }) => id !== made.id && name === made.name && folder_id === made.folder_id,
+    );
+    if (old && does === 'replaces the old one') state.files.delete(old.id);
+    else if (does === 'stores other bytes') state.files.update(made, { md5: (file.md5 = 'f'.repeat(32)) });
+    else if (old) state.files.update(made, { name: (file.name = `${made.name} (1)`) });
+    return Readable.from([Buffer.from(JSON.stringify(answer))]);
+  });
 
 async function until(isReached: () => boolean): Promise<void> {
   while (!isReached()) await sleep(10);
@@ -194,6 +216,16 @@ describe('changes', () => {
     device.remove('file');
     await device.settle();
     assertBoth({ 'in/': '', 'in/new': 'two', kept: 'one' });
+  });
+
+  it('brings an edit that a server keeps under the old id, where the file was deleted', async (test) => {
+    const { stage, device, assertBoth } = await synced(test, { file: 'one' });
+    const file = state.files.get(stage.cloudId('file'))!;
+    await state.contents.write(file.id, Buffer.from('two'));
+    state.files.update(file, { md5: md5Of('two') });
+    device.remove('file');
+    await device.settle();
+    assertBoth({ file: 'two' });
   });
 
   it('keeps a file that was put back while its deletion went unanswered', async (test) => {
@@ -314,22 +346,6 @@ describe('changes', () => {
 });
 
 describe('a server that allows no two files of one name', () => {
-  /** Makes the local server behave so. `before` may throw, and the request is then not sent. */
-  const serverThat = (does: 'renames the new one' | 'replaces the old one', before = async () => {}) =>
-    through(async (post, send) => {
-      if (post.url.pathname !== '/file/upload') return send(post);
-      await before();
-      const answer = (await json(await send(post))) as any;
-      const { file } = answer.payload;
-      const made = state.files.get(Number(file.id))!;
-      const old = state.files.find(
-        ({ id, name, folder_id }) => id !== made.id && name === made.name && folder_id === made.folder_id,
-      );
-      if (old && does === 'replaces the old one') state.files.delete(old.id);
-      else if (old) state.files.update(made, { name: (file.name = `${made.name} (1)`) });
-      return Readable.from([Buffer.from(JSON.stringify(answer))]);
-    });
-
   for (const failing of [undefined, '/file/delete', '/file/rename'])
     it(`gives an edit its name back (failing once: ${failing ?? 'nothing'})`, async (test) => {
       const { device, assertBoth } = await synced(test, { file: 'one' }, serverThat('renames the new one'));
@@ -357,6 +373,22 @@ describe('a server that allows no two files of one name', () => {
     await device.settle();
     assertBoth({ file: 'of a colleague', [`file ${CONFLICT}`]: 'three' });
   });
+});
+
+it('lets no damaged copy on the server replace the file that was sent', async (test) => {
+  const { device, assertBoth } = await synced(test, { file: 'one' });
+  await device.stop();
+  device.options = serverThat('stores other bytes');
+  await device.start();
+  device.write({ file: 'two', new: 'three' });
+  await device.settle();
+  assert.deepEqual(device.list(), { file: 'two', new: 'three' });
+  await device.stop();
+  device.options = {};
+  await device.start();
+  device.write({ file: 'four', new: 'five' });
+  await device.settle();
+  assertBoth({ file: 'four', new: 'five' });
 });
 
 describe('the local folder', () => {
@@ -580,7 +612,77 @@ describe('a root that vanishes', () => {
   });
 });
 
+describe('a disk that ignores letter case and Unicode form', () => {
+  const options: Partial<SyncOptions> = { platform: 'darwin', fs: foldingDisk() };
+
+  it('holds folders whose names it takes for one, also after a rename', async (test) => {
+    const { stage, device } = await synced(test, { 'photos/1': 'one', 'b/2': 'two' }, options);
+    const other = await stage.createFolder('Photos');
+    await stage.upload('3', 'three', other);
+    device.write({ 'photos/4': 'four' });
+    await device.settle();
+    const [id, cased] = [stage.cloudId('b/'), stage.cloudId('photos/')];
+    assert.deepEqual(device.list(), {
+      ...{ 'b/': '', 'b/2': 'two', 'photos/': '', 'photos/1': 'one', 'photos/4': 'four' },
+      ...{ [`Photos (${other})/`]: '', [`Photos (${other})/3`]: 'three' },
+    });
+    await stage.call('/folder/delete', { folder_id: other });
+    await stage.call('/folder/rename', { folder_id: id, name: 'PHOTOS' });
+    await device.settle();
+    const names = [cased, id].sort((a, b) => a - b);
+    const nameOf = (one: number, name: string) => (one === names[0] ? name : `${name} (${one})`);
+    assert.deepEqual(device.list(), {
+      [`${nameOf(cased, 'photos')}/`]: '',
+      [`${nameOf(cased, 'photos')}/1`]: 'one',
+      [`${nameOf(cased, 'photos')}/4`]: 'four',
+      [`${nameOf(id, 'PHOTOS')}/`]: '',
+      [`${nameOf(id, 'PHOTOS')}/2`]: 'two',
+    });
+  });
+
+  it('doubles nothing when an existing copy is bound, and follows renames and deletions', async (test) => {
+    const stage = await Stage.open(server);
+    test.after(() => stage.close());
+    const [folder, device] = [await stage.createFolder('Caf\u00e9'), await stage.addDevice(options)];
+    await stage.upload('Plan.txt', 'one', folder);
+    await stage.upload('\u00fcber', 'two');
+    device.write({ 'CAFE\u0301/plan.TXT': 'one', 'u\u0308ber': 'two' });
+    await device.bind();
+    await device.settle();
+    const cloud = { 'Caf\u00e9/': '', 'Caf\u00e9/Plan.txt': 'one', '\u00fcber': 'two' };
+    const assertBoth = (expected: Listing) => {
+      stage.assertCloud(expected);
+      const names = Object.entries(device.list()).map(([path, text]) => [path.normalize(), text]);
+      assert.deepEqual(Object.fromEntries(names), expected);
+    };
+    assertBoth(cloud);
+    assert.deepEqual(changesIn(device.calls), []);
+
+    device.move('Cafe\u0301/Plan.txt', 'Cafe\u0301/PLAN.txt');
+    await stage.call('/file/rename', { file_id: stage.cloudId('\u00fcber'), name: '\u00dcber' });
+    await device.settle();
+    assertBoth({ 'Caf\u00e9/': '', 'Caf\u00e9/PLAN.txt': 'one', '\u00dcber': 'two' });
+    device.remove('Cafe\u0301/PLAN.txt');
+    device.write({ 'Cafe\u0301/plan.txt': 'new' });
+    await device.settle();
+    assertBoth({ 'Caf\u00e9/': '', 'Caf\u00e9/plan.txt': 'new', '\u00dcber': 'two' });
+  });
+});
+
 describe('names from the server', () => {
+  it('that are not welcome here cost no file its place', async (test) => {
+    const { stage, device } = await synced(test, { 'plan.txt': 'one', 'a/notes': 'two' });
+    const ids = [stage.cloudId('plan.txt'), stage.cloudId('a/notes')];
+    await stage.call('/file/rename', { file_id: ids[0], name: 'Q1: plan.txt' });
+    await stage.call('/file/rename', { file_id: ids[1], name: '.notes' });
+    await stage.upload('50% <draft>?', 'three');
+    await device.settle();
+    assert.deepEqual(device.list(), {
+      ...{ 'Q1 plan.txt': 'one', 'a/': '', 'a/notes': 'two', '50% draft': 'three' },
+    });
+    assert.deepEqual([device.trash, stage.cloudId('Q1: plan.txt')], [{}, ids[0]]);
+  });
+
   for (const platform of ['linux', 'darwin', 'win32'] as const)
     it(`never lead outside the root, and never onto each other (${platform})`, async (test) => {
       const { stage, device } = await synced(test, {}, { platform });
@@ -667,10 +769,11 @@ describe('a large upload', () => {
   const large = randomBytes(2 * CHUNK_SIZE + 1).toString('latin1');
 
   /** Starts the upload and pauses it with its first chunk. */
-  async function paused(test: TestContext) {
+  async function paused(test: TestContext, files: Listing = {}, options: Partial<SyncOptions> = {}) {
     const page = new EventEmitter();
     const reports: IPCFileUpload[] = [];
-    const world = await synced(test, {}, { notify: (channel, ...args) => page.emit(channel, ...args) });
+    const notify: SyncOptions['notify'] = (channel, ...args) => page.emit(channel, ...args);
+    const world = await synced(test, files, { notify, ...options });
     const { device } = world;
     const control = (action: 'pause' | 'resume' | 'cancel') =>
       device.engine.controlUpload(device.path('large'), action);
@@ -715,6 +818,28 @@ describe('a large upload', () => {
     device.write({ large: 'changed' });
     await device.settle();
     assertBoth({ large: 'changed' });
+  });
+
+  it('is not sent again when an edit was cancelled, and then makes way for a newer version', async (test) => {
+    const { stage, device, control } = await paused(test, { large: 'one' });
+    control('cancel');
+    await device.settle();
+    stage.assertCloud({ large: 'one' });
+    const id = stage.cloudId('large');
+    await stage.upload('large', 'of a colleague');
+    await stage.call('/file/delete', { file_id: id });
+    await device.settle();
+    stage.assertCloud({ large: 'of a colleague' });
+    assert.deepEqual(device.list(), { large: 'of a colleague', [`large ${CONFLICT}`]: large });
+  });
+
+  it("replaces no colleague's file that came while it was paused", async (test) => {
+    const { stage, device, control, assertBoth } = await paused(test, {}, serverThat('replaces the old one'));
+    await stage.upload('large', 'of a colleague');
+    control('resume');
+    await device.settle();
+    assertBoth({ large: 'of a colleague', [`large ${CONFLICT}`]: large });
+    assert.equal(device.calls.includes('/file/delete'), false);
   });
 
   it('never arrives as a mix of two versions', async (test) => {

@@ -20,16 +20,20 @@ import { Readable } from 'node:stream';
 import { buffer } from 'node:stream/consumers';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { SyncOptions } from '../../shell/sync-module/environment';
+import { createCloudTree } from '../../shell/sync-module/filetree/sync-tree';
+import type { FolderTree } from '../../shell/sync-module/models/records';
 import { HIDDEN_FOLDER } from '../../shell/sync-module/filetree/local-folder';
 import { type Fields, Refusal } from '../../shell/sync-module/services/api-client';
 import { connectThrough, type Post } from '../../shell/sync-module/services/transport';
-import { type Device, listFolder, md5Of, Stage, startSyncServer } from './stage';
+import { type Device, foldingDisk, listFolder, md5Of, spelledPath, Stage, startSyncServer } from './stage';
 
 const MEMORY = '/dev/shm';
 const ROUNDS = 12;
 /** Few, so that they collide. "a" is a name for both kinds. */
 const FILE_NAMES = ['x.txt', 'y.txt', 'z', 'a'];
 const FOLDER_NAMES = ['a', 'b', 'c'];
+/** For a disk that ignores letter case and Unicode form, which every second trial has. */
+const MORE_NAMES = ['X.txt', 'A', '\u00e9', 'e\u0301', '\u00c9'];
 /** After these a version may be gone. */
 const DESTRUCTIVE = /^(rename|unlink|rm|rmdir|writeFile|trash)$|delete|upload/;
 
@@ -73,11 +77,19 @@ class Trial {
   /** Scales every chance of a disturbance. */
   private trouble = 0;
   private failure?: unknown;
+  private readonly isFolding: boolean;
+  private readonly fileNames: string[];
+  private readonly folderNames: string[];
 
   constructor(
     private readonly stage: Stage,
     private state: number,
-  ) {}
+  ) {
+    this.isFolding = state % 2 === 0;
+    const more = this.isFolding ? MORE_NAMES : [];
+    this.fileNames = [...FILE_NAMES, ...more];
+    this.folderNames = [...FOLDER_NAMES, ...more];
+  }
 
   async run(): Promise<void> {
     const { stage } = this;
@@ -110,10 +122,10 @@ class Trial {
       before = now;
     }
     if (this.failure) throw this.failure;
-    this.assertEqualSides();
+    await this.assertEqualSides();
   }
 
-  private assertEqualSides(): void {
+  private async assertEqualSides(): Promise<void> {
     const { files, folders } = this.stage.cloud();
     // Of cloud entries with one name, a folder or else the newest file has it locally; the others get their id added.
     const expected = Object.fromEntries([
@@ -129,8 +141,12 @@ class Trial {
       }),
     ]);
     for (const device of this.stage.devices) {
-      const found = Object.entries(device.list()).map(([path, text]) => [path, md5Of(text)]);
-      assert.deepEqual(Object.fromEntries(found), expected);
+      const isFolding = this.folds(device);
+      const found = Object.entries(device.list()).map(([path, text]) => [
+        isFolding ? path.normalize() : path,
+        md5Of(text),
+      ]);
+      assert.deepEqual(Object.fromEntries(found), isFolding ? await this.expectedOnFoldingDisk() : expected);
       assert.equal(
         readdirSync(device.path(HIDDEN_FOLDER)).length,
         1,
@@ -139,6 +155,35 @@ class Trial {
     }
     for (const [md5, text] of this.versions)
       assert.ok(Object.values(expected).includes(md5), `"${text}" is lost.`);
+  }
+
+  /** The names are the engine's own, since every device must arrive at the same. */
+  private async expectedOnFoldingDisk(): Promise<Record<string, string>> {
+    const { state } = this.stage.server;
+    const treeOf = (id: number, name: string): FolderTree => ({
+      ...{ id, name },
+      folders: state.folders.filter((one) => one.parent_id === id).map((one) => treeOf(one.id, one.name)),
+      files: state.files
+        .filter((one) => one.folder_id === id)
+        .map((one) => ({ id: one.id, name: one.name, md5: one.md5, encrypted: false })),
+    });
+    const names = { pathOf: () => undefined, spellingOf: () => undefined };
+    const pace = () => undefined;
+    const { files, directories } = await createCloudTree(
+      treeOf(this.stage.folderId, ''),
+      'darwin',
+      names,
+      new Set(),
+      pace,
+    );
+    return Object.fromEntries([
+      ...[...directories.keys()].map((path) => [path.normalize(), md5Of('')]),
+      ...[...files.values()].map(({ path, md5 }) => [path.normalize(), md5]),
+    ]);
+  }
+
+  private folds(device: Device): boolean {
+    return this.isFolding && device === this.stage.devices[1];
   }
 
   private assertNothingLost(step: string): void {
@@ -161,18 +206,20 @@ class Trial {
   private optionsOfNewLife(device: Device): Partial<SyncOptions> {
     const life: Life = { isKilled: false, emptyFolders: new Set(), seen: new Map() };
     this.lives.set(device, life);
+    const spelling = (path: unknown) => (this.folds(device) ? spelledPath(String(path)) : String(path));
     const diskStep = <T>(name: string, work: () => Promise<T>, about?: unknown) =>
       this.step(device, life, name, String(about).replace(device.root, ''), () => {
         if (this.chance(0.004 * this.trouble))
           throw Object.assign(new Error('The disk is busy.'), { code: 'EBUSY' });
         return work();
       });
+    const disk = this.folds(device) ? foldingDisk() : fs;
     const gated = <T extends object>(target: T): T =>
       new Proxy(target, {
         get:
           (_, name: string) =>
           (...args: unknown[]) => {
-            const look = (file: unknown) => life.seen.set(String(file), contentAt(String(file)));
+            const look = (file: unknown) => life.seen.set(spelling(file), contentAt(spelling(file)));
             const work = async () => {
               if (/^(open|readdir)$/.test(name)) look(args[0]);
               const result = await (target as any)[name](...args);
@@ -190,12 +237,13 @@ class Trial {
       return { read, stat, writeFile, close, datasync: async () => undefined, sync: async () => undefined };
     };
     return {
-      fs: gated(fs),
+      fs: gated(disk),
+      platform: this.folds(device) ? 'darwin' : 'linux',
       times: { slice: Infinity },
       detectType: async () => undefined,
       // The clock must not steer a trial. Standing still, it also lets the names of conflict copies collide.
       now: () => new Date(2024, 2, 5),
-      moveToTrash: (file) => diskStep('trash', () => moveToTrash(life, file), file),
+      moveToTrash: (file) => diskStep('trash', () => moveToTrash(life, spelling(file)), file),
       connect: () => (post) =>
         this.step(device, life, post.url.pathname, fieldsOf(post), () => this.answer(life, post)),
     };
@@ -302,10 +350,13 @@ class Trial {
     const isFolder = (path: string) => `${path}/` in listing;
     const end = (path: string) => this.versions.delete(md5Of(listing[path] ?? ''));
     const tell = (text: string) => this.history.push(`user ${side}: ${action} ${text}`);
+    const spell = (path: string) =>
+      this.folds(device) ? spelledPath(device.path(path)).slice(device.root.length + 1) : path;
 
     if (action === 'create' || action === 'edit') {
       const files = paths.filter((path) => !path.endsWith('/'));
-      const path = action === 'edit' && files.length ? this.pick(files) : folder + this.pick(FILE_NAMES);
+      const path =
+        action === 'edit' && files.length ? this.pick(files) : spell(folder + this.pick(this.fileNames));
       if (isFolder(path)) return;
       end(path);
       const text = this.newVersion();
@@ -315,7 +366,7 @@ class Trial {
       writeFileSync(written, text);
       renameSync(written, device.path(path));
     } else if (action === 'folder') {
-      const path = folder + this.pick(FOLDER_NAMES);
+      const path = spell(folder + this.pick(this.folderNames));
       if (isFolder(path) || path in listing) return;
       tell(path);
       mkdirSync(device.path(path));
@@ -328,8 +379,10 @@ class Trial {
       }
       const [, parent, name, slash] = /^(.*\/|)([^/]+)(\/?)$/.exec(path)!;
       const newName =
-        action === 'move' && this.chance(0.7) ? name : this.pick(slash ? FOLDER_NAMES : FILE_NAMES);
-      const to = (action === 'move' ? folder : parent) + newName;
+        action === 'move' && this.chance(0.7) ? name : this.pick(slash ? this.folderNames : this.fileNames);
+      const wanted = (action === 'move' ? folder : parent) + newName;
+      // The entry itself may get another spelling.
+      const to = spell(wanted) === parent + name ? wanted : spell(wanted);
       if (isFolder(to) || to === path || (slash && (to in listing || to.startsWith(path)))) return;
       end(to);
       tell(`${path} to ${to}`);
@@ -345,20 +398,20 @@ class Trial {
 
     if (action === 'create' || action === 'edit') {
       const old = action === 'edit' && files.length ? this.pick(files) : undefined;
-      const [name, text] = [old?.name ?? this.pick(FILE_NAMES), this.newVersion()];
+      const [name, text] = [old?.name ?? this.pick(this.fileNames), this.newVersion()];
       tell(`${old?.path ?? folder.path + name} = ${text}`);
       await stage.upload(name, text, old?.folder_id ?? folder.id);
       if (!old) return;
       this.versions.delete(old.md5);
       await stage.call('/file/delete', { file_id: old.id });
     } else if (action === 'folder') {
-      const name = this.pick(FOLDER_NAMES);
+      const name = this.pick(this.folderNames);
       tell(folder.path + name);
       await stage.createFolder(name, folder.id);
     } else if (files.length + folders.length) {
       const entry = this.pick([...files, ...folders]);
       const kind = 'md5' in entry ? 'file' : 'folder';
-      const name = this.pick(kind === 'file' ? FILE_NAMES : FOLDER_NAMES);
+      const name = this.pick(kind === 'file' ? this.fileNames : this.folderNames);
       const fields: Fields =
         action === 'move' ? { parent_id: folder.id } : action === 'rename' ? { name } : {};
       if (action === 'delete')

@@ -106,8 +106,13 @@ export class Comparison {
       held.set(path, 'open').set(`${path}/`, 'open');
     const busyIds = new Set(this.uploading.map(({ localId }) => localId));
     for (const { path } of this.uploading) held.set(path, 'open');
-    for (const { path, localId, md5 } of local.files.values())
-      if (busyIds.has(localId) || base.cancelled.get(path) === md5) held.set(path, 'open');
+    for (const { path, localId, md5 } of local.files.values()) {
+      const cloud = this.cloud.files.get(path);
+      // A version that is not to be uploaded stays until somebody else has made another one.
+      const isCancelled = base.cancelled.get(path) === md5;
+      if (busyIds.has(localId) || (isCancelled && (!cloud || cloud.md5 === base.items.get(path)?.md5)))
+        held.set(path, 'open');
+    }
     // A file that cannot be read yet may be the other half of a move.
     if (local.unknownIds.size)
       for (const { path, localId } of base.items.values())
@@ -282,7 +287,8 @@ export class Comparison {
   private record(item: SyncedItem): void {
     const known = this.base.items.get(item.path);
     const fields = ['cloudId', 'md5', 'localId', 'stamp', 'isDeleting', 'isTrashing'] as const;
-    if (fields.some((field) => known?.[field] !== item[field])) this.plan.records.push([item.path, item]);
+    if (!this.base.isLatest(item) || fields.some((field) => known?.[field] !== item[field]))
+      this.plan.records.push([item.path, item]);
   }
 
   private isHeld(path: string): boolean {

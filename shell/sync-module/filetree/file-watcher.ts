@@ -63,6 +63,7 @@ export class FileWatcher {
     await this.readDirectory('', 'root', tree, watched, 0);
     this.closeWatches(watched);
     this.watchFailures = this.needsScan || this.isPolling ? this.watchFailures + 1 : 0;
+    this.needsScan ||= tree.isUnsettled;
     this.hashes = new Map();
     for (const { stamp, md5 } of tree.files.values()) if (stamp) this.hashes.set(stamp, md5);
     return (this.tree = tree);
@@ -95,6 +96,19 @@ export class FileWatcher {
     if (!status) return !file && !directory;
     // An emptied folder that was made anew often has its old identity, so a folder is always looked into.
     return status.isFile() && !!file && file.md5 === (await this.readFile(path, status))?.md5;
+  }
+
+  /** Whether a change needs no comparison: it is the engine's own, or a file is being written, which a later scan reads. */
+  async mayIgnore(path: string): Promise<boolean> {
+    if (await this.equalsBase(path)) return true;
+    const status = await this.folder.status(path);
+    if (!status?.isFile() || !this.isBeingWritten(status)) return false;
+    return (this.needsScan = true);
+  }
+
+  private isBeingWritten({ mtimeMs }: BigIntStats): boolean {
+    const { now, times } = this.environment;
+    return Math.abs(now().getTime() - Number(mtimeMs)) < times.settle;
   }
 
   private async readDirectory(
@@ -164,7 +178,7 @@ export class FileWatcher {
     if (known) return { path, localId, md5: known, stamp };
 
     const now = this.environment.now().getTime();
-    if (Math.abs(now - Number(status.mtimeMs)) < this.environment.times.settle) return undefined;
+    if (this.isBeingWritten(status)) return undefined;
     const md5 = await this.folder.hash(path, () => this.stopped.throwIfAborted());
     const after = await this.folder.status(path);
     if (!after || stampOf(after) !== stamp) return undefined;

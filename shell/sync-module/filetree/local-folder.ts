@@ -77,7 +77,10 @@ export class LocalFolder {
   async isDeleted(path: string, kind: 'file' | 'folder'): Promise<boolean> {
     const found = await this.status(path);
     const isOtherKind = kind === 'file' ? found?.isDirectory() : found?.isFile();
-    return (!found || !!isOtherKind) && this.isMarked();
+    // Where letter case does not count, another entry may answer to the name.
+    const names = found && !isOtherKind ? await this.fs.readdir(this.absolute(parentOf(path))) : [];
+    const isThere = names.some((name) => name.normalize() === nameOf(path).normalize());
+    return !isThere && this.isMarked();
   }
 
   async openFile(path: string): Promise<FileHandle> {

@@ -6,11 +6,11 @@ export const MAX_DEPTH = 100;
 
 /** Tested against each name below the root, on both sides. */
 export const IGNORE_PATH_REGEX = /^\.|^~\$|thumbs\.db|^icon\r$|\.tmp$/i;
-const NOT_ON_WINDOWS = /[<>:"|?*\\]/;
+const NOT_ON_WINDOWS = /[<>:"|?*\\]/g;
 const SYSTEM_FILE = /^(\.DS_Store|thumbs\.db|icon\r)$/i;
 
 export const isIgnored = (name: string, platform: NodeJS.Platform): boolean =>
-  IGNORE_PATH_REGEX.test(name) || (platform !== 'win32' && NOT_ON_WINDOWS.test(name));
+  IGNORE_PATH_REGEX.test(name) || (platform !== 'win32' && name.search(NOT_ON_WINDOWS) >= 0);
 
 /** What a file manager leaves in a folder. It does not keep the folder from being removed. */
 export const isSystemFile = (name: string): boolean => SYSTEM_FILE.test(name);
@@ -34,9 +34,12 @@ export function localNameOf(cloudName: string, platform: NodeJS.Platform): strin
     .replaceAll('\0', '')
     .split(isWindows ? /[\\/]/ : '/')
     .at(-1)!;
-  if (isIgnored(last, platform)) return undefined;
+  if (IGNORE_PATH_REGEX.test(last)) return undefined;
   // A lone surrogate would come back from the disk as another character.
-  const name = withMark(Buffer.from(isWindows ? sanitizeFilename(last) : last).toString(), '');
+  const name = withMark(
+    Buffer.from(isWindows ? sanitizeFilename(last) : last.replace(NOT_ON_WINDOWS, '')).toString(),
+    '',
+  );
   return name && !isIgnored(name, platform) ? name : undefined;
 }
 

@@ -1,6 +1,6 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { CloudPlace, FolderTree } from '../models/records';
-import { collisionKey, localNameOf, MAX_DEPTH, withMark } from './names';
+import { collisionKey, localNameOf, MAX_DEPTH, nameOf, otherKind, parentOf, withMark } from './names';
 
 /** A file of the local folder. */
 export interface SyncFile {
@@ -50,6 +50,17 @@ export class LocalTree extends SyncTree<SyncFile, SyncDirectory> {
   isUnsettled = false;
   /** The identities of the files among `unknown`. */
   readonly unknownIds = new Set<string>();
+
+  /** Finds the path of the entry that the disk takes for the same, as the disk spells it. */
+  spellings(platform: NodeJS.Platform): (path: string) => string | undefined {
+    const isExact = collisionKey('A', platform) === 'A';
+    if (isExact) return () => undefined;
+    const spellings = new Map<string, string>();
+    for (const path of [...this.files.keys(), ...this.directories.keys()])
+      spellings.set(collisionKey(path, platform), path);
+    return (path) =>
+      spellings.get(collisionKey(path, platform)) ?? spellings.get(collisionKey(otherKind(path), platform));
+  }
 }
 
 export type CloudTree = SyncTree<CloudFile, CloudDirectory>;
@@ -63,6 +74,14 @@ export function pacer(slice: number): Pace {
     performance.now() - since < slice ? undefined : nextTurn().then(() => void (since = performance.now()));
 }
 
+/** What of this device decides under which names it holds the cloud's entries. */
+export interface KnownNames {
+  /** Where the entry was last found equal on both sides. */
+  pathOf(kind: 'file' | 'folder', cloudId: number): string | undefined;
+  /** The local entry that stands in the way of one with this path, or is it, by the path as the disk spells it. */
+  spellingOf(path: string): string | undefined;
+}
+
 /**
  * Gives each cloud entry a local name of its own. Of entries whose names collide, the oldest folder or else the newest
  * file keeps the name, and the others get their id added. Every device thus arrives at the same names.
@@ -70,11 +89,24 @@ export function pacer(slice: number): Pace {
 export async function createCloudTree(
   root: FolderTree,
   platform: NodeJS.Platform,
+  known: KnownNames,
   /** Files that an upload is about to replace. */
   outgoingIds: ReadonlySet<number>,
   pace: Pace,
 ): Promise<CloudTree> {
   const tree: CloudTree = new SyncTree();
+
+  /** Yields the name that the local entry has already where the disk takes both for one. */
+  function spell(path: string, knownPath: string | undefined): string {
+    const there = known.spellingOf(path);
+    if (!there || parentOf(there) !== parentOf(path)) return nameOf(path);
+    // A rename that changes only letter case is followed. Nobody sees one that changes only the Unicode form.
+    const isRenamed =
+      there.normalize() !== path.normalize() &&
+      !!knownPath &&
+      collisionKey(knownPath, platform) === collisionKey(there, platform);
+    return nameOf(isRenamed ? path : there);
+  }
 
   async function add(folder: FolderTree, path: string, depth: number): Promise<void> {
     const entries = [
@@ -89,7 +121,9 @@ export async function createCloudTree(
     const names = new Map<(typeof entries)[number], string>();
     const others: [(typeof entries)[number], string][] = [];
     for (const entry of entries) {
-      const name = localNameOf(entry.name, platform);
+      const knownPath = known.pathOf('files' in entry ? 'folder' : 'file', entry.id);
+      // What has got a name that is not synced keeps the one that it has here.
+      const name = localNameOf(entry.name, platform) ?? (knownPath && nameOf(knownPath));
       if (name === undefined) tree.holdingSkipped.add(path);
       else if (name === entry.name && claim(name)) names.set(entry, name);
       else others.push([entry, name]);
@@ -102,7 +136,11 @@ export async function createCloudTree(
       names.set(entry, name);
     }
 
-    for (const [entry, name] of names) {
+    for (const [entry, wanted] of names) {
+      const name = spell(
+        `${path}${wanted}${'files' in entry ? '/' : ''}`,
+        known.pathOf('files' in entry ? 'folder' : 'file', entry.id),
+      );
       const node = { id: entry.id, name: entry.name, folderId: folder.id, path: path + name };
       if (!('files' in entry)) {
         if (entry.md5 && !entry.encrypted) tree.files.set(node.path, { ...node, md5: entry.md5 });

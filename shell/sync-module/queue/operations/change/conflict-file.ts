@@ -13,7 +13,9 @@ export class ConflictFile extends QueueOperation {
   }
 
   async task({ root, signal }: Run): Promise<void> {
-    await root.folder.moveToConflictCopy(this.path);
+    const cancelled = root.base.cancelled.get(this.path);
+    const copy = await root.folder.moveToConflictCopy(this.path);
+    if (cancelled) root.base.setCancelled(copy, cancelled);
     SyncLogger.out(this, `rename local file "${nameOf(this.path)}" finished`);
     await root.syncService.file
       .deleteSyncLocalinfo(root.syncPath.id, this.cloudFile, signal)

@@ -113,6 +113,9 @@ export class UploadFile extends QueueOperation implements UploadControls {
     if (uploaded.md5 !== md5) {
       // Each further attempt might add another damaged copy.
       root.base.setCancelled(path, md5);
+      // Other devices would take it for the newest version.
+      const isOwn = uploaded.id !== replaces?.id && !knownIds.includes(uploaded.id);
+      if (isOwn) await root.syncService.file.delete(uploaded.id, signal).catch(() => undefined);
       throw new Error(`The server holds other bytes for "${name}" than were sent.`);
     }
     const quota = root.syncService.file.quotaCache;
