@@ -129,7 +129,7 @@ export class UserPickerComponent implements OnInit {
     pageSize: PAGE_SIZE,
     fetch: (offset, limit) => this.requestPage(offset, limit),
     prepare: (users) => this.prepare(users),
-    isHidden: (user) => this.isSelected(user),
+    isHidden: (user) => this.isSelected(user) || has(this.usersToExclude() ?? [], user),
   });
 
   private readonly userInfo = this.store.selectSignal(selectUserInfo);

@@ -105,6 +105,21 @@ describe('ChatMessageComponent', () => {
     expect(menu()).toBeNull();
   });
 
+  it('shows what needs no key beside a caption or place that stayed closed', async () => {
+    const file = Object.assign(new CloudFile(), { name: 'plan.pdf', ext: 'pdf' });
+    const { text } = await show(message({ decrypted: false, text: 'cafe01', files: [file] }));
+    expect(text('.text, app-chat-message-file .cut')).toEqual(['plan.pdf', 'encryptedContent']);
+
+    const location = Object.assign(new GeoLocation(), {
+      encrypted: true,
+      liveUntil: Date.now() / 1000 + 60,
+    });
+    const live = { type: MessageTypeEnum.LiveLocation, ownMessage: true, text: '', location };
+    const { element } = await show(message(live));
+    expect(element.querySelector('app-message-location app-icon-button')).not.toBeNull();
+    expect(element.querySelector('app-mapbox')).toBeNull();
+  });
+
   it.each([
     ['<img src=x> & "more"\nlines', []],
     ['see https://norrvik.example/plan', ['A']],

@@ -12,7 +12,7 @@ import {
   viewChild,
 } from '@angular/core';
 import { type Chat, ChatTypeEnum } from '@core/models/chats/chat';
-import type { Message } from '@core/models/chats/message';
+import { type Message, MessageTypeEnum } from '@core/models/chats/message';
 import type { CloudFile } from '@core/models/files/cloud-file';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { OnDoubleClickEnum } from '@core/session/ui-settings';
@@ -146,12 +146,17 @@ export class ChatMessageComponent {
   });
   protected readonly files = computed(() => filesOf(this.message()));
   protected readonly place = computed(() => placeOf(this.message()));
+  /** A live location is ended here, whether or not its place can be read. */
+  protected readonly showsPlace = computed(() => {
+    const { type, deleted } = this.message();
+    return !!this.place() || (type === MessageTypeEnum.LiveLocation && !deleted);
+  });
   protected readonly stickerAvailable = injectStickerAvailable(this.message);
   protected readonly line = computed(() =>
-    this.place() || this.stickerAvailable() !== undefined ? null : lineOf(this.message()),
+    this.showsPlace() || this.stickerAvailable() !== undefined ? null : lineOf(this.message()),
   );
   protected readonly links = computed(() =>
-    this.showLinks && !this.globalSearchMessage() && !this.notice() ? this.message().links : [],
+    this.showLinks && !this.globalSearchMessage() && !this.message().deleted ? this.message().links : [],
   );
   protected readonly notice = computed(() =>
     this.stickerAvailable() === false ? unsupportedNotice : noticeOf(this.message()),
@@ -173,8 +178,8 @@ export class ChatMessageComponent {
 
   protected readonly showsSender = computed(
     () =>
-      hasManyWriters(this.chat()) &&
-      !this.message().ownMessage &&
+      // On paper, no side of the page tells who the reader is.
+      (this.printMode() || (hasManyWriters(this.chat()) && !this.message().ownMessage)) &&
       !this.belongsTogether() &&
       !this.globalSearchMessage(),
   );
@@ -210,9 +215,7 @@ export class ChatMessageComponent {
     return !!selected && messageKey(selected) === messageKey(this.message());
   });
   protected readonly isTranslating = computed(() => this.translations.isTranslating(this.message()));
-  protected readonly opensLikesList = computed(
-    () => !this.printMode() && !this.isBroadcast() && this.selection.showsReactions,
-  );
+  protected readonly opensLikesList = computed(() => !this.printMode() && this.selection.showsReactions);
 
   /** Made when it is opened: most messages never need theirs. */
   protected readonly hasMenu = signal(false);

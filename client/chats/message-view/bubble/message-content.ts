@@ -47,8 +47,9 @@ export const fileIcon = ({ ext, fileType }: CloudFile): `${IconBaseEnum}` => {
   return fileType === 'audio' ? IconBaseEnum.Music : IconBaseEnum.File;
 };
 
+/** They have keys of their own, so they show whether or not their caption can be read. */
 export const filesOf = (message: Message): readonly CloudFile[] =>
-  message.deleted || isUnreadable(message) ? [] : message.files.slice(0, MAX_SHOWN_FILES);
+  message.deleted ? [] : message.files.slice(0, MAX_SHOWN_FILES);
 
 const typeLines: Partial<Record<MessageTypeEnum, ContentLine>> = {
   [MessageTypeEnum.Sticker]: { icon: IconBaseEnum.Emoticon, textKey: `${TEXTS}chatAnswer.sticker` },

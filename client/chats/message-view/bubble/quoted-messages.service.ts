@@ -1,6 +1,7 @@
 import { Injectable, type Signal, type WritableSignal, inject, signal } from '@angular/core';
 import type { Chat } from '@core/models/chats/chat';
 import { Message } from '@core/models/chats/message';
+import { ApiError } from '@core/request/api-error';
 import { ChatService } from '@messaging/chats/chat.service';
 import type { MessageChange } from '../history/message-changes';
 
@@ -12,6 +13,7 @@ type Quoted = Message | null | undefined;
 export class QuotedMessagesService {
   private readonly chats = inject(ChatService);
   private readonly quotes = new Map<string, WritableSignal<Quoted>>();
+  /** Those of the open chat that were asked for. */
   private readonly requested = new Set<string>();
 
   select(hash: string): Signal<Quoted> {
@@ -25,9 +27,11 @@ export class QuotedMessagesService {
     if (this.select(hash)() || this.requested.has(hash)) return;
     this.requested.add(hash);
     this.chats.getSingleMessageByHash(hash, chat).subscribe((message) => {
-      if (!this.requested.delete(hash)) return; // the chat was left
-      if (message instanceof Message) this.keep(message);
-      else this.quotes.get(hash)?.set(null);
+      if (!this.requested.has(hash)) return; // the chat was left
+      if (message instanceof Message) return this.keep(message);
+      this.quotes.get(hash)?.set(null);
+      // Without an answer of the server, it may still be there.
+      if (message instanceof ApiError && !message.status) this.requested.delete(hash);
     });
   }
 

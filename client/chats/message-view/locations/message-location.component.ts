@@ -22,18 +22,19 @@ import { MessageActionsService } from '../actions/message-actions.service';
   ],
   template: `
     @let sender = message().sender;
-    @if (printMode()) {
-      <app-static-mapbox class="map" [center]="place()" [showCoordinates]="true" />
-    } @else {
+    @let center = place();
+    @if (center && printMode()) {
+      <app-static-mapbox class="map" [center]="center" [showCoordinates]="true" />
+    } @else if (center) {
       <app-mapbox
         class="map"
         controlPosition="top-left"
-        [center]="place()"
+        [center]="center"
         [scrollZoom]="false"
         [showControls]="true"
       >
         <app-mapbox-marker
-          [coordinates]="place()"
+          [coordinates]="center"
           [image]="sender.image"
           [userName]="sender.name"
           [isSelected]="true"
@@ -94,7 +95,8 @@ import { MessageActionsService } from '../actions/message-actions.service';
 })
 export class MessageLocationComponent {
   readonly message = input.required<Message>();
-  readonly place = input.required<Coordinates>();
+  /** None when it cannot be read. */
+  readonly place = input.required<Coordinates | null>();
   readonly printMode = input(false);
   private readonly actions = inject(MessageActionsService);
 
