@@ -19,6 +19,8 @@ describe('markdown worker', () => {
     ['https://a.org/pkg/__init__.py a.org/*x*/~~y~~/z', 'https://a.org/pkg/__init__.py a.org/*x*/~~y~~/z'],
     ['**https://a.org/_b_/c**, _www.a.org/d_', '<strong>https://a.org/_b_/c</strong>, <em>www.a.org/d</em>'],
     ['2 * 3 * 4', '2 * 3 * 4'],
+    ['Order 3*4*5, code 12**34**56, *3*4*', 'Order 3*4*5, code 12**34**56, <em>3*4</em>'],
+    ['half*way*, 5*th*', 'half<em>way</em>, 5<em>th</em>'],
     ['# a\n- b\n[c](d) ![e](f) https://g.de', '# a\n- b\n[c](d) ![e](f) https://g.de'],
     ['a\\\nb', 'a<br>b'],
     ['a\n\n \nb', 'a\n<br><br>b'],

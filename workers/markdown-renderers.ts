@@ -41,6 +41,7 @@ export function createRenderers(enableHighlighting: boolean): MarkdownRenderers 
   plain.block.ruler.at('paragraph', paragraph('\n'));
   for (const parser of [styled, plain]) {
     parser.inline.ruler.before('strikethrough', 'address', markInAddress);
+    parser.inline.ruler.before('strikethrough', 'number', markInNumber);
     parser.renderer.rules['text'] = (tokens, index) => tokens[index].content;
     parser.renderer.rules['paragraph_open'] = () => '';
     parser.renderer.rules['paragraph_close'] = () => '\n';
@@ -81,6 +82,18 @@ function markInAddress(state: StateInline, silent: boolean): boolean {
   if (!addresses.some(({ start, end }) => start < pos && pos < end)) return false;
   if (!silent) state.pending += src[pos];
   state.pos++;
+  return true;
+}
+
+const marksInNumber = /(?<=\d)[*_~]+(?=\d)/y;
+
+/** Takes marks between digits as text: "3*4*5" is a size or a code. Half a word, though, can be formatted. */
+function markInNumber(state: StateInline, silent: boolean): boolean {
+  marksInNumber.lastIndex = state.pos;
+  const [marks] = marksInNumber.exec(state.src) ?? [];
+  if (!marks) return false;
+  if (!silent) state.pending += marks;
+  state.pos += marks.length;
   return true;
 }
 

@@ -123,14 +123,31 @@ test('whoever clicks a chat and types at once finds each letter there', async ({
   await expect(field(page)).toHaveText('for help');
 });
 
-test('code pasted from an editor keeps its indentation', async ({ page }) => {
+test('pasted code keeps its indentation, and a table its rows, cells and numbers', async ({ page }) => {
   await signIn(page);
   await openChat(page, 'Mara Lindqvist');
-  await field(page).evaluate((editor) => {
-    const clipboardData = new DataTransfer();
-    const lines = '<div><span>if  a:</span></div><div><span>    </span><span>b</span></div><div>\tc</div>';
-    clipboardData.setData('text/html', `<div style="color: red; white-space: pre;">${lines}</div>`);
-    editor.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
-  });
-  expect(await field(page).locator('p').allTextContents()).toEqual(['if  a:', '    b', '\tc']);
+  const paste = async (html: string) => {
+    await field(page).fill('');
+    await field(page).evaluate((editor, pasted) => {
+      const clipboardData = new DataTransfer();
+      clipboardData.setData('text/html', pasted);
+      editor.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
+    }, html);
+    return field(page).locator('p').allTextContents();
+  };
+  const lines = '<div><span>if  a:</span></div><div><span>    </span><span>b</span></div><div>\tc</div>';
+  expect(await paste(`<div style="color: red; white-space: pre;">${lines}</div>`)).toEqual([
+    'if  a:',
+    '    b',
+    '\tc',
+  ]);
+
+  const rows = [
+    ['Part', 'Size', ''],
+    ['Screw', '', '3*4*5'],
+  ];
+  const cells = rows.map((row) => `<tr>${row.map((cell) => `<td>${cell}</td>`).join('\n')}</tr>`).join('\n');
+  expect(await paste(`<table>\n<tbody>${cells}</tbody></table>`)).toEqual(['Part\tSize\t', 'Screw\t\t3*4*5']);
+  await page.keyboard.press('Enter');
+  await expect(page.locator('app-chat-message').last()).toContainText('3*4*5');
 });

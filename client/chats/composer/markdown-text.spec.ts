@@ -37,6 +37,7 @@ describe('transformToMarkdown', () => {
     ],
     [[['a', 'b'], ['b', 'bi'], ['c', 'i'], ['d']], '**a*b***cd'],
     [[['hello'], ['   ', 'b']], 'hello   '],
+    [[['12', 'b'], ['34'], [' 5'], ['6', 'i']], '**1234** 56'],
     [[['a\n\n', 'b'], ['b', 'b'], ['\n']], '**a\n\nb**\n'],
     [[['x', 'u'], ['*y*']], 'x*y*'],
     [[], ''],
@@ -50,7 +51,24 @@ describe('transformToMarkdown', () => {
     });
     let seed = 1;
     const random = (below: number) => (seed = (seed * 48271) % 2147483647) % below;
-    const texts = ['a', 'bc', ' ', ' d', 'e ', '!', '(f)', 'g.', '\n', 'ü', '😀', ' - ', '"h"', 'i j'];
+    const texts = [
+      'a',
+      'bc',
+      '1',
+      '23',
+      ' ',
+      ' d',
+      'e ',
+      '!',
+      '(f)',
+      'g.',
+      '\n',
+      'ü',
+      '😀',
+      ' - ',
+      '"h"',
+      'i j',
+    ];
     const letters = ['', '', 'b', 'i', 's', 'bi', 'bs', 'is', 'bis'];
     const failures: unknown[] = [];
     for (let round = 0; round < 3000; round++) {

@@ -164,7 +164,8 @@ function candidates(open: OpenFormat[], wanted: TextFormat[]): TextFormat[][] {
 function canChange({ kept, closed, opened }: Change, before: string, after: string): boolean {
   const changed = [...closed, ...opened];
   if (!changed.length) return true;
-  if (before === '\\') return false;
+  // Between digits, marks are read as text.
+  if (before === '\\' || (/\d/.test(before) && /\d/.test(after))) return false;
   if (opened[0]?.marker === OTHER_ITALIC) return isWordCharacter(before);
   if (new Set(changed.map(({ marker }) => marker[0])).size > 1) return false;
   if (changed[0].marker === OTHER_ITALIC) return !isWordCharacter(after);

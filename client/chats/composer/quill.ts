@@ -22,6 +22,23 @@ function keepsWhiteSpace(node: Node): boolean {
   return /white-space(-collapse)?: *(pre(serve|-wrap)?|break-spaces) *(;|!|$)/.test(style ?? '');
 }
 
+/** Each row of a table becomes a line, with tabs between its cells. */
+function writeRows(table: HTMLTableElement): void {
+  const page = table.ownerDocument;
+  const rows = [...table.rows].map((row) => {
+    const line = page.createElement('p');
+    for (const cell of row.cells) {
+      for (const part of cell.querySelectorAll('br, p, div')) part.replaceWith(...part.childNodes, ' ');
+      const tab = page.createElement('span');
+      tab.setAttribute('style', 'white-space: pre');
+      tab.append('\t');
+      line.append(...(line.childNodes.length ? [tab] : []), ...cell.childNodes);
+    }
+    return line;
+  });
+  table.replaceWith(...rows);
+}
+
 /** Takes texts and the three formats from what is pasted. A picture leaves the words that stand for it. */
 class TextClipboard extends (Quill.import('modules/clipboard') as typeof Clipboard) {
   constructor(...settings: ConstructorParameters<typeof Clipboard>) {
@@ -46,6 +63,8 @@ class TextClipboard extends (Quill.import('modules/clipboard') as typeof Clipboa
   protected override normalizeHTML(page: Document): void {
     for (const part of page.querySelectorAll('script, style, title, template')) part.remove();
     for (const picture of page.querySelectorAll('img')) picture.replaceWith(picture.alt);
+    for (const table of page.querySelectorAll('table'))
+      if (!table.querySelector('table, li, pre')) writeRows(table);
     for (const element of page.querySelectorAll('[style]')) {
       const style = element.getAttribute('style')!;
       // Some word processors wrap everything in a bold element that is not bold.
