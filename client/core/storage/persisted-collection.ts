@@ -22,6 +22,10 @@ export class PersistedCollection<T> {
       .map(([, value]) => value as T);
   }
 
+  get(name: string): T | undefined {
+    return this.storage.CACHE.get(this.prefix + name) as T | undefined;
+  }
+
   set(name: string, value: T): void {
     void this.storage.setLSVAr(this.prefix + name, value);
   }

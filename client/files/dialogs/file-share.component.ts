@@ -84,14 +84,8 @@ export class FileShareComponent {
 
     const text = this.messageInput();
     const isStyled = await this.markdown.isMessageMarkdownStyled(text);
-    const written: Message[] = [];
-    const write = (chat: Chat) => {
-      const messages = this.messagesFor(chat, files, text, isStyled);
-      written.push(...messages);
-      return messages;
-    };
+    const write = (chat: Chat) => this.messagesFor(chat, files, text, isStyled);
     const failed = await this.sender.send(this.selectedItems(), write, this.lifetime);
-    this.reportUnsent(written);
     if (this.lifetime.destroyed) return;
     if (!failed.length) return this.closed.emit();
     this.isSending.set(false);
@@ -131,12 +125,4 @@ export class FileShareComponent {
   }
 
   /** They wait in their chats, where the user can send them again. */
-  private reportUnsent(messages: Message[]): void {
-    const names = new Set(messages.filter(({ sendingError }) => sendingError).map(({ chat }) => chat!.name));
-    if (!names.size) return;
-    const title = 'dashboard.chats.chat.chatUpload.fileShareFailed';
-    void this.messages.showNotice(DialogMessageKind.warning, title, `${title}.message`, {
-      names: [...names].join(', '),
-    });
-  }
 }

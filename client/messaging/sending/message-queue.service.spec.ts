@@ -62,6 +62,11 @@ it("does not take another member's message with the same verification for the ow
   expect(await pending(queue, channel(5), [copy])).toEqual([message]);
 });
 
+it('keeps a message from the moment it is written', async () => {
+  openPage().add(write('just before a reload', channel(5)));
+  expect((await pending(openPage(), channel(5))).map(({ text }) => text)).toEqual(['just before a reload']);
+});
+
 it('sends one message of a chat at a time, in order, and chats side by side even when their ids are equal', async () => {
   const queue = openPage();
   const answers: (() => void)[] = [];

@@ -140,8 +140,11 @@ it('posts nothing to an encrypted chat whose key does not open', async () => {
   expect([posted, chat.encrypted]).toEqual([[], true]);
 });
 
-it('counts a refusal, and a file key that the server did not take, as worth another try', async () => {
+it('counts a failure, and a file key that the server did not take, as worth another try', async () => {
   const service = open();
+  answer = () => new ApiError().deserialize({ value: 'FAILED', short_message: 'no_permission' });
+  await expect(service.send(write('text', channel(7)))).rejects.toThrow(NotSendable);
+  posted = [];
   answer = () => new ApiError();
   expect(await service.send(write('text', channel(7)))).toBeNull();
   sharedKey = new ApiError();

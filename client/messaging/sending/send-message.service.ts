@@ -92,7 +92,7 @@ export class SendMessageService {
         metaInfo,
       }),
     );
-    return sent instanceof ApiError ? null : sent;
+    return storedMessage(sent);
   }
 
   private async sendMegolmMessage(message: Message, chat: Chat): Promise<Message | null> {
@@ -111,8 +111,7 @@ export class SendMessageService {
     }
     const payload = await this.megolm.megolmEncryptMessage(chat, 'm.room.message', content);
     const about = { verification, type, replyTo: replyTo?.messageId, isForwarded, metaInfo };
-    const sent = await firstValueFrom(this.messages.sendMegolm({ chat, payload, ...about }));
-    return sent instanceof ApiError ? null : sent;
+    return storedMessage(await firstValueFrom(this.messages.sendMegolm({ chat, payload, ...about })));
   }
 
   /** Text and position as they travel. Null when they cannot be encrypted: an encrypted chat never gets them in the clear. */
@@ -153,6 +152,13 @@ export class SendMessageService {
     );
     return firstValueFrom(previews$, { defaultValue: [] });
   }
+}
+
+/** Null when another try may bring it to the server. */
+function storedMessage(sent: Message | ApiError): Message | null {
+  if (!(sent instanceof ApiError)) return sent;
+  if (sent.shortMessage === 'no_permission') throw new NotSendable('The user may not write there.');
+  return null;
 }
 
 /** The server's message with what only its sender can read without opening it. */

@@ -41,9 +41,10 @@ export class UnsentMessagesService {
   keep(message: Message, { type, id }: ChatReference): void {
     const { location, files, lostFiles } = message;
     const fields = Object.fromEntries(keptFields.map((name) => [name, message[name]]));
-    this.lastOrder = Math.max(this.lastOrder + 1, Date.now());
+    const known = this.stored.get(message.localId);
+    if (!known) this.lastOrder = Math.max(this.lastOrder + 1, Date.now());
     this.stored.set(message.localId, {
-      order: this.lastOrder,
+      order: known?.order ?? this.lastOrder,
       senderId: message.sender.id,
       chat: { type, id },
       position: location && { latitude: location.latitude, longitude: location.longitude },

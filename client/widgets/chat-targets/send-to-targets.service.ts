@@ -1,5 +1,6 @@
 import { type DestroyRef, Injectable, inject } from '@angular/core';
 import { Router } from '@angular/router';
+import { DialogMessageKind, GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
 import { Chat, chatKey } from '@core/models/chats/chat';
 import type { Message } from '@core/models/chats/message';
 import { ChatService } from '@messaging/chats/chat.service';
@@ -13,10 +14,12 @@ export class SendToTargetsService {
   private readonly chats = inject(ChatService);
   private readonly queue = inject(MessageQueueService);
   private readonly router = inject(Router);
+  private readonly notices = inject(GlobalDialogMessageService);
 
   /**
    * Resolves to the people with whom no conversation could be made; all other targets get their messages. Without
-   * such a failure it waits until the queues are done, and opens a single target unless `dialog` is gone by then.
+   * such a failure it waits until the queues are done, and opens a single target unless `dialog` is gone by then. The
+   * user is told of the chats that did not get everything.
    */
   async send(
     targets: readonly ChatTarget[],
@@ -26,7 +29,9 @@ export class SendToTargetsService {
     const found = await Promise.all(targets.map((target) => this.chatOf(target)));
     // A person and the conversation with them are one target.
     const chats = [...new Map(found.filter((chat) => !!chat).map((chat) => [chatKey(chat), chat])).values()];
-    const processed = Promise.all(chats.map((chat) => this.sendTo(chat, write(chat))));
+    const processed = Promise.all(chats.map((chat) => this.sendTo(chat, write(chat)))).then((arrived) =>
+      this.tellUnsent(chats.filter((_, at) => !arrived[at])),
+    );
     const failed = targets.filter((_, at) => !found[at]);
     if (failed.length) return failed;
     await processed;
@@ -43,9 +48,21 @@ export class SendToTargetsService {
     });
   }
 
-  private async sendTo(chat: Chat, messages: readonly Message[]): Promise<void> {
-    await Promise.all(messages.map((message) => firstValueFrom(this.queue.add(message).onProcessed)));
+  /** Yields whether everything arrived. */
+  private async sendTo(chat: Chat, messages: readonly Message[]): Promise<boolean> {
+    const processed = await Promise.all(
+      messages.map((message) => firstValueFrom(this.queue.add(message).onProcessed)),
+    );
     const now = new Date();
     this.chats.changeChat(chat, () => ({ lastAction: now, lastActivity: now }));
+    return !processed.some(({ sendingError }) => sendingError);
+  }
+
+  private tellUnsent(chats: readonly Chat[]): void {
+    if (!chats.length) return;
+    const title = 'shared.components.chatTargets.unsent';
+    void this.notices.showNotice(DialogMessageKind.warning, title, `${title}.message`, {
+      names: chats.map(({ name }) => name).join(', '),
+    });
   }
 }
