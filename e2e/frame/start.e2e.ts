@@ -3,7 +3,8 @@ import { demoAccounts } from '../../server/demo/demo';
 import { startServer } from '../../server/start';
 import { expectAccessible } from '../support/accessibility';
 import { expect, test } from '../support/fixtures';
-import { signInWithForm } from '../support/sign-in';
+import { openChat, write } from '../support/messages';
+import { signIn, signInWithForm } from '../support/sign-in';
 
 async function openSettings(page: Page): Promise<void> {
   await page.getByRole('button', { name: 'Settings', exact: true }).click();
@@ -16,6 +17,22 @@ async function logOut(page: Page): Promise<void> {
   await page.getByRole('button', { name: 'Log out' }).click();
   await page.getByRole('dialog').getByRole('button', { name: 'Log out' }).click();
 }
+
+test('somebody who can write already is not interrupted by a start check that failed', async ({
+  page,
+  server,
+}) => {
+  await signIn(page);
+  await openChat(page, 'canteen');
+  await page.route(`${server.url}/`, (route) =>
+    route.request().method() === 'POST' ? route.abort() : route.continue(),
+  );
+  const check = page.waitForEvent('requestfailed');
+  await page.reload();
+  await check;
+  await write(page, 'Soup, please');
+  await expect(page.getByRole('dialog', { name: 'No connection available' })).toHaveCount(0);
+});
 
 test('a start without a working server says so, keeps the session and goes on by itself', async ({
   page,

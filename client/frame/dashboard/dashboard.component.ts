@@ -4,6 +4,7 @@ import {
   ChangeDetectionStrategy,
   Component,
   computed,
+  DestroyRef,
   type ElementRef,
   inject,
   signal,
@@ -27,6 +28,7 @@ import { NavigationComponent } from '../navigation/navigation.component';
 import { ResponsiveWebAppService } from '@kit/layout/responsive-web-app.service';
 import { injectDialogs } from '@kit/modal/dialogs';
 import { catchLostFocus } from '@kit/overlay/catch-lost-focus';
+import { ServerTroubleService } from '../no-connection/server-trouble.service';
 import { QuickAccessComponent } from '../quick-access/quick-access.component';
 import { SidebarComponent } from '../sidebar/sidebar.component';
 import { rememberLeftData } from '../start/window-session';
@@ -94,6 +96,9 @@ export class DashboardComponent {
     inject(PushService)
       .navigationRequest$.pipe(takeUntilDestroyed())
       .subscribe((leave) => void this.askToLeaveForm(leave));
+    const { isDashboardOpen } = inject(ServerTroubleService);
+    isDashboardOpen.set(true);
+    inject(DestroyRef).onDestroy(() => isDashboardOpen.set(false));
     void loadKeyMigration().then((component) => this.keyMigration.set(component));
     rememberLeftData(this.session.stayLoggedIn);
     leaveClosedContacts();

@@ -21,7 +21,9 @@ const RETRY_MS = 5000;
 @Injectable({ providedIn: 'root' })
 export class ServerTroubleService {
   private readonly waiting = signal(0);
-  readonly showNoConnectionModal = computed(() => this.waiting() > 0);
+  /** It opens only after the server has answered. */
+  readonly isDashboardOpen = signal(false);
+  readonly showNoConnectionModal = computed(() => this.waiting() > 0 && !this.isDashboardOpen());
 
   /**
    * Asks until an answer comes. After the first failure the user is told and can choose another server; when the
