@@ -360,16 +360,24 @@ describe('keys of a conversation', () => {
   });
 });
 
-it('opens the chat of a message at the message', () => {
+it('opens the chat of a message at the message, and takes no step within that chat', () => {
   const navigate = vi.fn(() => Promise.resolve(true));
-  const service = new ApiHarness([...chatFakes(), { provide: Router, useValue: { navigate } }]).inject(
+  const router = { navigate, url: '/chats', currentNavigation: () => null as object | null };
+  const service = new ApiHarness([...chatFakes(), { provide: Router, useValue: router }]).inject(
     MessageService,
   );
-  service.showMessageInChat(
-    Object.assign(new Message(), { id: 9, channel_id: 7, conversation_id: 0, microTime: 5 }),
-  );
-  expect(navigate).toHaveBeenCalledWith(['/chats/messages/channel', 7], {
-    queryParams: { messageId: 9, messageMicroTime: 5 },
-    queryParamsHandling: 'merge',
-  });
+  const message = Object.assign(new Message(), { id: 9, channel_id: 7, conversation_id: 0, microTime: 5 });
+  for (const url of ['/chats', '/chats/messages/channel/7?messageId=8']) {
+    router.url = url;
+    service.showMessageInChat(message);
+    expect(navigate).toHaveBeenLastCalledWith(['/chats/messages/channel', 7], {
+      queryParams: { messageId: 9, messageMicroTime: 5 },
+      queryParamsHandling: 'merge',
+      replaceUrl: url !== '/chats',
+    });
+  }
+  // Somebody who goes elsewhere meanwhile gets there.
+  router.currentNavigation = () => ({});
+  service.resetSearchedMessageId();
+  expect(navigate).toHaveBeenCalledTimes(2);
 });

@@ -369,22 +369,27 @@ export class MessageService extends BaseApiService {
     return this.call('/message/cancel_live_location', { message_id: messageId }, success);
   }
 
-  /** Opens the message's chat at the message. */
+  /** Opens the message's chat at the message. Within one chat, this is no step that leads back. */
   showMessageInChat(message: Message): void {
     const { conversation_id: conversation, channel_id: channel } = message;
-    void this.navigation.navigate(
-      conversation ? ['/chats/messages/conversation', conversation] : ['/chats/messages/channel', channel],
-      {
-        queryParams: { messageId: message.id, messageMicroTime: message.microTime },
-        queryParamsHandling: 'merge',
-      },
-    );
+    const chat = conversation
+      ? ['/chats/messages/conversation', conversation]
+      : ['/chats/messages/channel', channel];
+    void this.navigation.navigate(chat, {
+      queryParams: { messageId: message.id, messageMicroTime: message.microTime },
+      queryParamsHandling: 'merge',
+      replaceUrl: this.navigation.url.split('?')[0] === chat.join('/'),
+    });
   }
 
+  /** Takes the jump out of the address: neither a reload nor a step back repeats it. */
   resetSearchedMessageId(): void {
+    // Another navigation would be given up for this one.
+    if (this.navigation.currentNavigation()) return;
     void this.navigation.navigate([], {
       queryParams: { messageId: null, messageMicroTime: null },
       queryParamsHandling: 'merge',
+      replaceUrl: true,
     });
   }
 

@@ -1,4 +1,5 @@
 import { ChangeDetectionStrategy, Component, computed, inject, signal } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
 import { BrowserSupportService } from '@core/services/browser-support.service';
 import { DeveloperFlags, DeveloperToolsService } from '@core/services/developer-tools.service';
@@ -52,6 +53,13 @@ export class NavigationComponent {
   private readonly unreadChats = this.store.selectSignal(selectUnreadChatsCount);
   private readonly hasConferences = inject(DeveloperToolsService).isFlagEnabled(DeveloperFlags.Livekit);
 
+  private readonly moves = toSignal(this.router.events);
+  /** A second click leaves the open chat where it is, beside its list. A phone shows the list in its place. */
+  protected readonly chatsLink = computed(() => {
+    this.moves();
+    const [address] = this.router.url.split('?');
+    return [!this.isMobile && address.startsWith('/chats/') ? address : '/chats'];
+  });
   protected readonly areas = computed(() =>
     offeredAreas({ company: this.activeCompany(), permissions: this.permissions() }).filter(
       ({ path }) => path !== 'conference' || this.hasConferences,
