@@ -27,7 +27,7 @@ const ROWS_PER_TASK = 25;
     @for (row of rows().slice(0, drawn()); track row.key) {
       <div>
         @if (row.startsDay) {
-          <app-day-label [date]="row.message.time" />
+          <app-day-label [date]="row.message.time" [printMode]="true" />
         }
         @if (row.isEvent) {
           <app-chat-meta-message [message]="row.message" />

@@ -97,7 +97,7 @@ describe('desktop notices', () => {
 
   it('lead to what they are about, after a question while a form is open', async () => {
     const { navigate, push, store, shell, raised } = open();
-    push.emit('', '', picture, about(1));
+    push.emit('', '', picture, about(1, MessageTypeEnum.Location));
     push.onClick(await raised(1));
     expect(navigate).toHaveBeenCalledWith(['/chats/messages', 'conversation', 5]);
     expect(shell.focusWindow).toHaveBeenCalledOnce();
@@ -105,7 +105,7 @@ describe('desktop notices', () => {
     const requests: (() => void)[] = [];
     push.navigationRequest$.subscribe((open) => requests.push(open));
     store.dispatch(new SetCurrentlyEditingFormAction(true));
-    push.emit('', '', picture, about(2, MessageTypeEnum.Location));
+    push.emit('', '', picture, { id: 2, type: 'call' });
     push.onClick(await raised(2));
     const panel = store.selectSignal(selectActiveSidebarType);
     expect(panel()).toBeNull();

@@ -4,7 +4,7 @@ import { SubtleCryptoWrapper } from '@base/crypto/subtle-crypto-wrapper';
 import { type ComponentLog, LOG } from '@core/logging/log';
 import type { Chat } from '@core/models/chats/chat';
 import { InternalCallState } from '@core/models/calls/call-state';
-import { Message, MessageTypeEnum } from '@core/models/chats/message';
+import { Message } from '@core/models/chats/message';
 import { ShellBridgeService } from '@core/session/shell-bridge.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import {
@@ -109,8 +109,8 @@ export class PushService {
   }
 
   private open(source: any): void {
-    if (source?.chat && source.type === MessageTypeEnum.Text) {
-      const { type, id } = source.chat as Chat;
+    if (source instanceof Message && source.chat) {
+      const { type, id } = source.chat;
       void this.router.navigate(['/chats/messages', type, id]);
     } else if (source?.type !== 'authorization-request') {
       this.store.dispatch(new SetActiveSidebarChatTypeAction(ActiveSidebarTypeEnum.Notifications));

@@ -1,6 +1,8 @@
 import { ChangeDetectionStrategy, Component, inject, input } from '@angular/core';
+import { shortDatePattern } from '@kit/text/short-date';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { TolvarinService } from '@core/session/tolvarin.service';
+import dayjs from 'dayjs';
 import { MidnightService } from './midnight.service';
 import { dayLabel } from './day-label';
 
@@ -43,10 +45,14 @@ import { dayLabel } from './day-label';
 })
 export class DayLabelComponent {
   readonly date = input.required<Date>();
+  /** On paper, "Yesterday" is soon another day. */
+  readonly printMode = input(false);
   private readonly today = inject(MidnightService).today;
   private readonly language = toSignal(inject(TolvarinService).userLanguage$, { requireSync: true });
 
   getLabel(date: Date): string {
-    return dayLabel(date, this.language(), this.today());
+    const language = this.language();
+    if (this.printMode()) return dayjs(date).format(shortDatePattern(language));
+    return dayLabel(date, language, this.today());
   }
 }
