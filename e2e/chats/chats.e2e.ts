@@ -101,6 +101,11 @@ test('two people see each other typing, writing and reading, and miss nothing af
   server.faults.disconnectPush();
   writeInCanteen(server, 130, { word: 'Missed' });
   server.faults.restorePush();
+  // The reader goes on where they stopped.
+  const firstMissed = page.locator('.row', { has: page.locator('app-new-messages-label') });
+  await expect(firstMissed).toContainText('Missed 1 ');
+  await expect(firstMissed).toBeInViewport();
+  await page.getByRole('button', { name: 'To the newest message' }).click();
   await expect(page.getByText('Missed 130')).toBeVisible();
   const drawn = await page.locator('app-chat-message .message-text').allInnerTexts();
   const numbers = drawn.flatMap((text) => /^Missed (\d+)/.exec(text)?.slice(1).map(Number) ?? []);

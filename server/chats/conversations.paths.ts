@@ -241,6 +241,7 @@ path(
     call.state.chatMembers.update(member, { muted });
     if (chat.kind === 'channel')
       tellChannel(call, [call.user.id], 'channel_mute_changed', chat, { is_muted: true });
+    else tellChatChange(call, [call.user.id], 'unread_count_changed', chat);
     return { muted_until: muted };
   },
 );
@@ -250,5 +251,6 @@ path('/push/enable_notifications', { type: chatType, content_id: integer }, (cal
   call.state.chatMembers.update(member, { muted: null });
   if (chat.kind === 'channel')
     tellChannel(call, [call.user.id], 'channel_mute_changed', chat, { is_muted: false });
+  else tellChatChange(call, [call.user.id], 'unread_count_changed', chat);
   return { success: true };
 });

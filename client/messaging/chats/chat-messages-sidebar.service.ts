@@ -1,9 +1,11 @@
 import { Injectable, inject } from '@angular/core';
+import { NavigationEnd, Router } from '@angular/router';
+import { BrowserSupportService } from '@core/services/browser-support.service';
 import { persistedField } from '@core/storage/persisted-field';
 import { StorageKey } from '@core/storage/storage-keys';
 import { SetActiveSidebarChatTypeAction, selectActiveSidebarType } from '@core/store/active-sidebar';
 import { Store } from '@ngrx/store';
-import { BehaviorSubject } from 'rxjs';
+import { BehaviorSubject, filter } from 'rxjs';
 
 /** The panels beside an open chat. The values are stored. */
 export enum ChatSidebarType {
@@ -20,7 +22,7 @@ export enum ChatSidebarType {
 
 /**
  * Which panel is open beside the chat. A panel of the frame's right sidebar hides it for as long as that one is open;
- * choosing a panel here closes the frame's.
+ * choosing a panel here closes the frame's. On a phone it covers the chat, and closes when the user goes elsewhere.
  */
 @Injectable({ providedIn: 'root' })
 export class ChatMessagesSidebarService {
@@ -36,6 +38,14 @@ export class ChatMessagesSidebarService {
       this.globalActiveSidebar = type;
       this.publish();
     });
+    if (!inject(BrowserSupportService).isMobileBrowser) return;
+    this.activeSidebar = null;
+    inject(Router)
+      .events.pipe(filter((event) => event instanceof NavigationEnd && !!this.activeSidebar))
+      .subscribe(() => {
+        this.activeSidebar = null;
+        this.publish();
+      });
   }
 
   /** Null closes the panel. */

@@ -441,8 +441,9 @@ export class ChatService extends ChatFinder {
     return records.map((record) => {
       const key = chatKey(record);
       const since = changes.filter((one) => one.key === key).map(({ change }) => change);
-      const merged = mergeRecord(this.findChat(record.id, record.type), record, since);
-      if (place.isReading(record)) merged.unreadMessages = 0;
+      const known = this.findChat(record.id, record.type);
+      const merged = mergeRecord(known, record, since);
+      if (known && place.countsUnread(record)) merged.unreadMessages = known.unreadMessages;
       this.waiting.set(key, merged);
       return merged;
     });

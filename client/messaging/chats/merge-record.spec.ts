@@ -1,10 +1,10 @@
 import type { Chat } from '@core/models/chats/chat';
 import { conversation } from '../testing/messaging-harness';
-import { type ChatChange, mergeRecord, newMessage } from './merge-record';
+import { type ChatChange, mergeRecord, newMessage, unreadInList } from './merge-record';
 
 const at = (second: number) => new Date(second * 1000);
 const accessKey = new Uint8Array(1);
-const arrival = (second: number, isRead = false) => newMessage(at(second), isRead);
+const arrival = (second: number, isLeftToList = false) => newMessage(at(second), isLeftToList);
 const openTheChat: ChatChange = () => ({ unreadMessages: 0 });
 const rename: ChatChange = () => ({ name: 'renamed here' });
 
@@ -45,11 +45,11 @@ it.each<[string, Partial<Chat> | null, Partial<Chat>, ChatChange[], Partial<Chat
     { unreadMessages: 2 },
   ],
   [
-    'lacks a message that was read at once',
+    'has what was read in the open chat, and what came after it was left',
     null,
-    { unreadMessages: 1 },
-    [arrival(6, true)],
-    { unreadMessages: 0, lastAction: at(6) },
+    { unreadMessages: 9, lastAction: at(7) },
+    [arrival(6, true), unreadInList(3), arrival(7)],
+    { unreadMessages: 4, lastAction: at(7) },
   ],
 ])('a record of the server %s', (_, known, fresh, since, expected) => {
   const before = known && conversation(5, { lastAction: at(1), ...known });

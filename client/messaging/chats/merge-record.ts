@@ -25,11 +25,19 @@ export function mergeRecord(known: Chat | undefined, fresh: Chat, since: readonl
   return merged;
 }
 
-/** A new message of others, with its time on the server. A record that has it counts it already. */
+/** What the list of the open chat still holds unread. Whatever comes later is not in it. */
+export const unreadInList =
+  (unreadMessages: number): ChatChange =>
+  () => ({ unreadMessages, countedUntil: new Date(NaN) });
+
+/**
+ * A new message of others, with its time on the server. A record that has it counts it already, and the list of the
+ * open chat counts by itself.
+ */
 export const newMessage =
-  (time: Date, isRead: boolean): ChatChange =>
+  (time: Date, isLeftToList: boolean): ChatChange =>
   ({ unreadMessages, countedUntil }) => {
-    if (isRead) return { unreadMessages: 0, lastAction: time };
+    if (isLeftToList) return { lastAction: time };
     if (time <= countedUntil) return { unreadMessages: Math.max(unreadMessages, 1), lastAction: time };
     return { unreadMessages: unreadMessages + 1, lastAction: time, countedUntil: time };
   };

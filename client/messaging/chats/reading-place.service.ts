@@ -1,23 +1,51 @@
 import { Injectable, inject } from '@angular/core';
-import { Router } from '@angular/router';
+import { DeveloperFlags, DeveloperToolsService } from '@core/services/developer-tools.service';
 import { WindowFocusService } from '@core/services/window-focus.service';
-import { type ChatReference, ChatService } from './chat.service';
+import { type Observable, filter, merge } from 'rxjs';
+import type { ChatReference } from './chat.service';
 
-/** Knows whether the user is looking at a chat's messages. */
+/** The open chat, as far as the user can see it. */
+export interface ChatView {
+  readonly chat: ChatReference;
+  /** Its messages are on the screen, or would be if there were any. */
+  readonly isOnScreen: boolean;
+  /** Its list holds every message that is unread, and keeps the chat's count. */
+  readonly countsUnread: boolean;
+}
+
+/** Knows what the user has before their eyes. What counts as read, and what is announced, follows from that alone. */
 @Injectable({ providedIn: 'root' })
 export class ReadingPlaceService {
-  private readonly chats = inject(ChatService);
   private readonly window = inject(WindowFocusService);
-  private readonly router = inject(Router);
+  private readonly readsOnSight = inject(DeveloperToolsService).isFlagEnabled(DeveloperFlags.ReadOnVisible);
 
-  /** The chat stays active while the user is in another part of the client, so the route counts too. */
+  private readonly views = new Set<ChatView>();
+  /** The user turns to the window: browsers tell of focus and sight in either order. */
+  readonly looks$: Observable<unknown> = merge(
+    this.window.hasWindowFocus$,
+    this.window.isWindowVisible$,
+  ).pipe(filter(() => this.isLookedAt()));
+
+  /** Yields the function that takes the view away again. */
+  add(view: ChatView): () => void {
+    this.views.add(view);
+    return () => this.views.delete(view);
+  }
+
+  isLookedAt(): boolean {
+    return this.window.isWindowVisible$.value && (this.readsOnSight || this.window.hasWindowFocus);
+  }
+
   isReading(chat: ChatReference): boolean {
-    return (
-      this.chats.isActiveChat(chat) &&
-      !this.chats.activeGlobalSearch$.value &&
-      this.window.hasWindowFocus &&
-      this.window.isWindowVisible$.value &&
-      this.router.url.includes('/chats/messages/')
-    );
+    return this.isLookedAt() && !!this.find(chat)?.isOnScreen;
+  }
+
+  /** What the server or an event says about such a chat's unread messages may be older than what the user sees. */
+  countsUnread(chat: ChatReference): boolean {
+    return !!this.find(chat)?.countsUnread;
+  }
+
+  private find({ id, type }: ChatReference): ChatView | undefined {
+    return [...this.views].find(({ chat }) => chat.id === id && chat.type === type);
   }
 }

@@ -89,11 +89,15 @@ describe('what follows the push server', () => {
   });
 
   it('takes from a changed chat only what the event says', async () => {
-    change('unread_count_changed', 'conversation', { id: 5, unread: 4, last_action: 9 });
+    change('unread_count_changed', 'conversation', { id: 5, unread: 4, last_action: 9, muted: 2e9 });
     change('unread_count_changed', 'channel', { id: 5, type: 'public', unread: 9 });
     change('favorite_changed', 'channel', { id: 5, type: 'public', name: 'new', unread: 2, favorite: false });
     await pass();
-    expect(chats.findChat(5, Conversation)).toMatchObject({ unreadMessages: 4, members: [{}] });
+    expect(chats.findChat(5, Conversation)).toMatchObject({
+      unreadMessages: 4,
+      muted: new Date(2e12),
+      members: [{}],
+    });
     expect(chats.findChat(5, Channel)).toMatchObject({ name: 'new', isFavorite: false, unreadMessages: 2 });
   });
 

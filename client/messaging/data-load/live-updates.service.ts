@@ -192,18 +192,23 @@ export class LiveUpdatesService {
     });
   }
 
-  private chatChanged({ chat, isFavorite }: ChatNotice): void {
+  private chatChanged({ chat, isFavorite, muted }: ChatNotice): void {
     const known = this.chats.findChat(chat.id, chat.type);
     if (!known) {
       if (chat.type === ChatTypeEnum.Channel && chat.membership.isMember && chat.groupId)
         this.fetchChat(chat);
       return;
     }
-    const { lastActivity, lastAction, members } = chat;
-    const unreadMessages = this.readingPlace.isReading(chat) ? 0 : chat.unreadMessages;
-    const common = { unreadMessages, lastActivity, lastAction, ...(isFavorite !== null && { isFavorite }) };
+    const { unreadMessages, lastActivity, lastAction, members } = chat;
+    const common = {
+      lastActivity,
+      lastAction,
+      ...(!this.readingPlace.countsUnread(chat) && { unreadMessages }),
+      ...(isFavorite !== null && { isFavorite }),
+    };
     this.chats.changeChat(chat, (latest) => {
-      if (chat.type === ChatTypeEnum.Conversation) return { ...common, ...(members.length && { members }) };
+      if (chat.type === ChatTypeEnum.Conversation)
+        return { ...common, ...(muted !== undefined && { muted }), ...(members.length && { members }) };
       const self = members.find(({ id }) => id === this.session.userInfo?.id);
       const { name, description, image, pendingCount, requestCount, userCount } = chat;
       return {
@@ -235,6 +240,7 @@ export class LiveUpdatesService {
   }
 
   private messageRead(chat: ChatReference): void {
+    if (this.readingPlace.countsUnread(chat)) return;
     // A record of the server may know of it already, and one too many is better than a message unseen.
     const countDown: ChatChange = ({ unreadMessages }, isRepeated) =>
       isRepeated ? {} : { unreadMessages: Math.max(unreadMessages - 1, 0) };
@@ -268,7 +274,8 @@ export class LiveUpdatesService {
 
   private channelUnreadCountChanged(id: number): void {
     const chat = { id, type: ChatTypeEnum.Channel };
-    this.chats.changeChat(chat, (latest) => ({ unreadMessages: 0, ...unreadMark(false)(latest) }));
+    const nothing = this.readingPlace.countsUnread(chat) ? {} : { unreadMessages: 0 };
+    this.chats.changeChat(chat, (latest) => ({ ...nothing, ...unreadMark(false)(latest) }));
   }
 
   /** Many members joining at once are as many events about one channel. */

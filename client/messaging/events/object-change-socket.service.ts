@@ -264,7 +264,11 @@ const about = (payload: Payload) => ({ time: time(payload.time), change: payload
 
 const readChat = (object: Json) => {
   const chat = new Chat().deserialize(object);
-  return { chat, isFavorite: 'favorite' in object ? chat.isFavorite : null };
+  return {
+    chat,
+    isFavorite: 'favorite' in object ? chat.isFavorite : null,
+    ...('muted' in object && { muted: chat.muted }),
+  };
 };
 const readEvent = (object: Json) => ({ event: new CalendarEvent().deserialize(object) });
 const readPoll = (object: Json) => ({ poll: new Survey().deserialize(object) });

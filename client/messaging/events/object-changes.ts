@@ -47,6 +47,8 @@ export interface ChatNotice extends ObjectChangeNotice {
   chat: Chat;
   /** null when the event says nothing about it; the chat's own field is false then. */
   isFavorite: boolean | null;
+  /** Conversations only: of a channel, an event of its own tells. */
+  muted?: Date | null;
 }
 export interface EventNotice extends ObjectChangeNotice {
   /** For a deleted message its `message` is what counts. */

@@ -8,6 +8,7 @@ import { ApiError } from '@core/request/api-error';
 import { WindowFocusService } from '@core/services/window-focus.service';
 import { merge } from 'rxjs';
 import { ChatService } from '../chats/chat.service';
+import { ReadingPlaceService } from '../chats/reading-place.service';
 import { SocketService } from './socket.service';
 import { MessagingHarness, channel, conversation } from '../testing/messaging-harness';
 
@@ -44,16 +45,19 @@ describe('SocketService', () => {
     await arrive(inTalk);
     expect([unread(), harness.notices.mock.calls.length]).toEqual([2, 2]);
 
-    chats.setActiveChat(chats.findChat(5, ChatTypeEnum.Conversation)!);
-    harness.router.url = '/calendar';
+    const view = { chat: conversation(5), isOnScreen: false, countsUnread: false };
+    harness.inject(ReadingPlaceService).add(view);
     await arrive(inTalk);
     expect([unread(), harness.notices.mock.calls.length]).toEqual([3, 3]);
-    harness.router.url = '/chats/messages/conversation/5';
+    view.isOnScreen = view.countsUnread = true;
     await arrive(inTalk);
-    expect([unread(), harness.notices.mock.calls.length]).toEqual([0, 3]);
+    expect([unread(), harness.notices.mock.calls.length]).toEqual([3, 3]);
+    harness.page.hasWindowFocus$.next(false);
+    await arrive(inTalk);
+    expect([unread(), harness.notices.mock.calls.length]).toEqual([3, 4]);
 
     await arrive({ hash: 'a', channel_id: 5 });
-    expect([unread(), unread(ChatTypeEnum.Channel)]).toEqual([0, 1]);
+    expect([unread(), unread(ChatTypeEnum.Channel)]).toEqual([3, 1]);
     expect(heard.at(-1)?.chat).toMatchObject({ type: ChatTypeEnum.Channel, id: 5 });
   });
 

@@ -73,7 +73,10 @@ export class SocketService {
   /** For each chat the end of its last message's way through this service. */
   private readonly lastOfChat = new Map<string, Promise<void>>();
   /** The messages that are announced and not yet published, by id, and what has happened to them meanwhile. */
-  private readonly onTheirWay = new Map<number, { isDeleted: boolean; isRead: boolean }>();
+  private readonly onTheirWay = new Map<
+    number,
+    { isDeleted: boolean; isRead: boolean; /** The open chat counts it. */ isLeftToList: boolean }
+  >();
   /** For each person the sender's record of their newest message, and which announcement that was. */
   private readonly latestSenders = new Map<number, { sender: User; announcement: number }>();
   private announcements = 0;
@@ -184,7 +187,7 @@ export class SocketService {
   /** Messages are fetched side by side, but those of one chat come out in the order of their events. */
   private async receive(record: Json, before?: Promise<void>): Promise<void> {
     const announcement = ++this.announcements;
-    const awaited = { isDeleted: false, isRead: false };
+    const awaited = { isDeleted: false, isRead: false, isLeftToList: false };
     this.onTheirWay.set(Number(record.id), awaited);
     try {
       const { id, type } = chatOfRecord(record);
@@ -196,6 +199,8 @@ export class SocketService {
       if (!message) return;
       if (chat) message.chat = chat;
       message.sender = this.latestSender(message.sender, announcement);
+      // The user may have left its chat meanwhile.
+      if (chat && awaited.isLeftToList && !this.readingPlace.countsUnread(chat)) this.countMessage(record);
       const isSeen = awaited.isRead || (!!chat && this.readingPlace.isReading(chat));
       if (!isSeen && !message.deleted) void this.messageNotices.announce(message, chat);
       this.notifications$.next(message);
@@ -219,7 +224,10 @@ export class SocketService {
     const chat = chatOfRecord(record);
     // In the server's time, like all others: on a machine whose clock is behind, the chat would not come to the top.
     const time = timeOrNone(record.time) ?? new Date();
-    this.chats.changeChat(chat, newMessage(time, this.readingPlace.isReading(chat)), true);
+    const isLeftToList = this.readingPlace.countsUnread(chat);
+    const awaited = this.onTheirWay.get(Number(record.id));
+    if (awaited) awaited.isLeftToList = isLeftToList;
+    this.chats.changeChat(chat, newMessage(time, isLeftToList), true);
   }
 
   private onKeyRequest(payload: Json): void {

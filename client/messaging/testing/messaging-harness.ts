@@ -74,8 +74,14 @@ export class MessagingHarness {
     getPublicSigningKey: () => Promise.resolve(null),
     signUsersPublicKey: () => Promise.resolve({ fingerprint: 'f', signatureHex: 's' }),
   };
-  /** What the user sees: whether the page has the focus, and where they are. */
-  readonly page = { hasWindowFocus: true, isWindowVisible$: new BehaviorSubject(true) };
+  /** Whether the page has the focus, and can be seen. */
+  readonly page = {
+    hasWindowFocus$: new BehaviorSubject(true),
+    isWindowVisible$: new BehaviorSubject(true),
+    get hasWindowFocus(): boolean {
+      return this.hasWindowFocus$.value;
+    },
+  };
   readonly router = { url: '/chats', navigateByUrl: this.navigated };
   /** Each question to the user by its key; a test answers with `next`. */
   readonly questions: { key: string; answer: Subject<string> }[] = [];

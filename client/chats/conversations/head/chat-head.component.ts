@@ -1,11 +1,11 @@
 import { ChangeDetectionStrategy, Component, computed, inject, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
+import { Router } from '@angular/router';
 import { CallButtonsComponent } from '@calls/entries/call-buttons';
 import { ChannelTypeEnum, ChatTypeEnum } from '@core/models/chats/chat';
 import { BrowserSupportService } from '@core/services/browser-support.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { selectActiveChat } from '@core/store/chats';
-import { ResponsiveWebAppService } from '@kit/layout/responsive-web-app.service';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { IconComponent } from '@kit/icon/icon.component';
 import { injectDialogs } from '@kit/modal/dialogs';
@@ -40,7 +40,7 @@ export class ChatHeadComponent {
   private readonly chats = inject(ChatService);
   private readonly sidebar = inject(ChatMessagesSidebarService);
   private readonly ownDialogs = injectDialogs();
-  private readonly panes = inject(ResponsiveWebAppService);
+  private readonly router = inject(Router);
   protected readonly isMobile = inject(BrowserSupportService).isMobileBrowser;
 
   protected readonly sidebars = ChatSidebarType;
@@ -86,9 +86,8 @@ export class ChatHeadComponent {
     if (this.mayEdit()) void this.ownDialogs.open(load, { chat: this.activeChat()! });
   }
 
-  /** On a phone, the list and the navigation bar take the chat's place. */
+  /** On a phone, the list takes the chat's place: a chat that stayed open behind it would count as read. */
   protected showList(): void {
-    this.panes.setShowChatlist(true);
-    this.panes.setShowNavigationbar(true);
+    void this.router.navigateByUrl('/chats');
   }
 }

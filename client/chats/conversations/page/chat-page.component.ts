@@ -13,7 +13,7 @@ import { BrowserSupportService } from '@core/services/browser-support.service';
 import { persistedField } from '@core/storage/persisted-field';
 import { StorageKey } from '@core/storage/storage-keys';
 import { ResponsiveWebAppService } from '@kit/layout/responsive-web-app.service';
-import { filter, map } from 'rxjs';
+import { filter, map, startWith } from 'rxjs';
 import { ParserService } from '../../message-view/text/parser.service';
 import { prepareChatScreen } from '../../chat-screen';
 import { ChatListComponent } from '../list/chat-list.component';
@@ -69,6 +69,8 @@ export class ChatPageComponent {
       .pipe(
         filter((event) => event instanceof NavigationEnd),
         map(({ urlAfterRedirects }) => urlAfterRedirects),
+        // At the start of the client, the first navigation has ended before this page is made.
+        startWith(...(this.router.currentNavigation() ? [] : [this.router.url])),
         filter((url) => url.includes(CHATS) && !url.includes('(print:')),
         takeUntilDestroyed(),
       )

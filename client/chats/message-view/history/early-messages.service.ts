@@ -53,7 +53,7 @@ export class EarlyMessagesService {
   private early?: EarlyPage;
   private watch?: Subscription;
 
-  /** Call it in the click itself: with the answer, the server counts the chat as read. */
+  /** Call it in the click itself. */
   start(chat: Chat, click: Event): void {
     // Not when the click opened a tab of its own, or leads back to the open chat.
     if (!click.defaultPrevented || !chat.id || chat.is(this.chats.activeChat)) return;
@@ -64,7 +64,8 @@ export class EarlyMessagesService {
     this.forget();
     holdIdleWork();
     const limit = firstPageSize(chat.unreadMessages);
-    const answer = firstValueFrom(this.api.getMessages(chat, { limit }));
+    const preview = chat.unreadMessages < MAX_UNREAD;
+    const answer = firstValueFrom(this.api.getMessages(chat, { limit, preview }));
     const early = { chat, limit, end: performance.now() + LIFETIME_MS, answer };
     this.early = early;
     void this.prepareTexts(early);

@@ -19,6 +19,7 @@ const ofId =
 
 const emptied: Partial<Message> = {
   deleted: true,
+  unread: false,
   text: '',
   links: [],
   files: [],

@@ -32,7 +32,7 @@ const REVIEWED = 50;
 export class MessageHistory {
   private readonly list = signal<readonly Message[]>([]);
   readonly messages = this.list.asReadonly();
-  /** The oldest message that was unread when the chat was opened. */
+  /** Where the user stopped reading: the first message after that. */
   readonly firstUnread = signal<Message | null>(null);
   readonly hasOldest = signal(false);
   readonly hasNewest = signal(true);
@@ -66,11 +66,11 @@ export class MessageHistory {
     private readonly offsetPageSize?: number,
   ) {}
 
-  /** Loads the newest page, with all unread messages if they are not too many. */
-  async open(unread = 0): Promise<void> {
+  /** Loads the newest page, with all unread messages if they are not too many. False when it did not come. */
+  async open(unread = 0): Promise<boolean> {
     this.begin();
     this.marksUnread = unread < MAX_UNREAD;
-    await this.load(() => this.older(firstPageSize(unread)));
+    return this.load(() => this.older(firstPageSize(unread)));
   }
 
   async loadOlder(): Promise<void> {
@@ -145,12 +145,22 @@ export class MessageHistory {
     this.apply({ concerns: (message) => apply(message) !== message, apply });
   }
 
-  /** Marks what is loaded as read, drawn or not, and yields what was new to the user. */
-  markRead(): Message[] {
-    const unread = this.list().filter((message) => message.unread && !message.ownMessage);
+  /** Whether what is unread begins in the list, and not before it. */
+  holdsUnread(): boolean {
+    const [first] = this.list();
+    return this.hasOldest() || !first || !isUnread(first);
+  }
+
+  countUnread(): number {
+    return this.list().filter(isUnread).length;
+  }
+
+  /** Marks these messages as read, or all, and yields what was new to the user. */
+  markRead(ids?: ReadonlySet<number>): Message[] {
+    const read = this.list().filter((message) => isUnread(message) && (!ids || ids.has(message.id)));
     // In place: no bubble shows this mark.
-    for (const message of unread) message.unread = false;
-    return unread;
+    for (const message of read) message.unread = false;
+    return read;
   }
 
   /** Call it when the push connection is lost: what is newer than the newest message now may be missing later. */
@@ -229,7 +239,8 @@ export class MessageHistory {
     const before = first && !offsetPageSize ? justAfter(first) : undefined;
     const known = first && offsetPageSize ? this.list().filter(({ id }) => id).length : 0;
     for (let offset = known; ; offset += limit) {
-      const page = await this.fetch({ limit, offset, before });
+      // Else everything before this page would count as read.
+      const page = await this.fetch({ limit, offset, before, preview: this.marksUnread });
       if (page instanceof ApiError) return false;
       if (stretch !== this.stretch) return true;
       if (page.received < limit) this.hasOldest.set(true);
@@ -352,20 +363,33 @@ export class MessageHistory {
 
   private findFirstUnread(): Message | null {
     const messages = this.list();
-    const at = messages.findIndex(({ unread, ownMessage }) => unread && !ownMessage);
+    const at = messages.findIndex(isUnread);
     // With everything on the page unread, the true beginning may lie before it.
     return at > 0 || (at === 0 && this.hasOldest()) ? messages[at] : null;
   }
 
+  /** Messages that come while the user is elsewhere, after one that they have read. */
+  private findNextUnread(added: readonly Message[]): Message | null {
+    const news = new Set(added.filter(isUnread));
+    if (!news.size) return null;
+    const messages = this.list();
+    const at = messages.findIndex((message) => news.has(message));
+    return at > 0 && !isUnread(messages[at - 1]) ? messages[at] : null;
+  }
+
   private merge(incoming: readonly Message[]): readonly Message[] {
+    const isFirstPage = !this.list().length;
     const { messages, added } = mergeMessages(this.list(), this.upToDate(incoming));
     this.list.set(messages);
     // First, because `onLoaded` may mark the messages as read.
     if (this.marksUnread) this.firstUnread.set(this.findFirstUnread());
+    else if (!isFirstPage) this.firstUnread.update((line) => this.findNextUnread(added) ?? line);
     if (added.length) this.onLoaded(added);
     return added;
   }
 }
+
+const isUnread = ({ unread, ownMessage }: Message): boolean => unread && !ownMessage;
 
 /** The border is left out of a page, so another message of the same moment would be lost. */
 const justAfter = ({ microTime }: Message): number => (microTime + 1) / 1000;

@@ -1,7 +1,7 @@
 import { Injector, runInInjectionContext } from '@angular/core';
 import { TestBed } from '@angular/core/testing';
 import { MessageService } from '@api/messages/message.service';
-import type { Chat } from '@core/models/chats/chat';
+import { type Chat, ChatTypeEnum } from '@core/models/chats/chat';
 import { Message } from '@core/models/chats/message';
 import { User } from '@core/models/people/user';
 import { PerformanceMonitorService } from '@core/services/performance-monitor.service';
@@ -9,7 +9,7 @@ import { ChatService } from '@messaging/chats/chat.service';
 import { MessageQueueItem, MessageQueueService } from '@messaging/sending/message-queue.service';
 import { SocketService } from '@messaging/events/socket.service';
 import { MessagingHarness, channel, conversation } from '@messaging/testing/messaging-harness';
-import { BehaviorSubject, Subject, of } from 'rxjs';
+import { Subject, of } from 'rxjs';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { EarlyMessagesService } from './early-messages.service';
 import { OpenChat } from './open-chat';
@@ -31,7 +31,6 @@ const message = (id: number, more: Partial<Message> = {}): Message =>
   );
 
 describe('OpenChat', () => {
-  const focus$ = new BehaviorSubject(true);
   const api = {
     getMessages: vi.fn(),
     hash: () => of(message(1, { liked: true })),
@@ -51,13 +50,11 @@ describe('OpenChat', () => {
   let harness: MessagingHarness;
 
   beforeEach(() => {
-    focus$.next(true);
     harness = new MessagingHarness([
       { provide: MessageService, useValue: api },
       { provide: MessageQueueService, useValue: queue },
       { provide: PerformanceMonitorService, useValue: { endTrackingInteraction: () => undefined } },
     ]);
-    Object.assign(harness.page, { hasWindowFocus$: focus$ });
     api.getMessages.mockReturnValue(of({ items: [message(1), message(2, { unread: true })], received: 2 }));
     queue.add.mockImplementation((written: Message) => new MessageQueueItem(written));
     queue.getChatPendingMessages.mockReturnValue(of([]));
@@ -72,15 +69,44 @@ describe('OpenChat', () => {
   const read = () => harness.sentEvents.filter(([name]) => name === 'message_read').map(([, id]) => id);
   const texts = (opened: OpenChat) => opened.history.messages().map(({ text }) => text);
 
-  it('marks messages as read once, and only while the user looks at the window', async () => {
-    focus$.next(false);
-    const opened = await open(conversation(5, { unreadMessages: 1 }));
-    expect(read()).toEqual([]);
-    expect(opened.history.firstUnread()?.id).toBe(2);
-    focus$.next(true);
-    focus$.next(false);
-    focus$.next(true);
-    expect(read()).toEqual([2]);
+  it('marks as read what the user has before them, and counts the rest', async () => {
+    const { hasWindowFocus$ } = harness.page;
+    const { notifications$ } = harness.inject(SocketService);
+    const chat = conversation(5, { unreadMessages: 7 });
+    const chats = harness.inject(ChatService);
+    chats.addConversation(chat);
+    const unread = () => {
+      chats.applyChanges();
+      return chats.findChat(5, ChatTypeEnum.Conversation)?.unreadMessages;
+    };
+    const arrive = (id: number) => notifications$.next(message(id, { chat, unread: true }));
+    const opened = await open(chat);
+    const look = (ids: number[], hasEnd = false) =>
+      opened.look({ messages: opened.history.messages().filter(({ id }) => ids.includes(id)), hasEnd });
+    // Nothing counts as read by being fetched.
+    expect(api.getMessages).toHaveBeenLastCalledWith(chat, expect.objectContaining({ preview: true }));
+    expect([read(), unread(), opened.history.firstUnread()?.id]).toEqual([[], 1, 2]);
+
+    hasWindowFocus$.next(false);
+    look([1, 2], true);
+    arrive(3);
+    expect([read(), unread()]).toEqual([[], 2]);
+    for (const hasFocus of [true, false, true]) hasWindowFocus$.next(hasFocus);
+    expect([read(), unread()]).toEqual([[2], 1]);
+
+    look([2, 3], true);
+    arrive(4);
+    expect([read(), unread(), opened.history.firstUnread()?.id]).toEqual([[2, 3, 4], 0, 2]);
+    look([1]);
+    for (const id of [5, 6, 7]) arrive(id);
+    expect([read(), unread(), opened.history.firstUnread()?.id]).toEqual([[2, 3, 4], 3, 5]);
+
+    // On another device.
+    const object = { id: 6, conversation_id: 5 };
+    harness.raise('object_change', { event: 'read', type: 'message', object });
+    expect(unread()).toBe(2);
+    opened.close();
+    expect([read(), unread()]).toEqual([[2, 3, 4], 2]);
   });
 
   it('shows an arrival once, however often it is announced, and none of a chat with the same id', async () => {

@@ -7,35 +7,44 @@ import type { Message } from '@core/models/chats/message';
 import type { User } from '@core/models/people/user';
 import { ApiError } from '@core/request/api-error';
 import { SocketConnectionService } from '@core/push/socket-connection.service';
-import { DeveloperFlags, DeveloperToolsService } from '@core/services/developer-tools.service';
 import { PerformanceMonitorService, TrackedInteraction } from '@core/services/performance-monitor.service';
-import { WindowFocusService } from '@core/services/window-focus.service';
 import { CacheService } from '@messaging/cache/cache.service';
 import { ChatService } from '@messaging/chats/chat.service';
+import { type ChatChange, unreadInList } from '@messaging/chats/merge-record';
+import { type ChatView, ReadingPlaceService } from '@messaging/chats/reading-place.service';
 import { injectLatestPeople } from '@messaging/data-load/latest-people';
 import { MegolmDecryption } from '@messaging/receiving/megolm-decryption';
 import { type MessageQueueItem, MessageQueueService } from '@messaging/sending/message-queue.service';
 import { ChannelSocketService } from '@messaging/events/channel-socket.service';
+import { ObjectChangeSocketService } from '@messaging/events/object-change-socket.service';
 import { MessageSyncSocketService } from '@messaging/events/message-sync-socket.service';
 import { SocketService } from '@messaging/events/socket.service';
 import { TypingMembersService } from '@messaging/chats/typing-members.service';
 import { fullName } from '@messaging/notifications/message-notice.service';
 import { TranslateService } from '@ngx-translate/core';
-import { EMPTY, asapScheduler, filter, firstValueFrom, merge, observeOn, Subscription, throttle } from 'rxjs';
+import { asapScheduler, filter, firstValueFrom, merge, observeOn, Subscription, throttle } from 'rxjs';
 import { QuotedMessagesService } from '../bubble/quoted-messages.service';
+import { injectCovered$ } from '../covering-panels';
 import { MessageMarkupService } from '../text/message-markup.service';
-import { EarlyMessagesService } from './early-messages.service';
+import { EarlyMessagesService, MAX_UNREAD } from './early-messages.service';
 import { messageKey } from './loaded-messages';
 import { changed, newVersion } from './message-changes';
 import { MessageChangesService } from './message-changes.service';
 import { type JumpTarget, MessageHistory } from './message-history';
 
+/** The part of a list that is on the screen. */
+export interface Sight {
+  messages: readonly Message[];
+  /** What comes next shows at once. */
+  hasEnd: boolean;
+}
+
 /**
- * A chat while the user has it open: its messages are loaded, follow what happens to them, and are marked as read. It
- * belongs to one chat and is closed with it, so nothing that comes late can reach another chat. Made in an injection
+ * A chat while the user has it open: its messages are loaded, follow what happens to them, and are read as they are
+ * shown. It belongs to one chat and is closed with it, so nothing that comes late can reach another chat. Made in an injection
  * context.
  */
-export class OpenChat {
+export class OpenChat implements ChatView {
   private readonly api = inject(MessageService);
   private readonly early = inject(EarlyMessagesService);
   private readonly chats = inject(ChatService);
@@ -45,6 +54,7 @@ export class OpenChat {
   private readonly megolm = inject(MegolmDecryption);
   private readonly typing = inject(TypingMembersService);
   private readonly quotes = inject(QuotedMessagesService);
+  private readonly readingPlace = inject(ReadingPlaceService);
   private readonly performance = inject(PerformanceMonitorService);
   private readonly markup = inject(MessageMarkupService);
   private readonly announcer = inject(LiveAnnouncer);
@@ -53,12 +63,16 @@ export class OpenChat {
   readonly history: MessageHistory;
   readonly typingMembers = signal<readonly User[]>([]);
   readonly hasNewMessages = signal(false);
+  /** After a jump, unread messages may lie outside the list. */
+  countsUnread = false;
+  /** undefined until the list has drawn something, as there may be no message yet. */
+  private sight?: Sight;
+  private isCovered = false;
   private readonly subscriptions = new Subscription();
   /** Messages whose key came while they were on their way to the list. */
   private readonly decryptedEarly = new Map<number, Message>();
-  private readonly isLookedAt: () => boolean;
 
-  constructor(private readonly chat: Chat) {
+  constructor(readonly chat: Chat) {
     this.history = new MessageHistory(
       (options) => this.fetchPage(options),
       (messages) => this.onLoaded(messages),
@@ -114,34 +128,47 @@ export class OpenChat {
       this.typing.select(chat.id, chat.type).subscribe((members) => this.typingMembers.set(members)),
     );
 
-    const { hasWindowFocus$, isWindowVisible$ } = inject(WindowFocusService);
-    const readsOnSight = inject(DeveloperToolsService).isFlagEnabled(DeveloperFlags.ReadOnVisible);
-    this.isLookedAt = () => hasWindowFocus$.value || (readsOnSight && isWindowVisible$.value);
-    const looks$ = merge<boolean[]>(hasWindowFocus$, readsOnSight ? isWindowVisible$ : EMPTY).pipe(
-      filter(Boolean),
+    follow.add(this.followReadingElsewhere());
+    follow.add(this.readingPlace.looks$.subscribe(() => this.markRead()));
+    follow.add(
+      injectCovered$().subscribe((isCovered) => {
+        this.isCovered = isCovered;
+        this.markRead();
+      }),
     );
-    follow.add(looks$.subscribe(() => this.markRead()));
+    follow.add(this.readingPlace.add(this));
   }
 
-  /** Loads the newest messages. */
+  get isOnScreen(): boolean {
+    return !this.isCovered && (!this.sight || this.sight.messages.length > 0);
+  }
+
+  /** Loads the newest messages, from the first unread one on. */
   async load(): Promise<void> {
-    const { unreadMessages } = this.chat;
-    this.countAsRead();
-    await this.history.open(unreadMessages);
+    this.hasNewMessages.set(false);
+    this.countsUnread = false;
+    const { unreadMessages } = this.chats.findChat(this.chat.id, this.chat.type) ?? this.chat;
+    if (await this.history.open(unreadMessages)) {
+      this.countsUnread = this.history.holdsUnread() || unreadMessages >= MAX_UNREAD;
+      this.count();
+      const { isMarkedAsUnread, membership } = this.chat;
+      if ((isMarkedAsUnread || membership.isMarkedAsUnread) && !this.history.countUnread())
+        this.chats.resetUnreadMessagesByServer(this.chat);
+    }
     this.showPending();
   }
 
   /** Shows a message among those around it. */
   async jumpTo(target: JumpTarget): Promise<void> {
-    this.countAsRead();
+    if (!this.history.has(target.id)) this.countsUnread = false;
     await this.history.jumpTo(target);
     this.showPending();
   }
 
-  async loadNewest(): Promise<void> {
-    this.hasNewMessages.set(false);
-    await this.history.open();
-    this.showPending();
+  /** Takes note of what the user has before them. */
+  look(sight: Sight): void {
+    this.sight = sight;
+    this.markRead();
   }
 
   send(message: Message): void {
@@ -150,7 +177,7 @@ export class OpenChat {
     const now = new Date();
     this.chats.changeChat(this.chat, () => ({ lastActivity: now, lastAction: now }));
     // Around an older message there is no place for it.
-    if (!this.history.hasNewest()) void this.loadNewest();
+    if (!this.history.hasNewest()) void this.load();
   }
 
   resend(message: Message): void {
@@ -166,11 +193,6 @@ export class OpenChat {
   }
 
   close(): void {
-    // What came while the user was among old messages was not seen, and not announced either.
-    if (this.hasNewMessages() && !this.history.hasNewest())
-      this.chats.changeChat(this.chat, ({ unreadMessages }) => ({
-        unreadMessages: Math.max(unreadMessages, 1),
-      }));
     this.subscriptions.unsubscribe();
     this.history.close();
   }
@@ -185,10 +207,6 @@ export class OpenChat {
     const page = await (early ?? firstValueFrom(this.api.getMessages(this.chat, options)));
     if (!(page instanceof ApiError)) await this.markup.prepareSoon(page.items);
     return page;
-  }
-
-  private countAsRead(): void {
-    if (this.chat.unreadMessages) this.chats.changeChat(this.chat, () => ({ unreadMessages: 0 }));
   }
 
   private showPending(): void {
@@ -214,6 +232,11 @@ export class OpenChat {
 
   private receive(message: Message): void {
     this.typing.remove(this.chat.id, this.chat.type, message.sender.id);
+    // Not first counted and drawn, as every number would change for a moment.
+    if (this.sight?.hasEnd && this.readingPlace.isReading(this.chat) && message.unread) {
+      message.unread = false;
+      this.socket.emitMessageRead(message.id);
+    }
     const isNew = this.history.add(message) || !this.history.hasNewest();
     if (!isNew || message.ownMessage) return;
     this.hasNewMessages.set(true);
@@ -231,18 +254,37 @@ export class OpenChat {
       this.decryptedEarly.delete(id);
       if (readable && !decrypted) this.history.apply(newVersion(readable));
     }
-    this.markRead();
+    this.count();
   }
 
-  /** Everything loaded counts as read while the user looks at the window, drawn or not. */
   private markRead(): void {
-    if (!this.isLookedAt()) return;
-    const read = this.history.markRead();
-    if (!read.length) return;
+    if (!this.isOnScreen || !this.readingPlace.isLookedAt()) return;
+    const read = this.history.markRead(new Set(this.sight?.messages.map(({ id }) => id)));
     for (const { id } of read) this.socket.emitMessageRead(id);
-    const countDown = ({ unreadMessages }: Chat) => ({
-      unreadMessages: Math.max(unreadMessages - read.length, 0),
-    });
-    this.chats.changeChat(this.chat, countDown, true);
+    if (read.length) this.count(read.length);
+  }
+
+  private followReadingElsewhere(): Subscription {
+    const { messageRead$, chat$ } = inject(ObjectChangeSocketService);
+    const markRead = (ids?: ReadonlySet<number>) => this.history.markRead(ids).length && this.count();
+    const follow = messageRead$.subscribe(({ messageId }) => markRead(new Set([messageId])));
+    const { channelUnreadCountChanged$ } = inject(ChannelSocketService);
+    follow.add(
+      merge(
+        channelUnreadCountChanged$.pipe(filter((id) => this.chat.is({ id, type: ChatTypeEnum.Channel }))),
+        chat$.pipe(filter(({ chat }) => this.chat.is(chat) && !chat.unreadMessages)),
+      ).subscribe(() => markRead()),
+    );
+    return follow;
+  }
+
+  private count(read = 0): void {
+    if (!this.countsUnread && !read) return;
+    const countDown: ChatChange = ({ unreadMessages }, isRepeated) =>
+      isRepeated ? {} : { unreadMessages: Math.max(unreadMessages - read, 0) };
+    this.chats.changeChat(
+      this.chat,
+      this.countsUnread ? unreadInList(this.history.countUnread()) : countDown,
+    );
   }
 }

@@ -26,19 +26,22 @@ import { SpinnerComponent } from '@kit/spinner/spinner.component';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ChatMessageComponent } from '../bubble/chat-message.component';
 import { messageKey } from '../history/loaded-messages';
+import type { Sight } from '../history/open-chat';
 import { ChatMetaMessageComponent } from './chat-meta-message.component';
 import { DayLabelComponent } from './day-label.component';
-import { estimateHeight, rowAt } from './message-rows';
+import { type ListView, FIRST_ROWS, nextView, rowsAround } from './list-view';
+import { rowAt } from './message-rows';
 import { NewMessagesLabelComponent } from './new-messages-label.component';
 import { ReadingPlace } from './reading-place';
-import { type RowRange, covers, follow, heightOf, rowsBetween, sizeOf } from './row-window';
+import { RowHeights } from './row-heights';
+import { covers, heightOf, rowsBetween, sizeOf } from './row-window';
 
-/** Drawn at first, before anything could be measured: about a screenful. */
-const FIRST_ROWS = 14;
 const BOTTOM_ZONE = 30;
 const BUTTON_ZONE = 80;
 /** Room above a message that the list was moved to. */
 const LEAD = 100;
+/** So much of a message must be on the screen to be seen, or all of it. */
+const SEEN_HEIGHT = 32;
 /** Where the floating label lies. */
 const LABEL_ZONE = 40;
 const HIGHLIGHT_MS = 3000;
@@ -69,7 +72,7 @@ export class ChatScrollerComponent {
   readonly isBroadcast = input(false);
   /** Oldest first; a new list on every change. */
   readonly messages = input.required<readonly Message[]>();
-  /** The oldest message that was unread when the chat was opened. */
+  /** The message above which the user stopped reading. */
   readonly firstUnread = input<Message | null>(null);
   readonly loadedNewestMessage = input(true);
   readonly loadedOldestMessage = input(false);
@@ -82,6 +85,8 @@ export class ChatScrollerComponent {
   readonly hasNewMessages = model(false);
   /** Id of a message to go to as soon as it is in the list. */
   readonly searchedMsgIndex = model<number | null>(null);
+  /** What the screen shows, after anything that may have changed it. */
+  readonly inSight = output<Sight>();
   /** The beginning or the end of the list is near; said again until more is there. */
   readonly scrolledTop = output<void>();
   readonly scrolledBottom = output<void>();
@@ -96,16 +101,13 @@ export class ChatScrollerComponent {
   private readonly content = viewChild.required<ElementRef<HTMLElement>>('content');
   private readonly rowElements = viewChildren<ElementRef<HTMLElement>>('row');
 
-  /** By message key, also of rows that are not drawn any more. */
-  private readonly heights = new Map<string | number, number>();
-  /** The same for the whole list, in its order; kept up to date by `measure`. */
-  private readonly allHeights = computed(() =>
-    this.messages().map((message) => this.heights.get(messageKey(message)) ?? estimateHeight(message)),
-  );
-  private readonly range = linkedSignal<readonly Message[], RowRange>({
-    source: this.messages,
-    computation: (messages, previous) => this.rangeFor(messages, previous),
+  private readonly heights = new RowHeights();
+  private readonly view = linkedSignal({
+    source: () => ({ messages: this.messages(), line: this.firstUnread() }),
+    computation: ({ messages, line }, previous?: { value: ListView }): ListView =>
+      nextView(previous?.value ?? null, messages, line),
   });
+  private readonly range = computed(() => this.view().range);
   protected readonly rows = computed(() => {
     const messages = this.messages();
     const { start, end } = this.range();
@@ -115,7 +117,7 @@ export class ChatScrollerComponent {
   });
   protected readonly gaps = computed(() => {
     const { start, end } = this.range();
-    const heights = this.allHeights();
+    const heights = this.heights.of(this.messages());
     return { before: heightOf(heights, 0, start), after: heightOf(heights, end, heights.length) };
   });
   protected readonly hoverDate = signal<Date | null>(null);
@@ -123,11 +125,6 @@ export class ChatScrollerComponent {
   protected readonly highlighted = signal<number | null>(null);
 
   private place!: ReadingPlace;
-  /** The end of the list stays in sight whatever comes. */
-  private followsEnd = true;
-  /** Nothing of this list was shown yet. */
-  private isOpening = true;
-  private isPainted = false;
   private isGone = false;
   private highlightTimer?: ReturnType<typeof setTimeout>;
 
@@ -152,16 +149,16 @@ export class ChatScrollerComponent {
   }
 
   scrollToBottom(): void {
-    this.followsEnd = true;
-    const end = this.endRange(this.messages());
+    const { messages, range } = this.view();
+    const end = rowsAround(messages, messages.length);
     // Rows that are drawn already stay.
-    if (!covers(this.range(), end)) this.range.set(end);
+    this.change({ followsEnd: true, restsAt: null, range: covers(range, end) ? range : end });
     this.scroller().nativeElement.scrollTop = 0;
   }
 
   protected onScroll(): void {
-    this.followsEnd = this.isAtEnd() && this.loadedNewestMessage();
-    this.place.note();
+    const followsEnd = this.isAtEnd() && this.loadedNewestMessage();
+    this.change(this.place.note() ? { followsEnd, restsAt: null } : { followsEnd });
     this.drawWhatIsNear();
     this.tellPosition();
   }
@@ -176,23 +173,34 @@ export class ChatScrollerComponent {
   /** Runs after everything that may have moved the rows, before the browser paints them. */
   private settle(): void {
     if (!this.place || !this.messages().length) return;
+    const { clientWidth, clientHeight } = this.scroller().nativeElement;
+    // Behind another pane.
+    if (!clientWidth || !clientHeight) return this.inSight.emit({ messages: [], hasEnd: false });
     this.measure();
-    const target = this.findTarget();
+    const { restsAt, followsEnd } = this.view();
+    const searched = this.searchedMsgIndex();
+    const target = (searched && this.messages().find(({ id }) => id === searched)) || restsAt;
     if (target && !this.moveTo(target)) return;
-    if (!target && this.followsEnd) this.scroller().nativeElement.scrollTop = 0;
+    if (!target && followsEnd) this.scroller().nativeElement.scrollTop = 0;
     else if (!target) this.place.restore();
     this.drawWhatIsNear();
     this.tellPosition();
     this.drawReserveLater();
   }
 
+  private change(changes: Partial<ListView>): void {
+    const view = this.view();
+    const isSame = Object.entries(changes).every(([name, value]) => view[name as keyof ListView] === value);
+    if (!isSame) this.view.set({ ...view, ...changes });
+  }
+
   private drawReserveLater(): void {
-    if (this.isPainted) return;
+    if (this.view().phase === 'with reserve') return;
     // A timer begun in a frame runs after that frame was painted.
     requestAnimationFrame(() =>
       setTimeout(() => {
-        if (this.isPainted || this.isGone) return;
-        this.isPainted = true;
+        if (this.isGone || this.view().phase === 'with reserve') return;
+        this.change({ phase: 'with reserve' });
         const chat = this.chat();
         if (chat) this.performance.endTrackingInteraction(TrackedInteraction.OpenChat, chat.id);
         // Rows out of sight are the most work of all; the user's first keys and what is in sight go before them.
@@ -202,23 +210,11 @@ export class ChatScrollerComponent {
   }
 
   private measure(): void {
-    const all = this.allHeights();
     const { start } = this.range();
+    const rows = this.rows();
     this.rowElements().forEach(({ nativeElement: row }, at) => {
-      const message = this.rows()[at]?.message;
-      if (!message) return;
-      const { height } = row.getBoundingClientRect();
-      this.heights.set(messageKey(message), height);
-      all[start + at] = height;
+      if (rows[at]) this.heights.measure(rows[at].message, start + at, row.getBoundingClientRect().height);
     });
-  }
-
-  /** A searched message, or at first what is unread. */
-  private findTarget(): Message | null {
-    const searched = this.searchedMsgIndex();
-    const unread = this.isOpening ? this.firstUnread() : null;
-    this.isOpening = false;
-    return searched ? (this.messages().find(({ id }) => id === searched) ?? null) : unread;
   }
 
   /** False when the message must be drawn first. */
@@ -226,14 +222,15 @@ export class ChatScrollerComponent {
     const key = String(messageKey(target));
     const row = this.rowElements().find(({ nativeElement }) => nativeElement.dataset['key'] === key);
     if (!row) {
-      const at = this.messages().indexOf(target);
-      this.isOpening = true;
-      this.range.set(this.clamp({ start: at - FIRST_ROWS, end: at + FIRST_ROWS }));
+      const messages = this.messages();
+      this.change({ range: rowsAround(messages, messages.indexOf(target)) });
       return false;
     }
     this.place.moveTo(row.nativeElement, LEAD);
-    this.followsEnd = this.isAtEnd() && this.loadedNewestMessage();
-    if (target.id === this.searchedMsgIndex()) this.highlight(target.id);
+    const isSearched = target.id === this.searchedMsgIndex();
+    const followsEnd = this.isAtEnd() && this.loadedNewestMessage();
+    this.change(isSearched ? { followsEnd, restsAt: null } : { followsEnd });
+    if (isSearched) this.highlight(target.id);
     return true;
   }
 
@@ -250,35 +247,43 @@ export class ChatScrollerComponent {
    */
   private drawWhatIsNear(): void {
     const { scrollTop, clientHeight } = this.scroller().nativeElement;
-    const heights = this.allHeights();
+    const heights = this.heights.of(this.messages());
     const near = (margin: number) =>
       rowsBetween(heights, -scrollTop - margin, -scrollTop + clientHeight + margin);
-    const reserve = this.isPainted ? clientHeight : 0;
+    const reserve = this.view().phase === 'with reserve' ? clientHeight : 0;
     const wanted = near(reserve * 1.5);
     // Messages that arrive one by one would else pile up.
     const hasPiledUp = sizeOf(this.range()) > 2 * sizeOf(wanted) + FIRST_ROWS;
-    if (hasPiledUp || !covers(this.range(), near(reserve / 2))) this.range.set(wanted);
+    if (hasPiledUp || !covers(this.range(), near(reserve / 2))) this.change({ range: wanted });
   }
 
   private tellPosition(): void {
-    const { scrollTop, clientHeight, scrollHeight } = this.scroller().nativeElement;
-    if (this.isAtEnd()) {
+    const scroller = this.scroller().nativeElement;
+    const { scrollTop, clientHeight, scrollHeight } = scroller;
+    const isAtEnd = this.isAtEnd();
+    if (isAtEnd) {
       if (this.loadedNewestMessage()) this.hasNewMessages.set(false);
       else this.scrolledBottom.emit();
     }
     this.showScrollBottomButton.set(-scrollTop > BUTTON_ZONE || this.hasNewMessages());
     const toTop = scrollHeight + scrollTop - clientHeight;
     if (toTop < clientHeight && !this.loadedOldestMessage()) this.scrolledTop.emit();
-    this.hoverDate.set(this.findHoverDate(toTop > 0));
+    const edges = scroller.getBoundingClientRect();
+    const places = this.rowElements().map((row) => row.nativeElement.getBoundingClientRect());
+    this.hoverDate.set(this.findHoverDate(toTop > 0, edges, places));
+    const isSeen = ({ top, bottom, height }: DOMRect) =>
+      Math.min(bottom, edges.bottom) - Math.max(top, edges.top) >= Math.min(height, SEEN_HEIGHT);
+    const messages = this.rows()
+      .filter((_, at) => places[at] && isSeen(places[at]))
+      .map(({ message }) => message);
+    this.inSight.emit({ messages, hasEnd: isAtEnd && this.loadedNewestMessage() });
   }
 
   /** The day at the upper edge, unless a label of the list stands there or there is only one day. */
-  private findHoverDate(isScrolledDown: boolean): Date | null {
+  private findHoverDate(isScrolledDown: boolean, { top }: DOMRect, places: readonly DOMRect[]): Date | null {
     const messages = this.messages();
     const isOneDay = messages[0].dayMicroTime === messages.at(-1)!.dayMicroTime;
     if (!isScrolledDown || isOneDay) return null;
-    const { top } = this.scroller().nativeElement.getBoundingClientRect();
-    const places = this.rowElements().map((row) => row.nativeElement.getBoundingClientRect());
     const first = places.findIndex(({ bottom }) => bottom > top);
     const rows = this.rows();
     const isLabelThere = places.some(
@@ -289,35 +294,5 @@ export class ChatScrollerComponent {
 
   private isAtEnd(): boolean {
     return -this.scroller().nativeElement.scrollTop <= BOTTOM_ZONE;
-  }
-
-  private rangeFor(
-    messages: readonly Message[],
-    previous?: { source: readonly Message[]; value: RowRange },
-  ): RowRange {
-    const kept = previous && follow(previous.value, previous.source, messages, messageKey);
-    if (!kept) {
-      this.isPainted = false;
-      this.isOpening = true;
-      this.followsEnd = true;
-      return this.endRange(messages);
-    }
-    const most = sizeOf(previous.value) + FIRST_ROWS;
-    // Thousands of missed messages may have come between two drawn rows.
-    if (!this.followsEnd) return { start: kept.start, end: Math.min(kept.end, kept.start + most) };
-    const grown = { start: kept.start, end: messages.length };
-    if (sizeOf(grown) <= most) return grown;
-    // Only the last of many new messages come into sight, and they show before the rows above them are drawn.
-    this.isPainted = false;
-    return this.endRange(messages);
-  }
-
-  private endRange = (messages: readonly Message[]): RowRange => ({
-    start: Math.max(messages.length - FIRST_ROWS, 0),
-    end: messages.length,
-  });
-
-  private clamp({ start, end }: RowRange): RowRange {
-    return { start: Math.max(start, 0), end: Math.min(end, this.messages().length) };
   }
 }

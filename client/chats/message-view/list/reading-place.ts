@@ -14,14 +14,15 @@ export class ReadingPlace {
 
   /**
    * Call it when the list was scrolled. The browser also tells of scrolling when only the content grew; the place must
-   * stay then.
+   * stay then. Yields whether the list was scrolled.
    */
-  note(): void {
-    if (this.scroller.scrollTop === this.position) return;
+  note(): boolean {
+    if (this.scroller.scrollTop === this.position) return false;
     this.isPinned = false;
     const row = this.firstInSight();
     if (row) this.hold(row);
     else this.anchor = null;
+    return true;
   }
 
   /** Takes a row as the one being read, `top` pixels below the upper edge. */

@@ -1,0 +1,51 @@
+import type { Message } from '@core/models/chats/message';
+import { messageKey } from '../history/loaded-messages';
+import { type RowRange, covers, follow, sizeOf } from './row-window';
+
+/** What is drawn of a list of messages, and where it rests. */
+export interface ListView {
+  readonly messages: readonly Message[];
+  readonly range: RowRange;
+  /** First what comes into sight is drawn; when that is painted, a reserve of rows around it. */
+  readonly phase: 'in sight' | 'with reserve';
+  /** The end stays in sight, whatever comes. */
+  readonly followsEnd: boolean;
+  /** The beginning of what the user has not seen: until they scroll, it is not moved out of sight. */
+  readonly restsAt: Message | null;
+}
+
+/** Drawn at first, before anything could be measured: about a screenful. */
+export const FIRST_ROWS = 14;
+
+/** The rows around the one at this place; the last ones when it is near the end. */
+export function rowsAround(messages: readonly Message[], at: number): RowRange {
+  const end = { start: Math.max(messages.length - FIRST_ROWS, 0), end: messages.length };
+  if (at >= end.start) return end;
+  return { start: Math.max(at - FIRST_ROWS, 0), end: Math.min(at + FIRST_ROWS, messages.length) };
+}
+
+/** The view after the list has changed. `line` is the message above which the user stopped reading. */
+export function nextView(
+  view: ListView | null,
+  messages: readonly Message[],
+  line: Message | null,
+): ListView {
+  const lineAt = line ? messages.findLastIndex((message) => messageKey(message) === messageKey(line)) : -1;
+  const kept = view && follow(view.range, view.messages, messages, messageKey);
+  if (!kept) {
+    const range = rowsAround(messages, lineAt < 0 ? messages.length : lineAt);
+    return { messages, range, phase: 'in sight', followsEnd: true, restsAt: messages[lineAt] ?? null };
+  }
+  const isAwaited = !!view.restsAt || (view.followsEnd && lineAt >= kept.end);
+  const restsAt = (isAwaited && messages[lineAt]?.unread && messages[lineAt]) || null;
+  const most = sizeOf(view.range) + FIRST_ROWS;
+  const { followsEnd } = view;
+  // Thousands of missed messages may have come between two drawn rows.
+  const end = followsEnd ? messages.length : Math.min(kept.end, kept.start + most);
+  const range = { start: kept.start, end };
+  const isInRange = !restsAt || covers(range, { start: lineAt, end: lineAt + 1 });
+  if (sizeOf(range) <= most && isInRange) return { ...view, messages, range, restsAt };
+  // Only what comes into sight of many new messages shows at once, before the rows around it are drawn.
+  const goal = restsAt ? lineAt : messages.length;
+  return { ...view, messages, range: rowsAround(messages, goal), phase: 'in sight', restsAt };
+}

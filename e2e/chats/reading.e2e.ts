@@ -1,0 +1,177 @@
+import { type Page, devices } from '@playwright/test';
+import { addMessage } from '../../server/chats/messages';
+import { demoAccounts } from '../../server/demo/demo';
+import type { RunningServer } from '../../server/start';
+import { Client } from '../../server/testing';
+import { expect, test } from '../support/fixtures';
+import { openChat } from '../support/messages';
+import { signIn } from '../support/sign-in';
+import { sleepWhile } from '../support/sleep';
+import { row } from '../support/steps';
+
+const [lene, mara] = demoAccounts;
+
+/** How many messages of the canteen's channel the server holds as unread by Lene. */
+function unreadInCanteen({ state }: RunningServer): number {
+  const channel = state.channels.find(({ name }) => name === 'canteen')!;
+  const reader = state.users.find(({ email }) => email === lene.email)!;
+  return state.unreadByMember.count(`channel/${channel.id}/${reader.id}`);
+}
+
+/** Mara writes into the canteen's channel, while people look on. */
+async function writeInCanteen(server: RunningServer, count: number, word = 'News'): Promise<void> {
+  const writer = await Client.signIn(server, mara.email, mara.password);
+  const channel_id = server.state.channels.find(({ name }) => name === 'canteen')!.id;
+  for (let number = 1; number <= count; number++)
+    await writer.call('/message/send', {
+      ...{ target: 'channel', channel_id, type: 'text', encrypted: false },
+      text: `${word} ${number}.`,
+    });
+}
+
+const lookAway = (page: Page, isAway = true) =>
+  page.evaluate((away) => {
+    document.hasFocus = () => !away;
+    window.dispatchEvent(new Event(away ? 'blur' : 'focus'));
+  }, isAway);
+
+const openArea = (page: Page, name: string) =>
+  page.getByRole('navigation', { name: 'Areas' }).getByRole('link', { name }).click();
+
+const list = (page: Page) => page.locator('app-chat-scroller .scroller');
+const firstNew = (page: Page) => page.locator('.row', { has: page.locator('app-new-messages-label') });
+
+test('only what was on the screen counts as read, and a line stands where the reader stopped', async ({
+  page,
+  server,
+}) => {
+  await signIn(page);
+  await openChat(page, 'canteen');
+  await expect(page.locator('app-chat-message').last()).toBeInViewport();
+  await writeInCanteen(server, 1, 'Seen');
+  await expect(page.getByText('Seen 1.')).toBeInViewport();
+  await expect.poll(() => unreadInCanteen(server)).toBe(0);
+  await expect(firstNew(page)).toHaveCount(0);
+
+  // Among older messages.
+  await list(page).evaluate((scroller) => (scroller.scrollTop = -600));
+  await writeInCanteen(server, 40);
+  await expect(row(page, 'canteen')).toContainText('40');
+  await expect(firstNew(page)).toContainText('News 1.');
+  expect(unreadInCanteen(server)).toBe(40);
+  await list(page).evaluate((scroller) => (scroller.scrollTop += 700));
+  await expect.poll(() => unreadInCanteen(server)).toBeLessThan(40);
+  expect(unreadInCanteen(server)).toBeGreaterThan(10);
+  await page.getByRole('button', { name: 'To the newest message' }).click();
+  await expect(page.getByText('News 40.')).toBeInViewport();
+
+  // Behind other windows.
+  await lookAway(page);
+  const before = unreadInCanteen(server);
+  await writeInCanteen(server, 30, 'Later');
+  await expect(firstNew(page)).toContainText('Later 1.');
+  await expect(row(page, 'canteen')).toContainText(String(before + 30));
+  await expect(page.getByText('Later 1.')).toBeInViewport();
+  await expect(page.getByText('Later 30.')).not.toBeInViewport();
+  expect(unreadInCanteen(server)).toBe(before + 30);
+  await lookAway(page, false);
+  await expect.poll(() => unreadInCanteen(server)).toBeLessThan(before + 30);
+  expect(unreadInCanteen(server)).toBeGreaterThan(before);
+});
+
+test('after a sleep of the computer, the reader goes on where they stopped', async ({ page, server }) => {
+  await signIn(page);
+  await openChat(page, 'canteen');
+  await expect(page.locator('app-chat-message').last()).toBeInViewport();
+  await sleepWhile(page, server, () => writeInCanteen(server, 40));
+  await expect(firstNew(page)).toContainText('News 1.');
+  await expect(firstNew(page)).toBeInViewport();
+  await expect(page.getByText('News 40.')).not.toBeInViewport();
+  await expect.poll(() => unreadInCanteen(server)).toBeLessThan(40);
+  await expect(row(page, 'canteen')).toContainText(String(unreadInCanteen(server)));
+
+  await page.reload();
+  await expect(firstNew(page)).toBeInViewport();
+  await expect(firstNew(page)).not.toContainText('News 1.');
+});
+
+test('a step back leads out of a chat after a jump, and the last chat is there again after a reload', async ({
+  page,
+  server: { state, faults, url },
+}) => {
+  const channel = state.channels.find(({ name }) => name === 'canteen')!;
+  const writer = state.users.find(({ email }) => email === mara.email)!.id;
+  const question = addMessage(state, channel, writer, { text: 'Who has the ladle?' });
+  for (let number = 1; number <= 60; number++)
+    addMessage(state, channel, writer, { text: `Not me ${number}` });
+  addMessage(state, channel, writer, { text: 'Here it is', reply_to: question.id });
+  await signIn(page);
+  const quote = page.locator('app-chat-answer-preview');
+  const toEnd = page.getByRole('button', { name: 'To the newest message' });
+
+  await openChat(page, 'canteen');
+  await toEnd.click();
+  await quote.click();
+  await expect(page.locator('.row.highlighted')).toContainText('Who has the ladle?');
+  await expect(page).not.toHaveURL(/messageId/);
+  await page.goBack();
+  await expect(page.locator('app-chat-default')).toBeVisible();
+
+  // The newest click wins, also on a slow line.
+  await openChat(page, 'canteen');
+  await quote.waitFor();
+  faults.next('/message/content', { late: 500 });
+  await page.route('**/*.js', async (route) => {
+    await new Promise((resolve) => setTimeout(resolve, 1500));
+    await route.continue();
+  });
+  await quote.click();
+  await openArea(page, 'Calendar');
+  await expect(page).toHaveURL(/calendar/);
+  await page.unroute('**/*.js');
+
+  await openArea(page, 'Chats');
+  await expect(page.locator('app-chat-head')).toContainText('canteen');
+  await page.goto(url);
+  await expect(page.locator('app-chat-head')).toContainText('canteen');
+  await openArea(page, 'Chats');
+  await expect(page.locator('app-chat-head')).toContainText('canteen');
+});
+
+test.describe('on a phone', () => {
+  const { userAgent, viewport, hasTouch, isMobile } = devices['Pixel 7'];
+  test.use({ userAgent, viewport, hasTouch, isMobile });
+
+  test('a chat behind the list or its information is not being read, and opens with its messages', async ({
+    page,
+    server,
+  }) => {
+    await signIn(page);
+    await openChat(page, 'canteen');
+    await expect(page.locator('app-chat-message').last()).toBeInViewport();
+    await page
+      .locator('app-chat-head')
+      .getByRole('button', { name: /information/i })
+      .tap();
+    await expect(page.locator('app-chat-messages-sidebar.open')).toBeInViewport();
+    await writeInCanteen(server, 2, 'Covered');
+    await expect.poll(() => unreadInCanteen(server)).toBe(2);
+    await page.goBack();
+    await expect(row(page, 'canteen')).toContainText('2');
+    await openChat(page, 'canteen');
+    await expect(page.getByText('Covered 2.')).toBeInViewport();
+    await expect(page.locator('app-chat-messages-sidebar.open')).toHaveCount(0);
+    await expect.poll(() => unreadInCanteen(server)).toBe(0);
+
+    await page.locator('app-chat-head').getByRole('button', { name: 'Chats' }).tap();
+    await writeInCanteen(server, 3, 'Behind');
+    await expect(row(page, 'canteen')).toContainText('3');
+    expect(unreadInCanteen(server)).toBe(3);
+
+    // After a start at the chat's address, the chat is there and not its list.
+    await openChat(page, 'canteen');
+    await page.reload();
+    await expect(page.getByText('Behind 3.')).toBeInViewport();
+    await expect(page.locator('app-chat-list')).toBeHidden();
+  });
+});
