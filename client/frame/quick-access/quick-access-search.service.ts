@@ -60,7 +60,8 @@ export class QuickAccessSearchService {
 
   async initUsers(companyId: number): Promise<void> {
     const users = await this.cache.getAllOrganizationUsers(companyId);
-    const targets = users.map((user) => prepare(user, user.name));
+    // Some write the last name first.
+    const targets = users.map((user) => prepare(user, `${user.name} ${user.name.split(' ')[0]}`));
     if (companyId === this.companyId()) this.users.set({ companyId, targets });
   }
 
@@ -68,7 +69,10 @@ export class QuickAccessSearchService {
   search(term: string): SearchResults {
     const { companyId, targets } = this.users();
     return {
-      chats: fuzzySearch(term, this.chats(), 10).sort(byRelevance).slice(0, MAX_CHAT_RESULTS),
+      // As the channels are listed.
+      chats: fuzzySearch(term.replace(/^\s*#/, ''), this.chats(), 10)
+        .sort(byRelevance)
+        .slice(0, MAX_CHAT_RESULTS),
       locations: fuzzySearch(term, this.views(), 5),
       users: companyId === this.companyId() ? fuzzySearch(term, targets, 5).map(toUser) : [],
     };
