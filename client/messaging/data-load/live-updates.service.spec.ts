@@ -88,6 +88,13 @@ describe('what follows the push server', () => {
     expect(chats.findChat(5, Channel)?.unreadMessages).toBe(0);
   });
 
+  it('counts no message that was deleted before it was read', async () => {
+    harness.server.infos = () => [channel(5, { unreadMessages: 2 })];
+    change('deleted', 'message', { id: 1, conversation_id: 0, channel_id: 5 });
+    await pass();
+    expect(chats.findChat(5, Channel)?.unreadMessages).toBe(2);
+  });
+
   it('takes from a changed chat only what the event says', async () => {
     change('unread_count_changed', 'conversation', { id: 5, unread: 4, last_action: 9, muted: 2e9 });
     change('unread_count_changed', 'channel', { id: 5, type: 'public', unread: 9 });

@@ -101,6 +101,9 @@ export class LiveUpdatesService {
           this.store.dispatch(new UserInfoAction(UserInfoActionType.SET_USERINFO, user));
       });
     objectChanges.chat$.subscribe((notice) => this.chatChanged(notice));
+    objectChanges.messageDeleted$.subscribe(
+      ({ event }) => event.message && this.messageDeleted(event.message),
+    );
     objectChanges.chatCreated$.subscribe(({ chat }) => this.fetchChat(chat));
     objectChanges.conversationArchived$.subscribe(({ chat }) => this.goneChats.conversationArchived(chat));
     objectChanges.conversationUnarchived$.subscribe(({ chat }) => this.fetchConversation(chat.id));
@@ -237,6 +240,13 @@ export class LiveUpdatesService {
     this.messages.getConversation(id).subscribe((conversation) => {
       if (conversation instanceof Chat) this.chats.takeRecords([conversation], askedAt);
     });
+  }
+
+  /** Of a channel, no event tells that one of its unread messages is gone. */
+  private messageDeleted(message: Message): void {
+    const { id, type } = chatOfRecord(message);
+    const isCounted = type === ChatTypeEnum.Channel && !this.readingPlace.countsUnread({ id, type });
+    if (isCounted && this.chats.findChat(id, type)?.unreadMessages) this.changedChannels$.next(id);
   }
 
   private messageRead(chat: ChatReference): void {
