@@ -53,6 +53,8 @@ describe('answers', () => {
         'invalid_parameters',
       ],
       ['/users/nothing', {}, 'invalid_request'],
+      ['/users/info', { 'a\n\x1b[2JMail to ada': '' }, 'invalid_parameters'],
+      ['/users/%0A%1B%5B2JMail%20to%20ada', {}, 'invalid_request'],
     ];
     for (const [path, form, code] of cases) {
       assert.equal(
@@ -60,7 +62,9 @@ describe('answers', () => {
         code,
         `${path} ${JSON.stringify(form).slice(0, 80)}`,
       );
-      assert.ok(lines.pop()?.includes(path));
+      const line = lines.pop()!;
+      assert.ok(line.includes(path.split('%')[0]));
+      assert.doesNotMatch(line, /\p{Cc}/u, 'the terminal would obey it');
     }
   });
 
@@ -72,6 +76,23 @@ describe('answers', () => {
       const response = await fetch(`${url}/users/me`, { method: 'POST', body });
       assert.match(await response.text(), /"data_too_large"/);
     }
+  });
+
+  it('lets only pages of this machine and the desktop program read an answer', async () => {
+    const { url } = await start();
+    for (const [origin, isAllowed] of [
+      ['http://localhost:4200', true],
+      ['http://tolvarin.localhost', true],
+      ['tolvarin-app://client', true],
+      ['https://thief.example', false],
+      ['https://localhost.thief.example', false],
+      ['null', false],
+    ] as const)
+      for (const path of ['/auth/login', '/socket.io/?EIO=4&transport=polling']) {
+        const method = path === '/auth/login' ? 'POST' : 'GET';
+        const { headers } = await fetch(url + path, { method, headers: { origin } });
+        assert.equal(headers.get('access-control-allow-origin'), isAllowed ? origin : null, origin + path);
+      }
   });
 
   it('ends a session everywhere at once', async () => {
@@ -171,11 +192,11 @@ describe('push', () => {
     socket.emit('userid', identity);
     assert.equal(await socket.emitWithAck('heartbeat'), true);
     server.push.notify([ada.user.id], 'new_invite', 2);
-    await socket.emitWithAck('heartbeat');
-    assert.deepEqual(heard, [2]);
-
-    await ada.call('/auth/logout');
+    const other = await Client.signIn(server, 'ada');
+    await other.call('/account/deactivate_device', { device_to_remove: ada.deviceId });
+    server.push.notify([ada.user.id], 'new_invite', 3);
     assert.equal(await socket.emitWithAck('heartbeat'), false);
+    assert.deepEqual(heard, [2], 'a removed device must hear nothing more');
   });
 
   it('tells colleagues when somebody comes, and when their last window closes', async () => {

@@ -8,7 +8,7 @@ import * as allDomains from './domains';
 import { createState, findRoute } from './kernel/domain';
 import { Faults } from './kernel/faults';
 import { answerCall, mailPrinter, respond, type Api } from './kernel/http';
-import { Push } from './kernel/push';
+import { LOCAL_ORIGIN, Push } from './kernel/push';
 import { ServerKeys } from './kernel/server-keys';
 import type { State } from './kernel/state';
 import { InUse, Store } from './kernel/store';
@@ -51,7 +51,9 @@ export interface RunningServer {
 
 /** Starts the page, the API and the push connection at one address. */
 export async function startServer(options: ServerOptions = {}): Promise<RunningServer> {
-  const { data = null, port = 0, host = '127.0.0.1', log = console.warn } = options;
+  const { data = null, port = 0, host = '127.0.0.1', log: print = console.warn } = options;
+  // A terminal would obey control characters, and anybody can send some.
+  const log = (line: string) => print(line.replace(/(?![\n\t])\p{Cc}/gu, ''));
   const { store, state, keys } =
     data === null && !options.seed ? await copyQuickDemo() : await openState(data, options.seed);
   if (options.turnServer) state.turnServer = options.turnServer;
@@ -77,11 +79,18 @@ export async function startServer(options: ServerOptions = {}): Promise<RunningS
   const page = new Page(PAGE_FOLDER, keys, options.settings);
 
   async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
-    const path = decodeURIComponent(new URL(request.url ?? '/', 'http://localhost').pathname);
-    // The client may have been opened at another address and use this server.
-    response.setHeader('Access-Control-Allow-Origin', '*');
-    response.setHeader('X-Content-Type-Options', 'nosniff');
+    // In the log, a line break would begin what looks like a line of the server's own.
+    const path = decodeURIComponent(new URL(request.url ?? '/', 'http://localhost').pathname).replace(
+      /\p{Cc}+/gu,
+      ' ',
+    );
+    const { origin = '' } = request.headers;
     const route = findRoute(domains, request.method ?? '', path);
+    const isAsset = !route && ['GET', 'HEAD'].includes(request.method ?? '');
+    if (!isAsset) response.setHeader('Vary', 'Origin');
+    if (isAsset || LOCAL_ORIGIN.test(origin))
+      response.setHeader('Access-Control-Allow-Origin', isAsset ? '*' : origin);
+    response.setHeader('X-Content-Type-Options', 'nosniff');
     if (request.method === 'OPTIONS') {
       response.setHeader('Access-Control-Allow-Headers', '*');
       response.writeHead(204).end();

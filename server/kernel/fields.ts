@@ -112,8 +112,9 @@ export const nullable = <T>(inner: Field<T>): Field<T | null> => ({
 /** Reads a form by its declaration. A field that nobody declared is refused: a typing error must not pass silently. */
 export function readFields<F extends Fields>(fields: F, form: URLSearchParams): Values<F> {
   for (const name of form.keys()) {
-    if (!Object.hasOwn(fields, name)) refuse('invalid_parameters', `"${name}" is not a field of this path`);
-    if (form.getAll(name).length > 1) refuse('invalid_parameters', `"${name}" was sent twice`);
+    if (!Object.hasOwn(fields, name))
+      refuse('invalid_parameters', `${JSON.stringify(name)} is not a field of this path`);
+    if (form.getAll(name).length > 1) refuse('invalid_parameters', `${JSON.stringify(name)} was sent twice`);
   }
   const values: Record<string, unknown> = {};
   for (const [name, declared] of Object.entries(fields)) {

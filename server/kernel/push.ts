@@ -50,6 +50,13 @@ export interface PushHooks {
   log(line: string): void;
 }
 
+/**
+ * The client may have been opened at another address and use this server. A page from elsewhere must not: it could sign
+ * in to the demo, whose passwords everybody knows.
+ */
+export const LOCAL_ORIGIN =
+  /^(tolvarin-app:\/\/[\w.-]+|https?:\/\/(([\w-]+\.)*localhost|127\.0\.0\.1|\[::1\])(:\d+)?)$/;
+
 /** The real-time connection: who is there, and what they are told. */
 export class Push {
   private readonly io: Server<Events, Events, Events, SocketData>;
@@ -63,7 +70,7 @@ export class Push {
     private readonly hooks: PushHooks,
   ) {
     this.io = new Server(http, {
-      cors: { origin: true, credentials: true },
+      cors: { origin: LOCAL_ORIGIN, credentials: true },
       serveClient: false,
       allowRequest: (_request, decide) => decide(null, !this.refusing),
     });

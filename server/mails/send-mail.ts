@@ -40,11 +40,8 @@ export function sendMail(
 
   const text = fill(stored(`${kind}_text`) ?? defaultTemplates.get(`${kind}_text`)!, asOneLine);
   const html = stored(kind);
-  mail(user.email, printable(html ? `${text}\n${fill(html, escapeHtml)}` : text));
+  mail(user.email, html ? `${text}\n${fill(html, escapeHtml)}` : text);
 }
 
 /** Some values are chosen by anybody, such as the name of an app. They must not add lines to the mail. */
 const asOneLine = (value: string) => value.replace(/\p{Cc}+/gu, ' ');
-
-/** Mails are printed in the operator's terminal, which would obey the control characters of a template. */
-const printable = (mail: string) => mail.replace(/(?![\n\t])\p{Cc}/gu, '');
