@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { it } from 'node:test';
 import { startServer } from '../start';
-import { Client, seedTwo, silent } from '../testing';
+import { Client, PASSWORD, post, seedTwo, silent } from '../testing';
 
 it("a member cannot get round the organisation's rules for addresses and new-device mails", async (t) => {
   const server = await startServer({ seed: seedTwo, log: silent });
@@ -26,4 +26,32 @@ it("a member cannot get round the organisation's rules for addresses and new-dev
     const { status } = await ben.call(path, fields);
     assert.equal(status.value === 'OK' ? null : status.short_message, refusal, JSON.stringify(fields));
   }
+});
+
+it('changes an address only once the new one is confirmed, and tells the old one', async (t) => {
+  const mails: string[] = [];
+  const server = await startServer({ seed: seedTwo, log: (line) => mails.push(line) });
+  t.after(() => server.close());
+  const [ada, ben] = await Promise.all(['ada', 'ben'].map((name) => Client.signIn(server, name)));
+  const change = async (client: Client, email: string) => {
+    const { status } = await client.call('/account/change_email', { email });
+    const [proof, notice] = mails.splice(0);
+    return { code: status.short_message, proof, notice, link: /http\S+/.exec(proof)?.[0] ?? '' };
+  };
+  const opens = async (email: string) =>
+    (await post(server, '/register/auth', { email, password: PASSWORD })).status.value === 'OK';
+
+  const mistyped = await change(ada, 'adda@example.org');
+  assert.match(mistyped.proof, /^Mail to adda@example.org: .*adda@example.org yours/);
+  assert.match(mistyped.notice, /^Mail to ada@example.org: .*change your password/);
+  assert.deepEqual([await opens('ada@example.org'), await opens('adda@example.org')], [true, false]);
+
+  const [right, taken] = [await change(ada, 'a@example.org'), await change(ben, 'a@example.org')];
+  const statuses = [];
+  for (const { link } of [mistyped, right, taken]) statuses.push((await fetch(link)).status);
+  assert.deepEqual(statuses, [410, 200, 410]);
+  assert.deepEqual([await opens('ada@example.org'), await opens('a@example.org')], [false, true]);
+
+  for (let count = 0; count < 9; count++) await change(ben, `${count}@example.org`);
+  assert.equal((await change(ben, 'one-more@example.org')).code, 'limit_reached');
 });

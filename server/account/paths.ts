@@ -1,4 +1,3 @@
-import { compare } from 'bcryptjs';
 import { leaveCompany } from '../chats/membership';
 import { boolean, integer, jsonIntegers, oneOf, picture, shortText, text } from '../kernel/fields';
 import { path, type Call } from '../kernel/path';
@@ -11,7 +10,7 @@ import { announceArrival, announcePresence } from '../people/presence';
 import { unixNow } from '../kernel/clock';
 import { companiesOf, isAllowedBySome, type UserRecord, type UserSettingsRecord } from '../people/tables';
 import { deviceView, ownView } from '../people/views';
-import { endSession } from '../auth/sign-in';
+import { endSession, isPasswordOf } from '../auth/sign-in';
 
 path('/account/settings', {}, ({ user }) => ({ settings: user.settings }));
 
@@ -36,11 +35,24 @@ path('/account/change_email', { email: text }, (call, { email }) => {
   const owner = call.state.usersByEmail.first(address);
   if (owner && owner.id !== call.user.id)
     refuse('email_address_in_use', 'This address belongs to another account');
-  updateUser(call, { email: address, email_validated: null });
-  askForProof(call, call.user);
+  changeAddress(call, address);
   // The client counts only a text as success.
   return { success: address };
 });
+
+/** The present address holds until the new one is confirmed: a typing error must not lock anybody out. */
+function changeAddress(call: Call, address: string): void {
+  const { state, user, mail } = call;
+  if (address === user.email) return void state.users.update(user, { new_email: null });
+  if (!askForProof(call, user, address))
+    refuse('limit_reached', 'Too many addresses are waiting for their proof');
+  state.users.update(user, { new_email: address });
+  // No template: whoever words mails must not be able to keep this from the owner.
+  mail(
+    user.email,
+    'Somebody who is signed in to your account wants to give it another address. If it was not you, change your password, and sign out the devices that you do not know.',
+  );
+}
 
 path('/account/change_password', { new_password: text, old_password: text }, async (call, form) => {
   const companies = companiesOf(call.state, call.user.id);
@@ -48,7 +60,7 @@ path('/account/change_password', { new_password: text, old_password: text }, asy
     refuse('no_permission', 'Your organisation does not let you change your password');
   }
   const former = call.user.password;
-  const isRight = await compare(form.old_password, former);
+  const isRight = await isPasswordOf(call, call.user, form.old_password);
   const password = isRight && (await hashNewPassword(form.new_password, companies));
   // Of a reset at the same time, the new password stays.
   if (!password || call.user.password !== former)

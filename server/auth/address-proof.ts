@@ -6,8 +6,8 @@ import { randomToken } from '../people/create';
 import { unixNow } from '../kernel/clock';
 import { hashOf } from '../kernel/session';
 import { respondWithPage } from '../kernel/small-page';
-import { type UserRecord } from '../people/tables';
-import type { State } from '../kernel/state';
+import type { UserRecord } from '../people/tables';
+import { ownView } from '../people/views';
 
 export const PROOF_PATH = '/confirm-address/';
 const VALID_SECONDS = 24 * 3600;
@@ -36,34 +36,42 @@ const OUTDATED = {
   leadsToLogin: true,
 };
 
-/** Mails a link that only the owner of the address can open. */
-export function askForProof(call: OpenCall, user: Readonly<UserRecord>): void {
+/** Mails a link that only the owner of the address can open. False when that has been asked for too often. */
+export function askForProof(call: OpenCall, user: Readonly<UserRecord>, email = user.email): boolean {
   const { state, push } = call;
-  const { id, email } = user;
   for (const old of state.addressProofs.all().filter(({ expiry }) => expiry < unixNow()))
     state.addressProofs.delete(old.id);
-  const open = state.addressProofs.all().filter((proof) => proof.user_id === id && proof.email === email);
-  if (open.length >= MAX_OPEN_PROOFS) return;
+  // Whoever asks for the present address may be a stranger, and must not keep the user from a new one.
+  const isNew = email !== user.email;
+  const open = state.addressProofs.filter(
+    (proof) => proof.user_id === user.id && (proof.email !== user.email) === isNew,
+  );
+  if (open.length >= MAX_OPEN_PROOFS) return false;
   const secret = randomToken();
-  state.addressProofs.put({ id: hashOf(secret), user_id: id, email, expiry: unixNow() + VALID_SECONDS });
-  sendMail(call, user, 'email_validation', { LINK: `${push.address}${PROOF_PATH}${secret}` });
-}
-
-/** False when the link is old, used up, or meant an address that the account no longer has. */
-function confirmAddress(state: State, secret: string): boolean {
-  const proof = state.addressProofs.get(hashOf(secret));
-  const user = state.users.get(proof?.user_id);
-  if (!proof || !user || proof.expiry < unixNow() || proof.email !== user.email) return false;
-  state.addressProofs.delete(proof.id);
-  state.users.update(user, { email_validated: unixNow() });
+  const expiry = unixNow() + VALID_SECONDS;
+  state.addressProofs.put({ id: hashOf(secret), user_id: user.id, email, expiry });
+  const values = { LINK: `${push.address}${PROOF_PATH}${secret}` };
+  sendMail(call, { ...user, email }, 'email_validation', values);
   return true;
 }
 
-export async function answerProof(
-  { state, store }: Api,
-  { path, request, response }: RawRequest,
-): Promise<void> {
-  const isProved = confirmAddress(state, path.slice(PROOF_PATH.length));
-  await store.flush();
+/** False when the link is old, used up, or meant an address that the user no longer wants or cannot have. */
+function confirmAddress({ state, push }: Api, secret: string): boolean {
+  const proof = state.addressProofs.get(hashOf(secret));
+  const user = state.users.get(proof?.user_id);
+  if (!proof || !user || proof.expiry < unixNow()) return false;
+  const isNew = proof.email === user.new_email && !state.usersByEmail.first(proof.email);
+  if (!isNew && proof.email !== user.email) return false;
+  state.addressProofs.delete(proof.id);
+  const changes = { email: proof.email, email_validated: unixNow() };
+  state.users.update(user, isNew ? { ...changes, new_email: null } : changes);
+  const object = ownView({ state, push }, user);
+  push.notify([user.id], 'object_change', { event: 'userinfo', type: 'user', object, time: unixNow() });
+  return true;
+}
+
+export async function answerProof(api: Api, { path, request, response }: RawRequest): Promise<void> {
+  const isProved = confirmAddress(api, path.slice(PROOF_PATH.length));
+  await api.store.flush();
   respondWithPage(request, response, isProved ? 200 : 410, isProved ? CONFIRMED : OUTDATED);
 }

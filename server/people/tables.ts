@@ -25,6 +25,8 @@ export interface UserRecord {
   /** When the account was activated; null until then. */
   active: number | null;
   email_validated: number | null;
+  /** The address that the user wants instead, until they have proved that it is theirs. */
+  new_email?: string | null;
   deactivated: number | null;
   deleted: number | null;
   last_login: number | null;
@@ -34,7 +36,13 @@ export interface UserRecord {
   /** What the user says they are doing: one of their organisation's suggestions or their own words. */
   status: StatusRecord | null;
   /** The secret is sealed (see `ServerKeys.seal`), the recovery codes are hashed. */
-  totp: { sealed_secret: string; verified: boolean; recovery: string[] } | null;
+  totp: {
+    sealed_secret: string;
+    verified: boolean;
+    recovery: string[];
+    /** The time step of the code that was used last: none counts twice. */
+    last_step?: number;
+  } | null;
   /** When the second factor was set up or removed. The logout of a session from before ends all such sessions. */
   totp_changed?: number | null;
 }
@@ -194,8 +202,8 @@ export function peopleTables(store: Store) {
     groups: store.table<GroupRecord>('groups'),
     registerLinks: store.table<RegisterLinkRecord>('register_links'),
     addressProofs: store.table<AddressProofRecord>('address_proofs'),
-    /** By user, until a session is opened. */
-    signInFailures: store.table<WrongGuesses<number>>('sign_in_failures'),
+    /** Wrong passwords by user and network, wrong codes by user, until a session is opened. */
+    signInFailures: store.table<WrongGuesses<string>>('sign_in_failures'),
   };
 }
 

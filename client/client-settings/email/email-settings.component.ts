@@ -76,11 +76,13 @@ export class EmailSettingsComponent {
     this.result.set(null);
     const answer = await firstValueFrom(this.account.changeEmail(email));
     if (answer === true) {
-      this.own.change({ email, emailValidated: null });
-      this.wasResent.set(null);
+      // The present address holds until the new one is confirmed.
+      if (this.email().trim() === email) this.email.set(this.storedEmail());
     } else if (answer.isUnanswered) this.errorText.set(NO_CONNECTION);
     else if (answer.shortMessage === ServerErrorCode.DomainNotAllowed)
       this.errorText.set(`${TEXTS}emailaddress_domain_error`);
+    else if (answer.shortMessage === 'limit_reached')
+      this.errorText.set('dashboard.settings.tooManyAttempts');
     else this.errorText.set(`${TEXTS}used`);
     this.result.set(answer === true);
     this.isSaving.set(false);
