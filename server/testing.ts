@@ -1,3 +1,5 @@
+import { request } from 'node:http';
+import { json } from 'node:stream/consumers';
 import { hashSync } from 'bcryptjs';
 import type { RunningServer } from './start';
 import { createCompany, createRole, createUser, join, randomToken } from './people/create';
@@ -84,3 +86,18 @@ export async function post(
   const response = await fetch(server.url + path, { method: 'POST', body });
   return (await response.json()) as Answer;
 }
+
+/** From another network, as the server sees it: this machine has every address that begins with 127. */
+export const postFrom = (
+  localAddress: string,
+  server: Pick<RunningServer, 'url'>,
+  path: string,
+  fields: Record<string, string>,
+): Promise<Answer> =>
+  new Promise((resolve, reject) => {
+    const headers = { 'Content-Type': 'application/x-www-form-urlencoded' };
+    request(server.url.replace('localhost', '127.0.0.1') + path, { method: 'POST', localAddress, headers })
+      .on('response', (answer) => resolve(json(answer) as Promise<Answer>))
+      .on('error', reject)
+      .end(new URLSearchParams(fields).toString());
+  });

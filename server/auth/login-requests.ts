@@ -37,7 +37,7 @@ openPath(
     const pause = state.loginRequestPauses.get(pauseKey);
     if (pause) return { success: false, ratelimit_until: pause.expiry };
     const pauseEnd = email ? unixNow() + PAUSE_SECONDS : undefined;
-    if (pauseEnd) state.loginRequestPauses.set(pauseKey, { expiry: pauseEnd });
+    if (pauseEnd) state.loginRequestPauses.set(pauseKey, { expiry: pauseEnd }, ipAddress);
 
     // The answer must not tell who has an account: any other address gets a request that nobody hears of.
     const owner = email ? state.usersByEmail.first(email) : undefined;
@@ -53,7 +53,7 @@ openPath(
       undelivered: [],
       expiry: unixNow() + REQUEST_SECONDS,
     };
-    state.loginRequests.set(device_id, request);
+    state.loginRequests.set(device_id, request, ipAddress);
     request.timer = setTimeout(() => expire(state, push, request), REQUEST_SECONDS * 1000).unref();
     if (type === 'email') {
       if (user)

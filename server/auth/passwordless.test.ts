@@ -5,7 +5,7 @@ import { afterEach, beforeEach, it } from 'node:test';
 import { io, type Socket } from 'socket.io-client';
 import { randomToken } from '../people/create';
 import { type RunningServer, startServer } from '../start';
-import { Client, PASSWORD, post, seedTwo } from '../testing';
+import { Client, PASSWORD, post, postFrom, seedTwo } from '../testing';
 import { REQUEST_SECONDS } from './tables';
 
 const VERDICT = 'auth_request_verified';
@@ -106,6 +106,22 @@ it('forgets requests that are old or withdrawn, and takes none for the id of a s
   await ada.call('/auth/get_device_by_auth_secret', { auth_secret: scanned.auth_secret });
   assert.equal(await codeOf(ben.call('/auth/verify', accept(scanned.auth_secret))), 'no_permission');
   assert.equal((await ask('qrcode', { device_id: ben.deviceId })).success, undefined);
+});
+
+it('lets a stranger keep nobody else from signing in', async () => {
+  const { loginRequests, signOns } = server.state;
+  // Fewer would stop a large office, whose people share one address.
+  for (let count = 0; count < 1000; count++)
+    for (const waiting of [loginRequests, signOns])
+      waiting.set(String(count), { expiry: Infinity } as never, '127.0.0.2');
+  for (const [path, fields] of [
+    ['/auth/request', { auth_type: 'qrcode', devicePublicKey: '{}' }],
+    ['/auth/login', { email }],
+  ] as const) {
+    const form = () => ({ ...fields, app_name: 'a', device_id: randomToken() });
+    const send = async (address: string) => (await postFrom(address, server, path, form())).status.value;
+    assert.deepEqual([await send('127.0.0.2'), await send('127.0.0.3')], ['FAILED', 'OK'], path);
+  }
 });
 
 it('mails links to its own address, whichever host the caller names', async () => {

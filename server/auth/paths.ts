@@ -100,7 +100,7 @@ async function letIn(call: OpenCall, form: SignInForm): Promise<Readonly<UserRec
   const { state } = call;
   try {
     if (form.device_id.length < 16) refuse('invalid_parameters', 'The device id is too short');
-    const user = await checkPassword(state, form.email, form.password);
+    const user = await checkPassword(call, form.email, form.password);
     // Colleagues learn each other's device ids: signing in with a foreign one would end its session.
     const holder = state.devicesById.first(form.device_id);
     if (holder && holder.user_id !== user.id)

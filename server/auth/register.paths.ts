@@ -6,7 +6,7 @@ import { ownView } from '../people/views';
 
 /** Checks a password without starting a session, before something that cannot be undone. */
 openPath('/register/auth', { email: text, password: text }, async (call, { email, password }) => ({
-  user: { userinfo: ownView(call, await checkPassword(call.state, email, password)) },
+  user: { userinfo: ownView(call, await checkPassword(call, email, password)) },
 }));
 
 openPath(

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { after, it } from 'node:test';
 import { startServer, type RunningServer } from '../start';
-import { Client, PASSWORD, post, seedTwo, silent } from '../testing';
+import { Client, PASSWORD, post, postFrom, seedTwo, silent } from '../testing';
 import { totpCode } from './totp';
 
 const running: RunningServer[] = [];
@@ -13,14 +13,14 @@ async function start(log: (line: string) => void = silent): Promise<RunningServe
   return server;
 }
 
-const codeOf = async (server: RunningServer, more: Record<string, string> = {}) => {
+const codeOf = async (server: RunningServer, more: Record<string, string> = {}, address = '127.0.0.1') => {
   const form = {
     email: 'ada@example.org',
     password: PASSWORD,
     device_id: 'd'.repeat(32),
     app_name: 'tolvarin-browser-x',
   };
-  const { status, payload } = await post(server, '/auth/login', { ...form, ...more });
+  const { status, payload } = await postFrom(address, server, '/auth/login', { ...form, ...more });
   if (status.value !== 'OK') assert.deepEqual(payload, { client_key: false });
   return status.short_message;
 };
@@ -69,6 +69,7 @@ it('asks for what the organisation demands, and tells each refusal apart', async
   assert.equal(await login(), 'totp_token_required');
   assert.equal(await login({ token: '12' }), 'totp_validation_failed');
   assert.equal(await login({ token }), '');
+  assert.equal(await login({ token }), 'totp_validation_failed', 'somebody may have seen it');
   assert.equal(await login({ recoveryCode: recoveryCodes[0] }), '');
   assert.equal(await login({ recoveryCode: recoveryCodes[0] }), 'totp_recoverycode_invalid');
 
@@ -76,15 +77,31 @@ it('asks for what the organisation demands, and tells each refusal apart', async
   assert.equal(await login({ token }), 'no_valid_company_memberships');
 });
 
-it('locks an account for a while after too many wrong passwords', async () => {
+it('lets whoever tries too many passwords rest for a while, and not the owner elsewhere', async () => {
   const server = await start();
+  const ada = await Client.signIn(server, 'ada');
   // All at once: each must be counted before the next is judged.
   const guesses = await Promise.all(Array.from({ length: 15 }, () => codeOf(server, { password: 'guess' })));
   assert.equal(guesses.filter((code) => code === 'invalid_credentials').length, 10);
   assert.equal(await codeOf(server), 'account_locked');
+  const change = { new_password: 'another good one', old_password: PASSWORD };
+  assert.equal((await ada.call('/account/change_password', change)).status.short_message, 'account_locked');
+  assert.equal(await codeOf(server, {}, '127.0.0.2'), '');
+  assert.equal(await codeOf(server), 'account_locked');
   const [failures] = server.state.signInFailures.all();
   server.state.signInFailures.update(failures, { last: failures.last - 301 });
   assert.equal(await codeOf(server), '');
+});
+
+it('counts wrong codes of all networks together, as whoever sends them knows the password', async () => {
+  const server = await start();
+  const { users, usersByEmail } = server.state;
+  const totp = { sealed_secret: server.keys.seal('A'), verified: true, recovery: [] };
+  users.update(usersByEmail.first('ada@example.org')!, { totp });
+  const codes: string[] = [];
+  for (let count = 0; count < 11; count++)
+    codes.push(await codeOf(server, { token: 'wrong' }, `127.0.0.${count + 1}`));
+  assert.deepEqual(codes, [...Array<string>(10).fill('totp_validation_failed'), 'account_locked']);
 });
 
 it('keeps the password of a reset that comes while the old one is being changed', async (t) => {

@@ -1,5 +1,6 @@
 import { compare, hashSync } from 'bcryptjs';
 import { countWrongGuess, mustRest } from '../kernel/guesses';
+import { networkOf } from '../kernel/network';
 import { refuse } from '../kernel/refusal';
 import { addNotification } from '../notifications/tables';
 import { deviceView, ownView, type Viewer } from '../people/views';
@@ -15,63 +16,88 @@ import {
   type UserRecord,
 } from '../people/tables';
 import type { State } from '../kernel/state';
-import { isTotpCode } from './totp';
+import { totpStepOf } from './totp';
 import type { Push } from '../kernel/push';
 import { removeMxDevices } from '../device-keys/devices';
 
+type User = Readonly<UserRecord>;
 type KeyKeeper = Pick<OpenCall, 'state' | 'keys'>;
+type Visit = Pick<OpenCall, 'state' | 'ipAddress'>;
 
 /** Compared when there is no such account, so that the time taken does not tell. */
 const NOBODY = hashSync(randomToken(), 10);
 
-/** The account that this address and password open, or a refusal. After too many wrong ones it rests a while. */
-export async function checkPassword(
-  state: State,
-  email: string,
+/** Each network has a count of its own, so that no stranger can lock the owner out. */
+const guesserOf = ({ id }: User, ipAddress: string): string => `${id} ${networkOf(ipAddress)}`;
+
+/** Whoever gets as far as the second factor knows the password, so there is one count for all networks. */
+const codeGuesserOf = ({ id }: User): string => String(id);
+
+function requireRested(state: State, guesser: string | undefined): void {
+  if (mustRest(state.signInFailures, guesser))
+    refuse('account_locked', 'Too many attempts. Try again later.');
+}
+
+/** Whether this is the account's password. After too many wrong ones it rests a while. */
+export async function isPasswordOf(
+  { state, ipAddress }: Visit,
+  user: User | undefined,
   password: string,
-): Promise<Readonly<UserRecord>> {
-  const user = state.usersByEmail.first(email.trim().toLowerCase());
+): Promise<boolean> {
   const hash = user?.password ?? NOBODY;
   // A password that is reset during the comparison must not open one more session.
   const isRight = (await compare(password, hash)) && hash === state.users.get(user?.id)?.password;
-  if (mustRest(state.signInFailures, user?.id))
-    refuse('account_locked', 'Too many attempts. Try again later.');
-  if (!user || !isRight) {
-    if (user) countWrongGuess(state.signInFailures, user.id);
+  const guesser = user && guesserOf(user, ipAddress);
+  requireRested(state, guesser);
+  if (guesser && !isRight) countWrongGuess(state.signInFailures, guesser);
+  return isRight;
+}
+
+/** The account that this address and password open, or a refusal. */
+export async function checkPassword(visit: Visit, email: string, password: string): Promise<User> {
+  const user = visit.state.usersByEmail.first(email.trim().toLowerCase());
+  if (!(await isPasswordOf(visit, user, password)) || !user)
     return refuse('invalid_credentials', 'The address or the password is wrong');
-  }
   if (!user.active || user.deactivated) refuse('account_inactive', 'This account is not active');
   return user;
 }
 
-/** Whether the user's authenticator app shows this code. */
-export function isCodeOf(keys: KeyKeeper['keys'], { totp }: Readonly<UserRecord>, code: string): boolean {
-  const secret = totp && keys.unseal(totp.sealed_secret);
-  return !!secret && isTotpCode(secret, code, unixNow());
+/** Forgets wrong guesses once the owner has proved who they are. */
+export function forgetGuesses({ state, ipAddress }: Visit, user: User): void {
+  for (const guesser of [guesserOf(user, ipAddress), codeGuesserOf(user)])
+    state.signInFailures.delete(guesser);
 }
 
-/** Checks the second factor: a code of the authenticator app, or a recovery code, which is then used up. */
-export function checkSecondFactor(
-  { state, keys }: KeyKeeper,
-  user: Readonly<UserRecord>,
-  code?: string,
-  recoveryCode?: string,
-): void {
-  if (!user.totp?.verified) return;
+/** The time step of the code that the user's authenticator app shows, or a refusal. */
+export function checkCode({ state, keys }: KeyKeeper, user: User, code: string, refusal: string): number {
+  requireRested(state, codeGuesserOf(user));
+  const secret = user.totp && keys.unseal(user.totp.sealed_secret);
+  return (secret && totpStepOf(secret, code, unixNow())) || refuseCode(state, user, refusal);
+}
+
+function refuseCode(state: State, user: User, refusal: string): never {
+  countWrongGuess(state.signInFailures, codeGuesserOf(user));
+  return refuse(refusal, 'This code is not valid');
+}
+
+/** Checks the second factor: a code of the authenticator app, or a recovery code. Each is then used up. */
+export function checkSecondFactor(call: KeyKeeper, user: User, code?: string, recoveryCode?: string): void {
+  const { state } = call;
+  const { totp } = user;
+  if (!totp?.verified) return;
   if (recoveryCode) {
+    requireRested(state, codeGuesserOf(user));
     const hash = hashOf(recoveryCode.trim());
-    if (!user.totp.recovery.includes(hash)) {
-      countWrongGuess(state.signInFailures, user.id);
-      refuse('totp_recoverycode_invalid', 'This recovery code is not valid');
-    }
+    if (!totp.recovery.includes(hash)) refuseCode(state, user, 'totp_recoverycode_invalid');
     state.users.update(user, {
-      totp: { ...user.totp, recovery: user.totp.recovery.filter((other) => other !== hash) },
+      totp: { ...totp, recovery: totp.recovery.filter((other) => other !== hash) },
     });
   } else if (!code) {
     refuse('totp_token_required', 'A code of the authenticator app is needed');
-  } else if (!isCodeOf(keys, user, code)) {
-    countWrongGuess(state.signInFailures, user.id);
-    refuse('totp_validation_failed', 'This code is not valid');
+  } else {
+    const last_step = checkCode(call, user, code, 'totp_validation_failed');
+    if (last_step <= (totp.last_step ?? 0)) refuseCode(state, user, 'totp_validation_failed');
+    state.users.update(user, { totp: { ...totp, last_step } });
   }
 }
 
@@ -157,7 +183,7 @@ export function openSession(state: State, user: Readonly<UserRecord>, device: Ne
   const now = unixNow();
   const clientKey = randomToken(64);
   for (const former of state.devicesById.get(device.device_id)) state.devices.delete(former.id);
-  state.signInFailures.delete(user.id);
+  forgetGuesses({ state, ipAddress: device.ip_address }, user);
   state.users.update(user, { last_login: now });
   const record = state.devices.add({
     mx_device_id: '',

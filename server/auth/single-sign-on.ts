@@ -4,7 +4,7 @@ import { escapeHtml } from '../../client/base/text/escape-html';
 import { unixNow } from '../kernel/clock';
 import type { RawRequest } from '../kernel/domain';
 import { optional, shortText } from '../kernel/fields';
-import { type Api, originOf, readForm, respond } from '../kernel/http';
+import { type Api, ipAddressOf, originOf, readForm, respond } from '../kernel/http';
 import { type OpenCall, openPath } from '../kernel/path';
 import { Refusal, refuse } from '../kernel/refusal';
 import { respondWithPage } from '../kernel/small-page';
@@ -35,7 +35,7 @@ export function beginSignOn(
   if (email.length > 255) refuse('invalid_email', 'This is not an e-mail address');
   const id = randomToken();
   const device = { device_id, app_name, ip_address: ipAddress };
-  state.signOns.set(id, { email, device, expiry: unixNow() + REQUEST_SECONDS });
+  state.signOns.set(id, { email, device, expiry: unixNow() + REQUEST_SECONDS }, ipAddress);
   const query = new URLSearchParams({ state: id, redirect_uri: origin + RETURN_PATH });
   return `${origin}${PROVIDER_PATH}?${query.toString()}`;
 }
@@ -72,7 +72,11 @@ openPath(
 async function letIn(api: Api, id: string, signOn: SignOn, request: IncomingMessage): Promise<string> {
   const { state } = api;
   const { form } = await readForm(request);
-  const owner = await checkPassword(state, signOn.email, form.get('password') ?? '');
+  const owner = await checkPassword(
+    { state, ipAddress: ipAddressOf(request) },
+    signOn.email,
+    form.get('password') ?? '',
+  );
   const user = checkPasswordless(state, owner.id, signOn.device);
   if (isDesktop(signOn.device.app_name)) {
     signOn.grant = { code: randomToken(), userId: user.id };

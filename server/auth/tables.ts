@@ -1,9 +1,12 @@
 import { unixNow } from '../kernel/clock';
+import { networkOf } from '../kernel/network';
 import { refuse } from '../kernel/refusal';
 import type { NewDevice } from './sign-in';
 
 /** Anybody can file these, so there must be an end to them. */
 const MAX_ENTRIES = 10_000;
+/** Nobody can keep all others from signing in. A large office shares one address, and people try more than once. */
+const MAX_ENTRIES_OF_NETWORK = 1000;
 export const REQUEST_SECONDS = 600;
 
 /** A device that asks to be let in without a password. */
@@ -33,21 +36,25 @@ export interface SignOn {
 }
 
 export class ExpiringMap<T extends { expiry: number }> {
-  private readonly entries = new Map<string, T>();
+  private readonly entries = new Map<string, { entry: T; network: string }>();
 
   get(key: string): T | undefined {
-    const entry = this.entries.get(key);
+    const entry = this.entries.get(key)?.entry;
     return entry && entry.expiry > unixNow() ? entry : undefined;
   }
 
   all(): T[] {
     for (const key of this.entries.keys()) if (!this.get(key)) this.entries.delete(key);
-    return [...this.entries.values()];
+    return Array.from(this.entries.values(), ({ entry }) => entry);
   }
 
-  set(key: string, entry: T): void {
-    if (this.all().length >= MAX_ENTRIES) refuse('operation_failed', 'Too many people are signing in');
-    this.entries.set(key, entry);
+  set(key: string, entry: T, ipAddress: string): void {
+    const network = networkOf(ipAddress);
+    const isFull = this.all().length >= MAX_ENTRIES;
+    const ofNetwork = [...this.entries.values()].filter((other) => other.network === network);
+    if (isFull || ofNetwork.length >= MAX_ENTRIES_OF_NETWORK)
+      refuse('operation_failed', 'Too many people are signing in');
+    this.entries.set(key, { entry, network });
   }
 
   delete(key: string): void {

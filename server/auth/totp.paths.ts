@@ -1,8 +1,7 @@
 import { optional, text } from '../kernel/fields';
-import { countWrongGuess } from '../kernel/guesses';
 import { openPath } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
-import { checkPassword, checkSecondFactor, isCodeOf } from './sign-in';
+import { checkCode, checkPassword, checkSecondFactor } from './sign-in';
 import { addNotification } from '../notifications/tables';
 import { randomToken } from '../people/create';
 import { unixNow } from '../kernel/clock';
@@ -11,8 +10,9 @@ import { newTotpSecret } from './totp';
 
 const RECOVERY_CODES = 8;
 
-openPath('/totp/init', { email: text, password: text }, async ({ state, keys }, { email, password }) => {
-  const user = await checkPassword(state, email, password);
+openPath('/totp/init', { email: text, password: text }, async (call, { email, password }) => {
+  const { state, keys } = call;
+  const user = await checkPassword(call, email, password);
   if (user.totp?.verified) refuse('operation_failed', 'The second factor is set up already');
   const secret = newTotpSecret();
   const recoveryCodes = Array.from({ length: RECOVERY_CODES }, () => randomToken(12));
@@ -25,13 +25,12 @@ openPath('/totp/init', { email: text, password: text }, async ({ state, keys }, 
 openPath(
   '/totp/verify',
   { email: text, password: text, token: text },
-  async ({ state, keys }, { email, password, token }) => {
-    const user = await checkPassword(state, email, password);
-    if (!user.totp || !isCodeOf(keys, user, token)) {
-      countWrongGuess(state.signInFailures, user.id);
-      return refuse('token_invalid', 'This code is not valid');
-    }
-    state.users.update(user, { totp: { ...user.totp, verified: true }, totp_changed: unixNow() });
+  async (call, { email, password, token }) => {
+    const { state } = call;
+    const user = await checkPassword(call, email, password);
+    // The login that follows may send the same code once more.
+    checkCode(call, user, token, 'token_invalid');
+    state.users.update(user, { totp: { ...user.totp!, verified: true }, totp_changed: unixNow() });
     addNotification(state, user.id, 'totp_verified');
     return { success: true };
   },
@@ -42,7 +41,7 @@ openPath(
   { email: text, password: text, token: optional(text), recoveryCode: optional(text) },
   async (call, { email, password, token, recoveryCode }) => {
     const { state } = call;
-    const user = await checkPassword(state, email, password);
+    const user = await checkPassword(call, email, password);
     checkSecondFactor(call, user, token, recoveryCode);
     state.users.update(user, { totp: null, totp_changed: unixNow() });
     addNotification(state, user.id, 'totp_resetted');

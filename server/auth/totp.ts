@@ -15,11 +15,12 @@ export function totpCode(secret: string, seconds: number): string {
   return String((digest.readUInt32BE(offset) & 0x7fffffff) % 1_000_000).padStart(6, '0');
 }
 
-/** Accepts the neighbouring codes too: clocks differ, and typing takes a moment. */
-export function isTotpCode(secret: string, code: string, seconds: number): boolean {
-  if (!/^\d{6}$/.test(code)) return false;
-  return [-1, 0, 1].some((step) =>
-    timingSafeEqual(Buffer.from(totpCode(secret, seconds + step * STEP_SECONDS)), Buffer.from(code)),
+/** The time step of a code. The neighbouring ones count too: clocks differ, and typing takes a moment. */
+export function totpStepOf(secret: string, code: string, seconds: number): number | undefined {
+  if (!/^\d{6}$/.test(code)) return undefined;
+  const now = Math.floor(seconds / STEP_SECONDS);
+  return [now, now - 1, now + 1].find((step) =>
+    timingSafeEqual(Buffer.from(totpCode(secret, step * STEP_SECONDS)), Buffer.from(code)),
   );
 }
 

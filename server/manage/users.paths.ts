@@ -319,7 +319,7 @@ path(
     requireEverywhere(call, member, 'admin_rename_users');
     if (!holdsRightsOf(call, member)) refuse('no_permission', 'This account has rights that you lack');
     if (!call.user.totp?.verified) refuse('no_permission', 'This needs a second factor of your own');
-    checkSecondFactor(call, await checkPassword(state, call.user.email, password), token, recoveryCode);
+    checkSecondFactor(call, await checkPassword(call, call.user.email, password), token, recoveryCode);
     state.users.update(member.user, { totp: null, totp_changed: unixNow() });
     addNotification(state, user_id, 'totp_resetted');
     audit(call, company_id, 'useraccountsecurity', 'destroyTotp', { params: { user_id } });

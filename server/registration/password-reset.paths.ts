@@ -1,5 +1,5 @@
 import { hashNewPassword, strictestRules } from '../auth/passwords';
-import { endSession } from '../auth/sign-in';
+import { endSession, forgetGuesses } from '../auth/sign-in';
 import { unixNow } from '../kernel/clock';
 import { shortText, text } from '../kernel/fields';
 import { openPath } from '../kernel/path';
@@ -47,7 +47,8 @@ openPath(
 openPath(
   '/auth/change_password',
   { token: shortText, password: text, password_repeat: text },
-  async ({ state, push }, form) => {
+  async (call, form) => {
+    const { state, push } = call;
     const companies = companiesOf(state, requireOwner(state, form.token).id);
     if (form.password !== form.password_repeat) refuse('invalid_value', 'The passwords differ');
     const password = await hashNewPassword(form.password, companies);
@@ -55,7 +56,7 @@ openPath(
     const user = requireOwner(state, form.token);
     state.users.update(user, { password, email_validated: user.email_validated ?? unixNow() });
     state.passwordResets.delete(user.id);
-    state.signInFailures.delete(user.id);
+    forgetGuesses(call, user);
     // Whoever got in with the old password must not stay in.
     for (const device of state.devicesByUser.get(user.id)) endSession(state, push, device);
     return { success: true };

@@ -75,7 +75,7 @@ openPath('/register/activate', activation, async (call, form) => {
   const { company } = invitation();
   if (form.password !== form.password_repeat) refuse('invalid_value', 'The passwords differ');
   if (form.user_id) {
-    const user = await identify(state, form);
+    const user = await identify(call, form);
     addMembership(call, invitation(), user);
     joinCompanyChannels(call, company.id, user.id);
     announceArrival(call, user.id);
@@ -89,11 +89,11 @@ openPath('/register/activate', activation, async (call, form) => {
 });
 
 /** An existing account is proved by its password, or else by its session. */
-async function identify(state: State, form: Form): Promise<User> {
+async function identify(call: OpenCall, form: Form): Promise<User> {
   const user =
     form.password === undefined
-      ? findSession(state, form.client_key, form.device_id)?.user
-      : await checkPassword(state, form.email ?? '', form.password);
+      ? findSession(call.state, form.client_key, form.device_id)?.user
+      : await checkPassword(call, form.email ?? '', form.password);
   return user && user.id === form.user_id ? user : refuse('no_permission', 'This is not your account');
 }
 

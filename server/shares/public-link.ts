@@ -1,5 +1,4 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
-import { isIPv6 } from 'node:net';
 import { Readable } from 'node:stream';
 import { text } from 'node:stream/consumers';
 import { pipeline } from 'node:stream/promises';
@@ -8,6 +7,7 @@ import { makeZip } from 'client-zip';
 import type { RawRequest } from '../kernel/domain';
 import { countWrongGuess, mustRest } from '../kernel/guesses';
 import { type Api, ipAddressOf } from '../kernel/http';
+import { networkOf } from '../kernel/network';
 import { respondWithPage } from '../kernel/small-page';
 import type { State } from '../kernel/state';
 import { attachmentNamed, sendFile } from '../files/download';
@@ -92,14 +92,6 @@ function judgeGuess({ shareLinkGuesses }: State, visitor: string, isRight: boole
   if (isRight) shareLinkGuesses.delete(visitor);
   else countWrongGuess(shareLinkGuesses, visitor);
   return isRight ? undefined : { status: 403, text: WRONG_PASSWORD };
-}
-
-/** Whoever has one address of IPv6 has all that begin with the same 64 bits, and could guess from each. */
-export function networkOf(address: string): string {
-  if (!isIPv6(address)) return address;
-  const [start, end] = address.split('::').map((part) => part.split(':').filter(Boolean));
-  const zeros = Array<string>(end ? 8 - start.length - end.length : 0).fill('0');
-  return [...start, ...zeros, ...(end ?? [])].slice(0, 4).join(':');
 }
 
 function findActiveLink(state: State, key: string): Readonly<ShareLinkRecord> | undefined {

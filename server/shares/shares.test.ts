@@ -3,9 +3,9 @@ import { once } from 'node:events';
 import { request } from 'node:http';
 import { after, it } from 'node:test';
 import { demoAccounts } from '../demo/demo';
+import { networkOf } from '../kernel/network';
 import { startServer } from '../start';
 import { Client, silent } from '../testing';
-import { networkOf } from './public-link';
 
 const server = await startServer({ log: silent });
 after(() => server.close());

@@ -96,7 +96,7 @@ export class PasswordSettingsComponent {
   protected readonly reset = signal<boolean | null>(false);
   protected readonly isSaving = signal(false);
   protected readonly passwordWebSuccess = signal(false);
-  protected readonly failure = signal<'wrongPassword' | 'failed' | 'samePass' | null>(null);
+  protected readonly failure = signal<'wrongPassword' | 'locked' | 'failed' | 'samePass' | null>(null);
   protected readonly errorText = computed(() => this.failure() && `${TEXTS}${this.failure()}`);
   protected readonly cantChangePassword = computed(
     () => this.own.user().ldapLogin || !this.own.user().settings?.may_change_password,
@@ -122,6 +122,7 @@ export class PasswordSettingsComponent {
 
   private show(answer: true | ApiError): void {
     if (answer === true) this.passwordWebSuccess.set(true);
+    else if (answer.shortMessage === 'account_locked') this.failure.set('locked');
     else this.failure.set(answer.shortMessage === 'old_password_incorrect' ? 'wrongPassword' : 'failed');
   }
 
