@@ -150,6 +150,26 @@ it('a series repeats no names, and hundreds of unanswered ones do not fill the c
   await lene.call('/events/delete', { event_ids: JSON.stringify(created) });
 });
 
+it('lists whole years, and no more of long series than everybody else can wait for', async () => {
+  const day = 24 * 3600;
+  const start = 100 * day;
+  const textOf = async (description: string, days: number) => {
+    const series = form({ start, end: start + 60, repeat: 'daily', description });
+    for (let count = 0; count < 25; count++) await lene.call('/events/create', series);
+    const { events } = (await lene.call('/events/list', { start, end: start + days * day })).payload;
+    const ids = new Set(events.map(({ id }: { id: number }) => id));
+    const { url } = (await lene.call('/events/list_available_calendars')).payload.available_calendars[0];
+    const file = await (await fetch(url)).text();
+    await lene.call('/events/delete', { event_ids: JSON.stringify([...ids]) });
+    return { dates: events.length, series: ids.size, size: JSON.stringify(events).length, file: file.length };
+  };
+  const usual = await textOf('In the control room. Bring your notes.', 365);
+  assert.deepEqual([usual.dates, usual.series], [25 * 365, 25]);
+  const long = await textOf('x'.repeat(10_000), 1400);
+  assert.equal(long.series, 25);
+  assert.ok(long.size < 30_000_000 && long.file < 30_000_000, JSON.stringify(long));
+});
+
 it('refuses events that no honest client sends', async () => {
   const inChannel = (name: string) => ({ type: 'channel', invite_channel_ids: `[${channel(name).id}]` });
   const { id: event_id } = (await lene.call('/events/create', form(inChannel('control-room')))).payload.event;

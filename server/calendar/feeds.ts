@@ -4,6 +4,7 @@ import type { Call } from '../kernel/path';
 import type { State } from '../kernel/state';
 import { randomToken } from '../people/create';
 import { calendarCompanyIds, calendarOf, ownChannel, usesCalendarOf } from './access';
+import { datesOf } from './dates';
 import { writeICalendar } from './icalendar';
 import type { CalendarFeedRecord, EventType, StoredEvent } from './tables';
 
@@ -42,11 +43,10 @@ export const feedRoute: RawRoute = {
     const feed = state.calendarFeeds.get(path.slice(PREFIX.length, -SUFFIX.length));
     const name = feed && nameOf(state, feed);
     if (!feed || name === undefined) return void response.writeHead(404).end();
-    const events = calendarOf({ state, user: { id: feed.user_id } }).filter((event) =>
-      belongsTo(feed, event),
-    );
-    const window = { start: dayjs().subtract(1, 'year').unix(), end: dayjs().add(2, 'year').unix() };
-    const file = writeICalendar(name, events, window);
+    const caller = { state, user: { id: feed.user_id } };
+    const events = calendarOf(caller).filter((event) => belongsTo(feed, event));
+    const [from, to] = [dayjs().subtract(1, 'year').unix(), dayjs().add(2, 'year').unix()];
+    const file = writeICalendar(name, datesOf(caller, events, from, to));
     response.writeHead(200, {
       'Content-Type': 'text/calendar; charset=utf-8',
       'Cache-Control': 'no-store',

@@ -1,5 +1,5 @@
 import { daysOfEvent } from '../../client/base/event-days';
-import { occurrences, type Span } from './series';
+import type { Span } from './series';
 import type { StoredEvent } from './tables';
 
 const MAX_LINE_BYTES = 75;
@@ -37,7 +37,7 @@ function timeLines({ allday }: StoredEvent, span: Span): string[] {
   ];
 }
 
-function eventLines(event: StoredEvent, window: Span): string[] {
+function eventLines(event: StoredEvent, spans: readonly Span[]): string[] {
   const isSeries = event.repeat !== 'none';
   const texts = Object.entries({
     SUMMARY: event.name,
@@ -46,7 +46,7 @@ function eventLines(event: StoredEvent, window: Span): string[] {
   })
     .filter(([, text]) => text)
     .map(([name, text]) => fold(`${name}:${escape(text)}`));
-  return (isSeries ? occurrences(event, window.start, window.end) : [event]).flatMap((span) => [
+  return (isSeries ? spans : [event]).flatMap((span) => [
     'BEGIN:VEVENT',
     `UID:event-${event.id}${isSeries ? `-${span.start}` : ''}@tolvarin`,
     `DTSTAMP:${instant(event.last_modified)}`,
@@ -60,13 +60,16 @@ function eventLines(event: StoredEvent, window: Span): string[] {
  * A calendar file (RFC 5545). A series is written date by date within the window: a rule would be read by the
  * subscriber's clock and would skip short months, and so give other dates than the client shows.
  */
-export function writeICalendar(name: string, events: readonly StoredEvent[], window: Span): string {
+export function writeICalendar(
+  name: string,
+  dates: readonly { event: StoredEvent; spans: readonly Span[] }[],
+): string {
   return [
     'BEGIN:VCALENDAR',
     'VERSION:2.0',
     'PRODID:-//Tolvarin//Calendar//EN',
     fold(`X-WR-CALNAME:${escape(name)}`),
-    ...events.flatMap((event) => eventLines(event, window)),
+    ...dates.flatMap(({ event, spans }) => eventLines(event, spans)),
     'END:VCALENDAR',
     '',
   ].join('\r\n');

@@ -34,17 +34,12 @@ import {
   usesCalendarOf,
 } from './access';
 import { changeEvent, createEvent, deleteEvent, tell } from './changes';
+import { datesOf } from './dates';
 import { feedView } from './feeds';
-import { occurrences } from './series';
 import type { StoredEvent } from './tables';
 import { channelLabelView, datesView, eventView } from './views';
 
 const HOUR = 3600;
-/**
- * In one list. Anybody may invite a colleague to any number of series, which must not make their calendar unusable:
- * beyond this, a series shows its next date alone until it is answered.
- */
-const MAX_UNANSWERED_DATES = 3000;
 const PERIOD_DAYS = { none: Infinity, daily: 1, weekly: 7, monthly: 30, yearly: 365 };
 const [EARLIEST, LATEST] = [Date.UTC(1000, 0) / 1000, Date.UTC(9999, 0) / 1000];
 
@@ -74,14 +69,8 @@ const oneOrMoreIds = json('an id or a JSON list of ids', (value): value is numbe
 path('/events/list', { start: seconds, end: seconds }, (call, { start, end }) => {
   requireCalendar(call);
   requireSpan(start, end);
-  let room = MAX_UNANSWERED_DATES;
-  const events = calendarOf(call).flatMap((event) => {
-    const isUnanswered = inviteOf(call.state, event, call.user.id)?.status === 'open';
-    const spans = occurrences(event, start, end, isUnanswered ? Math.max(room, 1) : undefined);
-    if (isUnanswered) room -= spans.length;
-    return datesView(call, event, spans);
-  });
-  return { events };
+  const dates = datesOf(call, calendarOf(call), start, end);
+  return { events: dates.flatMap(({ event, spans }) => datesView(call, event, spans)) };
 });
 
 path('/events/details', { event_ids: oneOrMoreIds }, (call, { event_ids }) => {

@@ -12,7 +12,7 @@ type Unit = (typeof UNITS)[keyof typeof UNITS];
 const MAX_OCCURRENCES = 1200;
 
 /** The first dates of an event within a range. One that merely touches the range lies outside. */
-export function occurrences(event: Series, from: number, to: number, limit = MAX_OCCURRENCES): Span[] {
+export function occurrences(event: Series, from: number, to: number, limit = Infinity): Span[] {
   const isWithin = ({ start, end }: Span) =>
     start === end ? from <= start && start <= to : start < to && end > from;
   if (event.repeat === 'none') return [{ start: event.start, end: event.end }].filter(isWithin);
