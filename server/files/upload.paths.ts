@@ -1,6 +1,6 @@
 import { createHash, randomUUID } from 'node:crypto';
-import { createReadStream } from 'node:fs';
-import { open, rm, writeFile } from 'node:fs/promises';
+import { createReadStream, rmSync } from 'node:fs';
+import { open, writeFile } from 'node:fs/promises';
 import { boolean, integer, oneOf, optional, shortText, text } from '../kernel/fields';
 import { path, type Call } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
@@ -19,6 +19,10 @@ export const CHUNK_BYTES = 5 * 1024 * 1024;
 /** The last chunk of a CBC encryption grows by up to one block. */
 const PADDING_BYTES = 16;
 const CONTEXT_LIFETIME_SECONDS = 24 * 60 * 60;
+/** Unused for longer, an upload was probably given up, and makes way when there is no room for the next. */
+const PAUSE_SECONDS = 10 * 60;
+/** Of one user. Each takes memory, too. */
+const MAX_OPEN_UPLOADS = 1000;
 
 path(
   '/file/create_upload_context',
@@ -132,13 +136,15 @@ path(
   },
 );
 
+type OpenUpload = Pick<UploadContextRecord, 'id' | 'file'>;
+
 async function beginUpload(
   call: Call,
-  upload: Pick<UploadContextRecord, 'id' | 'file' | 'wrapped_key' | 'total_chunks'>,
+  upload: OpenUpload & Pick<UploadContextRecord, 'wrapped_key' | 'total_chunks'>,
 ): Promise<void> {
   const { state } = call;
-  requireRoom(call, upload.file);
-  await dropExpiredContexts(state);
+  dropContexts(state, state.uploadContexts.filter(isExpired));
+  requireRoom(call, upload);
   await writeFile(state.partialUploadPath(upload.id), '');
   state.uploadContexts.put({ ...upload, received_chunks: 0, file_id: null, last_used: unixNow() });
 }
@@ -165,7 +171,7 @@ async function takeChunk(
   const part = call.fileParts.get(partName) ?? refuse('missing_values', 'The chunk is missing');
   if (part.size !== expected || size !== expected)
     refuse('invalid_value', `This chunk must have ${expected} bytes`);
-  requireWritableFolder(call, context.file.space, context.file.folder_id);
+  requireRoom(call, context);
 
   await writeAt(state.partialUploadPath(identifier), position, part);
   const received_chunks = Math.max(context.received_chunks, number);
@@ -175,11 +181,26 @@ async function takeChunk(
 
 const isIv = (hex: string | undefined): boolean => /^[\da-f]{32}$/i.test(hex ?? '');
 
-function requireRoom(call: Call, { space, folder_id, size_byte }: UploadContextRecord['file']): void {
+/** What other uploads have sent so far counts like stored files: nobody fills the disk with beginnings. */
+function requireRoom(call: Call, upload: OpenUpload): void {
+  const { state, user } = call;
+  const { space, folder_id, size_byte } = upload.file;
   requireWritableFolder(call, space, folder_id);
-  if (usageOf(call.state, call.user.id).used + size_byte / 1024 > quotaOf(call.state, call.user.id))
+  const room = quotaOf(state, user.id) * 1024 - usageOf(state, user.id).used * 1024 - size_byte;
+  const others = state.uploadContexts.filter(
+    ({ id, file, file_id }) => id !== upload.id && file.owner_id === user.id && file_id === null,
+  );
+  const fits = (open: readonly Readonly<UploadContextRecord>[]) =>
+    open.length < MAX_OPEN_UPLOADS && open.reduce((sum, one) => sum + sizeOf(one), 0) <= room;
+  if (fits(others)) return;
+  const isGivenUp = ({ last_used }: Readonly<UploadContextRecord>) => unixNow() - last_used > PAUSE_SECONDS;
+  if (!fits(others.filter((one) => !isGivenUp(one))))
     refuse('quota_exceeded', 'There is not enough free space');
+  dropContexts(state, others.filter(isGivenUp));
 }
+
+const sizeOf = ({ file, received_chunks }: Readonly<UploadContextRecord>): number =>
+  Math.min(file.size_byte, received_chunks * CHUNK_BYTES) + (file.preview?.length ?? 0);
 
 async function writeAt(file: string, position: number, part: Blob): Promise<void> {
   const handle = await open(file, 'r+');
@@ -197,7 +218,7 @@ async function storeFile(call: Call, context: Readonly<UploadContextRecord>): Pr
   for await (const bytes of createReadStream(partial, { highWaterMark: CHUNK_BYTES })) md5.update(bytes);
 
   // Other uploads may have taken the space since this one began.
-  requireRoom(call, context.file);
+  requireRoom(call, context);
   const file = state.files.add({ ...context.file, uploaded: unixNow(), md5: md5.digest('hex') });
   state.contents.adopt(file.id, partial);
   const { type: target, id: target_id } = partsOf(file.space);
@@ -213,10 +234,10 @@ async function storeFile(call: Call, context: Readonly<UploadContextRecord>): Pr
 const isExpired = ({ last_used }: UploadContextRecord): boolean =>
   unixNow() - last_used > CONTEXT_LIFETIME_SECONDS;
 
-async function dropExpiredContexts(state: State): Promise<void> {
-  for (const { id } of state.uploadContexts.filter(isExpired)) {
+function dropContexts(state: State, contexts: readonly { id: string }[]): void {
+  for (const { id } of contexts) {
     state.uploadContexts.delete(id);
-    await rm(state.partialUploadPath(id), { force: true });
+    rmSync(state.partialUploadPath(id), { force: true });
   }
 }
 

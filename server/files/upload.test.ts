@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { randomBytes } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { after, it } from 'node:test';
+import { unixNow } from '../kernel/clock';
 import { startServer } from '../start';
 import { Client, seedTwo, silent } from '../testing';
 import { CHUNK_BYTES } from './upload.paths';
@@ -63,4 +64,14 @@ it('keeps to the quota, also for uploads that began side by side', async () => {
   const [one, two] = [(await begin(2048)).payload, (await begin(2048)).payload];
   assert.equal((await send(one.identifier, 1, randomBytes(2048))).size_byte, 2048);
   assert.equal(await send(two.identifier, 1, randomBytes(2048)), 'quota_exceeded');
+
+  // A beginning takes room as well, until it was left for a while and somebody needs the room.
+  state.companies.update(state.companies.get(1)!, { quota: (2 * CHUNK_BYTES) / 1024 });
+  const big = randomBytes(CHUNK_BYTES);
+  const [left, next] = [(await begin(1.5 * CHUNK_BYTES)).payload, (await begin(1.5 * CHUNK_BYTES)).payload];
+  assert.equal(await send(left.identifier, 1, big), true);
+  assert.equal(await send(next.identifier, 1, big), 'quota_exceeded');
+  state.uploadContexts.update(state.uploadContexts.get(left.identifier)!, { last_used: unixNow() - 601 });
+  assert.equal(await send(next.identifier, 1, big), true);
+  assert.equal(existsSync(state.partialUploadPath(left.identifier)), false);
 });
