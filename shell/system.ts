@@ -14,6 +14,8 @@ export interface System {
   writeSecret(service: string, account: string, secret: string): Promise<void>;
   /** Yields what the command printed. */
   runPowerShell(command: string): Promise<string>;
+  /** Fails when the program does. */
+  run(program: string, args: string[]): Promise<void>;
   startDetached(program: string, args: string[]): void;
   resolveHost(name: string): Promise<string>;
   onUncaughtError(listener: (error: unknown) => void): void;
@@ -44,6 +46,10 @@ export const realSystem = (args: string[]): System => ({
       { timeout: POWERSHELL_PATIENCE_MS, windowsHide: true },
     );
     return stdout;
+  },
+
+  async run(program, words) {
+    await promisify(execFile)(program, words);
   },
 
   startDetached(program, words) {

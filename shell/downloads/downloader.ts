@@ -9,6 +9,7 @@ import { flag, text, webAddress } from '../bridge/checks';
 import { type Host, messageOf } from '../host';
 import type { Logger } from '../services/logger';
 import { getUnusedFilename, sanitizeFilename } from './file-names';
+import { markAsDownloaded } from './mark-as-downloaded';
 import { mayOpen } from './openable-files';
 
 const FALLBACK_NAME = 'file downloaded by tolvarin (unknown type)';
@@ -45,6 +46,10 @@ export class Downloader {
     try {
       mkdirSync(folder, { recursive: true });
       await write(draft);
+      // Some disks cannot hold the mark.
+      await markAsDownloaded(this.host.system, draft).catch((error: unknown) =>
+        this.logger.write(`[ERROR] Downloader: the file could not be marked, err : ${messageOf(error)}`),
+      );
       file = await getUnusedFilename(join(folder, safeName || FALLBACK_NAME));
       await rename(draft, file);
       return file;

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
-import { mkdirSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
+import { Readable } from 'node:stream';
 import { it } from 'node:test';
 import { FakeDesktop } from '../testing/fake-desktop';
 import { getUnusedFilename, sanitizeFilename } from './file-names';
@@ -31,6 +32,28 @@ it('gives downloads that end together a name each', async (test) => {
   ]) {
     const paths = await Promise.all(expected.map(() => getUnusedFilename(join(folder, name))));
     assert.deepEqual(paths.map((path) => basename(path)).sort(), expected.sort());
+  }
+});
+
+it('marks what comes from the network before it gets its name, so that macros stay off', async (test) => {
+  for (const platform of ['win32', 'darwin'] as const) {
+    const desktop = new FakeDesktop(test, platform);
+    const downloads = desktop.folders.downloads;
+    let resolve!: (file: string) => void;
+    const opened = new Promise<string>((done) => (resolve = done));
+    const { bridge, callsOf } = await desktop.start({
+      runtime: {
+        post: async () => ({ status: 200, body: Readable.from(['macro']) }),
+        openFile: async (file) => resolve(file),
+      },
+    });
+    bridge.saveFile('invoice.docx', 'https://example.org/file', true, 'key', 'device');
+    assert.equal(await opened, join(downloads, 'invoice.docx'));
+    if (platform === 'win32') {
+      // Elsewhere than on Windows, the mark is a file of its own, and stays beside the draft's name.
+      const mark = readdirSync(downloads).find((name) => name.endsWith('.part:Zone.Identifier'))!;
+      assert.match(readFileSync(join(downloads, mark), 'utf8'), /ZoneId=3/);
+    } else assert.match(callsOf('run')[0][1].join(' '), /com.apple.quarantine 0081;.*[.]part$/);
   }
 });
 
