@@ -44,6 +44,11 @@ it('refuses what the channel form does not offer', async (t) => {
     (await manager.call('/channels/edit', { channel_id: ofGroup.id, ...form })).status;
   assert.equal((await edit({ channel_name: 'Other' })).short_message, 'channel_is_group_based');
   assert.equal((await edit({ channel_name: ofGroup.name, disclaimer: 'Be kind.' })).value, 'OK');
+
+  const { id: channel_id } = state.channels.find(({ name }) => name === 'password')!;
+  const resign = { channel_id, user_id: manager.user.id };
+  const { status } = await manager.call('/channels/removeModeratorStatus', resign);
+  assert.equal(status.short_message, 'operation_failed', 'a channel needs a manager');
 });
 
 it('lets the invited decline, and tells members alone what changes in a hidden channel', async (t) => {

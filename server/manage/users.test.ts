@@ -7,7 +7,10 @@ import { membershipOf } from '../people/tables';
 import { startServer } from '../start';
 import { Client, PASSWORD, post, seedTwo } from '../testing';
 
-const RIGHTS = ['admin_list_users', 'admin_add_users', 'admin_rename_users', 'admin_delete_users'];
+const RIGHTS = [
+  ...['admin_list_users', 'admin_add_users', 'admin_rename_users', 'admin_delete_users'],
+  'admin_delete_user_devices',
+];
 
 /** Ada administers users; Ben is a plain member, and belongs to a second organisation as well. */
 async function start(test: TestContext) {
@@ -148,6 +151,8 @@ it('changes neither a higher administrator nor the account of somebody in anothe
     deactivate_user_memberships: { user_ids },
     activate_user_memberships: { user_ids },
     delete_users: { user_ids },
+    remove_device: { user_id, deviceID: ben.deviceId },
+    remove_all_devices_by_user: { user_id },
   };
 
   assert.deepEqual(await outcomes(onAccount), ['no_permission']);
@@ -165,14 +170,20 @@ it('shows the key of a prepared account only to those who add users, until the a
   const { id, key } = (await manage('add_user', { ...cleo, email: 'cleo@example.org' })).payload.user;
   assert.ok(log.some((line) => line.includes(key)));
   assert.equal((await manage('get_user', { user_id: id })).payload.user.key.key, key);
-  assert.equal((await post(server, '/register/check', { key })).status.value, 'OK');
+  const check = async () => (await post(server, '/register/check', { key })).status.short_message;
+  const record = state.activationKeys.get(id)!;
+  const { expiry } = record;
+  state.activationKeys.update(record, { expiry: 1 });
+  assert.equal(await check(), 'invalid_token', 'an old letter opens nothing');
+  state.activationKeys.update(record, { expiry });
+  assert.equal(await check(), '');
   assert.ok(!JSON.stringify(state.activationKeys.all()).includes(key));
   const reader = createRole(state, 1, 'Reader', ['admin_list_users']).id;
   state.memberships.update(membershipOf(state, ben.user.id, 1)!, { role_ids: [reader] });
   assert.equal((await ben.call('/manage/get_user', { company_id: 1, user_id: id })).payload.user.key, null);
 
   await manage('delete_users', { user_ids: `[${id}]` });
-  assert.equal((await post(server, '/register/check', { key })).status.short_message, 'invalid_token');
+  assert.equal(await check(), 'invalid_token');
   assert.equal(
     (await manage('add_user', { ...cleo, email: 'cleo@example.org' })).payload.user.email,
     'cleo@example.org',

@@ -17,6 +17,7 @@ import { path, type Call } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
 import { requireTool } from '../marketplace/access';
 import { requirePermission } from '../people/access';
+import { mayReach } from '../people/reach';
 import { membershipOf } from '../people/tables';
 import {
   inviteeIdsOf,
@@ -165,7 +166,8 @@ function requireInvitable(call: Call, { company_id }: Poll, type: Poll['invite_t
     type === 'users' ? 'invite_contacts_to_polls' : 'invite_channels_to_polls',
   );
   if (type === 'users') {
-    if (!membershipOf(call.state, id, company_id)) refuse('no_permission', 'Only colleagues can be invited');
+    if (!membershipOf(call.state, id, company_id) || !mayReach(call.state, call.user.id, id))
+      refuse('no_permission', 'Only colleagues can be invited');
     return;
   }
   const { chat, member } = requireChannelMember(call, id);

@@ -113,6 +113,24 @@ it('publishes no draft whose invitees have all left the organisation', async () 
   assert.equal((await lene.call('/poll/publish', { poll_id })).status.short_message, 'missing_values');
 });
 
+it('invites nobody whom its author may not write to', async () => {
+  const { state } = server;
+  const { poll, poll_id } = sample('Training');
+  const limited = state.groups.add({
+    ...{ company_id: poll.company_id, name: 'Trainees', description: '', limit_communication: true },
+  });
+  // Whoever shares another organisation with her as well stays in reach.
+  const membership = state.membershipsByCompany
+    .get(poll.company_id)
+    .find(({ user_id }) => user_id !== lene.user.id && state.membershipsByUser.count(user_id) === 1)!;
+  const invite = async (group_ids: number[]) => {
+    state.memberships.update(membership, { group_ids });
+    const form = { poll_id, invite_to: 'users', invite_ids: `[${membership.user_id}]` };
+    return (await lene.call('/poll/invite', form)).status.value;
+  };
+  assert.deepEqual([await invite([limited.id]), await invite([])], ['FAILED', 'OK']);
+});
+
 it('exports no formula, and no name of an anonymous survey', () => {
   const { state } = server;
   const { poll, answers } = sample('How is');
