@@ -1,5 +1,6 @@
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import { fileURLToPath } from 'node:url';
+import { noteUse } from './auth/sign-in';
 import type { TurnServer } from './calls/tables';
 import { type ConferenceEndpoint, ConferenceServer } from './conferences/conference-server';
 import { watchSeats } from './conferences/seats';
@@ -74,7 +75,10 @@ export async function startServer(options: ServerOptions = {}): Promise<RunningS
     log,
   });
   const faults = new Faults(push);
-  const admit: Api['admit'] = (path, { user }) => requireMembership({ state, user }, path);
+  const admit: Api['admit'] = (path, { user, device }) => {
+    requireMembership({ state, user }, path);
+    noteUse({ state, push }, path, device);
+  };
   const api: Api = { state, push, keys, store, faults, log, admit };
   const page = new Page(PAGE_FOLDER, keys, options.settings);
 

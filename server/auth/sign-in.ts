@@ -150,15 +150,26 @@ export function checkPasswordless(
 export function admitDevice(call: Viewer, user: Readonly<UserRecord>, newDevice: NewDevice) {
   const { state, push } = call;
   push.forget(newDevice.device_id);
-  const { clientKey, device } = openSession(state, user, newDevice);
-  endSurplusSessions(call, device);
+  const { clientKey, device } = openSession(state, user, { ...newDevice, is_new: true });
   addNotification(state, user.id, 'new_device', device.id);
   push.notifyOtherDevices({ user, device }, 'new_login', deviceView(call, device));
   return { client_key: clientKey, userinfo: ownView(call, user) };
 }
 
-/** An organisation may limit how many devices are active at once; those unused for longest make room. */
-function endSurplusSessions({ state, push }: Viewer, newest: Readonly<DeviceRecord>): void {
+/** What a device asks for until it has the user's keys. The one that could hand them over must still be there. */
+const BEFORE_USE = /^\/(auth|account|security|users\/me)(\/|$)/;
+
+/** An organisation may limit how many devices are active at once. When a further one is used, others make room. */
+export function noteUse(call: Pick<Viewer, 'state' | 'push'>, path: string, device: Readonly<DeviceRecord>) {
+  if (!device.is_new || BEFORE_USE.test(path)) return;
+  endSurplusSessions(call, call.state.devices.update(device, { is_new: false }));
+}
+
+/** Those unused for longest go first. */
+function endSurplusSessions(
+  { state, push }: Pick<Viewer, 'state' | 'push'>,
+  newest: Readonly<DeviceRecord>,
+): void {
   const limits = companiesOf(state, newest.user_id).map(
     ({ settings }) => Number(settings['client_count']) || Infinity,
   );

@@ -84,15 +84,17 @@ it('lets settings bind what members do', async () => {
   }
 });
 
-it('ends the session that went unused for longest when a device too many signs in', async () => {
+it('ends the session that went unused for longest when a device too many is used', async () => {
   await set('client_count', 2);
   const second = await signIn(2);
   state.devices.update(state.devicesById.first(second.deviceId)!, { last_request: unixNow() - 600 });
   const third = await signIn(2);
-  assert.deepEqual(
-    state.devicesByUser.get(tobias.user.id).map(({ device_id }) => device_id),
-    [tobias.deviceId, third.deviceId],
-  );
+  const devices = () => state.devicesByUser.get(tobias.user.id).map(({ device_id }) => device_id);
+  // The one that would go may have to hand over the user's keys.
+  await third.call('/security/get_private_key', { type: 'encryption', format: 'pem' });
+  assert.deepEqual(devices(), [tobias.deviceId, second.deviceId, third.deviceId]);
+  await third.call('/message/conversations', { archive: false });
+  assert.deepEqual(devices(), [tobias.deviceId, third.deviceId]);
 });
 
 it('deletes messages after the storage times, bookmarked ones later', async () => {

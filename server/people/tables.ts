@@ -75,6 +75,8 @@ export interface DeviceRecord {
   encryption: boolean;
   callable: boolean;
   key_transfer_support: boolean;
+  /** Signed in, but not used yet. */
+  is_new?: boolean;
 }
 
 export interface CompanyRecord {
