@@ -1,9 +1,11 @@
 import { ChangeDetectionStrategy, Component, inject } from '@angular/core';
 import { Router } from '@angular/router';
+import { TransferActivityService } from '@files/entries/transfer-activity';
 import { ButtonComponent } from '@kit/button/button.component';
 import { injectDialogs } from '@kit/modal/dialogs';
 import { CardComponent } from '@kit/panels/card.component';
 import { SettingsPageComponent } from '@kit/settings/settings-page.component';
+import { UnsentMessagesService } from '@messaging/sending/unsent-messages.service';
 
 /** Ends the session on this device, after asking. */
 @Component({
@@ -26,11 +28,17 @@ import { SettingsPageComponent } from '@kit/settings/settings-page.component';
 export class SignOutSettingsComponent {
   private readonly router = inject(Router);
   private readonly dialogs = injectDialogs();
+  private readonly unsent = inject(UnsentMessagesService);
+  private readonly transfers = inject(TransferActivityService);
 
   protected async logout(): Promise<void> {
+    const count = this.unsent.count();
+    const isUploading = this.transfers.isUploading();
+    const question = count ? (isUploading ? 'unsentAndUploads' : 'unsent') : isUploading ? 'uploads' : 'desc';
     const isConfirmed = await this.dialogs.confirm({
       title: 'dashboard.settings.signOut.modal.title',
-      message: 'dashboard.settings.signOut.modal.desc',
+      message: `dashboard.settings.signOut.modal.${question}`,
+      parameters: { count },
       confirm: 'dashboard.settings.signOut.modal.confirm',
       cancel: 'dashboard.settings.signOut.modal.cancel',
     });

@@ -59,6 +59,11 @@ export class UnsentMessagesService {
     this.stored.delete(localId);
   }
 
+  /** In all chats, with those that are on their way. */
+  count(): number {
+    return this.stored.values().filter(({ senderId }) => senderId === this.session.userInfo?.id).length;
+  }
+
   /** What an earlier run could not send to this chat, as failed messages. */
   of(chat: Chat): Message[] {
     const user = this.session.userInfo;

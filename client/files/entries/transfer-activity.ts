@@ -1,0 +1,1 @@
+export { TransferActivityService } from '../transfer-panel/transfer-activity.service';
