@@ -13,6 +13,7 @@ import {
 import { type ComponentLog, LOG } from '@core/logging/log';
 import { KeyGenerationError } from './key-progress';
 import { RSAKeyModel } from '@core/models/keys/rsa-key';
+import { User } from '@core/models/people/user';
 import { SocketConnectionService } from '@core/push/socket-connection.service';
 import { ApiError } from '@core/request/api-error';
 import { DeveloperFlags, DeveloperToolsService } from '@core/services/developer-tools.service';
@@ -83,7 +84,8 @@ export class EncryptionService extends ChatEncryption {
       keys['signing key'] = await this.getPrivateSigningKey();
       keys['master key'] = await this.getMasterEncKey();
       await this.getServerPublicKey();
-      if (keys['private key'] && (await this.isReplaced())) keys['private key'] = null;
+      if (keys['private key'] && (await this.mayBeReplaced()) && (await this.isReplaced()))
+        keys['private key'] = null;
     } catch {
       // what did not load counts as absent
     }
@@ -102,6 +104,18 @@ export class EncryptionService extends ChatEncryption {
     );
     if (this.initialized) this.followDeviceMessages();
     return this.initialized;
+  }
+
+  /** Whether the user has made new keys on another device: those here open nothing that is written from now on. */
+  async isReplaced(): Promise<boolean> {
+    const { userInfo } = this.session;
+    const own = await this.getPublicEncKey();
+    if (!own || !userInfo || this.keyUpload.pendingFor(userInfo.id)) return false;
+    const stored = await firstValueFrom(this.api.getPrivateKey('encryption', 'pem'));
+    if (!(stored instanceof RSAKeyModel) || (await isSamePublicKey(own, stored.publicKey))) return false;
+    // The page that asks for the new keys looks here whether they are needed.
+    this.session.userInfo = Object.assign(new User(), userInfo, { publicKey: stored.publicKey });
+    return true;
   }
 
   /**
@@ -293,22 +307,11 @@ export class EncryptionService extends ChatEncryption {
     return this.developerTools.isFlagEnabled(DeveloperFlags.Megolm);
   }
 
-  /**
-   * Whether the user has made new keys on another device: those here open nothing that is written from now on. Their
-   * record may be an old one, so the server is asked before the user is.
-   */
-  private async isReplaced(): Promise<boolean> {
-    const { userInfo } = this.session;
-    const own = await this.getPublicEncKey();
-    if (!own || !userInfo?.publicKey || this.keyUpload.pendingFor(userInfo.id)) return false;
-    const isOther = async (pem: string) =>
-      !(await SubtleCryptoWrapper.compareRSA_PublicKeys(
-        own,
-        await SubtleCryptoWrapper.RSA_OAEP_publicKeyFromPem(pem),
-      ));
-    if (!(await isOther(userInfo.publicKey))) return false;
-    const stored = await firstValueFrom(this.api.getPrivateKey('encryption', 'pem'));
-    return stored instanceof RSAKeyModel && isOther(stored.publicKey);
+  /** Their record may be an old one, so only another key in it makes the start ask the server. */
+  private async mayBeReplaced(): Promise<boolean> {
+    const known = this.session.userInfo?.publicKey;
+    const own = known && (await this.getPublicEncKey());
+    return !!own && !(await isSamePublicKey(own, known));
   }
 
   private userId(): number {
@@ -437,6 +440,9 @@ export class EncryptionService extends ChatEncryption {
     this.push.reconnect$.pipe(debounceTime(D2D_WAIT)).subscribe(() => void devices.retrieveD2DMessages());
   }
 }
+
+const isSamePublicKey = async (key: CryptoKey, pem: string): Promise<boolean> =>
+  SubtleCryptoWrapper.compareRSA_PublicKeys(key, await SubtleCryptoWrapper.RSA_OAEP_publicKeyFromPem(pem));
 
 /** Only an answer tells that another device holds the lock. */
 const lockErrorOf = (answer: false | ApiError): KeyGenerationError =>

@@ -1,5 +1,8 @@
 import type { Page } from '@playwright/test';
 import { demoAccounts } from '../../server/demo/demo';
+import { placeOfChat } from '../../server/chats/tables';
+import { keyPairId } from '../../server/keys/tables';
+import type { RunningServer } from '../../server/start';
 import { expectAccessible } from '../support/accessibility';
 import { expect, test } from '../support/fixtures';
 import { signIn } from '../support/sign-in';
@@ -11,22 +14,23 @@ async function openChat(page: Page, name: string): Promise<void> {
   await expect(page.locator('app-chat-head').getByRole('heading')).toContainText(name);
 }
 
+/** Both places in the conversation of the two, Lene's first. */
+function placesOf({ state }: RunningServer) {
+  const ids = [lene, mara].map(({ email }) => state.usersByEmail.first(email)!.id);
+  const members = state.conversations
+    .all()
+    .map((chat) => state.chatMembersByChat.get(placeOfChat(chat)))
+    .find((places) => places.length === 2 && places.every(({ user_id }) => ids.includes(user_id)))!;
+  return members.toSorted((a, b) => ids.indexOf(a.user_id) - ids.indexOf(b.user_id));
+}
+
 test('a bad key is replaced although neither member hears of the other', async ({
   page,
   otherPage: other,
   server,
 }) => {
   const { state, faults } = server;
-  const ids = [lene, mara].map(({ email }) => state.users.find((user) => user.email === email)!.id);
-  const own = state.chatMembers.find(({ chat, user_id }) => {
-    const members = state.chatMembersByChat.get(chat).map((member) => member.user_id);
-    return (
-      chat.startsWith('conversation') &&
-      user_id === ids[0] &&
-      members.length === 2 &&
-      members.includes(ids[1])
-    );
-  })!;
+  const [own] = placesOf(server);
   state.chatMembers.update(own, { key: btoa('damaged'), key_signature: null });
   await Promise.all([signIn(page), signIn(other, mara)]);
   // Both lists stay as they were loaded: only the record fetched with the chat tells what happened.
@@ -50,4 +54,32 @@ test('a bad key is replaced although neither member hears of the other', async (
   await openChat(page, 'Mara Lindqvist');
   await expect(page.locator('app-chat-message').last()).not.toContainText('could not be decrypted');
   await expect(page.getByRole('dialog')).toHaveCount(0);
+});
+
+test('a conversation begins anew when both members have made new keys, and so lost its own', async ({
+  page,
+  otherPage: other,
+  server,
+}) => {
+  for (const place of placesOf(server))
+    server.state.chatMembers.update(place, { key: null, key_signature: null, key_sender: null });
+  await Promise.all([signIn(page), signIn(other, mara)]);
+  await openChat(page, 'Mara Lindqvist');
+  await expect(page.getByText('has been reset because no user had access')).toBeVisible();
+  await expect(page.getByRole('dialog')).toHaveCount(0);
+  await page.getByRole('textbox', { name: 'Write to' }).fill('We can write again');
+  await page.keyboard.press('Enter');
+  await openChat(other, 'Lene Marwick');
+  await expect(other.locator('app-chat-message').getByText('We can write again')).toBeVisible();
+});
+
+test('a device asks for the new keys that its user has made elsewhere', async ({ page, server }) => {
+  const { state } = server;
+  await signIn(page);
+  const [own, foreign] = placesOf(server);
+  const pairOf = (userId: number) => state.keyPairs.get(keyPairId(userId, 'encryption', 'pem'))!;
+  state.keyPairs.update(pairOf(own.user_id), { public_key: pairOf(foreign.user_id).public_key });
+  state.chatMembers.update(own, { key: null, key_signature: null, key_sender: null });
+  await openChat(page, 'Mara Lindqvist');
+  await expect(page.getByRole('button', { name: 'Use encryption password' })).toBeVisible();
 });

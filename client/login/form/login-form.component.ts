@@ -26,6 +26,7 @@ import { AuthRequestType } from '@core/models/people/device-auth';
 import { LoginType } from '@core/models/server/server-config';
 import { ApiError } from '@core/request/api-error';
 import { ShellBridgeService } from '@core/session/shell-bridge.service';
+import { DeveloperFlags, DeveloperToolsService } from '@core/services/developer-tools.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { ButtonComponent } from '@kit/button/button.component';
 import { CheckboxComponent } from '@kit/controls/checkbox.component';
@@ -108,6 +109,8 @@ export class LoginFormComponent {
   protected readonly username = signal('');
   protected readonly password = signal('');
   protected readonly stayLoggedIn = signal(false);
+  /** A device whose session ends with its window gets none of the keys that others send meanwhile. */
+  protected readonly losesChannelKeys = inject(DeveloperToolsService).isFlagEnabled(DeveloperFlags.Megolm);
   /** The end of a text key, see `login-errors.ts`. */
   protected readonly error = signal(takeFirstError());
   protected readonly errorText = computed(() => errorTextOf(this.error()));

@@ -54,7 +54,7 @@ export class SetPrivateKeyImportComponent {
     const file = this.file();
     if (this.isLoading()) return;
     this.error.set('');
-    if (!file || !/\.(jwk|pem)$/.test(file.name)) return this.error.set(INVALID);
+    if (!file) return this.error.set(INVALID);
     this.isLoading.set(true);
     const outcome = await file.text().then(
       (text) => this.storedKeys.importFile(text),

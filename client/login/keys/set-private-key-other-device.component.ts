@@ -93,7 +93,11 @@ export class SetPrivateKeyOtherDeviceComponent {
   protected async submitKey(): Promise<void> {
     const code = this.code();
     if (code.length < CODE_LENGTH || this.isLoading()) return;
-    if (!this.keySyncResponses.length) return this.fail(OtherDeviceKeyError.NoKey);
+    if (!this.keySyncResponses.length) {
+      // The other device may have been reloaded, or its user has closed the question by mistake.
+      this.socket.emitKeySyncRequest();
+      return this.fail(OtherDeviceKeyError.NoKey);
+    }
     this.isLoading.set(true);
     const outcome = await this.open(code);
     if (outcome === 'done') await this.router.navigateByUrl('/chats');
@@ -101,10 +105,13 @@ export class SetPrivateKeyOtherDeviceComponent {
     if (outcome === 'done') return;
     if (code !== this.code()) return this.submitKey();
     if (outcome === 'noAnswer') this.error.set('encryptInit.noConnection');
+    else if (outcome === 'differentKey')
+      this.error.set('login.setPrivateKey.import.differentPrivateKeyError');
     else this.fail(OtherDeviceKeyError.Generic);
   }
 
-  private async open(code: string): Promise<'done' | 'noAnswer' | 'wrongCode'> {
+  private async open(code: string): Promise<'done' | 'noAnswer' | 'differentKey' | 'wrongCode'> {
+    let failure: 'differentKey' | 'wrongCode' = 'wrongCode';
     for (const { encryptedPrivateKeyJWK: jwk, encryptedPrivateKey: pem = '' } of this.keySyncResponses) {
       try {
         const key = await (jwk
@@ -112,12 +119,13 @@ export class SetPrivateKeyOtherDeviceComponent {
           : RSA_OAEP_privateKeyFromEncryptedPem(pem, code));
         const outcome = await this.storedKeys.take(key);
         if (outcome === 'done' || outcome === 'noAnswer') return outcome;
+        failure = 'differentKey';
         console.warn(`[KEYS] Another device sent a key that cannot be used: ${outcome}`);
       } catch (error) {
         console.warn('[KEYS] The code does not open the key of another device', error);
       }
     }
-    return 'wrongCode';
+    return failure;
   }
 
   private fail(error: OtherDeviceKeyError): void {

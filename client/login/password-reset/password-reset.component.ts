@@ -21,6 +21,7 @@ import { ButtonComponent } from '@kit/button/button.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { FocusOnInitDirective } from '@kit/directives/focus-on-init.directive';
 import { HoldTypingDirective } from '@kit/directives/hold-typing.directive';
+import { InfoBannerComponent } from '@kit/panels/info-banner.component';
 import { TranslatePipe } from '@ngx-translate/core';
 import { take, timer } from 'rxjs';
 import { AccountPasswordComponent } from '../start/account-password.component';
@@ -47,6 +48,7 @@ const trimmed = (text: string | undefined): string => text?.trim() ?? '';
     FocusOnInitDirective,
     FormsModule,
     HoldTypingDirective,
+    InfoBannerComponent,
     LabelInputComponent,
     RouterLink,
     StepComponent,

@@ -9,6 +9,7 @@ import {
   output,
   signal,
 } from '@angular/core';
+import { Router } from '@angular/router';
 import { getRandomString } from '@base/crypto/random';
 import { GlobalDialogMessageService, GlobalErrorKey } from '@core/dialogs/global-dialog-message.service';
 import { SocketConnectionService } from '@core/push/socket-connection.service';
@@ -92,6 +93,7 @@ export class PrivateKeyRequestModalComponent {
   private readonly socket = inject(AuthSocketService);
   private readonly push = inject(SocketConnectionService);
   private readonly messages = inject(GlobalDialogMessageService);
+  private readonly router = inject(Router);
   private readonly lifetime = inject(DestroyRef);
 
   protected readonly isLoading = signal(false);
@@ -110,6 +112,11 @@ export class PrivateKeyRequestModalComponent {
     const request = this.privateKeyRequest();
     this.isLoading.set(true);
     try {
+      // The other device could not use a key that its user has replaced.
+      if (await this.encryption.isReplaced()) {
+        this.onClose.emit();
+        return void this.router.navigateByUrl('/start/set-private-key');
+      }
       const code = getRandomString(6, '0123456789');
       const { pem, jwk } = await this.encryption.encryptPrivateEncKey(code);
       // The key would go to whichever device asks now, and that is not the one the user allowed.

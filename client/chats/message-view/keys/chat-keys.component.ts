@@ -10,6 +10,7 @@ import {
   untracked,
 } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import { Router } from '@angular/router';
 import type { ByteSource } from '@base/crypto/constants';
 import { ab2HexString } from '@base/crypto/encodings';
 import {
@@ -20,6 +21,7 @@ import {
 import { type Chat, chatKey } from '@core/models/chats/chat';
 import { SocketConnectionService } from '@core/push/socket-connection.service';
 import { FeedbackService } from '@core/services/feedback.service';
+import { EncryptionService } from '@crypto/encryption.service';
 import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { SocketService } from '@messaging/events/socket.service';
 import { TranslateService } from '@ngx-translate/core';
@@ -86,6 +88,8 @@ export class ChatKeysComponent {
   private readonly feedback = inject(FeedbackService);
   private readonly dialogs = inject(GlobalDialogMessageService);
   private readonly translate = inject(TranslateService);
+  private readonly encryption = inject(EncryptionService);
+  private readonly router = inject(Router);
 
   protected readonly dialog = signal<KeyDialog | null>(null);
   protected readonly requestDialog = computed(() =>
@@ -177,11 +181,15 @@ export class ChatKeysComponent {
     // A key that was only signed anew opens the same messages.
     if (key && before?.identity === identity && before.accessKey !== accessKey) this.keyChanged.emit();
     if (!isCurrent()) return;
-    if (!key) {
-      this.dialog.set('noKey');
-      return void this.care.upgrade(chat);
-    }
+    if (!key) return this.lookForKey(chat);
     if (!(await this.care.checkForSignatureUpdate(chat)) && isCurrent()) this.dialog.set('invalidSignature');
+  }
+
+  private async lookForKey(chat: Chat): Promise<void> {
+    this.dialog.set('noKey');
+    // Nobody's copy of the chat's key would open with keys that the user has replaced elsewhere.
+    if (await this.encryption.isReplaced()) void this.router.navigateByUrl('/start/set-private-key');
+    else await this.care.upgrade(chat);
   }
 
   /** The chat's record says so itself once it is encrypted, and the view opens anew. */
