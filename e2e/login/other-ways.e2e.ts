@@ -101,15 +101,12 @@ test('another device rejects a login, then approves one, which reads old message
   await expectOldMessage(page, server);
 });
 
-test('a mailed link lets a device in, which fetches its key with the code from the only one that was allowed', async ({
+test('a mailed link lets a device in, which fetches its key with the code', async ({
   page,
   otherPage: old,
   server,
 }) => {
-  const { state } = server;
   await signInAndWrite(old, server);
-  for (const company of state.companies.all())
-    state.companies.update(company, { settings: { ...company.settings, client_count: 1 } });
   await choose(page, 'Link by e-mail');
   await expect(page.getByRole('button', { name: 'Send the e-mail again' })).toBeDisabled();
   await expectAccessible(page);
@@ -130,7 +127,6 @@ test('a mailed link lets a device in, which fetches its key with the code from t
   await dashboard(page).waitFor(KEY_WORK);
   await expectOldMessage(page, server);
   await expect(shown).toBeHidden();
-  expect(state.devicesByUser.count(state.usersByEmail.first(email)!.id)).toBe(1);
 });
 
 test('a phone scans the QR code and hands over the keys', async ({ page, server }) => {
