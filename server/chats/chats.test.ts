@@ -208,6 +208,18 @@ describe('chats', () => {
     assert.equal(await unread(ben), 0);
   });
 
+  it("tells the user's own devices alone that a chat is muted", async () => {
+    const [own, other] = await Promise.all([ada, ben].map(listen));
+    await ada.call('/push/disable_notifications', {
+      type: 'conversation',
+      content_id: conversation,
+      duration: 60,
+    });
+    await ada.call('/push/enable_notifications', { type: 'channel', content_id: channel });
+    assert.deepEqual(await own.news(), ['conversation unread_count_changed', 'channel_mute_changed']);
+    assert.deepEqual(await other.news(), []);
+  });
+
   it('refuses everybody else, and nothing readable enters an encrypted chat', async () => {
     const [message] = (await read(ada)).payload.messages;
     const refused = await Promise.all([

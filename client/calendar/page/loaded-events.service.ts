@@ -5,6 +5,7 @@ import type { CalendarEvent } from '@core/models/calendar/calendar-event';
 import { SocketConnectionService } from '@core/push/socket-connection.service';
 import { ApiError } from '@core/request/api-error';
 import { TolvarinService } from '@core/session/tolvarin.service';
+import { ChannelSocketService } from '@messaging/events/channel-socket.service';
 import { ObjectChangeSocketService } from '@messaging/events/object-change-socket.service';
 import type { EventNotice } from '@messaging/events/object-changes';
 import { merge, type Subscription } from 'rxjs';
@@ -36,8 +37,9 @@ export class LoadedEventsService {
     )
       .pipe(takeUntilDestroyed())
       .subscribe((notice) => this.onNotice(notice));
-    inject(SocketConnectionService)
-      .reconnect$.pipe(takeUntilDestroyed())
+    // The events of a channel go with it.
+    merge(inject(SocketConnectionService).reconnect$, inject(ChannelSocketService).channelDeleted$)
+      .pipe(takeUntilDestroyed())
       .subscribe(() => this.load());
     inject(DestroyRef).onDestroy(() => {
       this.range = undefined;

@@ -97,6 +97,16 @@ it('confirms a request, and changes nothing after a refusal', async () => {
   expect(shown()).toEqual([]);
 });
 
+it('drops a request that another manager has answered', async () => {
+  const [user] = people(2, 1);
+  service.init(channel(5), MembershipRequested);
+  answer([user]);
+  const refusal = Object.assign(new ApiError(), { shortMessage: 'invalid_value' });
+  api.confirmMembershipRequest.mockReturnValueOnce(of(refusal));
+  expect(await firstValueFrom(service.confirmMembershipRequest(user))).toBe(false);
+  expect(shown()).toEqual([]);
+});
+
 it('invites everybody in a group once, and reloads the pending list of another screen', async () => {
   listMembers.mockImplementation((_id, limit, offset) => of(people(1, 250).slice(offset, offset + limit)));
   const cryptoProperties = Object.assign(new CryptoProperties(), {

@@ -153,7 +153,7 @@ export class ChatMembersService {
       const result = await firstValueFrom(
         this.channels.confirmMembershipRequest(chat.id, chat.uniqueIdentifier, chat.key, user),
       );
-      if (result !== true) return result;
+      if (result !== true) return this.answeredElsewhere(chat, user, result);
       this.membersCache.delete(Members);
       this.closeRequest(chat, user);
       return true;
@@ -163,8 +163,9 @@ export class ChatMembersService {
   declineMembershipRequest(user: User): Observable<boolean> {
     return this.act(async (chat) => {
       const result = await firstValueFrom(this.channels.declineMembershipRequest(chat.id, user.id));
-      if (result === true) this.closeRequest(chat, user);
-      return result;
+      if (result !== true) return this.answeredElsewhere(chat, user, result);
+      this.closeRequest(chat, user);
+      return true;
     });
   }
 
@@ -249,6 +250,15 @@ export class ChatMembersService {
         return result === true;
       }),
     );
+  }
+
+  /** False if the request is gone: another manager was faster. Any other refusal stays one. */
+  private answeredElsewhere(chat: Chat, user: User, refusal: false | ApiError): false | ApiError {
+    if (refusal === false || refusal.shortMessage !== 'invalid_value') return refusal;
+    this.closeRequest(chat, user);
+    const text = 'dashboard.chats.channelMembers.requestAnswered';
+    this.dialogs.showToastWithHtml(DialogMessageKind.info, text, { name: user.name }).subscribe();
+    return false;
   }
 
   private closeRequest(chat: Chat, user: User): void {

@@ -1,5 +1,6 @@
 import { TestBed } from '@angular/core/testing';
 import { sleep } from '@base/sleep';
+import { GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
 import { Chat, ChatTypeEnum } from '@core/models/chats/chat';
 import type { Message } from '@core/models/chats/message';
 import { DeveloperToolsService } from '@core/services/developer-tools.service';
@@ -8,9 +9,10 @@ import { TolvarinService } from '@core/session/tolvarin.service';
 import { ChatService } from '@messaging/chats/chat.service';
 import { MessageQueueService } from '@messaging/sending/message-queue.service';
 import { makeOutgoingMessage } from '@messaging/sending/outgoing-message';
+import { ChannelSocketService } from '@messaging/events/channel-socket.service';
 import { SocketService } from '@messaging/events/socket.service';
 import { provideTranslateService } from '@ngx-translate/core';
-import { of } from 'rxjs';
+import { of, Subject } from 'rxjs';
 import { LinkPreviewService } from '../message-view/links/link-preview.service';
 import { ParserService } from '../message-view/text/parser.service';
 import { ChatInputComponent } from './chat-input.component';
@@ -28,6 +30,8 @@ describe('ChatInputComponent', () => {
       text.includes('*') && new Promise<boolean>((resolve) => checks.push(resolve));
     const createMessage = (text: string, _file: null, chat: Chat, details: object) =>
       makeOutgoingMessage(undefined, text, null, chat, details);
+    const channelDeleted$ = new Subject<{ channelId: number }>();
+    const showNotice = vi.fn();
     const queue = { add: vi.fn<(message: Message) => void>() };
     const socket = { emitIsTyping: vi.fn<(id: number, type: ChatTypeEnum) => void>() };
     TestBed.configureTestingModule({
@@ -43,6 +47,8 @@ describe('ChatInputComponent', () => {
         { provide: MessageQueueService, useValue: queue },
         { provide: PerformanceMonitorService, useValue: { startTrackingInteraction: () => undefined } },
         { provide: DeveloperToolsService, useValue: { isFlagEnabled: () => false } },
+        { provide: ChannelSocketService, useValue: { channelDeleted$ } },
+        { provide: GlobalDialogMessageService, useValue: { showNotice } },
         provideTranslateService(),
       ],
     });
@@ -69,7 +75,20 @@ describe('ChatInputComponent', () => {
       dispatchEvent(new Event('beforeunload'));
       return drafts.messageStore;
     };
-    return { fixture, composer, checks, queue, socket, sent, open, write, send, stored };
+    return {
+      fixture,
+      composer,
+      checks,
+      queue,
+      socket,
+      sent,
+      open,
+      write,
+      send,
+      stored,
+      channelDeleted$,
+      showNotice,
+    };
   };
   const settled = () => sleep();
 
@@ -147,6 +166,15 @@ describe('ChatInputComponent', () => {
     press({});
     await settled();
     expect(sent).toEqual(['channel a draft -']);
+  });
+
+  it('gives back what was being written in a channel that is deleted', async () => {
+    const { write, channelDeleted$, showNotice } = await setUp();
+    write('half a thought');
+    channelDeleted$.next({ channelId: 6 });
+    expect(showNotice).not.toHaveBeenCalled();
+    channelDeleted$.next({ channelId: 5 });
+    expect(showNotice.mock.lastCall?.at(-1)).toEqual({ name: 'five', text: 'half a thought' });
   });
 
   it('tells the others about typing at most every five seconds, and anew after a message', async () => {

@@ -13,7 +13,9 @@ import {
   untracked,
   viewChild,
 } from '@angular/core';
+import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { Brands } from '@base/brands';
+import { DialogMessageKind, GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
 import { ChannelTypeEnum, type Chat, ChatTypeEnum } from '@core/models/chats/chat';
 import type { CloudFile } from '@core/models/files/cloud-file';
 import type { Message } from '@core/models/chats/message';
@@ -28,6 +30,7 @@ import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { ChatService } from '@messaging/chats/chat.service';
 import { MessageQueueService } from '@messaging/sending/message-queue.service';
+import { ChannelSocketService } from '@messaging/events/channel-socket.service';
 import { SocketService } from '@messaging/events/socket.service';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ChatAnswerPreviewComponent } from '../message-view/bubble/chat-answer-preview.component';
@@ -94,6 +97,7 @@ export class ChatInputComponent {
   private readonly earlyTyping = inject(EarlyTypingService);
   private readonly quotes = inject(QuotedMessagesService);
   private readonly performance = inject(PerformanceMonitorService);
+  private readonly messages = inject(GlobalDialogMessageService);
   private readonly isMobile = inject(BrowserSupportService).isMobileBrowser;
 
   readonly textEditor = viewChild.required(TextEditorComponent);
@@ -146,6 +150,9 @@ export class ChatInputComponent {
     effect(() => {
       if (this.answerOnMessage()) untracked(() => this.focus());
     });
+    inject(ChannelSocketService)
+      .channelDeleted$.pipe(takeUntilDestroyed())
+      .subscribe(({ channelId }) => this.returnText(channelId));
   }
 
   get editorContent(): string {
@@ -158,6 +165,19 @@ export class ChatInputComponent {
   getText(content: string): string {
     const document = readDocument(content);
     return document ? transformToMarkdown(document).trim() : '';
+  }
+
+  /** The chat goes with its channel, but not what was being written there. */
+  private returnText(channelId: number): void {
+    const chat = this.chat();
+    const text = this.getText(this.editorContent);
+    if (text && chat?.is({ type: ChatTypeEnum.Channel, id: channelId }))
+      void this.messages.showNotice(
+        DialogMessageKind.info,
+        'dashboard.chats.chat.chatInput.channelGone.title',
+        'dashboard.chats.chat.chatInput.channelGone.message',
+        { name: chat.name, text },
+      );
   }
 
   resetInputs(): void {

@@ -4,6 +4,7 @@ import { CompanyFeaturesEnum } from '@core/models/company/company-features';
 import { FileEncryptionMethod } from '@core/models/files/cloud-file';
 import { FolderType } from '@core/models/files/cloud-item';
 import { maxParallelUploads, UploadError, UploadFileStateEnum } from '@core/models/files/upload-chunk';
+import { SocketConnectionService } from '@core/push/socket-connection.service';
 import { ShellBridgeService } from '@core/session/shell-bridge.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { selectActiveCompany } from '@core/store/companies';
@@ -41,6 +42,11 @@ export class ResumableFileUploadService {
   constructor() {
     const { isUploading } = inject(TransferActivityService);
     this.$uploadList.subscribe(() => isUploading.set(this.uploading.size > 0));
+    inject(SocketConnectionService).reconnect$.subscribe(() => {
+      const { Error: Failed } = UploadFileStateEnum;
+      const cutOff = this.list.filter(({ uploadState, isCutOff }) => uploadState === Failed && isCutOff);
+      for (const upload of cutOff.reverse()) upload.resume();
+    });
   }
 
   get list(): ResumableFileUpload[] {

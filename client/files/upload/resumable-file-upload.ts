@@ -42,6 +42,8 @@ export class ResumableFileUpload {
   /** Bytes per second of the last accepted chunk. */
   uploadSpeed = 0;
   uploadCtxIdentifier: string | null = null;
+  /** It failed because no answer came, and not because the server refused it. */
+  isCutOff = false;
   uploadedFile?: CloudFile;
 
   private currentChunkNumber = 0;
@@ -158,6 +160,7 @@ export class ResumableFileUpload {
 
   private async createContext(): Promise<void> {
     const identifier = await this.uploader.createUploadCtx(this.getCreateUploadCtxParams());
+    this.isCutOff = identifier instanceof ApiError && identifier.isUnanswered;
     if (identifier instanceof ApiError) this.fail();
     else this.uploadCtxIdentifier = identifier;
   }
@@ -174,6 +177,7 @@ export class ResumableFileUpload {
     const sentAt = performance.now();
     const answer = await this.uploader.uploadChunk(chunk);
     if (this.isIn(UploadFileStateEnum.Canceled)) return true;
+    this.isCutOff = answer instanceof ApiError && answer.isUnanswered;
     if (answer instanceof ApiError && answer.shortMessage === CONTEXT_EXPIRED) this.startOver();
     const isAccepted = answer instanceof CloudFile || (answer === true && !isLast);
     if (!isAccepted) return false;

@@ -4,11 +4,12 @@ import { ab2HexString, ab2Ubase64, hexStr2Arr } from '@base/crypto/encodings';
 import { DataEncoding } from '@base/crypto/enums';
 import { CloudFile, FileEncryptionMethod } from '@core/models/files/cloud-file';
 import { UploadError } from '@core/models/files/upload-chunk';
+import { SocketConnectionService } from '@core/push/socket-connection.service';
 import { ApiError } from '@core/request/api-error';
 import type { FormFields } from '@core/request/form';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { Store } from '@ngrx/store';
-import { firstValueFrom } from 'rxjs';
+import { firstValueFrom, Subject } from 'rxjs';
 import { beforeEach, describe, expect, it } from 'vitest';
 import { useInlineCipherWorker } from '../testing/inline-cipher-worker';
 import { type Chunk, ResumableFileUpload } from './resumable-file-upload';
@@ -64,6 +65,7 @@ describe('ResumableFileUploadService', () => {
   useInlineCipherWorker();
   let server: FakeServer;
   let queue: ResumableFileUploadService;
+  const reconnect$ = new Subject<void>();
   const stored = { freeSize: Infinity, features: ['files-e2e'] };
   const add = async (files: File[], method = None) =>
     (await queue.addFiles(files, 0, 'channel', 5, method === Old ? chatKey : null, method))!;
@@ -78,6 +80,7 @@ describe('ResumableFileUploadService', () => {
       providers: [
         { provide: UploadRequestsService, useValue: server },
         { provide: TolvarinService, useValue: { userInfo: { id: 1 } } },
+        { provide: SocketConnectionService, useValue: { reconnect$ } },
         { provide: Store, useValue: { selectSignal: () => () => stored } },
       ],
     });
@@ -85,7 +88,7 @@ describe('ResumableFileUploadService', () => {
   });
 
   it.each([Old, Megolm])(
-    'keeps the %s ciphertext whole through pauses, failures and an expired context',
+    'keeps the %s ciphertext whole through pauses, an expired context and a lost line',
     async (method) => {
       const file = fileOf(2 * MAX_CHUNK_SIZE + 16);
       const [upload] = await add([file], method);
@@ -101,7 +104,7 @@ describe('ResumableFileUploadService', () => {
       inFlight.accept();
       for (let sends = 0; sends < 4; sends++) (await server.next()).refuse();
       await reaches(upload, 'error');
-      upload.resume();
+      reconnect$.next();
       for (let sends = 0; sends < 3; sends++) (await server.next()).refuse();
       (await server.next()).accept();
       (await server.next()).accept();

@@ -315,8 +315,8 @@ export class LiveUpdatesService {
       debounceTime(FILE_BURST_ENDS_MS),
       delay(QUOTA_SETTLES_MS),
     );
-    // What was deleted on another device during a disconnect makes room for uploads.
-    merge(settled$, this.connection.reconnect$)
+    // What was deleted on another device during a disconnect makes room for uploads, as does an organisation's new quota.
+    merge(settled$, this.connection.reconnect$, this.objectChanges.companyMembershipChanged$)
       .pipe(switchMap(() => this.folders.quota()))
       .subscribe((quota) => this.keepQuota(quota));
   }

@@ -151,6 +151,7 @@ export class MessagingHarness {
           useValue: {
             showError: (key: string) => ask(key).subscribe(),
             showToastError: (key: string) => ask(key).subscribe(),
+            showToastWithHtml: (_kind: unknown, key: string) => ask(key),
             showErrorWithCustomReactions: ask,
             showNotice: (_kind: unknown, _title: string, text: string) => firstValueFrom(ask(text)),
             showMessage: (_kind: unknown, _title: string, text: string) => ask(text),
