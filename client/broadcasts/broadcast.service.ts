@@ -2,6 +2,7 @@ import { Injectable, inject } from '@angular/core';
 import { BroadcastList } from '@api/broadcasts/broadcast-list';
 import { BroadcastsService } from '@api/broadcasts/broadcasts.service';
 import { ApiError } from '@core/request/api-error';
+import { findLatest } from '@kit/modal/shared-edits';
 import { SetActiveSidebarChatTypeAction } from '@core/store/active-sidebar';
 import { Store } from '@ngrx/store';
 import { BehaviorSubject, type Subscription, firstValueFrom } from 'rxjs';
@@ -30,6 +31,7 @@ export class BroadcastService {
   readonly sidebarMode$ = new BehaviorSubject(BroadcastInfoTypeEnum.Hidden);
   readonly searchTerm$ = new BehaviorSubject('');
   private load?: Subscription;
+  private changes = 0;
 
   constructor() {
     this.loadBroadcastLists();
@@ -47,6 +49,21 @@ export class BroadcastService {
       }
       this.isLoading$.next(false);
     });
+  }
+
+  /** Asks again without a sign of it, as another device may have changed the lists. */
+  async refresh(): Promise<void> {
+    const { changes } = this;
+    const lists = await firstValueFrom(this.api.list());
+    if (!(lists instanceof ApiError) && changes === this.changes) this.publish(lists);
+  }
+
+  /** The list as it is now, which then shows. One that is gone stays on the screen, with what was written to it. */
+  async readLatest(id: number): Promise<BroadcastList | ApiError> {
+    const latest = findLatest(await firstValueFrom(this.api.list()), id);
+    if (!(latest instanceof ApiError))
+      this.publish(this.broadcasts$.value.map((list) => (list.id === id ? latest : list)));
+    return latest;
   }
 
   async delete(id: number): Promise<true | ApiError> {
@@ -102,6 +119,7 @@ export class BroadcastService {
 
   private publish(lists: readonly BroadcastList[]): void {
     const selected = this.actualBroadcast$.value?.id;
+    this.changes++;
     this.broadcasts$.next(lists);
     this.setActualBroadcast(lists.find(({ id }) => id === selected) ?? lists.at(0));
   }

@@ -59,6 +59,7 @@ export class ChatBroadcastsComponent {
     const { service } = this;
     service.setShowCreateModal(false);
     service.setShowDeleteModal(false);
+    if (!service.isLoading$.value) void service.refresh();
     service.showDeleteModal$
       .pipe(filter(Boolean), takeUntilDestroyed())
       .subscribe(() => void this.deleteBroadcast());

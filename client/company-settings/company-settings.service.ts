@@ -1,7 +1,7 @@
 import { computed, inject, Injectable, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
-import type { CompanySummary } from '@api/company/company-records';
+import { CompanySummary } from '@api/company/company-records';
 import { CompanyService } from '@api/company/company.service';
 import { ManageService } from '@api/manage/manage.service';
 import { GlobalDialogMessageService, GlobalErrorKey } from '@core/dialogs/global-dialog-message.service';
@@ -137,25 +137,35 @@ export class CompanySettingsService implements AdministeredCompany {
     if (!this.isSwitching()) void this.setSelectedCompany(this.selectedCompany());
   }
 
-  /** Shows a changed record everywhere. It changes neither the selection nor the user's rights. */
+  /** Shows a record that has just come everywhere. It changes neither the selection nor the user's rights. */
   updateCompany(company: Company): void {
-    const { id } = company;
-    this.listed.update((list) => list.map((entry) => (entry.id === id ? company : entry)));
-    if (id === this.companyId()) this.selected.next(withRights(company, this.permissions()));
+    this.changeCompany(company.id, ({ roles, unreadMessages, permissions, hasAdminPermission }) => ({
+      ...company,
+      ...{ roles, unreadMessages, permissions, hasAdminPermission },
+    }));
+  }
+
+  /** Changes an organisation wherever it is held, and leaves the rest of each record alone, which may be newer there. */
+  changeCompany(id: number, changesOf: (held: Company) => Partial<Company>): void {
+    const change = (held: Company) => changed(held, changesOf(held));
+    this.listed.update((list) =>
+      list.map((entry) => {
+        if (entry.id !== id) return entry;
+        if (entry instanceof Company) return change(entry);
+        const { name, users } = change(Object.assign(new Company(), entry));
+        return Object.assign(new CompanySummary(), { id, name, users });
+      }),
+    );
+    if (id === this.companyId()) this.selected.next(change(this.selectedCompany()));
     const own = this.memberships().find((each) => each.id === id);
-    if (!own) return;
-    const { roles, unreadMessages, permissions } = own;
-    const record = withRights(changed(company, { roles, unreadMessages }), permissions);
-    this.store.dispatch(new CompanyAction(CompanyActionType.UPDATE_COMPANY, record));
+    if (own) this.store.dispatch(new CompanyAction(CompanyActionType.UPDATE_COMPANY, change(own)));
   }
 
   /** Shows saved settings everywhere, also if the administrator has moved on to another organisation. */
   updateSettings(id: number, changes: Partial<CompanySettings>): void {
-    const known = [this.selectedCompany(), ...this.memberships()].find((each) => each.id === id);
-    if (!known?.settings) return;
-    this.updateCompany(
-      changed(known, { settings: Object.assign(new CompanySettings(), known.settings, changes) }),
-    );
+    this.changeCompany(id, ({ settings }) => ({
+      settings: Object.assign(new CompanySettings(), settings, changes),
+    }));
   }
 
   /** The caller selects another organisation. */
@@ -165,10 +175,7 @@ export class CompanySettingsService implements AdministeredCompany {
 
   /** Writes the number of created users everywhere; the selection stays where it is. */
   setCompanyUserCount({ id }: Pick<Company, 'id'>, created: number): void {
-    const known = [this.selectedCompany(), ...this.memberships()].find((each) => each.id === id);
-    if (known) return this.updateCompany(changed(known, { users: { ...known.users, created } }));
-    const entry = this.companies().find((each) => each.id === id);
-    if (entry) entry.users = { ...entry.users, created };
+    this.changeCompany(id, ({ users }) => ({ users: { ...users, created } }));
   }
 
   /** Creates an organisation and selects it, unless the user has turned to something else meanwhile. */

@@ -1,6 +1,7 @@
 import { ChangeDetectionStrategy, Component, input } from '@angular/core';
 import type { TextParameters } from '@core/dialogs/global-dialog-message.service';
 import { type ApiError, NO_ANSWER } from '@core/request/api-error';
+import { GONE } from '@kit/modal/shared-edits';
 import { AlertComponent } from '@kit/panels/alert.component';
 import { TranslatePipe } from '@ngx-translate/core';
 
@@ -8,6 +9,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 export function reasonOf(refusal: ApiError): [key: string, parameters: TextParameters] {
   const { isUnanswered, message, shortMessage } = refusal;
   if (isUnanswered) return [NO_ANSWER, {}];
+  if (shortMessage === GONE) return ['sharedEdits.gone', {}];
   if (shortMessage === 'no_permission') return ['globalError.NoPermission.message', {}];
   return ['globalError.RequestFailed.message', { error: message ?? shortMessage }];
 }

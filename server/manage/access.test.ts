@@ -50,19 +50,31 @@ async function addGroup(name: string, users: number[], flags: Form = {}): Promis
   return payload.group.id;
 }
 
+it('leaves what a change does not name as it is', async () => {
+  const { state } = server;
+  const before = structuredClone([state.roles.get(MEMBER), state.users.get(CLEO), state.memberships.all()]);
+  await send('/permissions/edit', { role_id: MEMBER, name: 'Colleague' });
+  await send('/manage/edit_user', { user_id: CLEO, last_name: 'Berg' });
+  const [role, cleo, memberships] = before;
+  assert.deepEqual(
+    [state.roles.get(MEMBER), state.users.get(CLEO), state.memberships.all()],
+    [{ ...role, name: 'Colleague' }, { ...cleo, last_name: 'Berg' }, memberships],
+  );
+});
+
 describe('contact groups', () => {
   it("keeps a group's channel in step with it", async () => {
     const { state } = server;
     const channels = () =>
       state.channels.all().map((one) => [one.name, memberIdsOf(state, placeOfChat(one))]);
     const group_id = await addGroup('Night', [BEN, CLEO]);
-    const edit = (form: Form) => send('/manage/edit_group', { group_id, ...plainGroup, ...form });
+    const edit = (form: Form) => send('/manage/edit_group', { group_id, ...form });
 
-    await edit({ name: 'Night', create_channel: true });
+    await edit({ create_channel: true });
     assert.deepEqual(channels(), [['Night', [BEN, CLEO]]]);
     await send('/manage/add_users_to_group', { group_id, users: `[${ADA},${ADA}]` });
     await send('/manage/remove_users_from_group', { group_id, users: `[${BEN}]` });
-    await edit({ name: 'Late', create_channel: true });
+    await edit({ name: 'Late' });
     assert.deepEqual(channels(), [['Late', [CLEO, ADA]]]);
 
     await send('/manage/delete_group', { group_id });

@@ -47,16 +47,19 @@ path(
   {
     company_id: integer,
     manager_id: integer,
-    name: shortText,
-    quota: integer,
+    name: optional(shortText),
+    quota: optional(integer),
+    // Left out, there is none.
     max_users: optional(integer),
     online_payment: optional(boolean),
     freemium: optional(boolean),
     domain: optional(limitedText(10_000)),
   },
-  (call, { company_id, quota, max_users = null, ...form }) => {
+  (call, { company_id, max_users = null, ...form }) => {
     const company = administered(call, company_id, 'admin_edit_organisation_settings');
-    const name = form.name.trim() || refuse('invalid_value', 'The organisation needs a name');
+    const { quota = company.quota } = form;
+    const name =
+      (form.name ?? company.name).trim() || refuse('invalid_value', 'The organisation needs a name');
     if (quota !== company.quota) {
       requirePermission(call, company_id, 'admin_edit_organisation_quota');
       if (quota < 0) refuse('invalid_value', 'The quota cannot be negative');

@@ -98,7 +98,14 @@ path('/manage/create_group', { company_id: integer, ...groupData }, (call, { com
   return answerWith(call, group);
 });
 
-path('/manage/edit_group', { ...oneGroup, ...groupData }, (call, form) => {
+const groupChanges = {
+  name: optional(shortText),
+  description: optional(text),
+  create_channel: optional(boolean),
+  limit_communication: optional(boolean),
+};
+
+path('/manage/edit_group', { ...oneGroup, ...groupChanges }, (call, form) => {
   const group = requireGroup(call, form, EDIT);
   const old = answerWith(call, group).group;
   editGroup(call, group, form);

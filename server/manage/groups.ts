@@ -36,18 +36,25 @@ export function createGroup(teller: Teller, companyId: number, data: GroupData):
   return group;
 }
 
-export function editGroup(teller: Teller, group: Group, data: GroupData): void {
+/** What is left out stays as it is. */
+export function editGroup(teller: Teller, group: Group, changes: Partial<GroupData>): void {
   const { state } = teller;
-  const { description = group.description, limit_communication } = data;
-  const name = requireFreeName(state, group.company_id, data, group);
+  const channel = channelOf(state, group);
+  const { description = group.description, limit_communication = group.limit_communication } = changes;
+  const { create_channel = !!channel } = changes;
+  const name = requireFreeName(
+    state,
+    group.company_id,
+    { name: changes.name ?? group.name, create_channel },
+    group,
+  );
   const texts = { name, description };
   const changed = (['name', 'description'] as const).filter((key) => texts[key] !== group[key]);
   state.groups.update(group, { ...texts, limit_communication });
 
-  const channel = channelOf(state, group);
   if (!channel) {
-    if (data.create_channel) createChannelOf(teller, group);
-  } else if (!data.create_channel) {
+    if (create_channel) createChannelOf(teller, group);
+  } else if (!create_channel) {
     deleteChannel(teller, channel);
   } else {
     for (const key of changed) {

@@ -1,6 +1,6 @@
 import { audit } from '../audit/audit';
 import { tellCompanyChanged } from '../company/events';
-import { boolean, integer, jsonTexts, shortText } from '../kernel/fields';
+import { boolean, integer, jsonTexts, optional, shortText } from '../kernel/fields';
 import { path, type Call } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
 import type { State } from '../kernel/state';
@@ -41,23 +41,31 @@ path('/permissions/create', roleData, (call, { company_id, isGlobal, ...form }) 
   return { role };
 });
 
-path('/permissions/edit', { ...roleData, role_id: integer }, (call, { company_id, isGlobal, ...form }) => {
+const roleChanges = {
+  name: optional(shortText),
+  permissions: optional(jsonTexts),
+  isGlobal: optional(boolean),
+};
+const oneRole = { company_id: integer, role_id: integer };
+
+path('/permissions/edit', { ...oneRole, ...roleChanges }, (call, { company_id, role_id, ...changes }) => {
   const { state } = call;
-  const role = requireRole(call, company_id, form.role_id);
+  const role = requireRole(call, company_id, role_id);
+  const { name: wantedName = role.name, isGlobal = role.global } = changes;
   if (isGlobal !== role.global) requirePermission(call, role.company_id, GLOBAL);
-  const permissions = [...new Set(form.permissions)];
+  const permissions = [...new Set(changes.permissions ?? role.permissions)];
   const changed = [
     ...permissions.filter((name) => !role.permissions.includes(name)),
     ...role.permissions.filter((name) => !permissions.includes(name)),
   ];
-  if (!changed.length && form.name === role.name && isGlobal === role.global) return { success: true };
+  if (!changed.length && wantedName === role.name && isGlobal === role.global) return { success: true };
   if (!role.editable) refuse('no_permission', 'A built-in role cannot be changed');
   // A global role takes effect in every organisation in which somebody holds it, or a link hands it out.
   const holders = holdersOf(state, role);
   const links = state.registerLinks.filter(({ role_id }) => role_id === role.id);
   for (const id of new Set([role, ...holders, ...links].map((each) => each.company_id)))
     if (state.companies.get(id)?.deleted === null) requireHeld(call, id, [EDIT, ...changed]);
-  const name = requireFreeName(state, role.company_id, form.name, role);
+  const name = requireFreeName(state, role.company_id, wantedName, role);
 
   const old = { ...role };
   state.roles.update(role, { name, permissions, global: isGlobal });
@@ -67,7 +75,7 @@ path('/permissions/edit', { ...roleData, role_id: integer }, (call, { company_id
   return { success: true };
 });
 
-path('/permissions/delete', { company_id: integer, role_id: integer }, (call, { company_id, role_id }) => {
+path('/permissions/delete', oneRole, (call, { company_id, role_id }) => {
   const { state } = call;
   const role = requireRole(call, company_id, role_id);
   if (role.global || !role.editable) refuse('no_permission', 'Global and built-in roles cannot be deleted');

@@ -150,12 +150,18 @@ function requireRoleChange(call: Call, member: Member, roleIds: readonly number[
   return true;
 }
 
-// The form always sends names and roles, so only what differs needs a right.
+// Clients may send what they leave as it is, so only what differs needs a right.
 path(
   '/manage/edit_user',
-  { ...oneUser, first_name: shortText, last_name: shortText, roles: nullable(jsonIntegers) },
-  (call, { company_id, user_id, first_name, last_name, roles }) => {
+  {
+    ...oneUser,
+    first_name: optional(shortText),
+    last_name: optional(shortText),
+    roles: optional(nullable(jsonIntegers)),
+  },
+  (call, { company_id, user_id, roles, ...names }) => {
     const [member] = membersFor(call, 'admin_list_users', company_id, [user_id]);
+    const { first_name = member.first_name, last_name = member.last_name } = names;
     const old = {
       first_name: member.first_name,
       last_name: member.last_name,

@@ -21,10 +21,13 @@ path('/share/create', { ...itemFields, password: optional(shortText) }, async (c
   const password_hash = form.password ? await hash(form.password, 10) : null;
   const item = requireOwnItem(call, form);
   requirePublishable(call, item);
-  // A repeated request keeps the address, and the link is protected as the newest request says.
+  // A repeated request keeps the address. One without a password does not take off that of another device.
   const former = findLink(call, item);
   const link = former
-    ? call.state.shareLinks.update(former, { password_hash, status: 'active' })
+    ? call.state.shareLinks.update(former, {
+        password_hash: password_hash ?? former.password_hash,
+        status: 'active',
+      })
     : call.state.shareLinks.add({
         ...item,
         key: randomToken(),

@@ -60,8 +60,10 @@ path(
 path(
   '/channels/editWebhook',
   { webhook_id: integer, template: optional(text), name: shortText },
-  (call, { webhook_id, template = null, name }) => {
-    call.state.webhooks.update(requireWebhook(call, webhook_id), { name: requireName(name), template });
+  (call, { webhook_id, template, name }) => {
+    const webhook = requireWebhook(call, webhook_id);
+    const changes = { name: requireName(name), template: template ?? webhook.template };
+    call.state.webhooks.update(webhook, changes);
     return { success: true };
   },
 );

@@ -11,15 +11,21 @@ import { MessageAttachmentsService } from '@messaging/sending/message-attachment
 import { provideTranslateService } from '@ngx-translate/core';
 import { of } from 'rxjs';
 import { afterEach, expect, it, vi } from 'vitest';
+import { BroadcastService } from '../broadcast.service';
 import { BroadcastInputComponent } from './broadcast-input.component';
 import { BroadcastOutboxService } from './broadcast-outbox.service';
 
 function setUp({ text = ' Hello ', membersCount = 2, enterIsNewline = false, isLoading = false } = {}) {
   const showNotice = vi.fn();
+  const lists = { broadcasts$: { value: [] }, readLatest: () => Promise.resolve(new BroadcastList()) };
   TestBed.configureTestingModule({
     providers: [
       provideTranslateService(),
-      { provide: BroadcastsService, useValue: { send: () => of(new Message()) } },
+      {
+        provide: BroadcastsService,
+        useValue: { send: () => of(new Message()) },
+      },
+      { provide: BroadcastService, useValue: lists },
       { provide: TolvarinService, useValue: { settings: { enterIsNewline } } },
       { provide: GlobalDialogMessageService, useValue: { showNotice } },
       ...[BrowserSupportService, ChatService, MessageAttachmentsService, ParserService].map((provide) => ({

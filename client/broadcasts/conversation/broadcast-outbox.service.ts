@@ -5,10 +5,14 @@ import { DialogMessageKind, GlobalDialogMessageService } from '@core/dialogs/glo
 import { Message } from '@core/models/chats/message';
 import { FileEncryptionMethod } from '@core/models/files/cloud-file';
 import { ApiError } from '@core/request/api-error';
+import { injectDialogs } from '@kit/modal/dialogs';
+import { GONE } from '@kit/modal/shared-edits';
 import { ChatService } from '@messaging/chats/chat.service';
 import { MessageAttachmentsService } from '@messaging/sending/message-attachments.service';
 import { Subject, firstValueFrom, timer, take, type Subscription } from 'rxjs';
+import { BroadcastService } from '../broadcast.service';
 
+const TEXTS = 'dashboard.broadcasts.otherRecipients';
 const PAUSE_SECONDS = 5;
 /** How far back a message is looked for whose answer got lost. */
 const RECENT_MESSAGES = 50;
@@ -31,6 +35,8 @@ export class BroadcastOutboxService {
   private readonly chats = inject(ChatService);
   private readonly parser = inject(ParserService);
   private readonly messages = inject(GlobalDialogMessageService);
+  private readonly lists = inject(BroadcastService);
+  private readonly dialogs = injectDialogs();
 
   /** What was typed and not sent, by list id. */
   readonly drafts = new Map<number, string>();
@@ -75,6 +81,7 @@ export class BroadcastOutboxService {
   private async transmit(entry: Pending): Promise<void> {
     const { listId, message } = entry;
     this.show(entry, false);
+    if (!(await this.hasKnownRecipients(listId))) return this.show(entry, true);
     const fileIds = await this.upload(message);
     const stored = fileIds
       ? ((await this.findDelivered(entry, fileIds)) ??
@@ -93,6 +100,26 @@ export class BroadcastOutboxService {
     this.discard(message);
     this.sent$.next({ listId, message: stored });
     this.startCountdown();
+  }
+
+  /** Nobody gets a message whom its writer did not see among the recipients. Without an answer, sending fails by itself. */
+  private async hasKnownRecipients(listId: number): Promise<boolean> {
+    const shown = this.lists.broadcasts$.value.find(({ id }) => id === listId);
+    const latest = await this.lists.readLatest(listId);
+    if (latest instanceof ApiError) {
+      const isGone = latest.shortMessage === GONE;
+      if (isGone)
+        void this.messages.showNotice(DialogMessageKind.error, 'globalError.title', 'sharedEdits.gone');
+      return !isGone;
+    }
+    const { name, membersCount: count } = latest;
+    if (!shown || shown.membersCount === count) return true;
+    return this.dialogs.confirm({
+      title: `${TEXTS}.title`,
+      message: `${TEXTS}.message`,
+      parameters: { name, count },
+      confirm: `${TEXTS}.send`,
+    });
   }
 
   /** A failed attempt may have lost only its answer, and the server would deliver a second one too. */

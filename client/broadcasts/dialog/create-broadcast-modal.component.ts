@@ -11,6 +11,7 @@ import { FormsModule } from '@angular/forms';
 import { BroadcastsService } from '@api/broadcasts/broadcasts.service';
 import { GroupExpansionService } from '@channels/entries/group-expansion';
 import { GlobalDialogMessageService, GlobalErrorKey } from '@core/dialogs/global-dialog-message.service';
+import { diffLists } from '@base/utils';
 import type { User } from '@core/models/people/user';
 import type { UserGroup } from '@core/models/people/user-group';
 import { ApiError } from '@core/request/api-error';
@@ -18,6 +19,7 @@ import { injectQuery } from '@core/request/query';
 import { ButtonComponent } from '@kit/button/button.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { FocusOnInitDirective } from '@kit/directives/focus-on-init.directive';
+import { findLatest, injectSharedEdits } from '@kit/modal/shared-edits';
 import { AlertComponent } from '@kit/panels/alert.component';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
 import { SpinnerComponent } from '@kit/spinner/spinner.component';
@@ -88,7 +90,10 @@ export class CreateBroadcastModalComponent {
     () => !!this.name() && this.selectedItems().length + this.selectedGroups().length > 0,
   );
   /** The recipients as the server has them, also after a save that got only half way. */
-  private storedIds = new Set<number>();
+  private storedIds: readonly number[] = [];
+  private readonly edits = injectSharedEdits<{ name: string }>({
+    name: 'dashboard.chats.chatList.broadcasts-create.name',
+  });
 
   constructor() {
     if (this.broadcast.id) void this.loadRecipients();
@@ -98,7 +103,7 @@ export class CreateBroadcastModalComponent {
     this.recipients.set('loading');
     const users = await this.query(this.api.listMembers(this.broadcast.id!));
     if (users instanceof ApiError) return this.recipients.set('failed');
-    this.storedIds = new Set(users.map(({ id }) => id));
+    this.storedIds = users.map(({ id }) => id);
     this.selectedItems.set(users);
     this.recipients.set('loaded');
   }
@@ -110,12 +115,13 @@ export class CreateBroadcastModalComponent {
     this.hasFailed.set(false);
     const isSaved = await this.save(this.name());
     this.isLoading.set(false);
-    this.hasFailed.set(!isSaved);
+    this.hasFailed.set(isSaved === false);
     if (isSaved && !this.lifetime.destroyed) this.onClose.emit();
-    if (!isSaved && this.lifetime.destroyed) this.messages.showToastError(GlobalErrorKey.GeneralRequestError);
+    if (isSaved === false && this.lifetime.destroyed)
+      this.messages.showToastError(GlobalErrorKey.GeneralRequestError);
   }
 
-  private async save(name: string): Promise<boolean> {
+  private async save(name: string): Promise<boolean | null> {
     const people = await this.groups.expand(this.selectedItems(), this.selectedGroups());
     if (people instanceof ApiError) return false;
     const ids = people.map(({ id }) => id);
@@ -134,13 +140,22 @@ export class CreateBroadcastModalComponent {
     return true;
   }
 
-  private async change(listId: number, name: string, ids: readonly number[]): Promise<boolean> {
-    const wanted = new Set(ids);
-    const removed = [...this.storedIds].filter((id) => !wanted.has(id));
-    const added = ids.filter((id) => !this.storedIds.has(id));
-    if ((await firstValueFrom(this.api.rename(listId, name))) !== true) return false;
+  /** Null if the user turns back to the form. */
+  private async change(listId: number, name: string, ids: readonly number[]): Promise<boolean | null> {
+    const latest = findLatest(await firstValueFrom(this.api.list()), listId);
+    if (latest instanceof ApiError) return false;
+    const edits = await this.edits.layOver({
+      opened: { name: this.broadcast.name },
+      latest: { name: latest.name },
+      wanted: { name },
+    });
+    if (!edits) return null;
+    const { added, removed } = diffLists(ids, this.storedIds);
+    const { name: newName } = edits.changes;
+    if (newName !== undefined && (await firstValueFrom(this.api.rename(listId, newName))) !== true)
+      return false;
     if (removed.length && (await firstValueFrom(this.api.remove(listId, removed))) !== true) return false;
-    for (const id of removed) this.storedIds.delete(id);
+    this.storedIds = diffLists(this.storedIds, removed).added;
     return !added.length || (await firstValueFrom(this.api.add(listId, added))) === true;
   }
 }

@@ -86,6 +86,7 @@ export class BroadcastsWrapperComponent {
 
   protected select(list: BroadcastList): void {
     this.service.setActualBroadcast(list);
+    void this.service.refresh();
     this.panes.setShowBroadcastsList(false);
     this.panes.setShowNavigationbar(false);
   }

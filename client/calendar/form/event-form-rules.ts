@@ -22,6 +22,11 @@ export interface EventFormValue {
   repeatEnd: Date | null;
 }
 
+export interface Author {
+  userId: number;
+  companyId: number;
+}
+
 export type DateError = 'endDateBeforeStartDate' | 'repeatEndDateBeforeEndDate' | 'invalidRepeatInterval';
 
 /** Unix seconds. */
@@ -119,7 +124,7 @@ function isDaylightSavingTime(): boolean {
 
 export function getEventFromEventForm(
   value: EventFormValue,
-  author: { userId: number; companyId: number },
+  author: Author,
   edited?: CalendarEvent,
 ): CalendarEvent {
   const { id, name, description, location, allDay, repeat, members, channelInvites } = value;
@@ -135,4 +140,29 @@ export function getEventFromEventForm(
     noNotifications: !value.noNotifications,
     daylightSaving: isDaylightSavingTime(),
   } satisfies Partial<CalendarEvent>);
+}
+
+/** What a form may change of a stored event. */
+export type EventFields = Pick<
+  CalendarEvent,
+  | 'name'
+  | 'description'
+  | 'location'
+  | 'start'
+  | 'end'
+  | 'allDay'
+  | 'repeat'
+  | 'repeatEnd'
+  | 'noNotifications'
+  | 'inviteUserIds'
+  | 'inviteChannelIds'
+>;
+
+export function fieldsOf(event: CalendarEvent): EventFields {
+  const { name, description, location, start, end, allDay, repeat, repeatEnd } = event;
+  const { noNotifications, inviteUserIds, inviteChannelIds } = event;
+  return {
+    ...{ name, description, location, start, end, allDay, repeat, repeatEnd },
+    ...{ noNotifications, inviteUserIds, inviteChannelIds },
+  };
 }

@@ -13,7 +13,7 @@ import {
 import { FormsModule } from '@angular/forms';
 import { EventsService } from '@api/calendar/events.service';
 import { daysOfEvent } from '@base/event-days';
-import type { CalendarEvent, CalendarEventType } from '@core/models/calendar/calendar-event';
+import { CalendarEvent, type CalendarEventType } from '@core/models/calendar/calendar-event';
 import { ApiError, NO_ANSWER } from '@core/request/api-error';
 import { injectQuery } from '@core/request/query';
 import { TolvarinService } from '@core/session/tolvarin.service';
@@ -28,19 +28,24 @@ import { injectDialogError } from '@kit/modal/dialog-error';
 import { injectDialogs } from '@kit/modal/dialogs';
 import { FormRedirectionGuardComponent } from '@kit/modal/form-redirection-guard.component';
 import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
+import { GONE, injectSharedEdits, orGone } from '@kit/modal/shared-edits';
 import { SelectBoxComponent } from '@kit/selection/select-box.component';
 import { Store } from '@ngrx/store';
 import { UserPickerComponent } from '@widgets/user-picker/user-picker.component';
 import dayjs, { type Dayjs } from 'dayjs';
 import { firstValueFrom } from 'rxjs';
 import { EventRepeatOption } from '../event-repeat-option';
+import { inviteeOf } from '../invitees';
 import { injectOwnChannels } from '../page/own-channels';
 import { ChannelChooserComponent } from './channel-chooser.component';
 import {
+  type Author,
   channelTypeEventHasChannelsSelected,
   DEFAULT_LENGTH,
   endAfter,
+  type EventFields,
   type EventFormValue,
+  fieldsOf,
   getEventFormValue,
   getEventFromEventForm,
   lastMinuteOfDay,
@@ -142,6 +147,22 @@ export class EventFormComponent {
   protected readonly dateModal = signal(false);
   /** Why saving failed: a translation key or the server's own words. */
   protected readonly infoMessage = injectDialogError();
+  private readonly edits = injectSharedEdits<EventFields>(
+    {
+      name: `${TEXTS}.placeholder.name`,
+      description: `${TEXTS}.placeholder.description`,
+      location: `${TEXTS}.placeholder.location`,
+      start: `${TEXTS}.placeholder.from`,
+      end: `${TEXTS}.placeholder.to`,
+      allDay: `${TEXTS}.placeholder.from`,
+      repeat: `${TEXTS}.placeholder.repeat`,
+      repeatEnd: `${TEXTS}.placeholder.repeatUntil`,
+      noNotifications: `${TEXTS}.placeholder.sendNotifications`,
+      inviteUserIds: `${TEXTS}.placeholder.membersOptional`,
+      inviteChannelIds: `${TEXTS}.placeholder.channels`,
+    },
+    [['start', 'end', 'allDay', 'repeat', 'repeatEnd']],
+  );
   /** The last length of the event, in milliseconds. */
   private readonly dateDiff = linkedSignal(() => {
     const { start = 0, end = 0 } = this.event() ?? {};
@@ -191,15 +212,34 @@ export class EventFormComponent {
   protected async onSubmit(): Promise<void> {
     if (!this.isValid() || this.preventSubmission()) return;
     this.preventSubmission.set(true);
-    const author = { userId: this.session.userInfo!.id, companyId: this.session.company!.id };
+    const author: Author = { userId: this.session.userInfo!.id, companyId: this.session.company!.id };
     const event = getEventFromEventForm(this.value(), author, this.event());
     const isWanted = await this.checkConflicts(event);
     // Closing the form takes back what has not been sent yet.
     if (this.destroyRef.destroyed) return;
-    const result = isWanted === true ? await firstValueFrom(this.api.save(event)) : isWanted;
+    const result = isWanted === true ? await this.save(event, author) : isWanted;
     this.preventSubmission.set(false);
     if (result instanceof ApiError) this.onSubmitError(result, isWanted === true);
     else if (result !== false && !this.destroyRef.destroyed) this.closed.emit();
+  }
+
+  /** False if the user turns back to the form. */
+  private async save(wanted: CalendarEvent, author: Author): Promise<number | false | ApiError> {
+    const opened = this.event();
+    if (!opened) return firstValueFrom(this.api.save(wanted));
+    const record: unknown = orGone(await firstValueFrom(this.api.detail(opened.id!)));
+    if (record instanceof ApiError) return record;
+    const latest = new CalendarEvent().deserialize(record);
+    latest.members = latest.invites.map((invite) => inviteeOf(invite, []));
+    // As the form would send them untouched, so that only the user's edits differ.
+    const untouched = (event: CalendarEvent) =>
+      fieldsOf(getEventFromEventForm(getEventFormValue(event), author, event));
+    const edits = await this.edits.layOver({
+      opened: untouched(opened),
+      latest: untouched(latest),
+      wanted: fieldsOf(wanted),
+    });
+    return !!edits && firstValueFrom(this.api.save(Object.assign(wanted, edits.record)));
   }
 
   /** True if nothing else takes place at the time, or the user does not mind. */
@@ -224,6 +264,7 @@ export class EventFormComponent {
   private onSubmitError({ isUnanswered, shortMessage, status }: ApiError, wasSent: boolean): void {
     const known = REFUSALS.find((refusal) => refusal === shortMessage);
     if (wasSent && isUnanswered) this.infoMessage.set(NO_ANSWER);
+    else if (shortMessage === GONE) this.infoMessage.set('sharedEdits.gone');
     else if (known) this.infoMessage.set(`${TEXTS}.errorMessages.${known}`);
     else this.infoMessage.set((status && shortMessage) || 'dashboard.calendar.failure.save');
   }

@@ -20,10 +20,11 @@ import { AlertComponent } from '@kit/panels/alert.component';
 import { ChatService } from '@messaging/chats/chat.service';
 import { TranslatePipe } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
+import { channelChanges, injectChannelEdits } from '../form/channel-edits';
 import { editedChannelData } from '../form/channel-form-data';
 import { ChannelFormComponent } from '../form/channel-form.component';
 import { injectChannelOptions } from './channel-options';
-import { ChannelCreationErrors, channelChanges } from './channel-requests';
+import { ChannelCreationErrors } from './channel-requests';
 
 const { channelExists, invalidParameters, invalidValue } = ChannelCreationErrors;
 
@@ -56,9 +57,12 @@ const { channelExists, invalidParameters, invalidValue } = ChannelCreationErrors
               [(formData)]="channelFormData"
             />
           </div>
-          @if (error() === 'other') {
+          @if (error() === 'other' || error() === 'gone') {
             <app-alert type="danger">{{
-              'dashboard.companySettings.channels.editChannelModal.errors.undefined' | translate
+              (error() === 'gone'
+                ? 'sharedEdits.gone'
+                : 'dashboard.companySettings.channels.editChannelModal.errors.undefined'
+              ) | translate
             }}</app-alert>
           }
           <footer>
@@ -91,30 +95,43 @@ export class EditChannelComponent {
   private readonly destroyRef = inject(DestroyRef);
   protected readonly options = injectChannelOptions();
 
+  private readonly opened = linkedSignal(() => editedChannelData(this.chat()));
+  private readonly edits = injectChannelEdits();
   protected readonly channelFormData = linkedSignal(() => editedChannelData(this.chat()));
   protected readonly isBoundToGroup = computed(() => !!(this.chat().groupId || this.chat().ldapName));
   protected readonly isSaving = signal(false);
-  protected readonly error = signal<'name' | 'period' | 'other' | null>(null);
+  protected readonly error = signal<'name' | 'period' | 'gone' | 'other' | null>(null);
 
   protected async editChannel(): Promise<void> {
-    const chat = this.chat();
-    const form = this.channelFormData();
     this.error.set(null);
     this.isSaving.set(true);
-    const companyId = chat.companyId ?? this.session.company!.id;
-    const edited = await firstValueFrom(this.channels.edit(chat.id, companyId, channelChanges(chat, form)));
-    if (edited instanceof ApiError) return this.showRefusal(edited);
-    this.store(edited);
-    if (form.imgBase64 !== null) {
-      const withImage = await firstValueFrom(this.channels.setImage(chat.id, form.imgBase64));
-      if (withImage instanceof ApiError) {
-        // The dialog stays, and the cropped picture with it.
-        this.isSaving.set(false);
-        return this.channels.showSetImgErrorModal(withImage);
-      }
-      this.store(withImage);
-    }
-    if (!this.destroyRef.destroyed) this.closed.emit();
+    const isSaved = await this.saveEdits(this.chat());
+    this.isSaving.set(false);
+    if (isSaved && !this.destroyRef.destroyed) this.closed.emit();
+  }
+
+  private async saveEdits({ id, companyId }: Chat): Promise<boolean> {
+    const latest = await firstValueFrom(this.channels.infos(id));
+    if (latest === null || latest instanceof ApiError) return this.showRefusal(latest);
+    const wanted = this.channelFormData();
+    const opened = this.opened();
+    const edits = await this.edits.layOver({ opened, latest: editedChannelData(latest), wanted });
+    if (!edits) return false;
+    const { image: _former, imgBase64 = null, ...changes } = edits.changes;
+    if (Object.keys(changes).length) {
+      const edited = await firstValueFrom(
+        this.channels.edit(id, companyId ?? this.session.company!.id, channelChanges(changes)),
+      );
+      if (edited instanceof ApiError) return this.showRefusal(edited);
+      this.store(edited);
+    } else this.store(latest);
+    this.opened.set({ ...wanted, imgBase64: null });
+    if (imgBase64 === null) return true;
+    const withImage = await firstValueFrom(this.channels.setImage(id, imgBase64));
+    // The dialog stays, and the cropped picture with it.
+    if (withImage instanceof ApiError) this.channels.showSetImgErrorModal(withImage);
+    else this.store(withImage);
+    return !(withImage instanceof ApiError);
   }
 
   /** Takes the settings alone: the stored record also holds the opened key and newer counters. */
@@ -127,10 +144,11 @@ export class EditChannelComponent {
     }));
   }
 
-  private showRefusal({ shortMessage }: ApiError): void {
-    this.isSaving.set(false);
-    if (shortMessage === channelExists || shortMessage === invalidParameters) this.error.set('name');
-    else
-      this.error.set(shortMessage === invalidValue && this.channelFormData().messageTtl ? 'period' : 'other');
+  private showRefusal(refusal: ApiError | null): false {
+    const code = refusal?.shortMessage;
+    if (refusal === null) this.error.set('gone');
+    else if (code === channelExists || code === invalidParameters) this.error.set('name');
+    else this.error.set(code === invalidValue && this.channelFormData().messageTtl ? 'period' : 'other');
+    return false;
   }
 }

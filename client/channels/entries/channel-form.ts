@@ -1,7 +1,3 @@
 export { ChannelFormComponent } from '../form/channel-form.component';
-export {
-  type ChannelFormData,
-  editedChannelData,
-  newChannelData,
-  ttlInSeconds,
-} from '../form/channel-form-data';
+export { channelChanges, injectChannelEdits } from '../form/channel-edits';
+export { type ChannelFormData, editedChannelData, newChannelData } from '../form/channel-form-data';

@@ -30,7 +30,7 @@ export interface ChannelFormData {
   /** Notices of who joins and leaves. */
   showActivities: boolean;
   mxServerAlias: string;
-  /** Days after which messages are deleted; 0 or null keeps them. */
+  /** Days after which messages are deleted; null keeps them. */
   messageTtl: number | null;
   shareHistory: ChatHistorySharingTypes;
 }
@@ -69,12 +69,12 @@ export const editedChannelData = (channel: Chat): ChannelFormData => ({
   showEvents: channel.showEvents,
   showActivities: channel.showMembershipActivities,
   mxServerAlias: channel.mxServerAlias,
-  messageTtl: channel.messageTtl,
+  messageTtl: channel.messageTtl || null,
   shareHistory: channel.cryptoProperties?.shareHistory ?? CryptoProperties.DEFAULT_SHARE_HISTORY_POLICY,
 });
 
-export const ttlInSeconds = ({ messageTtl }: ChannelFormData): number =>
-  Math.round((messageTtl ?? 0) * SECONDS_OF_A_DAY);
+export const ttlInSeconds = (days: ChannelFormData['messageTtl']): number =>
+  Math.round((days ?? 0) * SECONDS_OF_A_DAY);
 
 /** Removes tags without parsing them, so that nothing in them can load or run. */
 export function withoutMarkup(name: string): string {

@@ -5,7 +5,9 @@ import { Store } from '@ngrx/store';
 import { provideTranslateService } from '@ngx-translate/core';
 import { expect, it } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
-import { channelChanges, wantedChannel } from '../dialogs/channel-requests';
+import { layEdits } from '@base/lay-edits';
+import { wantedChannel } from '../dialogs/channel-requests';
+import { channelChanges } from './channel-edits';
 import { editedChannelData, newChannelData } from './channel-form-data';
 import { ChannelFormComponent } from './channel-form.component';
 
@@ -91,12 +93,9 @@ it('reports only what was changed in an edited channel', async () => {
   const channel = Object.assign(new Chat(), { name: 'boats', messageTtl: 7, visible: false });
   const form = await show({ formData: editedChannelData(channel), editMode: true });
   await toggle('showEventInformation').click();
-  expect(channelChanges(channel, form.formData())).toEqual({
-    showActivities: false,
-    showMembershipActivities: false,
-    password: null,
-    passwordRepeat: null,
-  });
+  const opened = editedChannelData(channel);
+  const { changes } = layEdits({ opened, latest: opened, wanted: form.formData() });
+  expect(channelChanges(changes)).toEqual({ showActivities: false, showMembershipActivities: false });
 });
 
 it.each([

@@ -219,7 +219,8 @@ export class ChannelFormComponent implements OnInit {
 
   protected setTtl(text: string): void {
     this.ttlText.set(text);
-    this.change({ messageTtl: Number(text) });
+    const days = Number(text);
+    this.change({ messageTtl: days === 0 ? null : days });
   }
 
   private inviteableBySwitch(): ChannelInvitePermission {

@@ -153,8 +153,8 @@ export class ChatWebhooksComponent implements OnInit {
     return true;
   }
 
-  private async editWebhook({ id, template }: ChannelWebhook, name: string): Promise<true | ApiError> {
-    const result = await firstValueFrom(this.channels.editWebhook(id, template || null, name));
+  private async editWebhook({ id }: ChannelWebhook, name: string): Promise<true | ApiError> {
+    const result = await firstValueFrom(this.channels.editWebhook(id, null, name));
     if (result !== true) return this.fail('editWebhook failed to edit webhook', result);
     this.webhooks.restart();
     return true;

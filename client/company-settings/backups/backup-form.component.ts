@@ -13,8 +13,9 @@ import { CompanyService } from '@api/company/company.service';
 import { BackupJob } from '@core/models/server/server-administration';
 import { ApiError } from '@core/request/api-error';
 import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
+import { findLatest, injectSharedEdits } from '@kit/modal/shared-edits';
 import { firstValueFrom } from 'rxjs';
-import { hasRequiredValues, RecordFieldsComponent } from '../record-form/record-fields.component';
+import { hasRequiredValues, namesOf, RecordFieldsComponent } from '../record-form/record-fields.component';
 import { RefusalComponent } from '../refusal.component';
 import { type BackupDraft, fields } from './backup-fields';
 
@@ -68,19 +69,30 @@ export class BackupFormComponent {
   protected readonly isSaving = signal(false);
   protected readonly refusal = signal<ApiError | null>(null);
   protected isUnclear = false;
+  private readonly edits = injectSharedEdits<BackupDraft>(namesOf(fields), [
+    ['targetServer', 'targetProtocol', 'targetPort', 'targetUsername', 'targetPassword', 'targetDomain'],
+  ]);
 
   protected async save(): Promise<void> {
     if (this.isSaving()) return;
-    const job = Object.assign(new BackupJob(), this.draft());
     this.refusal.set(null);
     this.isSaving.set(true);
-    const answer = await firstValueFrom(
-      job.id === null ? this.companyApi.addBackup(job) : this.companyApi.editBackup(job),
-    );
+    const answer = await this.send(this.draft());
     this.isSaving.set(false);
+    if (answer === null) return;
     if (answer instanceof ApiError) {
       this.isUnclear ||= answer.isUnanswered;
       this.refusal.set(answer);
     } else if (!this.lifetime.destroyed) this.closed.emit(answer);
+  }
+
+  /** Null if the user turns back to the form. */
+  private async send(wanted: BackupDraft): Promise<BackupJob[] | ApiError | null> {
+    const jobOf = (draft: BackupDraft) => Object.assign(new BackupJob(), draft);
+    if (wanted.id === null) return firstValueFrom(this.companyApi.addBackup(jobOf(wanted)));
+    const latest = findLatest(await firstValueFrom(this.companyApi.getBackupJobs()), wanted.id);
+    if (latest instanceof ApiError) return latest;
+    const edits = await this.edits.layOver({ opened: this.job(), latest, wanted });
+    return edits && firstValueFrom(this.companyApi.editBackup(jobOf(edits.record)));
   }
 }

@@ -8,19 +8,21 @@ import {
   output,
   signal,
 } from '@angular/core';
-import type { ManagedChannelChanges } from '@api/manage/manage-records';
 import { ManageService } from '@api/manage/manage.service';
+import { allPages, LARGEST_PAGE, SMALLEST_PAGE } from '@api/page';
 import {
+  channelChanges,
   ChannelFormComponent,
   type ChannelFormData,
   editedChannelData,
-  ttlInSeconds,
+  injectChannelEdits,
 } from '@channels/entries/channel-form';
 import { ChannelTypeEnum, type Chat } from '@core/models/chats/chat';
 import { MarketplaceToolsEnum } from '@core/models/company/company-features';
 import { ApiError } from '@core/request/api-error';
 import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
-import { firstValueFrom } from 'rxjs';
+import { findLatest, GONE } from '@kit/modal/shared-edits';
+import { firstValueFrom, map } from 'rxjs';
 import { CompanySettingsService } from '../company-settings.service';
 import { RefusalComponent } from '../refusal.component';
 
@@ -33,20 +35,6 @@ const REFUSALS: Record<string, string | undefined> = {
   invalid_parameters: `${ERRORS}.invalid_parameters`,
   channel_exists: 'dashboard.chats.chatList.createChannelModal.createChannel.errors.channelExists',
 };
-
-const changesOf = (form: ChannelFormData): ManagedChannelChanges => ({
-  name: form.name.trim(),
-  description: form.description,
-  type: form.type,
-  writable: form.writePermission,
-  visible: form.visible,
-  inviteable: form.inviteable,
-  showActivities: form.showEvents,
-  showMembershipActivities: form.showActivities,
-  messageTtl: form.messageTtl === null ? null : ttlInSeconds(form),
-  ...(form.type === Password &&
-    !!form.password && { password: form.password, passwordRepeat: form.passwordRepeat }),
-});
 
 /** Changes a channel in the organisation's name. It closes with true if anything was stored. */
 @Component({
@@ -98,15 +86,17 @@ export class EditCompanyChannelComponent {
   protected readonly hasReadOnlyChannels = this.company.hasMarketplaceTool(
     MarketplaceToolsEnum.ReadOnlyChannels,
   );
+  private readonly opened = linkedSignal(() => editedChannelData(this.channel()));
+  private readonly edits = injectChannelEdits();
   protected readonly formData = linkedSignal(() => editedChannelData(this.channel()));
   protected readonly isSaving = signal(false);
   protected readonly failure = signal<{ error: ApiError; text?: string } | null>(null);
-  /** Settings and picture are two calls, of which one may pass alone. */
+  /** Settings and picture are two calls, of which the first may pass alone. */
   protected hasStored = false;
 
   protected async saveChannel(): Promise<void> {
     if (this.isSaving()) return;
-    const { id, channelType } = this.channel();
+    const { channelType } = this.channel();
     const form = this.formData();
     if (form.type === Password && channelType !== Password && !form.password)
       return this.failure.set({
@@ -115,18 +105,49 @@ export class EditCompanyChannelComponent {
       });
     this.failure.set(null);
     this.isSaving.set(true);
-    const [edited, image] = await Promise.all([
-      firstValueFrom(this.manage.editChannel(this.company.id, id, changesOf(form))),
-      form.imgBase64 === null
-        ? null
-        : firstValueFrom(this.manage.setChannelImage(this.company.id, id, form.imgBase64)),
-    ]);
+    const isSaved = await this.saveEdits(form);
     this.isSaving.set(false);
-    this.hasStored ||= image === true || !(edited instanceof ApiError);
-    if (edited instanceof ApiError)
-      this.failure.set({ error: edited, text: REFUSALS[edited.shortMessage ?? ''] });
-    else if (image instanceof ApiError)
-      this.failure.set({ error: image, text: `${ERRORS}.img_not_uploaded` });
-    else if (!this.lifetime.destroyed) this.closed.emit(true);
+    if (isSaved && !this.lifetime.destroyed) this.closed.emit(true);
+  }
+
+  private async saveEdits(wanted: ChannelFormData): Promise<boolean> {
+    const { id } = this.channel();
+    const latest = await this.readLatest();
+    if (latest instanceof ApiError) return this.refuse(latest);
+    const opened = this.opened();
+    const edits = await this.edits.layOver({ opened, latest: editedChannelData(latest), wanted });
+    if (!edits) return false;
+    const { image: _former, imgBase64 = null, ...changes } = edits.changes;
+    if (Object.keys(changes).length) {
+      const { type } = changes;
+      const edited = await firstValueFrom(
+        this.manage.editChannel(this.company.id, id, { ...channelChanges(changes), type }),
+      );
+      if (edited instanceof ApiError) return this.refuse(edited);
+      this.hasStored = true;
+    }
+    this.opened.set({ ...wanted, imgBase64: null });
+    if (imgBase64 === null) return true;
+    const image = await firstValueFrom(this.manage.setChannelImage(this.company.id, id, imgBase64));
+    if (image instanceof ApiError) return this.refuse(image, `${ERRORS}.img_not_uploaded`);
+    return true;
+  }
+
+  /** The server gives channels only in lists. The name finds it without the others, unless that has changed. */
+  private async readLatest(): Promise<Chat | ApiError> {
+    const { id, name } = this.channel();
+    const list = (search: string) =>
+      allPages(SMALLEST_PAGE, (offset) =>
+        this.manage
+          .getChannels(this.company.id, { search, offset, limit: LARGEST_PAGE })
+          .pipe(map((items) => (items instanceof ApiError ? items : { items, received: items.length }))),
+      );
+    const found = findLatest(await list(name), id);
+    return found instanceof ApiError && found.shortMessage === GONE ? findLatest(await list(''), id) : found;
+  }
+
+  private refuse(error: ApiError, text = REFUSALS[error.shortMessage ?? '']): false {
+    this.failure.set({ error, text });
+    return false;
   }
 }

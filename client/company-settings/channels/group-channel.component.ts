@@ -70,9 +70,11 @@ export class GroupChannelComponent {
   protected readonly refusal = signal<ApiError | null>(null);
 
   protected async save(): Promise<void> {
+    const writable = this.onlyManagersCanWrite() ? WritableEnum.Selected : WritableEnum.All;
+    // An untouched switch may be out of date.
+    if (writable === this.channel().writable) return this.closed.emit(false);
     this.isSaving.set(true);
     this.refusal.set(null);
-    const writable = this.onlyManagersCanWrite() ? WritableEnum.Selected : WritableEnum.All;
     const answer = await firstValueFrom(
       this.manage.editChannel(this.companyId, this.channel().id, { writable }),
     );

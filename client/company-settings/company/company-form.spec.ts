@@ -25,15 +25,15 @@ describe('CompanyForm', () => {
     [{ hasLimit: true }, { maxUsers: 12 }],
     [{ hasLimit: false, limit: '40' }, { maxUsers: null }],
     [{ domain: '' }, { domain: '' }],
-  ])('sends the edits %j as %j', (edits, sent) => {
-    expect(formWith(edits).masterData()).toMatchObject(sent);
+  ])('wants the edits %j as %j', (edits, sent) => {
+    expect(formWith(edits).wanted()).toMatchObject(sent);
   });
 
   it('demands numbers, and a text for the market "other"', () => {
     expect(formWith({ hasLimit: true, limit: '' }).lacksLimit()).toBe(true);
     expect(formWith({ hasLimit: false, limit: '' }).lacksLimit()).toBe(false);
     expect(formWith({ quota: 'much' }).lacksQuota()).toBe(true);
-    expect(formWith({ market: 'other' }).changedMarket()).toBeNull();
+    expect(formWith({ market: 'other' }).wanted().market).toBeNull();
   });
 
   it('shows stored values after a save, except where an edit was refused or came later', () => {

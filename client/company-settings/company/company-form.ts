@@ -1,5 +1,5 @@
 import { computed, signal } from '@angular/core';
-import type { CompanyChanges, CompanyMarketChoice } from '@api/company/company-records';
+import type { CompanyMarketChoice } from '@api/company/company-records';
 import { Company } from '@core/models/company/company';
 import type { CompanyFeaturesEnum } from '@core/models/company/company-features';
 
@@ -18,6 +18,22 @@ export interface CompanyFields {
 }
 
 export type CompanyField = keyof CompanyFields;
+
+/** The same as the server keeps it. */
+export interface CompanyRecord {
+  name: string;
+  /** Kilobytes. */
+  quota: number;
+  maxUsers: number | null;
+  domain: string;
+  features: readonly CompanyFeaturesEnum[];
+  market: CompanyMarketChoice | null;
+}
+
+export const recordOf = (
+  { name, quota, maxUsers, domain, features }: Company,
+  market: CompanyMarketChoice | null,
+): CompanyRecord => ({ name, quota, maxUsers, domain, features, market });
 
 /** An organisation's master data. Edits lie over the stored values, so they survive when those are loaded again. */
 export class CompanyForm {
@@ -66,24 +82,23 @@ export class CompanyForm {
     });
   }
 
-  masterData(): Omit<CompanyChanges, 'managerId'> {
-    const { name, domain, hasLimit, limit } = this.values();
+  opened(): CompanyRecord {
+    return recordOf(this.company(), this.storedMarket());
+  }
+
+  /** The market "other" counts only with a text. */
+  wanted(): CompanyRecord {
+    const { name, domain, hasLimit, limit, features, market, marketOther } = this.values();
     const edits = this.edits();
+    const opened = this.opened();
     const editedLimit = hasLimit ? Number(limit) : null;
-    const maxUsers = 'hasLimit' in edits || 'limit' in edits ? editedLimit : this.company().maxUsers;
-    // An emptied list is sent: left out, the server would keep its domains.
-    return { name, quota: this.quota(), maxUsers, domain: domain || (this.company().domain ? '' : null) };
-  }
-
-  changedFeatures(): readonly CompanyFeaturesEnum[] | null {
-    return this.edits().features ?? null;
-  }
-
-  /** "other" counts only with a text. */
-  changedMarket(): CompanyMarketChoice | null {
-    const { market, marketOther } = this.values();
-    const isEdited = 'market' in this.edits() || 'marketOther' in this.edits();
-    return isEdited && market && (market !== 'other' || marketOther) ? { market, marketOther } : null;
+    const hasMarket = market && (market !== 'other' || marketOther);
+    return {
+      ...{ name, domain, features, quota: this.quota() },
+      maxUsers: 'hasLimit' in edits || 'limit' in edits ? editedLimit : opened.maxUsers,
+      market:
+        hasMarket && ('market' in edits || 'marketOther' in edits) ? { market, marketOther } : opened.market,
+    };
   }
 
   /** Lets the stored values show again in these fields, unless they were edited anew since `sent`. */

@@ -15,6 +15,7 @@ import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { RadioButtonComponent } from '@kit/controls/radio-button.component';
 import { loadedList } from '@kit/lists/loaded-list';
 import { injectDialogs } from '@kit/modal/dialogs';
+import { injectSharedEdits } from '@kit/modal/shared-edits';
 import { CardComponent } from '@kit/panels/card.component';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
 import { SelectBoxComponent } from '@kit/selection/select-box.component';
@@ -24,12 +25,13 @@ import { SpinnerComponent } from '@kit/spinner/spinner.component';
 import { TranslatePipe, TranslateService } from '@ngx-translate/core';
 import { firstValueFrom, type Observable } from 'rxjs';
 import { CompanySettingsService } from '../company-settings.service';
-import { type CompanyField, CompanyForm } from './company-form';
+import { type CompanyField, CompanyForm, type CompanyRecord, recordOf } from './company-form';
 import { reasonOf } from '../refusal.component';
 import { LogoChooserComponent } from './logo-chooser.component';
 
 const { ExportUsers, ManagedChannels, Marketplace } = CompanyFeaturesEnum;
 
+const TEXTS = 'dashboard.companySettings.company';
 const SAVE_ERRORS: Record<string, GlobalErrorKey | undefined> = {
   invalid_request: GlobalErrorKey.DomainBelongsToAnotherOrg,
   invalid_domains: GlobalErrorKey.InvalidDomainEntries,
@@ -81,6 +83,17 @@ export class InnerCompanySettingsComponent {
   /** The values that were last saved: the notice stands until they change. */
   protected readonly savedValues = signal<object | null>(null);
 
+  private readonly edits = injectSharedEdits<CompanyRecord>(
+    {
+      name: `${TEXTS}.name.title`,
+      quota: `${TEXTS}.storage.title`,
+      maxUsers: `${TEXTS}.userLimit.title`,
+      domain: `${TEXTS}.domain.allowDomainsListDisabled.title`,
+      features: `${TEXTS}.features.title`,
+      market: `${TEXTS}.market.title`,
+    },
+    [['market']],
+  );
   private readonly mayListModules = computed(
     () =>
       this.rights().adminMarketplaceAccess &&
@@ -118,27 +131,48 @@ export class InnerCompanySettingsComponent {
 
   protected async saveSettings(): Promise<void> {
     if (this.isBusy()) return;
-    const { form, companyApi, companyId } = this;
-    const [sent, features, market] = [form.values(), form.changedFeatures(), form.changedMarket()];
-    const accepted: CompanyField[] = [];
-    const send = async (call$: Observable<unknown>, ...fields: CompanyField[]) => {
-      const answer = await firstValueFrom(call$);
-      if (answer instanceof ApiError) this.showRefusal(answer);
-      else accepted.push(...fields);
-      return !(answer instanceof ApiError);
-    };
     this.isBusy.set(true);
     this.savedValues.set(null);
-    const changes = { ...form.masterData(), managerId: this.session.userInfo!.id };
+    if (await this.saveEdits()) this.savedValues.set(this.form.values());
+    this.isBusy.set(false);
+  }
+
+  private async saveEdits(): Promise<boolean> {
+    const { form, companyApi, companyId } = this;
+    const sent = form.values();
+    const [company, market] = await Promise.all([
+      firstValueFrom(companyApi.info(companyId)),
+      this.rights().adminEditCompanyMarket ? firstValueFrom(companyApi.getCompanyMarket(companyId)) : null,
+    ]);
+    if (company instanceof ApiError) return this.showRefusal(company);
+    const latest = recordOf(company, market instanceof ApiError ? form.storedMarket() : market);
+    const edits = await this.edits.layOver({ opened: form.opened(), latest, wanted: form.wanted() });
+    if (!edits) return false;
+
+    const { features, market: newMarket, ...masterData } = edits.changes;
+    const accepted: CompanyField[] = [];
+    const send = async (call$: Observable<unknown> | null, ...fields: CompanyField[]) => {
+      const answer = call$ && (await firstValueFrom(call$));
+      if (answer instanceof ApiError) return this.showRefusal(answer);
+      accepted.push(...fields);
+      return true;
+    };
+    const { name, quota, maxUsers, domain } = edits.record;
+    const changes = {
+      ...{ managerId: this.session.userInfo!.id, name, quota, maxUsers },
+      // An emptied list is sent: left out, the server would keep its domains.
+      domain: domain || (latest.domain ? '' : null),
+    };
     const results = await Promise.all([
-      send(companyApi.edit(companyId, changes), 'name', 'quota', 'hasLimit', 'limit', 'domain'),
-      !features || send(companyApi.assignCompanyFeatures(companyId, features), 'features'),
-      !market ||
-        send(
-          companyApi.setCompanyMarket(companyId, market.market, market.marketOther),
-          'market',
-          'marketOther',
-        ),
+      send(
+        Object.keys(masterData).length ? companyApi.edit(companyId, changes) : null,
+        ...(['name', 'quota', 'hasLimit', 'limit', 'domain'] as const),
+      ),
+      send(features ? companyApi.assignCompanyFeatures(companyId, features) : null, 'features'),
+      send(
+        newMarket ? companyApi.setCompanyMarket(companyId, newMarket.market, newMarket.marketOther) : null,
+        ...(['market', 'marketOther'] as const),
+      ),
     ]);
     // What was saved shows in other places too, also once the page is left.
     if (accepted.length && (await this.load(firstValueFrom))) {
@@ -146,8 +180,7 @@ export class InnerCompanySettingsComponent {
       this.administration.updateCompany(form.company());
       if (features) this.modules.reload();
     }
-    if (results.every(Boolean)) this.savedValues.set(form.values());
-    this.isBusy.set(false);
+    return results.every(Boolean);
   }
 
   protected readonly storeLogo = async (logo: string): Promise<string | undefined> => {
@@ -181,7 +214,7 @@ export class InnerCompanySettingsComponent {
     this.isBusy.set(false);
     if (logoUrl instanceof ApiError) return logoUrl;
     this.form.company.update((company) => Object.assign(new Company(), company, { logoUrl }));
-    this.administration.updateCompany(this.form.company());
+    this.administration.changeCompany(this.companyId, () => ({ logoUrl }));
     return undefined;
   }
 
@@ -196,10 +229,11 @@ export class InnerCompanySettingsComponent {
     if (this.administration.companyId() === this.companyId) void this.administration.setSelectedCompany(null);
   }
 
-  private showRefusal({ shortMessage: error }: ApiError): void {
+  private showRefusal({ shortMessage: error }: ApiError): false {
     const key = error
       ? (SAVE_ERRORS[error] ?? GlobalErrorKey.GeneralRequestError)
       : GlobalErrorKey.TimeoutError;
     this.messages.showError(key, { error: error ?? '' });
+    return false;
   }
 }

@@ -16,12 +16,13 @@ import { FeedbackService } from '@core/services/feedback.service';
 import { ButtonComponent } from '@kit/button/button.component';
 import { FormRedirectionGuardComponent } from '@kit/modal/form-redirection-guard.component';
 import { FullscreenModalComponent } from '@kit/modal/fullscreen-modal.component';
+import { findLatest, injectSharedEdits } from '@kit/modal/shared-edits';
 import { TabItemComponent, TabsComponent } from '@kit/tabs/tabs.component';
 import { TranslatePipe, TranslateService } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
-import { hasRequiredValues, RecordFieldsComponent } from '../record-form/record-fields.component';
+import { hasRequiredValues, namesOf, RecordFieldsComponent } from '../record-form/record-fields.component';
 import { RefusalComponent } from '../refusal.component';
-import { draftOf, fields, groupRolesOf, tabs } from './ldap-fields';
+import { draftOf, fields, groupRolesOf, type LdapDraft, tabs } from './ldap-fields';
 
 const T = 'dashboard.companySettings.ldap';
 
@@ -129,6 +130,10 @@ export class LdapSettingsFormComponent {
   protected readonly isValid = computed(() => hasRequiredValues(this.ldap(), fields));
   protected readonly isSaving = signal(false);
   protected readonly failure = signal<{ error: ApiError; text?: string } | null>(null);
+  private readonly edits = injectSharedEdits<LdapDraft>(namesOf(fields), [
+    ['server', 'schema', 'port'],
+    ['readUsername', 'readPassword'],
+  ]);
   private isUnclear = false;
 
   /** A change that is on its way or got no answer may have been made, so the list is then loaded again. */
@@ -138,28 +143,38 @@ export class LdapSettingsFormComponent {
 
   protected async save(): Promise<void> {
     if (this.isSaving()) return;
-    const server = Object.assign(new LdapServer(), this.ldap(), { groupRoles: groupRolesOf(this.ldap()) });
-    if (!isJson(server.groupRoles ?? '[]'))
+    if (!isJson(groupRolesOf(this.ldap()) ?? '[]'))
       return this.failure.set({ error: new ApiError(), text: `${T}.create.invalidGroupRoles` });
     this.failure.set(null);
     this.isSaving.set(true);
-    const answer = await firstValueFrom(
-      server.id === null
-        ? this.companyApi.addLdap(this.companyId(), server)
-        : this.companyApi.editLdap(this.companyId(), server.id, server),
-    );
+    const answer = await this.send(this.ldap());
     this.isSaving.set(false);
+    if (answer === null) return;
     if (answer !== true) {
       this.isUnclear ||= answer.isUnanswered;
       return this.failure.set({ error: answer, text: REFUSALS[answer.shortMessage ?? ''] });
     }
-    if (server.id === null) {
+    if (this.isNew()) {
       const text = this.translations.instant(`${T}.create.success`) as string;
       this.feedback.setFeedback({ type: 'success', text, milliseconds: 3000 });
     }
     if (!this.lifetime.destroyed) this.closed.emit(true);
   }
+
+  /** Null if the user turns back to the form. */
+  private async send(wanted: LdapDraft): Promise<true | ApiError | null> {
+    const [companyId, { id }] = [this.companyId(), wanted];
+    if (id === null) return firstValueFrom(this.companyApi.addLdap(companyId, serverOf(wanted)));
+    const latest = findLatest(await firstValueFrom(this.companyApi.getLDAPs(companyId)), id);
+    if (latest instanceof ApiError) return latest;
+    const opened = draftOf(this.selectedLdap());
+    const edits = await this.edits.layOver({ opened, latest: draftOf(latest), wanted });
+    return edits && firstValueFrom(this.companyApi.editLdap(companyId, id, serverOf(edits.record)));
+  }
 }
+
+const serverOf = (draft: LdapDraft): LdapServer =>
+  Object.assign(new LdapServer(), draft, { groupRoles: groupRolesOf(draft) });
 
 function isJson(text: string): boolean {
   try {

@@ -13,6 +13,7 @@ import { ApiError } from '@core/request/api-error';
 import { injectQuery } from '@core/request/query';
 import { ButtonComponent } from '@kit/button/button.component';
 import { injectDialogs } from '@kit/modal/dialogs';
+import { injectSharedEdits } from '@kit/modal/shared-edits';
 import { AlertComponent } from '@kit/panels/alert.component';
 import { CardComponent } from '@kit/panels/card.component';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
@@ -73,6 +74,9 @@ export class MailSettingsComponent {
     description: `${T}.${id}.description`,
     isPlainText: id.endsWith('_text'),
   }));
+  private readonly edits = injectSharedEdits<Partial<Record<EmailTemplateId, string>>>(
+    Object.fromEntries(this.cards.map(({ id, title }) => [id, title])) as Record<EmailTemplateId, string>,
+  );
   protected readonly mayEdit = computed(() => this.admin.permissions().adminEditEmailTemplates);
   protected readonly templates = signal<EmailTemplates>({});
   protected readonly state = signal<'loading' | 'failed' | 'ready' | 'storing'>('loading');
@@ -106,8 +110,9 @@ export class MailSettingsComponent {
     if (this.state() === 'storing') return;
     this.error.set('');
     this.state.set('storing');
-    const answer = await firstValueFrom(this.companyApi.storeEmailTemplate(this.companyId, id, content));
+    const answer = await this.send(id, content);
     this.state.set('ready');
+    if (answer === null) return;
     if (answer !== true) {
       this.tellLateRefusal();
       return this.error.set(
@@ -116,6 +121,19 @@ export class MailSettingsComponent {
     }
     this.templates.update((templates) => ({ ...templates, [id]: { content } }));
     if (card.isConnected) this.open(null, card);
+  }
+
+  /** Null if the user turns back to the mail. */
+  private async send(id: EmailTemplateId, content: string): Promise<true | ApiError | null> {
+    const latest = await firstValueFrom(this.companyApi.getEmailTemplates(this.companyId));
+    if (latest instanceof ApiError) return latest;
+    const versionOf = (templates: EmailTemplates) => ({ [id]: templates[id]?.content });
+    const edits = await this.edits.layOver({
+      opened: versionOf(this.templates()),
+      latest: versionOf(latest),
+      wanted: { [id]: content },
+    });
+    return edits && firstValueFrom(this.companyApi.storeEmailTemplate(this.companyId, id, edits.record[id]!));
   }
 
   protected async restore(id: EmailTemplateId): Promise<void> {

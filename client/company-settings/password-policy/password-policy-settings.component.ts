@@ -8,6 +8,7 @@ import { ButtonComponent } from '@kit/button/button.component';
 import { CheckboxComponent } from '@kit/controls/checkbox.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { ToggleComponent } from '@kit/controls/toggle.component';
+import { injectSharedEdits } from '@kit/modal/shared-edits';
 import { AlertComponent } from '@kit/panels/alert.component';
 import { CardComponent } from '@kit/panels/card.component';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
@@ -24,7 +25,8 @@ type Policy = Omit<Required<PasswordRestrictions>, 'pw_min_length'> & { pw_min_l
 type Key = keyof Policy;
 
 const KEYS = Object.keys(defaultPasswordRestrictions) as Key[];
-const OPTIONS = 'dashboard.companySettings.passwordPolicies.passwordConditions.options';
+const TEXTS = 'dashboard.companySettings.passwordPolicies';
+const OPTIONS = `${TEXTS}.passwordConditions.options`;
 
 /** What the organisation asks of its members' passwords. */
 @Component({
@@ -82,6 +84,13 @@ export class PasswordPolicySettingsComponent {
     KEYS.filter((key) => Number(this.policy()[key]) !== Number(this.saved()?.[key])),
   );
 
+  private readonly edits = injectSharedEdits<Required<PasswordRestrictions>>({
+    pw_restrictions: `${TEXTS}.toggle.active`,
+    pw_min_length: `${TEXTS}.passwordLength.label`,
+    pw_uppercase_lowercase: `${OPTIONS}.upperCaseLowerCase`,
+    pw_specialchars: `${OPTIONS}.specialChars`,
+    pw_numbers: `${OPTIONS}.numbers`,
+  });
   private readonly tellLateRefusal = injectLateRefusal();
 
   constructor() {
@@ -110,26 +119,40 @@ export class PasswordPolicySettingsComponent {
   }
 
   protected async save(): Promise<void> {
-    const keys = this.changedKeys();
-    if (keys.includes('pw_min_length') && !this.hasValidLength()) return this.showRangeError.set(true);
+    if (this.changedKeys().includes('pw_min_length') && !this.hasValidLength())
+      return this.showRangeError.set(true);
     this.isSaving.set(true);
+    this.result.set(await this.saveEdits());
+    this.isSaving.set(false);
+  }
+
+  /** Null if the administrator turns back to the page. */
+  private async saveEdits(): Promise<boolean | null> {
+    const settings = await firstValueFrom(this.companyApi.getSettings(this.companyId));
+    if (settings instanceof ApiError) {
+      this.tellLateRefusal();
+      return false;
+    }
+    const latest = { ...defaultPasswordRestrictions, ...settings.password_restrictions };
     const wanted = { ...this.policy(), pw_min_length: Number(this.policy().pw_min_length) };
+    const edits = await this.edits.layOver({ opened: this.saved()!, latest, wanted });
+    if (!edits) return null;
+    const keys = Object.keys(edits.changes) as Key[];
     const answers = await Promise.all(
       keys.map((key) =>
-        firstValueFrom(this.companyApi.saveSetting(this.companyId, key, Number(wanted[key]))),
+        firstValueFrom(this.companyApi.saveSetting(this.companyId, key, Number(edits.record[key]))),
       ),
     );
     const accepted = keys.filter((_, index) => answers[index] === true);
-    this.show({ ...this.saved(), ...Object.fromEntries(accepted.map((key) => [key, wanted[key]])) });
+    this.show({ ...latest, ...Object.fromEntries(accepted.map((key) => [key, edits.record[key]])) });
     // Without an answer, only the server knows which guidelines are in force.
     if (answers.some((answer) => answer instanceof ApiError && answer.isUnanswered)) {
       this.saved.set(null);
       await this.load(firstValueFrom);
     }
     if (this.saved()) this.admin.updateSettings(this.companyId, { password_restrictions: this.saved() });
-    this.result.set(accepted.length === keys.length);
-    if (!this.result()) this.tellLateRefusal();
-    this.isSaving.set(false);
+    if (accepted.length < keys.length) this.tellLateRefusal();
+    return accepted.length === keys.length;
   }
 
   private show(restrictions: PasswordRestrictions | null): void {

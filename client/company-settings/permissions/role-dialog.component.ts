@@ -9,6 +9,7 @@ import {
   signal,
 } from '@angular/core';
 import { FormsModule } from '@angular/forms';
+import { PermissionsService } from '@api/company/permissions.service';
 import { DialogMessageKind } from '@core/dialogs/dialog-message';
 import { GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
 import { MarketplaceToolsEnum } from '@core/models/company/company-features';
@@ -20,14 +21,19 @@ import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { FocusOnInitDirective } from '@kit/directives/focus-on-init.directive';
 import { FormRedirectionGuardComponent } from '@kit/modal/form-redirection-guard.component';
 import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
+import { findLatest, GONE, injectSharedEdits } from '@kit/modal/shared-edits';
 import { RoleNamePipe } from '@widgets/role-picker/role-name.pipe';
+import { firstValueFrom } from 'rxjs';
 import { CompanySettingsService } from '../company-settings.service';
 import {
+  fieldsOf,
   flagsOf,
   isAdminPermission,
   isRestriction,
   mayToggle,
   permissionsWith,
+  type RoleFields,
+  roleWith,
   withFlags,
 } from './role-flags';
 
@@ -88,6 +94,7 @@ export class RoleDialogComponent {
   readonly closed = output<void>();
   private readonly admin = inject(CompanySettingsService);
   private readonly messages = inject(GlobalDialogMessageService);
+  private readonly rolesApi = inject(PermissionsService);
   private readonly lifetime = inject(DestroyRef);
 
   protected readonly held = this.admin.permissions;
@@ -95,6 +102,16 @@ export class RoleDialogComponent {
   protected readonly isGlobal = linkedSignal(() => this.role().global);
   protected readonly flags = linkedSignal(() => flagsOf(this.role().permissions));
   protected readonly isSaving = signal(false);
+  private readonly edits = injectSharedEdits<RoleFields>(
+    {
+      name: `${TEXTS}.newModal.name.label`,
+      global: `${TEXTS}.newModal.global`,
+      granted: `${TEXTS}.newModal.headUserPermission`,
+      barred: `${TEXTS}.newModal.headLoginPermission`,
+    },
+    // Bars from two sides could together leave no way to log in.
+    [['barred']],
+  );
   private readonly hasCalls = this.admin.selectedCompany().hasMarketplaceTool(MarketplaceToolsEnum.Voip);
   protected readonly lists = [
     {
@@ -126,26 +143,40 @@ export class RoleDialogComponent {
 
   protected async save(): Promise<void> {
     this.isSaving.set(true);
-    const answer = await this.store()(
-      Object.assign(new Role(), this.role(), {
-        name: this.name().trim(),
-        global: this.isGlobal(),
-        permissions: permissionsWith(this.flags(), this.role().permissions),
-      }),
-    );
+    const answer = await this.storeEdits();
     this.isSaving.set(false);
     if (answer instanceof ApiError) this.handleError(answer);
-    else if (!this.lifetime.destroyed) this.closed.emit();
+    else if (answer && !this.lifetime.destroyed) this.closed.emit();
+  }
+
+  /** False if the user turns back to the form. */
+  private async storeEdits(): Promise<boolean | ApiError> {
+    const role = this.role();
+    const edited = Object.assign(new Role(), role, {
+      name: this.name().trim(),
+      global: this.isGlobal(),
+      permissions: permissionsWith(this.flags(), role.permissions),
+    });
+    if (!role.id) return this.store()(edited);
+    const latest = findLatest(await firstValueFrom(this.rolesApi.get(this.admin.companyId())), role.id);
+    if (latest instanceof ApiError) return latest;
+    const edits = await this.edits.layOver({
+      opened: fieldsOf(role),
+      latest: fieldsOf(latest),
+      wanted: fieldsOf(edited),
+    });
+    return !!edits && this.store()(roleWith(latest, edits.record));
   }
 
   private handleError({ isUnanswered, shortMessage }: ApiError): void {
     const code =
       Object.values(RoleErrorCode).find((known: string) => known === shortMessage) ?? RoleErrorCode.Unknown;
     const texts = `${TEXTS}.newModal.error`;
+    const reason = shortMessage === GONE ? 'sharedEdits.gone' : `${texts}.${code}`;
     void this.messages.showNotice(
       DialogMessageKind.error,
       `${texts}.title`,
-      isUnanswered ? NO_ANSWER : `${texts}.${code}`,
+      isUnanswered ? NO_ANSWER : reason,
       undefined,
       'dashboard.companySettings.user.wizard.error.actions.ok',
     );

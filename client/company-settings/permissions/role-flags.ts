@@ -1,4 +1,5 @@
 import { type Permission, PERMISSIONS, Permissions } from '@core/models/company/permissions';
+import { Role } from '@core/models/company/role';
 
 /** The flags that a role carries. */
 export type Flags = ReadonlySet<Permission>;
@@ -9,7 +10,7 @@ const LOGIN_BARS: readonly Permission[] = [
   'restrictionLoginDesktop',
 ];
 
-export const isRestriction = (flag: Permission): boolean => flag.startsWith('restriction');
+export const isRestriction = (flag: string): boolean => flag.startsWith('restriction');
 export const isAdminPermission = (flag: Permission): boolean => flag.startsWith('admin');
 
 export const flagsOf = (permissions: Permissions): Flags =>
@@ -38,3 +39,23 @@ export function withFlags(flags: Flags, changed: readonly Permission[], isSet: b
   }
   return result;
 }
+
+/** What a role's form edits, with the server's names of its permissions. */
+export interface RoleFields {
+  name: string;
+  global: boolean;
+  granted: string[];
+  barred: string[];
+}
+
+export function fieldsOf({ name, global, permissions }: Role): RoleFields {
+  const names = permissions.serverNames();
+  return {
+    ...{ name, global },
+    granted: names.filter((one) => !isRestriction(one)),
+    barred: names.filter(isRestriction),
+  };
+}
+
+export const roleWith = (role: Role, { name, global, granted, barred }: RoleFields): Role =>
+  Object.assign(new Role(), role, { name, global, permissions: new Permissions([...granted, ...barred]) });

@@ -32,6 +32,10 @@ const isMissing = <T>(record: T, { key, required }: RecordField<T>): boolean =>
 export const hasRequiredValues = <T>(record: T, fields: readonly RecordField<T>[]): boolean =>
   !fields.some((field) => isMissing(record, field));
 
+/** The names of the fields, for `injectSharedEdits`. */
+export const namesOf = <T>(fields: readonly RecordField<T>[]): Record<keyof T, string> =>
+  Object.fromEntries(fields.map(({ key, label }) => [key, label])) as Record<keyof T, string>;
+
 /** The controls for a table of fields. Each change yields a copy of the record. */
 @Component({
   selector: 'app-record-fields',

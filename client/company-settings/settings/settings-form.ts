@@ -8,7 +8,7 @@ type Send = (key: SettingKey, value: string | number) => Promise<true | ApiError
 
 /** The settings of one organisation: as the server has them, and as they have been edited. */
 export class SettingsForm {
-  private readonly stored;
+  readonly stored;
   readonly values;
   readonly refusals = signal<Partial<Record<SettingKey, ApiError>>>({});
 
@@ -48,6 +48,17 @@ export class SettingsForm {
   toggleNever(key: StorageKey): void {
     if (this.values()[key]) this.set(key, 0);
     else this.setDays(key, '1');
+  }
+
+  /** Takes what others have changed meanwhile, with the user's edits over it. */
+  rebase(latest: SettingValues, edited: SettingValues): void {
+    this.stored.set(latest);
+    this.values.set(edited);
+  }
+
+  /** Nothing that was changed could be saved. */
+  refuse(error: ApiError): void {
+    this.refusals.set(Object.fromEntries(this.changedKeys().map((key) => [key, error])));
   }
 
   /** Sends each change by itself; true if all were accepted. A refused one stays pending, as does a newer edit. */

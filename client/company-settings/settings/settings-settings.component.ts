@@ -5,6 +5,7 @@ import { ApiError } from '@core/request/api-error';
 import { injectQuery } from '@core/request/query';
 import { ButtonComponent } from '@kit/button/button.component';
 import { SearchInputComponent } from '@kit/controls/search-input.component';
+import { injectSharedEdits } from '@kit/modal/shared-edits';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
 import { SettingNoticeComponent } from '@kit/settings/setting-notice.component';
 import { SettingsPageComponent } from '@kit/settings/settings-page.component';
@@ -14,7 +15,7 @@ import { firstValueFrom } from 'rxjs';
 import { CompanySettingsService } from '../company-settings.service';
 import { injectLateRefusal } from '../late-refusal';
 import { SettingCardComponent } from './setting-card.component';
-import { settingCards, type SettingKey } from './setting-cards';
+import { settingCards, type SettingKey, type SettingValues } from './setting-cards';
 import { SettingsForm } from './settings-form';
 
 const LEAST_SCORE = 0.3;
@@ -87,6 +88,12 @@ export class SettingsSettingsComponent {
   protected readonly hasFailed = signal(false);
   protected readonly isSaving = signal(false);
   private readonly wasSaved = signal(false);
+  private readonly edits = injectSharedEdits<SettingValues>(
+    Object.fromEntries(
+      settingCards.flatMap(({ title, controls }) => controls.map(({ key }) => [key, title])),
+    ) as Record<SettingKey, string>,
+    [['channel_message_ttl_enabled', 'channel_message_ttl_default']],
+  );
   private readonly tellLateRefusal = injectLateRefusal();
   private readonly searchable = settingCards.map((card) =>
     prepare(card, `${this.translate.instant(card.title)} ${this.translate.instant(card.description)}`),
@@ -123,6 +130,20 @@ export class SettingsSettingsComponent {
     const form = this.form();
     if (!form || this.isSaving()) return;
     this.isSaving.set(true);
+    this.wasSaved.set(await this.saveEdits(form));
+    this.isSaving.set(false);
+  }
+
+  private async saveEdits(form: SettingsForm): Promise<boolean> {
+    const latest = await firstValueFrom(this.companyApi.getSettings(this.companyId));
+    if (latest instanceof ApiError) {
+      form.refuse(latest);
+      this.tellLateRefusal();
+      return false;
+    }
+    const edits = await this.edits.layOver({ opened: form.stored(), latest, wanted: form.values() });
+    if (!edits) return false;
+    form.rebase(latest, edits.record);
     const sent = form.values();
     const send = async (key: SettingKey, value: string | number) => {
       const answer = await firstValueFrom(this.companyApi.saveSetting(this.companyId, key, value));
@@ -130,8 +151,8 @@ export class SettingsSettingsComponent {
       if (answer === true) this.administration.updateSettings(this.companyId, { [key]: sent[key] });
       return answer;
     };
-    this.wasSaved.set(await form.save(send));
-    if (!this.wasSaved()) this.tellLateRefusal();
-    this.isSaving.set(false);
+    const isSaved = await form.save(send);
+    if (!isSaved) this.tellLateRefusal();
+    return isSaved;
   }
 }

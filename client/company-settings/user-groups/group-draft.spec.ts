@@ -1,6 +1,7 @@
 import { User } from '@core/models/people/user';
 import { UserGroup } from '@core/models/people/user-group';
 import { ApiError } from '@core/request/api-error';
+import { SharedEdits } from '@kit/modal/shared-edits';
 import { firstValueFrom, of } from 'rxjs';
 import { describe, expect, it } from 'vitest';
 import { GroupDraft, type GroupsApi } from './group-draft';
@@ -8,10 +9,15 @@ import { GroupDraft, type GroupsApi } from './group-draft';
 const user = (id: number) => Object.assign(new User(), { id });
 const group = (id: number, data: object = {}) => Object.assign(new UserGroup(), { id, name: 'Night' }, data);
 
-/** Group 7 has 250 members and is connected to group 8. A call named in `refusals` is refused once. */
+/**
+ * Group 7 has 250 members and is connected to group 8. A call named in `refusals` is refused once. Nobody replaces what
+ * others have made of the group in `stored`.
+ */
 function setUp() {
   const sent: unknown[][] = [];
   const refusals = new Map<string, string | undefined>();
+  const stored = group(7);
+  const connected = [group(8)];
   const answer = <T>(name: string, value: T) => {
     const error = new ApiError().deserialize({ short_message: refusals.get(name) });
     return of(refusals.delete(name) ? error : value);
@@ -27,28 +33,38 @@ function setUp() {
     addUsersToGroup: (_, __, ids) => change('add', ids),
     removeUsersFromGroup: (_, __, ids) => change('remove', ids),
     assignCommunicationlimitGroups: (_, __, ids) => change('connect', ids),
-    getCommunicationlimitsGroupsofGroup: () => answer('connections', [group(8)]),
+    getCommunicationlimitsGroupsofGroup: () => answer('connections', [...connected]),
+    listGroups: () => answer('list', [group(8), group(7, stored)]),
     listUsersByGroup: (_, __, { offset = 0 } = {}) =>
       answer(`page ${offset}`, members.slice(offset, offset + 100)),
   };
-  return { draft: new GroupDraft(api, 1), sent, refusals };
+  const draft = new GroupDraft(api, 1, new SharedEdits(() => Promise.resolve(false)));
+  return { draft, stored, connected, sent, refusals };
 }
 
 describe('GroupDraft', () => {
-  it('loads all pages or nothing, and sends only what has changed', async () => {
-    const { draft, sent, refusals } = setUp();
+  it('loads all pages or nothing, and sends only what the user has changed', async () => {
+    const { draft, stored, connected, sent, refusals } = setUp();
     refusals.set('page 200', undefined);
     expect([await draft.load(group(7), firstValueFrom), draft.members().length]).toEqual([false, 0]);
     expect([await draft.load(group(7), firstValueFrom), draft.members().length]).toEqual([true, 250]);
 
     draft.members.update((members) => [...members.slice(1), user(300), user(301)]);
     draft.connectedGroups.set([group(9)]);
+    draft.name.set('Day');
+    Object.assign(stored, { createChannel: true });
+    connected.push(group(10));
     expect(await draft.save()).toBe('saved');
     expect(sent).toEqual([
-      ['connect', [9]],
+      ['edit', { name: 'Day' }],
+      ['connect', [10, 9]],
       ['remove', [1]],
       ['add', [300, 301]],
     ]);
+
+    Object.assign(stored, { name: 'Late' });
+    draft.name.set('Early');
+    expect([await draft.save(), sent.length]).toEqual([null, 4]);
   });
 
   it('repeats only the follow-up that failed after a creation', async () => {

@@ -1,13 +1,15 @@
-import { signal } from '@angular/core';
-import type { GroupData } from '@api/manage/manage-records';
+import { computed, inject, signal } from '@angular/core';
 import { ManageService } from '@api/manage/manage.service';
-import { allPages } from '@api/page';
+import { allPages, LARGEST_PAGE, SMALLEST_PAGE } from '@api/page';
+import { diffLists } from '@base/utils';
 import type { User } from '@core/models/people/user';
 import { UserGroup } from '@core/models/people/user-group';
 import { SortingEnum } from '@core/models/sorting';
 import { ApiError } from '@core/request/api-error';
 import type { Query } from '@core/request/query';
-import { firstValueFrom, map } from 'rxjs';
+import { findLatest, GONE, injectSharedEdits, type SharedEdits } from '@kit/modal/shared-edits';
+import { firstValueFrom, map, type Observable } from 'rxjs';
+import { CompanySettingsService } from '../company-settings.service';
 
 export type GroupsApi = Pick<
   ManageService,
@@ -17,124 +19,170 @@ export type GroupsApi = Pick<
   | 'removeUsersFromGroup'
   | 'assignCommunicationlimitGroups'
   | 'getCommunicationlimitsGroupsofGroup'
+  | 'listGroups'
   | 'listUsersByGroup'
 >;
 
+export interface GroupFields {
+  name: string;
+  createChannel: boolean;
+  limitCommunication: boolean;
+  connectedIds: readonly number[];
+}
+
 /** "incomplete": the group itself is stored, but not all of its members or connections. */
-export type SaveOutcome = 'saved' | 'exists' | 'channelExists' | 'failed' | 'unanswered' | 'incomplete';
+export type SaveOutcome =
+  'saved' | 'exists' | 'channelExists' | 'failed' | 'unanswered' | 'incomplete' | 'gone';
 
-const MEMBERS_A_PAGE = 100;
+const TEXTS = 'dashboard.companySettings.userGroups.wizard';
 
-const idsOf = (list: readonly { id: number }[]) => new Set(list.map(({ id }) => id));
-const without = (ids: ReadonlySet<number>, others: ReadonlySet<number>) =>
-  [...ids].filter((id) => !others.has(id));
+const idsOf = (list: readonly { id: number }[]) => list.map(({ id }) => id);
 
-/**
- * A contact group as the wizard or the edit form holds it. It remembers what the server has, so a save sends only the
- * differences, and a second one only what failed in the first.
- */
+/** A contact group as the wizard or the edit form holds it. A save sends only what the user has changed. */
 export class GroupDraft {
   readonly name = signal('');
   readonly createChannel = signal(false);
   readonly limitCommunication = signal(false);
   readonly members = signal<User[]>([]);
   readonly connectedGroups = signal<readonly UserGroup[]>([]);
+  private readonly hasChannel = signal(false);
+  readonly removesChannel = computed(() => this.hasChannel() && !this.createChannel());
 
-  private stored?: UserGroup;
-  private storedMembers = new Set<number>();
-  private storedConnections = new Set<number>();
+  private id?: number;
+  private opened!: GroupFields;
+  private storedMembers: readonly number[] = [];
 
   constructor(
     private readonly api: GroupsApi,
     readonly companyId: number,
+    private readonly edits: SharedEdits<GroupFields>,
   ) {}
 
-  /** False unless all members and connections have arrived: a part of them is nothing to compare with. */
-  async load(group: UserGroup, query: Query): Promise<boolean> {
-    const { api, companyId } = this;
-    const [connected, members] = await Promise.all([
-      query(api.getCommunicationlimitsGroupsofGroup(companyId, group.id)),
-      allPages(
-        MEMBERS_A_PAGE,
-        (offset) =>
-          api
-            .listUsersByGroup(companyId, group.id, {
-              sorting: [SortingEnum.NameAsc],
-              limit: MEMBERS_A_PAGE,
-              offset,
-            })
-            .pipe(map((items) => (items instanceof ApiError ? items : { items, received: items.length }))),
-        0,
+  /** False unless all of the group has arrived: a part of it is nothing to compare with. */
+  async load({ id }: UserGroup, query: Query): Promise<boolean> {
+    const [stored, members] = await Promise.all([
+      this.read(id, query),
+      this.readAll(
+        (page) => this.api.listUsersByGroup(this.companyId, id, { sorting: [SortingEnum.NameAsc], ...page }),
         query,
       ),
     ]);
-    if (connected instanceof ApiError || members instanceof ApiError) return false;
-    this.stored = group;
+    if (stored instanceof ApiError || members instanceof ApiError) return false;
+    const { group, connected } = stored;
+    this.id = id;
     this.storedMembers = idsOf(members);
-    this.storedConnections = idsOf(connected);
     this.name.set(group.name);
     this.createChannel.set(group.createChannel);
+    this.hasChannel.set(group.createChannel);
     this.limitCommunication.set(group.limitCommunication);
     this.members.set(members);
     this.connectedGroups.set(connected);
+    this.opened = this.fields();
     return true;
   }
 
-  async save(): Promise<SaveOutcome> {
-    if (!this.stored && !this.limitCommunication()) this.connectedGroups.set([]);
-    const group = await this.saveData();
-    if (group instanceof ApiError) return outcomeOf(group);
-    this.stored = group;
-    const results = await Promise.all([this.saveConnections(group.id), ...this.saveMembers(group.id)]);
-    return results.every((isDone) => isDone) ? 'saved' : 'incomplete';
+  /** Null if the user turns back to the form. */
+  async save(): Promise<SaveOutcome | null> {
+    const connectedIds = await (this.id === undefined ? this.create() : this.change(this.id));
+    if (connectedIds === null) return null;
+    if (connectedIds instanceof ApiError) return outcomeOf(connectedIds);
+    const { added, removed } = diffLists(idsOf(this.members()), this.storedMembers);
+    const results = await Promise.all([
+      !connectedIds ||
+        this.send(this.api.assignCommunicationlimitGroups(this.companyId, this.id!, connectedIds)),
+      this.saveMembers('removeUsersFromGroup', removed, (stored) => diffLists(stored, removed).added),
+      this.saveMembers('addUsersToGroup', added, (stored) => [...stored, ...added]),
+    ]);
+    return results.every(Boolean) ? 'saved' : 'incomplete';
   }
 
-  private async saveData(): Promise<UserGroup | ApiError> {
-    const { api, companyId, stored } = this;
-    const data: GroupData = {
+  private fields(): GroupFields {
+    return {
       name: this.name(),
-      description: stored?.description,
       createChannel: this.createChannel(),
       limitCommunication: this.limitCommunication(),
+      connectedIds: idsOf(this.connectedGroups()),
     };
-    if (!stored) return firstValueFrom(api.createGroup(companyId, data));
-    const isSame = (Object.keys(data) as (keyof GroupData)[]).every((key) => data[key] === stored[key]);
-    return isSame ? stored : firstValueFrom(api.editGroup(companyId, stored.id, data));
   }
 
-  private async saveConnections(id: number): Promise<boolean> {
-    const chosen = idsOf(this.connectedGroups());
-    if (chosen.size === this.storedConnections.size && !without(chosen, this.storedConnections).length)
-      return true;
-    const answer = await firstValueFrom(
-      this.api.assignCommunicationlimitGroups(this.companyId, id, [...chosen]),
-    );
-    if (answer instanceof ApiError) return false;
-    this.storedConnections = chosen;
-    return true;
+  /** Like `change`, it yields the connections that are still to be stored. */
+  private async create(): Promise<GroupFields['connectedIds'] | undefined | ApiError> {
+    if (!this.limitCommunication()) this.connectedGroups.set([]);
+    const { connectedIds, ...data } = this.fields();
+    const group = await firstValueFrom(this.api.createGroup(this.companyId, data));
+    if (group instanceof ApiError) return group;
+    this.id = group.id;
+    this.opened = { ...data, connectedIds: [] };
+    return connectedIds.length ? connectedIds : undefined;
   }
 
-  private saveMembers(id: number): Promise<boolean>[] {
-    const chosen = idsOf(this.members());
-    const send = async (action: 'add' | 'delete', userIds: number[]) => {
-      if (!userIds.length) return true;
-      const request = action === 'add' ? 'addUsersToGroup' : 'removeUsersFromGroup';
-      if ((await firstValueFrom(this.api[request](this.companyId, id, userIds))) instanceof ApiError)
-        return false;
-      for (const userId of userIds) this.storedMembers[action](userId);
-      return true;
-    };
-    return [
-      send('delete', without(this.storedMembers, chosen)),
-      send('add', without(chosen, this.storedMembers)),
-    ];
+  private async change(id: number): Promise<GroupFields['connectedIds'] | undefined | null | ApiError> {
+    const stored = await this.read(id, firstValueFrom);
+    if (stored instanceof ApiError) return stored;
+    const { name, createChannel, limitCommunication } = stored.group;
+    const latest = { name, createChannel, limitCommunication, connectedIds: idsOf(stored.connected) };
+    const edits = await this.edits.layOver({ opened: this.opened, latest, wanted: this.fields() });
+    if (!edits) return null;
+    const { connectedIds, ...changes } = edits.changes;
+    if (!Object.keys(changes).length) return connectedIds;
+    const group = await firstValueFrom(this.api.editGroup(this.companyId, id, changes));
+    return group instanceof ApiError ? group : connectedIds;
+  }
+
+  private async read(id: number, query: Query) {
+    const { api, companyId } = this;
+    const [groups, connected] = await Promise.all([
+      this.readAll((page) => api.listGroups(companyId, page), query),
+      query(api.getCommunicationlimitsGroupsofGroup(companyId, id)),
+    ]);
+    const group = findLatest(groups, id);
+    if (group instanceof ApiError) return group;
+    return connected instanceof ApiError ? connected : { group, connected };
+  }
+
+  private readAll<T>(
+    list: (page: { limit: number; offset: number }) => Observable<T[] | ApiError>,
+    query: Query,
+  ): Promise<T[] | ApiError> {
+    const fetch = (offset: number) =>
+      list({ limit: LARGEST_PAGE, offset }).pipe(
+        map((items) => (items instanceof ApiError ? items : { items, received: items.length })),
+      );
+    return allPages(SMALLEST_PAGE, fetch, 0, query);
+  }
+
+  private async saveMembers(
+    request: 'addUsersToGroup' | 'removeUsersFromGroup',
+    ids: readonly number[],
+    apply: (stored: readonly number[]) => readonly number[],
+  ): Promise<boolean> {
+    const isStored = !ids.length || (await this.send(this.api[request](this.companyId, this.id!, ids)));
+    if (isStored) this.storedMembers = apply(this.storedMembers);
+    return isStored;
+  }
+
+  private async send(change$: Observable<unknown>): Promise<boolean> {
+    return !((await firstValueFrom(change$)) instanceof ApiError);
   }
 }
+
+export const injectGroupDraft = (): GroupDraft =>
+  new GroupDraft(
+    inject(ManageService),
+    inject(CompanySettingsService).companyId(),
+    injectSharedEdits<GroupFields>({
+      name: `${TEXTS}.addGroupChannel.name`,
+      createChannel: `${TEXTS}.createChannel.active`,
+      limitCommunication: `${TEXTS}.limitCommunicationChannels.active`,
+      connectedIds: `${TEXTS}.stepTitle.communicationChannels`,
+    }),
+  );
 
 /** Servers name a taken name in different ways, so it stands for every refusal that is not known to mean otherwise. */
 function outcomeOf({ isUnanswered, shortMessage }: ApiError): SaveOutcome {
   if (isUnanswered) return 'unanswered';
   if (shortMessage === 'channel_exists') return 'channelExists';
+  if (shortMessage === GONE) return 'gone';
   const others = ['no_permission', 'invalid_value', 'invalid_parameters', 'missing_values'];
   return !shortMessage || others.includes(shortMessage) ? 'failed' : 'exists';
 }

@@ -29,11 +29,11 @@ export class GroupNoticeComponent {
 
   protected readonly texts = computed(() => {
     const outcome = this.outcome();
-    return outcome === 'saved'
-      ? { message: `${TEXTS}.finish.description`, button: `${TEXTS}.finish.button` }
-      : {
-          message: outcome === 'unanswered' ? NO_ANSWER : `${TEXTS}.${outcome}`,
-          button: `${TEXTS}.exists.button`,
-        };
+    const button = `${TEXTS}.exists.button`;
+    if (outcome === 'saved')
+      return { message: `${TEXTS}.finish.description`, button: `${TEXTS}.finish.button` };
+    if (outcome === 'unanswered') return { message: NO_ANSWER, button };
+    if (outcome === 'gone') return { message: 'sharedEdits.gone', button };
+    return { message: `${TEXTS}.${outcome}`, button };
   });
 }

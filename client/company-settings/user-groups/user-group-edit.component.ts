@@ -8,7 +8,6 @@ import {
   output,
   signal,
 } from '@angular/core';
-import { ManageService } from '@api/manage/manage.service';
 import { UserGroup } from '@core/models/people/user-group';
 import { injectQuery } from '@core/request/query';
 import { ButtonComponent } from '@kit/button/button.component';
@@ -19,12 +18,11 @@ import { LoadFailedComponent } from '@kit/panels/load-failed.component';
 import { SpinnerComponent } from '@kit/spinner/spinner.component';
 import { TabItemComponent, TabsComponent } from '@kit/tabs/tabs.component';
 import { TranslatePipe } from '@ngx-translate/core';
-import { CompanySettingsService } from '../company-settings.service';
 import { GroupNoticeComponent } from './group-notice.component';
 import { UserGroupWizardCommunicationComponent } from './user-group-wizard-communication.component';
 import { UserGroupWizardInformationComponent } from './user-group-wizard-information.component';
 import { UserGroupWizardMembersComponent } from './user-group-wizard-members.component';
-import { GroupDraft, type SaveOutcome } from './group-draft';
+import { injectGroupDraft, type SaveOutcome } from './group-draft';
 
 /** Changes a contact group. Save acts on all three tabs. */
 @Component({
@@ -54,10 +52,7 @@ export class UserGroupEditComponent implements OnInit {
   private readonly lifetime = inject(DestroyRef);
   private readonly query = injectQuery();
 
-  protected readonly draft = new GroupDraft(
-    inject(ManageService),
-    inject(CompanySettingsService).companyId(),
-  );
+  protected readonly draft = injectGroupDraft();
   protected readonly state = signal<'loading' | 'loaded' | 'failed'>('loading');
   protected readonly isSaving = signal(false);
   protected readonly failure = signal<SaveOutcome | null>(null);

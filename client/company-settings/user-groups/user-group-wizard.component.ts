@@ -1,5 +1,4 @@
 import { ChangeDetectionStrategy, Component, inject, output, signal } from '@angular/core';
-import { ManageService } from '@api/manage/manage.service';
 import { Brands } from '@base/brands';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { ButtonComponent } from '@kit/button/button.component';
@@ -9,12 +8,11 @@ import { WizardStepComponent } from '@kit/wizard/wizard-step.component';
 import { WizardComponent } from '@kit/wizard/wizard.component';
 import { WizardPreviousDirective } from '@kit/wizard/wizard.directives';
 import { TranslatePipe } from '@ngx-translate/core';
-import { CompanySettingsService } from '../company-settings.service';
 import { GroupNoticeComponent } from './group-notice.component';
 import { UserGroupWizardCommunicationComponent } from './user-group-wizard-communication.component';
 import { UserGroupWizardInformationComponent } from './user-group-wizard-information.component';
 import { UserGroupWizardMembersComponent } from './user-group-wizard-members.component';
-import { GroupDraft, type SaveOutcome } from './group-draft';
+import { injectGroupDraft, type SaveOutcome } from './group-draft';
 
 /** Creates a contact group in three steps. Nothing is sent before the last one is confirmed. */
 @Component({
@@ -39,10 +37,7 @@ import { GroupDraft, type SaveOutcome } from './group-draft';
 export class UserGroupWizardComponent {
   readonly closed = output<void>();
 
-  protected readonly draft = new GroupDraft(
-    inject(ManageService),
-    inject(CompanySettingsService).companyId(),
-  );
+  protected readonly draft = injectGroupDraft();
   protected readonly isSaving = signal(false);
   protected readonly outcome = signal<SaveOutcome | null>(null);
 

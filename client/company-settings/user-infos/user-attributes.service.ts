@@ -50,6 +50,14 @@ export class UserAttributesService {
     });
   }
 
+  /** The newest list, which then shows. */
+  async readLatest(): Promise<readonly CompanyUserAttribute[] | ApiError> {
+    const { companyId } = this;
+    const latest = await firstValueFrom(this.manage.listCompanyUserAttributes(companyId));
+    if (!(latest instanceof ApiError) && companyId === this.companyId) this.list.next(latest);
+    return latest;
+  }
+
   createAttribute(name: string, isVisible: boolean): Promise<true | ApiError> {
     const answer$ = this.manage.createCompanyUserAttribute(this.companyId, name, isVisible);
     return this.change(answer$, (list, created) => [...list, created]);

@@ -5,6 +5,7 @@ import { BrowserSupportService } from '@core/services/browser-support.service';
 import { ButtonComponent } from '@kit/button/button.component';
 import { ToggleComponent } from '@kit/controls/toggle.component';
 import { injectDialogs } from '@kit/modal/dialogs';
+import { injectSharedEdits } from '@kit/modal/shared-edits';
 import { AlertComponent } from '@kit/panels/alert.component';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
 import { AddButtonComponent } from '@kit/settings/add-button.component';
@@ -22,6 +23,15 @@ import { type UserInfosPage, UserInfosTableDataManager } from './user-infos-tabl
 type Edit = Partial<Pick<CompanyUserAttribute, 'name' | 'isVisible'>>;
 
 const TEXTS = 'dashboard.companySettings.userInfos';
+/** What the page edits, for `SharedEdits`. */
+interface Version {
+  attributes: Required<Edit & { id: number }>[];
+}
+
+const versionOf = (attributes: readonly CompanyUserAttribute[]): Version => ({
+  attributes: attributes.map(({ id, name, isVisible }) => ({ id, name, isVisible })),
+});
+
 const CREATE_ERRORS = ['no_permission', 'limit_reached', 'invalid_request'] as const;
 
 /** The attributes that the organisation notes about its users. Names and visibility are saved together. */
@@ -75,6 +85,8 @@ export class UserInfosSettingsComponent implements UserInfosPage {
   /** What is not saved yet, by attribute id. */
   private readonly edits = signal<Record<number, Edit>>({});
 
+  private readonly shared = injectSharedEdits<Version>({ attributes: `${TEXTS}.title` });
+
   private readonly stored = computed(() => this.service.attributes() ?? []);
   readonly attributes = computed(() =>
     this.stored().map((stored) => Object.assign(new CompanyUserAttribute(), stored, this.edits()[stored.id])),
@@ -123,6 +135,17 @@ export class UserInfosSettingsComponent implements UserInfosPage {
   protected async save(): Promise<void> {
     this.error.set('');
     this.isSaving.set(true);
+    await this.saveEdits();
+    this.isSaving.set(false);
+    if (this.error()) this.tellLateRefusal();
+  }
+
+  private async saveEdits(): Promise<void> {
+    const [opened, wanted] = [versionOf(this.stored()), versionOf(this.attributes())];
+    const latest = await this.service.readLatest();
+    if (latest instanceof ApiError) return this.error.set(editError(latest));
+    const edits = await this.shared.layOver({ opened, latest: versionOf(latest), wanted });
+    if (!edits) return;
     await Promise.all(
       this.changedAttributes().map(async (attribute) => {
         const answer = await this.service.editAttribute(attribute);
@@ -130,8 +153,6 @@ export class UserInfosSettingsComponent implements UserInfosPage {
         else this.error.set(editError(answer));
       }),
     );
-    this.isSaving.set(false);
-    if (this.error()) this.tellLateRefusal();
   }
 
   private async createAttribute(name: string): Promise<string | null> {

@@ -1,6 +1,10 @@
 import type { ManageService } from '@api/manage/manage.service';
+import { allPages, LARGEST_PAGE, SMALLEST_PAGE } from '@api/page';
+import { diffLists } from '@base/utils';
 import type { User } from '@core/models/people/user';
+import type { UserAttributeValue } from '@core/models/people/user-attribute';
 import { ApiError } from '@core/request/api-error';
+import { orGone } from '@kit/modal/shared-edits';
 import { firstValueFrom, type Observable } from 'rxjs';
 
 /** What the user form edits of a member. */
@@ -17,12 +21,24 @@ export interface UserDraft {
 
 export type UserPart = 'names' | 'validity' | 'tag' | 'groups' | 'attributes';
 
-/** The server keeps whole seconds. */
-export const isSameEnd = (a: Date | null, b: Date | null): boolean =>
-  a && b ? Math.floor(+a / 1000) === Math.floor(+b / 1000) : a === b;
+/** As the server keeps it. */
+export const wholeSecond = (date: Date | null): Date | null =>
+  date && new Date(Math.floor(date.getTime() / 1000) * 1000);
 
-const without = (ids: readonly number[], others: readonly number[]) =>
-  ids.filter((id) => !others.includes(id));
+export const isSameEnd = (a: Date | null, b: Date | null): boolean =>
+  wholeSecond(a)?.getTime() === wholeSecond(b)?.getTime();
+
+export const idsOf = (items: readonly { id: number }[]): number[] => items.map(({ id }) => id);
+
+export const draftOf = (
+  { firstName, lastName, roles, tag, membershipExpiry }: User,
+  groupIds: readonly number[],
+  attributes: readonly UserAttributeValue[],
+): UserDraft => ({
+  ...{ firstName, lastName, roleIds: idsOf(roles), tag, groupIds: groupIds.map(Number) },
+  expiry: wholeSecond(membershipExpiry),
+  attributes: Object.fromEntries(attributes.map(({ id, value }) => [id, value])),
+});
 
 /** Waits for every answer, also after a refusal. */
 async function firstRefusal(requests: readonly Observable<unknown>[]): Promise<ApiError | null> {
@@ -37,53 +53,51 @@ export class UserChanges {
     private readonly companyId: number,
   ) {}
 
-  /** Sends what differs from `saved`. Yields the parts that failed, and what the server holds now. */
-  async save(
-    id: number,
-    saved: UserDraft,
-    wanted: UserDraft,
-  ): Promise<{ saved: UserDraft; failed: Map<UserPart, ApiError> }> {
+  /** The member as the server has them now. Not everybody may see the groups. */
+  async read(id: number, withGroups: boolean): Promise<UserDraft | ApiError> {
     const { manage, companyId } = this;
-    const { firstName, lastName, roleIds, tag, expiry, groupIds, attributes } = wanted;
-    const now = { ...saved };
+    const [user, groupIds, attributes] = await Promise.all([
+      firstValueFrom(manage.getUser(companyId, id)).then(orGone),
+      withGroups ? firstValueFrom(manage.listGroupsByUser(companyId, [id])) : [],
+      firstValueFrom(manage.listUserAttributes(companyId, id)),
+    ]);
+    if (user instanceof ApiError) return user;
+    if (groupIds instanceof ApiError) return groupIds;
+    return attributes instanceof ApiError ? attributes : draftOf(user, groupIds, attributes);
+  }
+
+  /** Sends what differs from the latest record, and yields the parts that failed. */
+  async save(id: number, latest: UserDraft, wanted: UserDraft): Promise<Map<UserPart, ApiError>> {
+    const { manage, companyId } = this;
+    const { firstName, lastName, roleIds, tag, expiry, attributes } = wanted;
     const failed = new Map<UserPart, ApiError>();
-    const send = async (part: UserPart, request: Observable<unknown>, stored: () => Partial<UserDraft>) => {
+    const send = async (part: UserPart, request: Observable<unknown>) => {
       const refusal = await firstRefusal([request]);
       if (refusal instanceof ApiError) failed.set(part, refusal);
-      else Object.assign(now, stored());
     };
 
-    const hasNewRoles = roleIds.length !== saved.roleIds.length || without(roleIds, saved.roleIds).length > 0;
+    const roles = diffLists(roleIds, latest.roleIds);
+    const groups = diffLists(wanted.groupIds, latest.groupIds);
+    const hasNewRoles = roles.added.length + roles.removed.length > 0;
     const steps: Promise<void>[] = [];
-    if (hasNewRoles || firstName !== saved.firstName || lastName !== saved.lastName) {
-      const request = manage.editUser(firstName, lastName, roleIds, id, companyId);
-      steps.push(send('names', request, () => ({ firstName, lastName, roleIds })));
-    }
-    if (!isSameEnd(expiry, saved.expiry))
+    if (hasNewRoles || firstName !== latest.firstName || lastName !== latest.lastName)
       steps.push(
-        send('validity', manage.setUserCompanyMembershipExperiy(companyId, [id], expiry), () => ({ expiry })),
+        send('names', manage.editUser(firstName, lastName, hasNewRoles ? roleIds : null, id, companyId)),
       );
-    if (tag !== saved.tag)
-      steps.push(send('tag', manage.setUserCompanyMembershipTags(companyId, [{ id, tag }]), () => ({ tag })));
-    for (const groupId of without(groupIds, saved.groupIds))
-      steps.push(
-        send('groups', manage.addUsersToGroup(companyId, groupId, [id]), () => ({
-          groupIds: [...now.groupIds, groupId],
-        })),
-      );
-    for (const groupId of without(saved.groupIds, groupIds))
-      steps.push(
-        send('groups', manage.removeUsersFromGroup(companyId, groupId, [id]), () => ({
-          groupIds: without(now.groupIds, [groupId]),
-        })),
-      );
+    if (!isSameEnd(expiry, latest.expiry))
+      steps.push(send('validity', manage.setUserCompanyMembershipExperiy(companyId, [id], expiry)));
+    if (tag !== latest.tag)
+      steps.push(send('tag', manage.setUserCompanyMembershipTags(companyId, [{ id, tag }])));
+    for (const groupId of groups.added)
+      steps.push(send('groups', manage.addUsersToGroup(companyId, groupId, [id])));
+    for (const groupId of groups.removed)
+      steps.push(send('groups', manage.removeUsersFromGroup(companyId, groupId, [id])));
     for (const [key, value] of Object.entries(attributes)) {
-      if (value === (saved.attributes[+key] ?? '')) continue;
-      const request = manage.setUserAttributeValue(companyId, id, +key, value);
-      steps.push(send('attributes', request, () => ({ attributes: { ...now.attributes, [key]: value } })));
+      if (value !== (latest.attributes[+key] ?? ''))
+        steps.push(send('attributes', manage.setUserAttributeValue(companyId, id, +key, value)));
     }
     await Promise.all(steps);
-    return { saved: now, failed };
+    return failed;
   }
 
   /** Adds first, and then removes only what was not chosen: nobody drops out of a group in which they stay. */
@@ -101,28 +115,30 @@ export class UserChanges {
     const held = await firstValueFrom(manage.listGroupsByUser(companyId, ids));
     if (held instanceof ApiError) return held;
     return firstRefusal(
-      without(held.map(Number), groupIds).map((groupId) =>
+      diffLists(groupIds, held.map(Number)).removed.map((groupId) =>
         manage.removeUsersFromGroup(companyId, groupId, ids),
       ),
     );
   }
 
-  /** People who end up with the same roles share a request. */
-  setRoles(users: readonly User[], roleIds: readonly number[], replaces: boolean): Promise<ApiError | null> {
+  /**
+   * Roles are always set as a whole, so those that people keep are read first. People who end up with the same roles share
+   * a request.
+   */
+  async setRoles(
+    users: readonly User[],
+    roleIds: readonly number[],
+    replaces: boolean,
+  ): Promise<ApiError | null> {
+    const holders = replaces ? [] : await this.readAll();
+    if (holders instanceof ApiError) return holders;
+    const rolesOf = new Map(holders.map(({ id, roles }) => [id, roles]));
     const batches = new Map<string, { roles: number[]; ids: number[] }>();
-    for (const user of users) {
-      const kept = replaces
-        ? []
-        : user.roles.filter((role) => role.global || role.companyId === this.companyId);
-      const roles = [
-        ...without(
-          kept.map(({ id }) => id),
-          roleIds,
-        ),
-        ...roleIds,
-      ];
+    for (const { id } of users) {
+      const kept = (rolesOf.get(id) ?? []).filter((role) => role.global || role.companyId === this.companyId);
+      const roles = [...diffLists(roleIds, idsOf(kept)).removed, ...roleIds];
       const batch = batches.get(String(roles)) ?? { roles, ids: [] };
-      batch.ids.push(user.id);
+      batch.ids.push(id);
       batches.set(String(roles), batch);
     }
     return firstRefusal(
@@ -133,5 +149,11 @@ export class UserChanges {
   setValidity(users: readonly User[], expiry: Date | null): Promise<ApiError | null> {
     const ids = users.map(({ id }) => id);
     return firstRefusal([this.manage.setUserCompanyMembershipExperiy(this.companyId, ids, expiry)]);
+  }
+
+  private readAll(): Promise<User[] | ApiError> {
+    return allPages(SMALLEST_PAGE, (offset) =>
+      this.manage.listUsers(this.companyId, { limit: LARGEST_PAGE, offset }),
+    );
   }
 }

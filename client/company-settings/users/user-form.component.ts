@@ -25,6 +25,7 @@ import { FocusOnInitDirective } from '@kit/directives/focus-on-init.directive';
 import { loadedList } from '@kit/lists/loaded-list';
 import { FormRedirectionGuardComponent } from '@kit/modal/form-redirection-guard.component';
 import { FullscreenModalComponent } from '@kit/modal/fullscreen-modal.component';
+import { injectSharedEdits } from '@kit/modal/shared-edits';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
 import { SpinnerComponent } from '@kit/spinner/spinner.component';
 import { ConvertSizePipe } from '@kit/text/convert-size.pipe';
@@ -35,7 +36,7 @@ import { firstValueFrom } from 'rxjs';
 import { CompanySettingsService } from '../company-settings.service';
 import { RefusalComponent } from '../refusal.component';
 import { UserAttributesService } from '../user-infos/user-attributes.service';
-import { UserChanges, type UserDraft, type UserPart } from './user-changes';
+import { draftOf, idsOf, UserChanges, type UserDraft, type UserPart, wholeSecond } from './user-changes';
 import { ValidityFieldComponent } from './validity-field.component';
 
 const TEXTS = 'dashboard.companySettings.user.newUserModal';
@@ -48,8 +49,6 @@ const EXPLAINED_REFUSALS = [
   'emailaddress_domain_error',
   'email_address_in_use',
 ];
-
-const idsOf = (items: readonly { id: number }[]) => items.map(({ id }) => id);
 
 /** Creates a member, or edits one. */
 @Component({
@@ -131,8 +130,16 @@ export class UserFormComponent {
   protected readonly result = signal<CreatedUser | null>(null);
   protected readonly displayResult = signal(false);
   protected readonly isValid = computed(() => !!this.firstName().trim() && !!this.lastName().trim());
-  /** What earlier attempts have stored. */
-  private stored: Partial<UserDraft> = {};
+  private readonly changes = new UserChanges(this.manage, this.companyId);
+  private readonly edits = injectSharedEdits<UserDraft>({
+    firstName: `${TEXTS}.forename.label`,
+    lastName: `${TEXTS}.surname.label`,
+    roleIds: `${TEXTS}.permissions`,
+    tag: `${TEXTS}.tag.label`,
+    expiry: `${TEXTS}.validity.title.single`,
+    groupIds: `${TEXTS}.groups`,
+    attributes: `${TEXTS}.userInfos`,
+  });
 
   protected type(attributeId: number, value: string): void {
     this.typedValues.update((values) => ({ ...values, [attributeId]: value }));
@@ -142,9 +149,8 @@ export class UserFormComponent {
     if (!this.isValid() || this.isLoading()) return;
     this.isLoading.set(true);
     this.failures.set([]);
-    const wanted = this.draft();
-    const id = this.user().id || (this.result() ?? (await this.createUser(wanted)))?.user.id;
-    const failed = id ? await this.save(id, wanted) : null;
+    const id = this.user().id || (this.result() ?? (await this.createUser()))?.user.id;
+    const failed = id ? await this.save(id) : null;
     this.isLoading.set(false);
     if (this.lifetime.destroyed) return;
     // Also after a failed creation: only its answer may have been lost.
@@ -160,49 +166,43 @@ export class UserFormComponent {
     if ((await this.remove()()) && !this.lifetime.destroyed) this.closed.emit();
   }
 
-  private draft(): UserDraft {
+  private draft(opened: UserDraft): UserDraft {
     return {
       firstName: this.firstName(),
       lastName: this.lastName(),
       roleIds: idsOf(this.selectedRoles()),
       tag: this.tag(),
-      expiry: this.expiry(),
+      expiry: wholeSecond(this.expiry()),
       groupIds: idsOf(this.selectedGroups()),
-      attributes: this.typedValues(),
+      attributes: { ...opened.attributes, ...this.typedValues() },
     };
   }
 
-  private async save(id: number, wanted: UserDraft): Promise<Map<UserPart, ApiError>> {
-    const { firstName, lastName, roles, tag, membershipExpiry: expiry } = this.user();
-    const { groupIds = idsOf(this.groups.items()), attributes, ...stored } = this.stored;
-    const loadedValues = Object.fromEntries(this.values.items().map(({ id, value }) => [id, value]));
-    const before = {
-      firstName,
-      lastName,
-      roleIds: idsOf(roles),
-      tag,
-      expiry,
-      ...stored,
-      groupIds,
-      attributes: { ...loadedValues, ...attributes },
-    };
-    const { saved, failed } = await new UserChanges(this.manage, this.companyId).save(id, before, wanted);
-    // Groups that are not loaded yet were not edited, and must not count as none.
-    const knowsGroups = !this.groups.isLoading() && !this.groups.hasFailed();
-    this.stored = { ...saved, groupIds: knowsGroups ? saved.groupIds : undefined };
-    return failed;
+  /** Null if the user turns back to the form. */
+  private async save(id: number): Promise<Map<UserPart | 'all', ApiError> | null> {
+    const latest = await this.changes.read(id, this.permissions.adminViewCompanyGroups);
+    if (latest instanceof ApiError) return new Map([['all', latest]]);
+    // Nobody has edited a new member before.
+    const opened = this.editMode()
+      ? draftOf(this.user(), idsOf(this.groups.items()), this.values.items())
+      : latest;
+    const edits = await this.edits.layOver({ opened, latest, wanted: this.draft(opened) });
+    return edits && this.changes.save(id, latest, edits.record);
   }
 
-  private async createUser({ firstName, lastName, roleIds }: UserDraft): Promise<CreatedUser | null> {
-    const person = { firstName, lastName, roleIds, email: this.email(), companyId: this.companyId };
+  private async createUser(): Promise<CreatedUser | null> {
+    const person = {
+      firstName: this.firstName(),
+      lastName: this.lastName(),
+      roleIds: idsOf(this.selectedRoles()),
+      email: this.email(),
+      companyId: this.companyId,
+    };
     const answer = await firstValueFrom(
       this.manage.createUser({ ...person, administrator: false, readOnly: false }),
     );
     if (answer instanceof ApiError) this.handleCreateUserError(answer);
-    else {
-      this.stored = { firstName, lastName, roleIds };
-      this.result.set(answer);
-    }
+    else this.result.set(answer);
     return this.result();
   }
 

@@ -12,11 +12,12 @@ import { statusOf, validityOf } from './user-state';
 const user = (fields: Partial<User>) => Object.assign(new User(), fields);
 
 /** Records each call without its organisation, and refuses those that `refused` lists. */
-function recorder(refused: string[] = []) {
+function recorder(refused: string[] = [], members: User[] = []) {
   const sent: string[] = [];
   const answer = (name: string, ...values: unknown[]) => {
     sent.push(`${name} ${JSON.stringify(values.filter((value) => value !== 99))}`);
     if (refused.includes(sent.at(-1)!)) return of(new ApiError());
+    if (name === 'listUsers') return of({ items: members, received: members.length });
     return of(name === 'listGroupsByUser' ? [1, 2, 3] : true);
   };
   const manage = new Proxy({}, { get: (_, name: string) => answer.bind(null, name) }) as ManageService;
@@ -63,31 +64,27 @@ it('lists everybody once although the client drops rows, even whole pages', () =
   }
 });
 
-it('sends only what differs, and after a failure only what is still missing', async () => {
-  const { sent, refused, changes } = recorder(['addUsersToGroup [3,[7]]']);
-  const stored: UserDraft = {
+it('sends only what differs, roles only if they changed, and reports the part that failed', async () => {
+  const { sent, changes } = recorder(['addUsersToGroup [3,[7]]']);
+  const latest: UserDraft = {
     ...{ firstName: 'Ada', lastName: 'Berg', roleIds: [1], tag: 'A', groupIds: [1] },
     ...{ expiry: new Date('2030-01-01T23:59:59'), attributes: { 1: 'kept', 2: 'old' } },
   };
   const wanted = {
-    ...stored,
+    ...latest,
+    lastName: 'Borg',
     expiry: new Date('2030-01-01T23:59:59.999'),
     groupIds: [2, 3],
     attributes: { 2: '', 3: '' },
   };
-
-  const first = await changes.save(7, stored, wanted);
-  expect([...first.failed.keys()]).toEqual(['groups']);
-  expect(sent.splice(0)).toEqual([
+  expect([...(await changes.save(7, latest, wanted)).keys()]).toEqual(['groups']);
+  expect(sent).toEqual([
+    'editUser ["Ada","Borg",null,7]',
     'addUsersToGroup [2,[7]]',
     'addUsersToGroup [3,[7]]',
     'removeUsersFromGroup [1,[7]]',
     'setUserAttributeValue [7,2,""]',
   ]);
-
-  refused.length = 0;
-  expect((await changes.save(7, first.saved, wanted)).failed.size).toBe(0);
-  expect(sent).toEqual(['addUsersToGroup [3,[7]]']);
 });
 
 it('replaces groups by adding first, and removes nothing if that fails', async () => {
@@ -105,8 +102,7 @@ it('replaces groups by adding first, and removes nothing if that fails', async (
   expect(sent).toEqual(refused);
 });
 
-it("adds roles to each person's own, without those of other organisations", async () => {
-  const { sent, changes } = recorder();
+it("adds roles to each person's latest ones, without those of other organisations", async () => {
   const role = (id: number, companyId: number, global = false) =>
     Object.assign(new Role(), { id, companyId, global });
   const users = [
@@ -114,6 +110,8 @@ it("adds roles to each person's own, without those of other organisations", asyn
     user({ id: 8 }),
     user({ id: 9 }),
   ];
-  await changes.setRoles(users, [1, 4], false);
-  expect(sent).toEqual(['assignRoles [[7],[2,1,4]]', 'assignRoles [[8,9],[1,4]]']);
+  const { sent, changes } = recorder([], users);
+  const outdated = users.map(({ id }) => user({ id, roles: [role(6, 99)] }));
+  await changes.setRoles(outdated, [1, 4], false);
+  expect(sent.slice(1)).toEqual(['assignRoles [[7],[2,1,4]]', 'assignRoles [[8,9],[1,4]]']);
 });

@@ -60,6 +60,8 @@ export class ManageShareLinkModalComponent implements OnInit {
   protected readonly share = signal<ShareLink | null | undefined>(undefined);
   protected readonly loading = signal(false);
   protected readonly hasChangeFailed = signal(false);
+  /** Another device has made the link while this dialog offered to. */
+  protected readonly isNewElsewhere = signal(false);
   protected readonly password = signal('');
   protected readonly isProtected = linkedSignal<boolean | null | undefined>(
     () => !!this.share()?.isProtected,
@@ -86,6 +88,11 @@ export class ManageShareLinkModalComponent implements OnInit {
 
   protected async generateLink(): Promise<void> {
     if (this.loading() || this.lacksPassword()) return;
+    const former = await this.request(this.shares.get(...this.ids()));
+    if (former !== null && !(former instanceof ApiError)) {
+      this.isNewElsewhere.set(true);
+      return this.share.set(former);
+    }
     const link = await this.request(
       this.shares.create(...this.ids(), this.isProtected() ? this.password() : undefined),
     );

@@ -1,9 +1,12 @@
 import { SurveyInviteType, type SurveyService } from '@api/surveys/survey.service';
 import type { Chat } from '@core/models/chats/chat';
-import type { SurveyQuestion } from '@core/models/surveys/survey';
+import type { Json } from '@core/models/reading';
+import type { SurveyAnswer, SurveyQuestion } from '@core/models/surveys/survey';
 import type { ApiError } from '@core/request/api-error';
+import { orGone, type SharedEdits } from '@kit/modal/shared-edits';
 import type { Observable } from 'rxjs';
 import { ask, loadSurvey } from '../load-survey';
+import { attemptOf, contentOf, isFilled, type SurveyContent, withAttempts } from './survey-content';
 import { SurveyForm } from './survey-form';
 
 const INVITES_PAGE = 50;
@@ -17,47 +20,59 @@ async function all(calls: Promise<unknown>[]): Promise<void> {
 export class AlreadyPublishedError extends Error {}
 
 /**
- * Makes the server's survey equal to the form, and publishes it last. Throws at the first stage that fails.
- * What has been created by then has its id in the form, so that the next attempt goes on with it.
+ * Brings the form's edits to the server's survey, and publishes it last. Throws at the first stage that fails. What has been
+ * created by then has its id in the form, so that the next attempt goes on with it. False if the user turns back to the form.
  */
-export async function saveSurvey(service: SurveyService, form: SurveyForm, publish: boolean): Promise<void> {
+export async function saveSurvey(
+  service: SurveyService,
+  form: SurveyForm,
+  publish: boolean,
+  edits: SharedEdits<SurveyContent>,
+  read: (id: number) => Promise<SurveyForm>,
+): Promise<boolean> {
   const { survey, details } = form;
-  const invite = () =>
-    ask(
-      service.invite(
-        details.id!,
-        form.activeInvitingTab,
-        form.invited.map(({ id }) => id),
-      ),
-    );
-
-  if (form.isRunning) {
-    if (form.invited.length) await invite();
-    await ask(service.edit(survey));
-    return;
-  }
-
-  const stored = details.id ? await loadSurvey(service, details.id) : null;
-  if (stored?.details.publishedAt) {
+  const stored = details.id ? await read(details.id).catch(throwOrGone) : null;
+  if (stored?.isRunning && !form.isRunning) {
     // By an attempt whose answer was lost, or on another device.
     if (!publish || form.sentForPublishing !== form.fixedContent) throw new AlreadyPublishedError();
     await ask(service.edit(survey));
-    return;
+    return true;
+  }
+
+  let content = contentOf(form);
+  if (stored) {
+    const latest = contentOf(stored);
+    const opened = form.opened ? withAttempts(form.opened, latest, form.attempts) : latest;
+    const laid = await edits.layOver({ opened, latest, wanted: content });
+    if (!laid) return false;
+    content = laid.record;
+    form.apply(content);
+  }
+  const { inviteTo, inviteIds } = content;
+  const invite = () => ask(service.invite(details.id!, inviteTo ?? form.activeInvitingTab, inviteIds));
+  if (form.isRunning) {
+    if (inviteIds.length) await invite();
+    await ask(service.edit(survey));
+    return true;
   }
 
   if (stored) await ask(service.edit(survey));
   else details.id = Number((await ask(service.create(survey))).id);
-
-  const questions = form.questions.filter(({ name, answers }) => name || answers.length);
+  const questions = form.questions.filter(isFilled);
   if (stored) await dropRemoved(service, stored.questions, questions);
-  await all(questions.map((question, position) => saveQuestion(service, details.id!, question, position)));
-  if (form.invited.length || stored?.details.membersCount) await invite();
-  if (!publish) return;
+  await all(questions.map((question, position) => saveQuestion(service, form, question, position)));
+  if (inviteIds.length || stored?.details.membersCount) await invite();
+  if (!publish) return true;
   form.sentForPublishing = form.fixedContent;
   await ask(service.publish(details.id!));
+  return true;
 }
 
-/** Deletes what the user removed, and what was created without its id ever arriving here. */
+const throwOrGone = (error: unknown): never => {
+  throw orGone(error);
+};
+
+/** Deletes what the user removed. */
 function dropRemoved(
   service: SurveyService,
   stored: SurveyQuestion[],
@@ -76,16 +91,20 @@ function dropRemoved(
 
 async function saveQuestion(
   service: SurveyService,
-  surveyId: number,
+  { details, attempts }: SurveyForm,
   question: SurveyQuestion,
   position: number,
 ): Promise<void> {
+  const create = async (part: SurveyQuestion | SurveyAnswer, answer$: Observable<Json | ApiError>) => {
+    attempts.add(attemptOf(part));
+    part.id = Number((await ask(answer$)).id);
+  };
   if (question.id) await ask(service.editQuestion(question, position));
-  else question.id = Number((await ask(service.createQuestion(surveyId, question, position))).id);
+  else await create(question, service.createQuestion(details.id!, question, position));
   await all(
     question.answers.map(async (answer, place) => {
       if (answer.id) await ask(service.editAnswer(answer, place));
-      else answer.id = Number((await ask(service.createAnswer(question.id, answer, place))).id);
+      else await create(answer, service.createAnswer(question.id, answer, place));
     }),
   );
 }
@@ -105,6 +124,7 @@ export async function loadSurveyForm(
     if (form.isRunning) form.alreadyInvitedChannels = channels;
     else form.channels = channels;
   } else if (!form.isRunning) form.users = survey.details.invitedUsers;
+  form.opened = contentOf(form);
   return form;
 }
 

@@ -22,6 +22,7 @@ import { FocusOnInitDirective } from '@kit/directives/focus-on-init.directive';
 import { injectDialogError } from '@kit/modal/dialog-error';
 import { FormRedirectionGuardComponent } from '@kit/modal/form-redirection-guard.component';
 import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
+import { GONE, injectSharedEdits } from '@kit/modal/shared-edits';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
 import { SelectBoxComponent } from '@kit/selection/select-box.component';
 import { SpinnerComponent } from '@kit/spinner/spinner.component';
@@ -37,15 +38,12 @@ import { SurveyFactComponent, SurveyFactsComponent } from '../survey-facts.compo
 import { InvitePanelComponent, injectWritableChannels } from './invite-panel.component';
 import { QuestionEditorComponent } from './question-editor.component';
 import { AlreadyPublishedError, loadSurveyForm, saveSurvey } from './save-survey';
+import type { SurveyContent } from './survey-content';
 import { SurveyForm } from './survey-form';
 import { SurveyOverlayCloseBtnComponent } from './survey-overlay-close-btn.component';
 
-const STEPS = [
-  'dashboard.surveys.surveyCreate.information',
-  'dashboard.surveys.surveyCreate.createQuestion',
-  'dashboard.surveys.surveyCreate.invite',
-  'dashboard.surveys.surveyCreate.verify',
-];
+const TEXTS = 'dashboard.surveys.surveyCreate';
+const STEPS = ['information', 'createQuestion', 'invite', 'verify'].map((step) => `${TEXTS}.${step}`);
 const BANNER_MILLISECONDS = 3000;
 
 /** Creates a survey, finishes a draft or changes a running survey. Nothing is sent until the user saves. */
@@ -87,6 +85,20 @@ export class SurveyCreateComponent implements OnInit {
   private readonly permissions = inject(Store).selectSignal(selectPermissions);
   private readonly writableChannels = injectWritableChannels();
 
+  private readonly edits = injectSharedEdits<SurveyContent>(
+    {
+      name: `${TEXTS}.name`,
+      description: `${TEXTS}.description`,
+      privacyType: `${TEXTS}.restriction`,
+      startTime: `${TEXTS}.scheduling`,
+      endTime: `${TEXTS}.scheduling`,
+      questions: `${TEXTS}.questions`,
+      inviteTo: `${TEXTS}.invite`,
+      inviteIds: `${TEXTS}.invite`,
+    },
+    [['startTime', 'endTime']],
+  );
+
   protected readonly steps = STEPS;
   protected readonly surveyPrivacyTypes = Object.values(PollPrivacyType).map((value) => ({
     value,
@@ -124,9 +136,7 @@ export class SurveyCreateComponent implements OnInit {
       : SurveyInviteType.Channels;
     this.hasLoadFailed.set(false);
     try {
-      const form = id
-        ? await loadSurveyForm(this.service, id, this.writableChannels())
-        : new SurveyForm(kind);
+      const form = id ? await this.read(id) : new SurveyForm(kind);
       if (!form.isRunning && !form.invited.length) form.activeInvitingTab = kind;
       this.form.set(form);
     } catch (error) {
@@ -149,7 +159,7 @@ export class SurveyCreateComponent implements OnInit {
     if (this.isLoading() || !this.verify(form, this.actualStep() + 1)) return;
     this.isLoading.set(true);
     try {
-      await saveSurvey(this.service, form, publish);
+      if (!(await saveSurvey(this.service, form, publish, this.edits, this.read))) return;
     } catch (error) {
       if (!(error instanceof AlreadyPublishedError))
         console.error('[ERROR] SurveyCreateComponent.saveStep failed to save the survey', error);
@@ -172,10 +182,14 @@ export class SurveyCreateComponent implements OnInit {
     this.service.showSurveyCreate$.next({ id: null, showCreationModel: null });
   }
 
+  private readonly read = (id: number): Promise<SurveyForm> =>
+    loadSurveyForm(this.service, id, this.writableChannels());
+
   private describe(error: unknown): string {
-    const texts = 'dashboard.surveys.surveyCreate.create';
+    const texts = `${TEXTS}.create`;
     const isOpen = !this.destroyRef.destroyed;
     if (error instanceof AlreadyPublishedError) return `${texts}.alreadyPublished`;
+    if (error instanceof ApiError && error.shortMessage === GONE) return 'sharedEdits.gone';
     // The next attempt goes on where this one ended, so nothing is made twice.
     if (error instanceof ApiError && error.isUnanswered) return isOpen ? `${texts}.unanswered` : NO_ANSWER;
     return isOpen && !this.surveyId() ? `${texts}.failed` : `${texts}.error`;

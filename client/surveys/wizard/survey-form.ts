@@ -10,6 +10,7 @@ import {
   SurveyQuestion,
 } from '@core/models/surveys/survey';
 import dayjs from 'dayjs';
+import type { SurveyContent } from './survey-content';
 
 export interface Problem {
   /** Translation key. */
@@ -34,6 +35,10 @@ export class SurveyForm {
   alreadyInvitedChannels: Chat[] = [];
   /** `fixedContent` when publishing was last asked for, which may have worked although no answer has said so. */
   sentForPublishing: string | null = null;
+  /** As it was when the form opened; none for a new survey. */
+  opened?: SurveyContent;
+  /** The questions and answers that were to be created, see `attemptOf`. */
+  readonly attempts = new Set<string>();
   /** Published: only name, description and schedule can change, and people can be added. */
   readonly isRunning: boolean;
 
@@ -73,6 +78,20 @@ export class SurveyForm {
     ]);
     const inviteIds = this.invited.map(({ id }) => id);
     return JSON.stringify([this.details.privacyType, questions, this.activeInvitingTab, inviteIds]);
+  }
+
+  /** Takes what other devices have changed. Who is invited stays as it was chosen here. */
+  apply({ name, description, privacyType, startTime, endTime, questions }: SurveyContent): void {
+    Object.assign(this.details, { name, description, startTime, endTime });
+    this.setPrivacy(privacyType);
+    this.survey.questions = questions.map(({ answers, ...question }) =>
+      Object.assign(new SurveyQuestion(), {
+        answers: answers.map((answer) => Object.assign(new SurveyAnswer(), answer)),
+        ...question,
+      }),
+    );
+    if (!questions.length) this.addQuestion();
+    this.actualQuestion = Math.min(this.actualQuestion, this.questions.length - 1);
   }
 
   /** The first rule that stands in the way of a step. */

@@ -20,7 +20,9 @@ import {
 import type { Chat } from '@core/models/chats/chat';
 import { ApiError } from '@core/request/api-error';
 import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
+import { injectSharedEdits } from '@kit/modal/shared-edits';
 import { ChatService } from '@messaging/chats/chat.service';
+import { firstValueFrom } from 'rxjs';
 
 /** Refusals that have a text of their own. */
 const refusals = ['channel_is_group_based', 'invalid_value', 'missing_values', 'no_permission'];
@@ -61,6 +63,9 @@ export class EditDescriptionModalComponent implements OnInit {
 
   protected readonly chatDescription = signal('');
   protected readonly isSaving = signal(false);
+  private readonly edits = injectSharedEdits<{ description: string }>({
+    description: 'dashboard.chats.chatHead.editDescription.title',
+  });
   private readonly field = viewChild.required<ElementRef<HTMLElement>>('field');
 
   constructor() {
@@ -71,16 +76,30 @@ export class EditDescriptionModalComponent implements OnInit {
     this.chatDescription.set(this.chat().description);
   }
 
-  protected changeDescription(): void {
+  protected async changeDescription(): Promise<void> {
     if (this.isSaving()) return;
-    const description = this.chatDescription();
     this.isSaving.set(true);
-    this.channels.editDescription(this.chat().id, description).subscribe((result) => {
-      this.isSaving.set(false);
-      if (result instanceof ApiError) return this.tellWhyNotSaved(result);
-      this.chats.changeChat(this.chat(), () => ({ description }));
-      this.closed.emit();
+    const description = await this.save(this.chatDescription());
+    this.isSaving.set(false);
+    if (description instanceof ApiError) return this.tellWhyNotSaved(description);
+    if (description === null) return;
+    this.chats.changeChat(this.chat(), () => ({ description }));
+    this.closed.emit();
+  }
+
+  /** Yields what the channel's description is then, or null if the user turns back to the form. */
+  private async save(description: string): Promise<string | null | ApiError> {
+    const { id, description: opened } = this.chat();
+    const latest = await firstValueFrom(this.channels.infos(id));
+    if (latest instanceof ApiError) return latest;
+    const edits = await this.edits.layOver({
+      opened: { description: opened },
+      latest: { description: latest?.description ?? opened },
+      wanted: { description },
     });
+    if (!edits || edits.changes.description === undefined) return edits && edits.record.description;
+    const edited = await firstValueFrom(this.channels.editDescription(id, description));
+    return edited instanceof ApiError ? edited : description;
   }
 
   private tellWhyNotSaved({ shortMessage }: ApiError): void {

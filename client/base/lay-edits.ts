@@ -1,0 +1,109 @@
+/** A record that several people change at the same time. */
+export interface Versions<T> {
+  /** With which the form opened. */
+  opened: T;
+  /** As the form holds it. */
+  wanted: T;
+  /** As the server has it now. */
+  latest: T;
+  /** What the form held at its last attempt to save, of which a part may be stored. */
+  tried?: T;
+}
+
+export interface LaidEdits<T> {
+  /** The latest record with the user's edits in it. */
+  record: T;
+  /** Those of its fields that differ from the latest record. */
+  changes: Partial<T>;
+  /** Fields that somebody else has changed too, to something else than the user. */
+  disputed: (keyof T)[];
+}
+
+/**
+ * Lays what the user changed over the latest record, so that nothing comes back that others have changed since. Of lists,
+ * additions and removals are merged; records in them are known by their `id`, and their order counts. Fields named `together` make
+ * sense only with each other, and all come from one side.
+ */
+export function layEdits<T extends object>(
+  { opened, wanted, latest, tried = opened }: Versions<T>,
+  together: readonly (readonly (keyof T)[])[] = [],
+): LaidEdits<T> {
+  const sides = [opened, wanted, latest, tried] as const;
+  const single = (Object.keys(wanted) as (keyof T)[]).filter((key) => !together.flat().includes(key));
+  const record = { ...latest };
+  const disputed = new Set<keyof T>();
+  for (const key of single) record[key] = merge(pick(sides, key), () => disputed.add(key)) as T[typeof key];
+  for (const keys of together) {
+    const parts = sides.map((side) => Object.fromEntries(keys.map((key) => [key, side[key]])));
+    Object.assign(
+      record,
+      choose(parts as unknown as Sides, () => disputed.add(keys[0])),
+    );
+  }
+  const changed = (Object.entries(record) as [keyof T, unknown][]).filter(
+    ([key, value]) => !isSame(value, latest[key]),
+  );
+  return { record, changes: Object.fromEntries(changed) as Partial<T>, disputed: [...disputed] };
+}
+
+type Sides<T = unknown> = readonly [opened: T, wanted: T, latest: T, tried: T];
+
+const pick = <T, K extends keyof T>([opened, wanted, latest, tried]: Sides<T>, key: K): Sides<T[K]> => [
+  opened[key],
+  wanted[key],
+  latest[key],
+  tried[key],
+];
+
+function merge(sides: Sides, dispute: () => void): unknown {
+  const [, wanted, latest] = sides;
+  if (isSame(wanted, latest)) return latest;
+  if (sides.every(Array.isArray))
+    return [...mergeParts(sides.map(byId) as unknown as Sides<Parts>, dispute).values()];
+  if (sides.every(isRecord)) {
+    const parts = sides.map((side) => new Map(Object.entries(side as object)));
+    return Object.fromEntries(mergeParts(parts as unknown as Sides<Parts>, dispute));
+  }
+  return choose(sides, dispute);
+}
+
+type Parts = Map<unknown, unknown>;
+
+/** A part that a side lacks is undefined there, so that adding and removing are changes like any other. */
+function mergeParts([opened, wanted, latest, tried]: Sides<Parts>, dispute: () => void): Parts {
+  const merged: Parts = new Map();
+  const order = isMoved(wanted, opened) ? [wanted, latest] : [latest, wanted];
+  for (const key of new Set(order.flatMap((parts) => [...parts.keys()]))) {
+    const part = merge([opened.get(key), wanted.get(key), latest.get(key), tried.get(key)], dispute);
+    if (part !== undefined) merged.set(key, part);
+  }
+  return merged;
+}
+
+/** Whether the parts stand in another order than the former ones with the new ones after them. */
+function isMoved(parts: Parts, former: Parts): boolean {
+  const untouched = new Set([...[...former.keys()].filter((key) => parts.has(key)), ...parts.keys()]);
+  const keys = [...parts.keys()];
+  return [...untouched].some((key, index) => key !== keys[index]);
+}
+
+function choose([opened, wanted, latest, tried]: Sides, dispute: () => void): unknown {
+  const former = isSame(tried, latest) ? latest : opened;
+  if (isSame(wanted, latest) || isSame(wanted, former)) return latest;
+  if (!isSame(latest, former)) dispute();
+  return wanted;
+}
+
+const isRecord = (value: unknown): value is { id?: unknown } =>
+  !!value && Object.getPrototypeOf(value) === Object.prototype;
+
+/** An item without an id is new, and like no other. */
+const byId = (list: readonly unknown[]): Parts =>
+  new Map(list.map((item) => [(isRecord(item) && item.id) || item, item]));
+
+const isSame = (one: unknown, other: unknown): boolean => one === other || textOf(one) === textOf(other);
+
+const textOf = (value: unknown): string | undefined =>
+  JSON.stringify(value, (_key, part: unknown) =>
+    Array.isArray(part) && !part.some(isRecord) ? part.map(textOf).sort() : part,
+  );
