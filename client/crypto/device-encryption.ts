@@ -14,6 +14,8 @@ export abstract class DeviceEncryption {
   /** Fetches the messages that other devices have left for this one. Never fails. */
   abstract retrieveD2DMessages(): Promise<void>;
   abstract sendQueuedKeyRequests(): void;
+  /** To be awaited before the session ends: what was written last may have no copy of its key on the server yet. */
+  abstract finishBackup(): Promise<void>;
   abstract isValidDeviceKeys(keys: unknown): keys is MxDeviceKeys;
   abstract verifySignature(
     signed: object,

@@ -508,6 +508,36 @@ describe('history', () => {
     await expectToRead(phone, message, 'late');
   });
 
+  it.each([
+    ['after a restart', () => ann.restart().started],
+    ['while it runs', () => ann.window.unlock()],
+  ])('outlives new keys of the user, once a device that has it takes them %s', async (_, takeKeys) => {
+    const message = await ann.write('old');
+    await devices.until(() => server.backups.size === 1);
+    devices.renewKeys(1);
+    const [phone] = await devices.add(1);
+    expect(await phone.read(message)).toBeNull();
+
+    await takeKeys();
+    await devices.until(() => server.backups.size === 1);
+    await expectToRead(phone, message, 'old');
+    // The older device counts as the user's own again, so that others take keys from it.
+    phone.logOut();
+    failing('storeSessionKeys');
+    server.backups.clear();
+    const [tablet] = await devices.add(1);
+    await expectToRead(tablet, message, 'old');
+  });
+
+  it('is backed up at once where this device has written, and before the session ends', async () => {
+    server.properties.rotateAfterMessages = 1;
+    await ann.write('1');
+    await devices.until(() => server.backups.size === 1);
+    const message = await ann.write('2');
+    await ann.window.service.finishBackup();
+    expect(server.backups.has(`1/${sessionOf(message)}`)).toBe(true);
+  });
+
   it('goes through a key file, which is refused when it was altered', async () => {
     const message = await ann.write('filed');
     const { content, allKeysIncluded } =

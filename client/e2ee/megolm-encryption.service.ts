@@ -55,6 +55,7 @@ export class MegolmEncryptionService {
     publicSigningKey: CryptoKey;
     masterKey: CryptoKey | null;
   };
+  private startedWith?: CryptoKey;
   private markReady!: () => void;
   private readonly whenReady = new Promise<void>((resolve) => (this.markReady = resolve));
   private readonly attempts = new Sequence();
@@ -84,6 +85,11 @@ export class MegolmEncryptionService {
 
   sendQueuedKeyRequests(): void {
     if (this.ready) this.requests.sendQueuedRequests();
+  }
+
+  /** Lets the backup of new keys end before the session does, but keeps nobody waiting for a server that does not answer. */
+  async finishBackup(): Promise<void> {
+    if (this.ready) await Promise.race([this.keystore.finish(), sleep(PATIENCE_MS)]);
   }
 
   async megolmEncryptMessage(chat: Chat, type: string, content: object): Promise<MegolmEncryptedContent> {
@@ -149,9 +155,13 @@ export class MegolmEncryptionService {
     if (!this.ready) {
       const [isLoaded] = await Promise.all([initOlmLib(), this.database.open()]);
       if (!isLoaded) throw new Error('The library could not be loaded.');
-      await this.account.load(privateSigningKey);
+      await this.account.load({ privateSigningKey, publicSigningKey });
       this.startServices(publicSigningKey);
+    } else if (publicSigningKey !== this.startedWith) {
+      this.account.setSigningKeys({ privateSigningKey, publicSigningKey });
+      this.tracker.setSigningKey(publicSigningKey);
     }
+    this.startedWith = publicSigningKey;
     this.keystore.init(masterKey, privateSigningKey, publicSigningKey);
   }
 

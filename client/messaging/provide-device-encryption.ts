@@ -46,6 +46,10 @@ class LazyDeviceEncryption implements DeviceEncryption, MegolmEncryption, Megolm
     this.service?.sendQueuedKeyRequests();
   }
 
+  async finishBackup(): Promise<void> {
+    await this.service?.finishBackup();
+  }
+
   isValidDeviceKeys(keys: unknown): keys is MxDeviceKeys {
     return !!this.service?.isValidDeviceKeys(keys);
   }

@@ -1,16 +1,20 @@
 import { inject, Injectable } from '@angular/core';
+import { userKeyFingerprint } from '@base/crypto/user-keys';
 import { IndexedDBStore } from '@core/databases/indexed-db-schema';
 import { idbRequestToPromise } from '@core/databases/indexed-db.service';
 import { keyBackupBatchSize, keyBackupDebounceMs, keyBackupMaxDelayMs } from '@core/models/keys/room-keys';
 import type { KeyBackupRecord, KeyBackupSessionData } from '@crypto/key-records';
 import { SecurityService } from '@crypto/security.service';
 import { type BackupMarker, InboundSessionsService } from '../megolm/inbound-sessions.service';
+import { OlmAccountService } from '../olm/olm-account.service';
 import { answerOf } from '../platform/answer';
 import { CryptoDatabase } from '../platform/crypto-database';
 import { Task } from '../platform/timers';
 import { type BackupKeys, readBackupRecord, toBackupRecord } from './backup-record';
 
-const MARKERS = IndexedDBStore.CryptoDB_SessionsNeedingBackup;
+const { CryptoDB_SessionsNeedingBackup: MARKERS, CryptoDB_GeneralDS: GENERAL } = IndexedDBStore;
+/** The fingerprint of the signing key under which everything that bears no marker was backed up. */
+const BACKUP_OWNER = 'BackupOwner';
 const LONGEST_RETRY_WAIT_MS = 16_000;
 
 /** Keeps a copy of the user's Megolm sessions on the server, which can neither read nor forge them. */
@@ -19,6 +23,7 @@ export class KeystoreService {
   private readonly security = inject(SecurityService);
   private readonly database = inject(CryptoDatabase);
   private readonly sessions = inject(InboundSessionsService);
+  private readonly account = inject(OlmAccountService);
 
   private keys?: BackupKeys;
   private lastUploadTime = 0;
@@ -29,7 +34,9 @@ export class KeystoreService {
   );
 
   constructor() {
-    this.sessions.markedForBackup$.subscribe(() => this.scheduleKeyUpload());
+    this.sessions.markedForBackup$.subscribe((creator) =>
+      this.scheduleKeyUpload(creator === this.account.identityKey),
+    );
   }
 
   init(encryptionKey: CryptoKey | null, privateSigningKey: CryptoKey, publicSigningKey: CryptoKey): void {
@@ -40,6 +47,11 @@ export class KeystoreService {
     console.info('[INFO] KeystoreService.init keystore initialized successfully');
     this.keys = { encryptionKey, privateSigningKey, publicSigningKey };
     this.scheduleKeyUpload();
+  }
+
+  /** Ends when the server holds all keys, or the first attempt has failed. */
+  async finish(): Promise<void> {
+    if (this.keys) await this.upload.run();
   }
 
   /** The backed-up keys that pass all checks. Fails when the server cannot be asked. */
@@ -55,14 +67,17 @@ export class KeystoreService {
     return checked.filter((data) => data !== null);
   }
 
-  /** Soon after an upload, further keys are gathered first. */
-  private scheduleKeyUpload(): void {
+  /** Soon after an upload, further keys are gathered first. An own key is needed at once: no other member has it for its author. */
+  private scheduleKeyUpload(isOwn = false): void {
     if (!this.keys) return;
-    if (Date.now() - this.lastUploadTime <= keyBackupMaxDelayMs) this.upload.debounce(keyBackupDebounceMs);
+    if (isOwn) this.upload.debounce(0);
+    else if (Date.now() - this.lastUploadTime <= keyBackupMaxDelayMs)
+      this.upload.debounce(keyBackupDebounceMs);
     else this.upload.schedule(0);
   }
 
   private async backupPendingKeys(): Promise<void> {
+    await this.followNewKeys();
     for (const markers of slices(await this.database.getAll<BackupMarker>(MARKERS))) {
       const prepared = await Promise.allSettled(markers.map((marker) => this.prepare(marker)));
       const records = prepared.flatMap((outcome) => (outcome.status === 'fulfilled' && outcome.value) || []);
@@ -79,6 +94,15 @@ export class KeystoreService {
       });
       await this.removeMarkers(done);
     }
+  }
+
+  /** The server forgets the backup when the user makes new keys, which could not open it anyway. */
+  private async followNewKeys(): Promise<void> {
+    const value = await userKeyFingerprint(this.keys!.publicSigningKey);
+    const last = await this.database.get<{ value: string }>(GENERAL, BACKUP_OWNER);
+    if (last?.value === value) return;
+    await this.sessions.markAllForBackup();
+    await this.database.put(GENERAL, { key: BACKUP_OWNER, value });
   }
 
   /** Null for a key that could replace a better one on the server: one not known from its start, or a forwarded one. */

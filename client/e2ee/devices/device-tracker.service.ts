@@ -2,21 +2,18 @@ import { inject, Injectable } from '@angular/core';
 import { ChannelsService } from '@api/channels/channels.service';
 import { allPages } from '@api/page';
 import { UsersService } from '@api/users/users.service';
-import { hexStr2Arr } from '@base/crypto/encodings';
-import { digest } from '@base/crypto/hashes';
-import { verifyRSASSA } from '@base/crypto/rsa';
 import { PromiseCache } from '@base/promise-cache';
 import { ChannelMembersFilter, ChatHistorySharingTypes } from '@core/models/chats/chat';
 import { DeviceVerification, type MxDeviceInfo } from '@core/models/keys/mx-device-info';
 import { integer, type Json, listOfValues } from '@core/models/reading';
 import { SocketConnectionService, SocketEvent } from '@core/push/socket-connection.service';
 import { SecurityService } from '@crypto/security.service';
-import { type DevicesByUser, fingerprintText, isValidDeviceKeys, type MxUserRef } from '../model/devices';
+import { type DevicesByUser, isValidDeviceKeys, type MxUserRef } from '../model/devices';
 import { JsonKeyMap } from '../model/json-key-map';
 import { OlmAccountService } from '../olm/olm-account.service';
 import { answerOf } from '../platform/answer';
 import { Sequence, Task } from '../platform/timers';
-import { deviceOf, genuineDeviceOf } from './genuine-device';
+import { deviceOf, genuineDeviceOf, isVouchedFor } from './genuine-device';
 import { type TrackedChatRecord, TrackedState } from './tracked-state';
 
 const MEMBER_PAGE = 100;
@@ -50,9 +47,17 @@ export class DeviceTrackerService {
   private readonly turns = new Sequence();
   private readonly refreshing = new Task('DeviceTrackerService.refresh failed', () => this.refresh());
 
+  setSigningKey(publicSigningKey: CryptoKey): void {
+    this.publicSigningKey = publicSigningKey;
+    this.inTurn(() => this.verifyAgain());
+  }
+
   init(publicSigningKey: CryptoKey): void {
     this.publicSigningKey = publicSigningKey;
-    this.inTurn(() => this.state.load());
+    this.inTurn(async () => {
+      await this.state.load();
+      await this.verifyAgain();
+    });
     void this.refresh();
     for (const name of [SocketEvent.NewMxDevice, SocketEvent.RemovedMxDevice])
       this.push.on(name, (records: Json) =>
@@ -186,21 +191,17 @@ export class DeviceTrackerService {
     this.state.setTrackedUser(user, devices);
   }
 
+  /** What the user has signed with keys that they have replaced since no longer counts as theirs. */
+  private async verifyAgain(): Promise<void> {
+    const own = this.state.users.get(this.account.user.mxId);
+    if (own) await this.setTrackedUserDevices(own.user, own.devices);
+  }
+
   private async verifyOwn(device: MxDeviceInfo): Promise<void> {
-    const signature = device.unsigned.tl_signature;
-    if (!signature || device.verified !== DeviceVerification.Unverified) return;
-    try {
-      const hash = await digest(
-        fingerprintText(device.getFingerprint()!, this.account.user, device.deviceId),
-      );
-      if (await verifyRSASSA(this.publicSigningKey, hash, hexStr2Arr(signature)))
-        device.verified = DeviceVerification.Verified;
-    } catch (error) {
-      console.error(
-        `[ERROR] An error occured while verifying device keys signature of one of our own device ${this.account.user.mxId}:${device.deviceId} (signature "${signature}")`,
-        error,
-      );
-    }
+    if (device.verified === DeviceVerification.Blocked) return;
+    device.verified = (await isVouchedFor(device, this.account.user, this.publicSigningKey))
+      ? DeviceVerification.Verified
+      : DeviceVerification.Unverified;
   }
 
   private async refreshMembers(): Promise<void> {
@@ -256,7 +257,11 @@ export class DeviceTrackerService {
       const added = genuineDeviceOf(keys, user.mxId);
       if (!added || added.deviceId !== record.mx_device_id) continue;
       added.unsigned = record.signature ? { tl_signature: record.signature } : {};
-      await this.setTrackedUserDevices(user, [...devices, added]);
+      // The device is known already when its owner has only signed it anew.
+      const others = devices.filter(
+        (device) => device.deviceId !== added.deviceId || device.getFingerprint() !== added.getFingerprint(),
+      );
+      await this.setTrackedUserDevices(user, [...others, added]);
     }
   }
 

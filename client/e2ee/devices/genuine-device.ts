@@ -1,6 +1,9 @@
+import { hexStr2Arr } from '@base/crypto/encodings';
+import { digest } from '@base/crypto/hashes';
+import { verifyRSASSA } from '@base/crypto/rsa';
 import { deviceInfoFromKeys, type MxDeviceInfo } from '@core/models/keys/mx-device-info';
 import type { Json } from '@core/models/reading';
-import { areTexts, isValidDeviceKeys } from '../model/devices';
+import { areTexts, fingerprintText, isValidDeviceKeys, type MxUserRef } from '../model/devices';
 import { verifySignature } from '../platform/olm-library';
 
 /** The device that a key object describes, if it names this owner and has both keys. The signature is not checked. */
@@ -14,4 +17,24 @@ export function deviceOf(keys: Json, mxUserId: string): MxDeviceInfo | null {
 export function genuineDeviceOf(keys: Json, mxUserId: string): MxDeviceInfo | null {
   const device = deviceOf(keys, mxUserId);
   return device && verifySignature(keys, mxUserId, device.deviceId, device.getFingerprint()!) ? device : null;
+}
+
+/** Whether the owner has signed the device with this key. After they have made new keys, a signature by the old one is void. */
+export async function isVouchedFor(
+  device: MxDeviceInfo,
+  owner: MxUserRef,
+  publicSigningKey: CryptoKey,
+): Promise<boolean> {
+  const signature = device.unsigned.tl_signature;
+  if (!signature) return false;
+  try {
+    const hash = await digest(fingerprintText(device.getFingerprint()!, owner, device.deviceId));
+    return await verifyRSASSA(publicSigningKey, hash, hexStr2Arr(signature));
+  } catch (error) {
+    console.error(
+      `[ERROR] An error occured while verifying device keys signature of one of our own device ${owner.mxId}:${device.deviceId} (signature "${signature}")`,
+      error,
+    );
+    return false;
+  }
 }

@@ -46,7 +46,8 @@ export class InboundSessionsService {
   readonly stored$ = new Subject<string>();
   /** The room id of a key that was parked. */
   readonly parked$ = new Subject<string>();
-  readonly markedForBackup$ = new Subject<void>();
+  /** The identity key of the device that made the session. */
+  readonly markedForBackup$ = new Subject<string>();
 
   get(roomId: string, sessionId: string): Promise<MegolmSessionRecord | undefined> {
     return this.database.get(SESSIONS, [roomId, sessionId]);
@@ -101,9 +102,17 @@ export class InboundSessionsService {
     if (isChanged) {
       this.stored$.next(sessionId);
       this.database.announceKey(sessionId);
-      if (markForBackup) this.markedForBackup$.next();
+      if (markForBackup) this.markedForBackup$.next(key.senderKey);
     }
     return true;
+  }
+
+  markAllForBackup(): Promise<void> {
+    return this.database.transaction([SESSIONS, BACKUP_MARKERS], async ([sessions, markers]) => {
+      const keys = await idbRequestToPromise(sessions.getAllKeys());
+      for (const [chatId, sessionId] of keys as [string, string][])
+        markers.put({ chatId, sessionId, stamp: crypto.randomUUID() } satisfies BackupMarker);
+    });
   }
 
   async park(key: ReceivedRoomKey): Promise<void> {

@@ -126,8 +126,10 @@ export class RoomKeysService {
   }
 
   private async findOwnVerifiedDevice(matches: (device: UserDevice['deviceInfo']) => boolean) {
-    const device = await this.tracker.findDevice(this.account.user.mxId, matches);
-    return device?.deviceInfo.isVerified() ? device : null;
+    return this.tracker.findDevice(
+      this.account.user.mxId,
+      (device) => device.isVerified() && matches(device),
+    );
   }
 
   /** Another user's device gets a key again only if this window has sent it there before, and it is still in the chat. */

@@ -6,6 +6,7 @@ import { IndexedDBConfigKey, IndexedDBStore } from '@core/databases/indexed-db-s
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { type MxDeviceKeys, MxKeyUploadType } from '@crypto/key-records';
 import { SecurityService } from '@crypto/security.service';
+import { deviceOf, isVouchedFor } from '../devices/genuine-device';
 import { fingerprintText, MxAlgorithm, type MxUserRef } from '../model/devices';
 import { canonicalJson } from '../model/json-key-map';
 import { answerOf } from '../platform/answer';
@@ -30,6 +31,11 @@ export interface AccountRecord {
   fallbackPublished?: boolean;
 }
 
+export interface SigningKeys {
+  privateSigningKey: CryptoKey;
+  publicSigningKey: CryptoKey;
+}
+
 interface Signable {
   signatures?: MxDeviceKeys['signatures'];
   unsigned?: unknown;
@@ -50,8 +56,9 @@ export class OlmAccountService {
   deviceKeys!: MxDeviceKeys;
   ratchets!: OlmRatchets;
   private maxNumberOfOTKeys = 0;
-  private privateSigningKey!: CryptoKey;
-  private isPublished = false;
+  private signingKeys!: SigningKeys;
+  /** The server lists this device under this signing key of its owner. */
+  private publishedUnder?: CryptoKey;
   private readonly publishing = new Sequence();
   private readonly keyCheck = new Task('MegolmEncryptionService.maybeUploadMxOTKeys failed', () =>
     this.maybeUploadMxOTKeys(),
@@ -61,11 +68,11 @@ export class OlmAccountService {
   );
 
   /** Loads the stored account, or creates one. Does not ask the server. */
-  async load(privateSigningKey: CryptoKey): Promise<void> {
+  async load(signingKeys: SigningKeys): Promise<void> {
     const { userInfo, mxUserId } = this.session;
     // The server's name, of which the session makes the Matrix id, may not have arrived yet.
     this.user = { id: userInfo!.id, mxId: userInfo!.mxId || mxUserId };
-    this.privateSigningKey = privateSigningKey;
+    this.signingKeys = signingKeys;
     this.ratchets = new OlmRatchets(this.database.passphrase);
     const { value, mxDeviceId } = await this.withAccount(async (stored: AccountRecord | undefined) =>
       stored && this.isReadable(stored) ? stored : this.newOlmAccount(),
@@ -88,15 +95,29 @@ export class OlmAccountService {
     );
   }
 
-  /** Makes sure that the server lists this device: an upload may have failed, or the last session was ended there. */
+  /** The user has made new keys: the device is published again, signed with them. */
+  setSigningKeys(signingKeys: SigningKeys): void {
+    this.signingKeys = signingKeys;
+    void this.checkKeys();
+  }
+
+  /**
+   * Makes sure that the server lists this device with its owner's present signature: an upload may have failed, the last
+   * session was ended there, or the user has made new keys elsewhere.
+   */
   publishDeviceKeys(): Promise<void> {
     return this.publishing.add(async () => {
-      if (this.isPublished) return;
+      const { publicSigningKey } = this.signingKeys;
+      if (this.publishedUnder === publicSigningKey) return;
       await this.database.exclusive('device keys', async () => {
-        const listed = await answerOf(this.security.queryDevices([this.user]));
-        if (!listed.some(({ devices }) => devices.includes(this.mxDeviceId))) await this.uploadDeviceKeys();
+        const answer = await answerOf(this.security.queryDeviceKeys([[this.user, [this.mxDeviceId]]]));
+        const listed = answer
+          .flatMap(({ devices }) => devices.flatMap((keys) => deviceOf(keys, this.user.mxId) ?? []))
+          .find(({ deviceId }) => deviceId === this.mxDeviceId);
+        if (!listed || !(await isVouchedFor(listed, this.user, publicSigningKey)))
+          await this.uploadDeviceKeys();
       });
-      this.isPublished = true;
+      this.publishedUnder = publicSigningKey;
     });
   }
 
@@ -148,7 +169,7 @@ export class OlmAccountService {
     // A device that the server does not list has no other keys there either.
     await this.change(() => ({ fallbackPublished: false }));
     const hash = await digest(fingerprintText(this.fingerprintKey, this.user, this.mxDeviceId));
-    const signature = await signRSASSA(this.privateSigningKey, hash, DataEncoding.HEX);
+    const signature = await signRSASSA(this.signingKeys.privateSigningKey, hash, DataEncoding.HEX);
     await answerOf(this.security.uploadMxKeys(this.deviceKeys, MxKeyUploadType.Device, signature));
   }
 

@@ -171,7 +171,8 @@ export class DeviceServer {
   }
 
   private addDevice({ userId, mxDeviceId }: Caller, keys: MxDeviceKeys, signature: string): void {
-    this.devices.set(mxDeviceId, { userId, keys, signature, oneTimeKeys: new Map(), inbox: [] });
+    const inbox = this.devices.get(mxDeviceId)?.inbox ?? [];
+    this.devices.set(mxDeviceId, { userId, keys, signature, oneTimeKeys: new Map(), inbox });
     this.push('new_mx_device', [
       { mx_user_id: keys.user_id, mx_device_id: mxDeviceId, signature, mx_device_key: JSON.stringify(keys) },
     ]);

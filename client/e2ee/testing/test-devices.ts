@@ -87,6 +87,13 @@ export class TestDevices {
     return devices;
   }
 
+  /** As the user does after forgetting their key password. Each device uses the new keys from its next start on. */
+  renewKeys(userId: number): void {
+    userKeys.delete(userId);
+    for (const name of this.server.backups.keys())
+      if (name.startsWith(`${userId}/`)) this.server.backups.delete(name);
+  }
+
   /** Ends all waits up to a length. */
   passTime(longestWait = HOUR_MS): void {
     for (const timer of [...this.timers])
@@ -233,7 +240,13 @@ export class TestWindow {
     this.service.megolmPendingEventDecrypted$.subscribe(({ originalEvent, decrypted }) =>
       this.shown.set(originalEvent.getId(), decrypted.clearEvent.content.body),
     );
-    this.started = keysOf(device.userId).then((keys) => (this.isClosed ? never : this.service.init(...keys)));
+    this.started = this.unlock();
+  }
+
+  /** Takes the user's present keys. */
+  async unlock(): Promise<void> {
+    const keys = await keysOf(this.device.userId);
+    await (this.isClosed ? never : this.service.init(...keys));
   }
 
   get<T>(token: ProviderToken<T>): T {

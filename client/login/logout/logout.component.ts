@@ -41,6 +41,7 @@ export class LogoutComponent {
     // Nobody is signed in: there is nothing to end, and a server address that was just entered must stay.
     if (!clientSecret) return void this.router.navigateByUrl('/start/login');
 
+    await this.encryption.megolmEncryptionService.finishBackup();
     // Whether or not the request reaches the server, nothing of the session stays on this machine.
     const answer = await firstValueFrom(this.auth.logout(deviceId, clientSecret));
     this.shell.shellBridge?.signalLogout();

@@ -19,6 +19,7 @@ export default [
       init: nothing,
       retrieveD2DMessages: nothing,
       sendQueuedKeyRequests: () => undefined,
+      finishBackup: () => Promise.resolve(),
       isValidDeviceKeys: (_keys): _keys is never => false,
       verifySignature: () => Promise.resolve(false),
     }),
