@@ -431,6 +431,28 @@ describe('the local folder', () => {
     assert.deepEqual([...opened], ['edited']);
   });
 
+  for (const usePolling of [true, false])
+    it(`may hold a file that keeps growing, which fetches nothing (polling: ${usePolling})`, async (test) => {
+      let age = 60_000;
+      const times = { tick: 20, quiet: 20, settle: 30_000 };
+      const options = { now: () => new Date(Date.now() + age), times, usePolling };
+      const { stage, device } = await synced(test, { other: 'one' }, options);
+      const count = (path: string) => device.calls.filter((one) => one === path).length;
+      const ticks = async (wanted: number) => {
+        for (const before = count('/users/me'); count('/users/me') < before + wanted;) {
+          device.write({ log: `${'x'.repeat(count('/users/me'))}` });
+          await sleep(5);
+        }
+      };
+      age = 0;
+      await ticks(3);
+      const fetched = count('/folder/get_recursive');
+      await ticks(10);
+      assert.equal(count('/folder/get_recursive'), fetched);
+      age = 60_000;
+      await until(() => stage.cloud().files.some(({ path }) => path === 'log'));
+    });
+
   it('is synced on after its hidden folder was tidied away', async (test) => {
     const { stage, device, assertBoth } = await synced(test, { kept: 'one', deleted: 'two' });
     device.remove('.tolvarin-sync');
@@ -730,6 +752,8 @@ describe('names from the server', () => {
     writeFileSync(join(outside, 'secret'), 'secret');
     symlinkSync(outside, device.path('link'));
     symlinkSync(outside, device.path('.tolvarin-sync/planted.aside'));
+    const note = { path: 'file', replaced: md5Of('secret'), leaving: '../outside/secret' };
+    writeFileSync(device.path('.tolvarin-sync/note.aside.json'), JSON.stringify(note));
     symlinkSync(join(outside, 'secret'), device.path('file link'));
     device.write({
       '.env': 'local',

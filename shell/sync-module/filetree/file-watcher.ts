@@ -69,14 +69,14 @@ export class FileWatcher {
     return (this.tree = tree);
   }
 
-  /** For polling: whether a scan finds anything else than the one before. */
+  /** Whether a scan finds anything else than the one before. What is being written does not count yet. */
   async hasChanged(): Promise<boolean> {
     const [before, now] = [this.tree, await this.scan()];
-    const count = (tree: LocalTree) => [tree.files.size, tree.directories.size, tree.unknown.size].join();
+    const isGone = (path: string) => !now.get(path) && !now.unknown.has(path);
     return (
-      count(before) !== count(now) ||
       [...now.files.values()].some(({ path, md5 }) => before.files.get(path)?.md5 !== md5) ||
-      [...now.directories.keys()].some((path) => !before.directories.has(path))
+      [...now.directories.keys()].some((path) => !before.directories.has(path)) ||
+      [...before.files.keys(), ...before.directories.keys(), ...before.unknown].some(isGone)
     );
   }
 

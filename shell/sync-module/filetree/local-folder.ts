@@ -215,7 +215,7 @@ export class LocalFolder {
 
   private async settleAside(slot: string): Promise<void> {
     const note = await this.readNote(slot);
-    const left = note?.leaving && (await this.status(note.leaving));
+    const left = note?.leaving && (await this.mayReach(note.leaving)) && (await this.status(note.leaving));
     if (left && left.isFile() && (await this.hash(note.leaving!)) === note.replaced) await this.discard(note);
     // On a shared disk somebody else could put a link here, to have the files behind it moved into the root.
     if ((await this.statusAt(slot))?.isDirectory()) {
@@ -236,8 +236,7 @@ export class LocalFolder {
       await this.placeAsConflict(aside, nameOf(path));
       return;
     }
-    const hasFolder = (await this.status(parentOf(path)))?.isDirectory();
-    await this.placeAsConflict(aside, hasFolder ? path : nameOf(path), async (leaving) => {
+    await this.placeAsConflict(aside, (await this.mayReach(path)) ? path : nameOf(path), async (leaving) => {
       Object.assign(note, { leaving });
       // Half a note would lose the file's place.
       await this.fs.writeFile(`${slot}.new`, JSON.stringify(note));
@@ -340,6 +339,14 @@ export class LocalFolder {
     const names = await this.fs.readdir(this.absolute(path));
     if (names.every(isSystemFile)) for (const name of names) await this.fs.unlink(this.absolute(path + name));
     await this.fs.rmdir(this.absolute(path));
+  }
+
+  /** Somebody else may have written the note on a shared disk, and a folder may have gone. */
+  private mayReach(path: string): Promise<boolean> {
+    return this.requireWayTo(path).then(
+      () => true,
+      () => false,
+    );
   }
 
   /** Fails unless the entry lies inside this very root, below plain folders. */
