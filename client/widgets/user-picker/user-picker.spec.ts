@@ -83,6 +83,15 @@ describe('user picker', () => {
     expect(requests.map(({ request }) => request.search)).toEqual(['', 'ann', '']);
   });
 
+  it('asks for the next page at once when the first has only people who are left out', async () => {
+    const usersToExclude = people(10, 50);
+    const { element, requests, rows, answer } = await setUp({ usersToExclude });
+    await answer(usersToExclude);
+    expect([requests.length, element.querySelector('.none')]).toEqual([2, null]);
+    await answer(people(60, 1));
+    expect(rows()).toHaveLength(1);
+  });
+
   it('takes no more people than allowed, and gives a removed one back to the list', async () => {
     const { picker, element, rows, answer, fixture } = await setUp({ userLimit: 2 });
     await answer(people(10, 20));

@@ -11,6 +11,7 @@ import { CloudFile } from '@core/models/files/cloud-file';
 import { provideTranslateService } from '@ngx-translate/core';
 import { of } from 'rxjs';
 import { expect, it } from 'vitest';
+import type { MessageChange } from '../history/message-changes';
 import { MessageChangesService } from '../history/message-changes.service';
 import { MessageDeletionService } from './message-deletion.service';
 
@@ -22,7 +23,10 @@ interface Case {
   message?: Partial<Message>;
   toggle?: boolean;
   fileAnswer?: unknown;
+  messageAnswer?: unknown;
 }
+
+const refusal = { shortMessage: 'no_permission' };
 
 it.each<[string, Case, string[]]>([
   ["a file of the chat's storage", {}, ['file', 'message']],
@@ -30,17 +34,21 @@ it.each<[string, Case, string[]]>([
   ['a forwarded message', { message: { isForwarded: true } }, ['message']],
   ["a personal file whose owner has the chat's number", { file: { folderType: 'personal' } }, ['message']],
   ['a file that the user may not delete', { file: { permission: {} } }, ['message']],
-  ['a refusal to delete the file', { fileAnswer: { shortMessage: 'no_permission' } }, ['file']],
+  ['a refusal to delete the file', { fileAnswer: refusal }, ['file']],
+  ['a refusal to delete the message', { toggle: false, messageAnswer: refusal }, ['message']],
 ])(
-  'deletes the right things with %s',
-  async (_name, { file, message, toggle = true, fileAnswer = true }, expected) => {
+  'deletes the right things with %s, and shows only what was deleted',
+  async (_name, { file, message, toggle = true, fileAnswer = true, messageAnswer = true }, expected) => {
     const asked: string[] = [];
+    const shown: string[] = [];
+    const publish = ({ apply }: MessageChange) =>
+      shown.push(apply(new Message()).deleted ? 'message' : 'file');
     TestBed.configureTestingModule({
       providers: [
         provideTranslateService(),
         { provide: CloudFileService, useValue: { delete: () => (asked.push('file'), of(fileAnswer)) } },
-        { provide: MessageService, useValue: { delete: () => (asked.push('message'), of(true)) } },
-        { provide: MessageChangesService, useValue: { publish: () => undefined } },
+        { provide: MessageService, useValue: { delete: () => (asked.push('message'), of(messageAnswer)) } },
+        { provide: MessageChangesService, useValue: { publish } },
       ],
     });
     const dialogs = TestBed.inject(GlobalDialogMessageService);
@@ -54,5 +62,6 @@ it.each<[string, Case, string[]]>([
     dialogs.setToggleValue(true); // as the next dialog in the queue does
     await done;
     expect(asked).toEqual(expected);
+    expect(shown).toEqual(expected.filter((name) => (name === 'file' ? fileAnswer : messageAnswer) === true));
   },
 );
