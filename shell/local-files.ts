@@ -35,6 +35,8 @@ const answer = (path: string, body: LocalFile['body'], policy?: string): LocalFi
     'Content-Type': mediaTypeOf(extname(path)),
     'Cache-Control': cacheControlOf(path),
     'X-Content-Type-Options': 'nosniff',
+    // The sandboxed page that shows documents has no origin of its own.
+    ...(path.startsWith('/assets/pdf/') && { 'Access-Control-Allow-Origin': '*' }),
     ...(policy && { 'Content-Security-Policy': policy }),
   },
   body,

@@ -116,12 +116,19 @@ describe('a start by the Windows installer', () => {
 
 it('serves the client with its content policy, and nothing beside it', async (test) => {
   const app = join(new FakeDesktop(test).folder, 'app');
-  mkdirSync(join(app, 'client'));
+  mkdirSync(join(app, 'client/assets/pdf/wasm'), { recursive: true });
   writeFileSync(join(app, 'client/index.html'), '<app-root></app-root>');
+  writeFileSync(join(app, 'client/assets/pdf/wasm/openjpeg.wasm'), '');
   const serve = serveLocalFiles(app, { updateServer: '', websiteUrl: '' });
   const { headers, body } = await serve('/');
   assert.ok(
     headers['Content-Security-Policy'].includes(`'nonce-${/ngCspNonce="(.+?)"/.exec(String(body))![1]}'`),
+  );
+  // The sandboxed viewer of documents reads its decoders and character maps there.
+  const decoder = await serve('/assets/pdf/wasm/openjpeg.wasm');
+  assert.deepEqual(
+    [decoder, { headers }].map((answer) => answer.headers['Access-Control-Allow-Origin']),
+    ['*', undefined],
   );
   for (const path of [
     '/..%2fshell/config.json',
