@@ -3,6 +3,7 @@ import { putMember } from '../../server/chats/membership';
 import { demoAccounts, fillQuickDemo } from '../../server/demo/demo';
 import type { Fault } from '../../server/kernel/faults';
 import type { ServerKeys } from '../../server/kernel/server-keys';
+import { type ChatPlace, memberId } from '../../server/chats/tables';
 import { type RunningServer, startServer } from '../../server/start';
 import { createUser, join } from '../../server/people/create';
 import type { State } from '../../server/kernel/state';
@@ -57,7 +58,9 @@ test('a session lists what there is, and pages through people and messages witho
   expect(new Set(ids).size).toBe(MEMBERS);
   expect(ids).toHaveLength(MEMBERS);
 
-  const chat = await client.call<string>('converse', ilse.id);
+  server.faults.isSparse = true;
+  const chat = await client.call<ChatPlace>('converse', ilse.id);
+  expect(server.state.chatMembers.get(memberId(chat, ilse.id))!.key).toBeTruthy();
   const texts = Array.from({ length: MESSAGES }, (_, at) => `line ${at + 1}`);
   await client.write(chat, texts);
   // The server adds a note of its own that the chat is encrypted.

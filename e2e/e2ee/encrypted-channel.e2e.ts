@@ -43,6 +43,7 @@ test('three people on four devices write texts and files that the server cannot 
   server,
 }) => {
   test.slow();
+  server.faults.isSparse = true;
   const { state } = server;
   const channel = openEncryptedChannel(state);
   const [leaver, laptop] = [await openPage(browser, server), await openPage(browser, server)];

@@ -23,10 +23,16 @@ export type Fault =
   /** The session counts as ended. */
   | 'session rejected';
 
+const MATRIX_ID = 'mx_user_id';
+const PUBLIC_KEYS = ['public_key', 'public_key_signature', 'public_signing_key', 'public_key_ca_signature'];
+
 /** Faults by path; "*" stands for every path. One set for a single call goes before a lasting one. */
 export class Faults {
   private readonly once = new Map<string, Fault[]>();
   private readonly lasting = new Map<string, Fault>();
+
+  /** Answers hold of each person only what a client may count on, as from a server that sends no more than it must. */
+  isSparse = false;
 
   constructor(private readonly push: Push) {}
 
@@ -55,6 +61,18 @@ export class Faults {
 
   restorePush(): void {
     this.push.restore();
+  }
+
+  /** People come without their keys unless the form asks for them, and others without their Matrix id. */
+  trim(payload: unknown, form: URLSearchParams): unknown {
+    if (!this.isSparse) return payload;
+    const keys = form.get('withkey') === 'true' ? [] : PUBLIC_KEYS;
+    const ids = form.get('fields')?.includes(MATRIX_ID) ? [] : [MATRIX_ID];
+    return JSON.parse(JSON.stringify(payload), function (this: object, name: string, value: unknown) {
+      const isOwn = 'socket_id' in this;
+      const isExtra = keys.includes(name) || (!isOwn && ids.includes(name));
+      return isExtra && 'first_name' in this ? undefined : value;
+    });
   }
 
   take(path: string): Fault | undefined {

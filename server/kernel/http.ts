@@ -72,7 +72,7 @@ async function carryOut(
     if (request.httpVersion !== '1.0') response.writeProcessing();
     if (typeof fault === 'object' && 'refuse' in fault) refuse(fault.refuse, fault.message);
     if (fault === 'session rejected') rejectSession();
-    const payload = await handle(api, path, sent, request);
+    const payload = api.faults.trim(await handle(api, path, sent, request), sent.form);
     await api.store.flush();
     return success(payload);
   } catch (error) {

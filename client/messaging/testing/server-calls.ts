@@ -64,9 +64,9 @@ export function serverCalls(injector: Injector, find: (name: string) => Promise<
       };
     },
 
-    /** Starts an encrypted conversation and yields its name. */
+    /** Starts an encrypted conversation with somebody whose record holds no keys, and yields its name. */
     async converse(userId: number): Promise<string> {
-      const members = await answerOf(users.infos([userId], true));
+      const members = await answerOf(users.infos([userId]));
       const chat = await answeringDialogs(answerOf(messages.createConversation(members)));
       return `conversation/${chat!.id}`;
     },
