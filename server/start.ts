@@ -8,8 +8,9 @@ import { fillDemo, fillQuickDemo } from './demo/demo';
 import * as allDomains from './domains';
 import { createState, findRoute } from './kernel/domain';
 import { Faults } from './kernel/faults';
+import { Lies } from './kernel/lies';
 import { answerCall, mailPrinter, respond, type Api } from './kernel/http';
-import { LOCAL_ORIGIN, Push } from './kernel/push';
+import { LOCAL_ORIGIN, Push, type PushHooks } from './kernel/push';
 import { ServerKeys } from './kernel/server-keys';
 import type { State } from './kernel/state';
 import { InUse, Store } from './kernel/store';
@@ -47,6 +48,7 @@ export interface RunningServer {
   keys: ServerKeys;
   push: Push;
   faults: Faults;
+  lies: Lies;
   close(): Promise<void>;
 }
 
@@ -68,18 +70,20 @@ export async function startServer(options: ServerOptions = {}): Promise<RunningS
   });
   // A client that was busy for a while would otherwise send its next call into a connection that is just closing.
   http.keepAliveTimeout = 60_000;
-  const push = new Push(http, state, {
+  const lies = new Lies();
+  const hooks: PushHooks = {
     userChanged: (...change) => announcePresence(state, ...change),
     deviceChanged: (...change) => announceDevice(state, ...change),
     settle: () => store.flush(),
     log,
-  });
+  };
+  const push = new Push(http, state, hooks, lies);
   const faults = new Faults(push);
   const admit: Api['admit'] = (path, { user, device }) => {
     requireMembership({ state, user }, path);
     noteUse({ state, push }, path, device);
   };
-  const api: Api = { state, push, keys, store, faults, log, admit };
+  const api: Api = { state, push, keys, store, faults, lies, log, admit };
   const page = new Page(PAGE_FOLDER, keys, options.settings);
 
   async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
@@ -121,6 +125,7 @@ export async function startServer(options: ServerOptions = {}): Promise<RunningS
     keys,
     push,
     faults,
+    lies,
     async close() {
       const closed = push.close();
       // It waits for calls that are still answered, and a page that stays open always has some.

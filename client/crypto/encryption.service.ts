@@ -1,7 +1,7 @@
 import { Injectable, inject } from '@angular/core';
 import { DataEncoding, KeyPurpose } from '@base/crypto/enums';
 import { generateDifferentRSAFormats, type KeyPairBundle } from '@base/crypto/key-formats';
-import type { PubKeyEncryptedJWK } from '@base/crypto/protected-keys';
+import type { PubKeyEncryptedJWK, SealedPrivateKey } from '@base/crypto/protected-keys';
 import { SubtleCryptoWrapper } from '@base/crypto/subtle-crypto-wrapper';
 import {
   assembleKeySet,
@@ -9,12 +9,14 @@ import {
   openMasterKey,
   type ProtectedPrivateKey,
   type UserKeySet,
+  userKeyFingerprint,
 } from '@base/crypto/user-keys';
 import { type ComponentLog, LOG } from '@core/logging/log';
 import { KeyGenerationError } from './key-progress';
 import { RSAKeyModel } from '@core/models/keys/rsa-key';
 import { User } from '@core/models/people/user';
 import { SocketConnectionService } from '@core/push/socket-connection.service';
+import { StorageKey } from '@core/storage/storage-keys';
 import { ApiError } from '@core/request/api-error';
 import { DeveloperFlags, DeveloperToolsService } from '@core/services/developer-tools.service';
 import { BehaviorSubject, debounceTime, firstValueFrom } from 'rxjs';
@@ -23,6 +25,7 @@ import { DeviceEncryption } from './device-encryption';
 import { KeyGenerationStep as Step } from './encryption-records';
 import { KeyProgress, type ProgressStream } from './key-progress';
 import { KeyUpload } from './key-upload';
+import { SigningKeyQuestion } from './signing-key-question';
 
 type PairForms = Pick<KeyPairBundle, 'cryptoKeyPair' | 'jwks'>;
 
@@ -40,6 +43,7 @@ export class EncryptionService extends ChatEncryption {
   readonly megolmEncryptionService = inject(DeviceEncryption);
   private readonly push = inject(SocketConnectionService);
   private readonly developerTools = inject(DeveloperToolsService);
+  private readonly signingKeyQuestion = inject(SigningKeyQuestion);
 
   readonly initialized$ = new BehaviorSubject(false);
   /** The key password typed at login, for the step that follows it. Never stored. */
@@ -131,15 +135,19 @@ export class EncryptionService extends ChatEncryption {
       const earlier = this.keyUpload.pendingFor(userId);
       const refusal = areFirst ? await this.findOtherKeys(earlier) : null;
       if (refusal) return refusal;
-      const [[encryption, protectedKey], signing] = await Promise.all([
-        this.makeEncryptionKey(earlier).then(async (pair) => {
+      const [encryption, signing] = await Promise.all([
+        this.makeEncryptionKey(earlier).then((pair) => {
           done(Step.GeneratingEncKey);
-          const protectedPair = await this.protect(pair.cryptoKeyPair.privateKey, password);
-          done(Step.EncryptingEncKey);
-          return [pair, protectedPair] as const;
+          return pair;
         }),
         this.makeSigningKey(done),
       ]);
+      const protectedKey = await this.protect(
+        encryption.cryptoKeyPair.privateKey,
+        signing.cryptoKeyPair.privateKey,
+        password,
+      );
+      done(Step.EncryptingEncKey);
       // Not before: whoever closes the page while keys are made would lock out their other devices.
       const locked = await firstValueFrom(this.api.lockKeyGeneration());
       if (locked !== true) return lockErrorOf(locked);
@@ -170,18 +178,23 @@ export class EncryptionService extends ChatEncryption {
         '[INFO] EncryptionService.createSigningKeyForExistingUser creating a signing key for existing user.',
       );
       const { done } = KeyProgress.forNewSigningKey(progress);
-      const [made, encryption, protectedKey] = await Promise.all([
+      const [made, encryption] = await Promise.all([
         this.makeSigningKey(done),
         this.ownEncryptionPair(),
-        this.encryptPrivateEncKey(password),
       ]);
-      done(Step.EncryptingEncKey);
       const locked = await firstValueFrom(this.api.lockKeyGeneration());
       if (locked !== true) return lockErrorOf(locked);
       // Another device may have made one meanwhile. A second would make worthless what the first has signed.
       const stored = await firstValueFrom(this.api.getPrivateKey('signing', 'jwk'));
       if (stored instanceof ApiError) return KeyGenerationError.Other;
       const signing = stored ? await this.openSigningPair(stored.privateKey as PubKeyEncryptedJWK) : made;
+      if (stored && !(await this.isOwnSigningKey(signing))) return KeyGenerationError.Other;
+      const protectedKey = await this.protect(
+        encryption.cryptoKeyPair.privateKey,
+        signing.cryptoKeyPair.privateKey,
+        password,
+      );
+      done(Step.EncryptingEncKey);
 
       const userId = this.userId();
       const keys = await assembleKeySet(userId, encryption, protectedKey, signing);
@@ -194,10 +207,12 @@ export class EncryptionService extends ChatEncryption {
     });
   }
 
-  /** Opens the signing key that the server keeps under this user's encryption key. */
+  /** Opens the signing key that the server keeps under this user's encryption key, and takes it if it is the user's. */
   async importPrivateSigningKey(wrapped: PubKeyEncryptedJWK): Promise<boolean> {
     try {
-      const { privateKey, publicKey } = (await this.openSigningPair(wrapped)).cryptoKeyPair;
+      const pair = await this.openSigningPair(wrapped);
+      if (!(await this.isOwnSigningKey(pair))) return false;
+      const { privateKey, publicKey } = pair.cryptoKeyPair;
       await Promise.all([this.setPrivateSigningKey(privateKey), this.setPublicSigningKey(publicKey)]);
       return true;
     } catch {
@@ -209,10 +224,36 @@ export class EncryptionService extends ChatEncryption {
     }
   }
 
+  /**
+   * Stores a private key that came to this device, with the signing key that the server keeps for it. Nothing is
+   * stored when that is not the user's own.
+   */
+  async takePrivateKey(
+    { key, signingFingerprint }: SealedPrivateKey,
+    signing: PubKeyEncryptedJWK | null,
+  ): Promise<boolean> {
+    const pair = signing && (await this.openSigningPair(signing, key).catch(() => null));
+    const known = pair ? await this.confirmedFingerprint(pair, signingFingerprint) : signingFingerprint;
+    if (pair && !known) return false;
+    await Promise.all([
+      this.setPublicEncKey(await SubtleCryptoWrapper.RSA_OAEP_publicKeyFromPrivateKey(key)),
+      this.setPrivateEncKey(key),
+      // Others may be left of a set that was replaced on another device. The dashboard tries again to get what is missing.
+      this.setPublicSigningKey(pair?.cryptoKeyPair.publicKey ?? null),
+      this.setPrivateSigningKey(pair?.cryptoKeyPair.privateKey ?? null),
+      this.setMasterEncKey(null),
+      this.storage.setLSVAr(StorageKey.SigningFingerprint, known),
+    ]);
+    return true;
+  }
+
   /** The own private encryption key under a password, in both forms. */
   async encryptPrivateEncKey(password: string): Promise<ProtectedPrivateKey> {
-    const { privateKey } = (await this.ownEncryptionPair()).cryptoKeyPair;
-    return this.protect(privateKey, password);
+    const [{ privateKey }, signingKey] = await Promise.all([
+      this.ownEncryptionPair().then(({ cryptoKeyPair }) => cryptoKeyPair),
+      this.getPrivateSigningKey(),
+    ]);
+    return this.protect(privateKey, signingKey, password);
   }
 
   /** Makes a master key and stores it with the server. Whoever holds the lock already skips taking it. */
@@ -349,6 +390,8 @@ export class EncryptionService extends ChatEncryption {
     if (!(await this.keyUpload.send(keys, (part) => done(UPLOADED_STEPS[part]))))
       return KeyGenerationError.Store;
     await this.adoptKeys(keys.local);
+    const signingFingerprint = await userKeyFingerprint(keys.local.publicSigningKey);
+    await this.storage.setLSVAr(StorageKey.SigningFingerprint, signingFingerprint);
     await this.keyUpload.forget();
     return true;
   }
@@ -399,12 +442,32 @@ export class EncryptionService extends ChatEncryption {
     return bundle;
   }
 
-  private async openSigningPair(wrapped: PubKeyEncryptedJWK): Promise<KeyPairBundle> {
-    const privateEncKey = await this.getPrivateEncKey();
+  private async openSigningPair(wrapped: PubKeyEncryptedJWK, opener?: CryptoKey): Promise<KeyPairBundle> {
+    const privateEncKey = opener ?? (await this.getPrivateEncKey());
     if (!privateEncKey) throw new Error('There is no private encryption key on this device.');
     const privateKey = await SubtleCryptoWrapper.RSA_SSA_privateKeyFromEncryptedJWK(wrapped, privateEncKey);
     const publicKey = await SubtleCryptoWrapper.RSA_SSA_publicKeyFromPrivateKey(privateKey);
     return generateDifferentRSAFormats({ privateKey, publicKey });
+  }
+
+  /** Anybody can wrap a signing key for the user's public key. What came with the private one tells which is theirs. */
+  private async isOwnSigningKey(pair: KeyPairBundle): Promise<boolean> {
+    const stored = this.storage.CACHE.get(StorageKey.SigningFingerprint) as string | null | undefined;
+    const known = await this.confirmedFingerprint(pair, stored ?? null);
+    if (known && !stored) await this.storage.setLSVAr(StorageKey.SigningFingerprint, known);
+    return !!known;
+  }
+
+  /** Null: it is another one, or the user did not agree to one of which nothing is known. */
+  private async confirmedFingerprint(
+    { cryptoKeyPair }: KeyPairBundle,
+    known: string | null,
+  ): Promise<string | null> {
+    const fingerprint = await userKeyFingerprint(cryptoKeyPair.publicKey);
+    if (known === fingerprint) return known;
+    if (!known) return (await this.signingKeyQuestion.confirm(fingerprint)) ? fingerprint : null;
+    console.error("[ERROR] EncryptionService the server keeps a signing key that is not this user's");
+    return null;
   }
 
   private async ownEncryptionPair(): Promise<PairForms> {
@@ -416,10 +479,20 @@ export class EncryptionService extends ChatEncryption {
     return { cryptoKeyPair: { publicKey, privateKey }, jwks: { public: publicJwk, private: privateJwk } };
   }
 
-  private async protect(key: CryptoKey, password: string): Promise<ProtectedPrivateKey> {
+  private async protect(
+    key: CryptoKey,
+    signingKey: CryptoKey | null,
+    password: string,
+  ): Promise<ProtectedPrivateKey> {
+    const fingerprint = signingKey && (await userKeyFingerprint(signingKey));
     const [pem, jwk] = await Promise.all([
       this.worker.encryptKeyAsPem(key, password),
-      SubtleCryptoWrapper.encryptRSAPrivateKeyAsJWKWithPassphrase(key, password, DataEncoding.BASE64),
+      SubtleCryptoWrapper.encryptRSAPrivateKeyAsJWKWithPassphrase(
+        key,
+        password,
+        DataEncoding.BASE64,
+        fingerprint,
+      ),
     ]);
     return { pem, jwk };
   }

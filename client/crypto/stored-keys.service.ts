@@ -1,18 +1,23 @@
 import { inject, Injectable } from '@angular/core';
-import type { PassphraseEncryptedJWK, PubKeyEncryptedJWK } from '@base/crypto/protected-keys';
 import {
+  openSealedJWK,
+  type PassphraseEncryptedJWK,
+  type PubKeyEncryptedJWK,
+  RSA_OAEP_privateKeyFromEncryptedPem,
+  type SealedPrivateKey,
+} from '@base/crypto/protected-keys';
+import { userKeyFingerprint } from '@base/crypto/user-keys';
+import {
+  exportKeyAsStrJWK,
   RSA_OAEP_PrivateKeyFromJWK,
   RSA_OAEP_privateKeyFromPem,
   RSA_OAEP_publicKeyFromPem,
   RSA_OAEP_publicKeyFromPrivateKey,
   compareRSA_PublicKeys,
 } from '@base/crypto/key-formats';
-import {
-  RSA_OAEP_privateKeyFromEncryptedJWK,
-  RSA_OAEP_privateKeyFromEncryptedPem,
-} from '@base/crypto/protected-keys';
 import type { RSAKeyModel } from '@core/models/keys/rsa-key';
 import { ApiError } from '@core/request/api-error';
+import { TolvarinService } from '@core/session/tolvarin.service';
 import { EncryptionService } from './encryption.service';
 import { SecurityService } from './security.service';
 import { firstValueFrom } from 'rxjs';
@@ -26,13 +31,16 @@ export type KeyOutcome =
   | 'noAnswer'
   | 'wrongPassword'
   | 'invalidFile'
-  | 'differentKey';
+  | 'differentKey'
+  /** The server's signing key for the user is not theirs, as far as anybody can tell. */
+  | 'foreignSigningKey';
 
 /** Brings the keys that the server keeps for the user to this device. Nothing is stored unless all of it fits. */
 @Injectable({ providedIn: 'root' })
 export class StoredKeysService {
   private readonly encryption = inject(EncryptionService);
   private readonly security = inject(SecurityService);
+  private readonly session = inject(TolvarinService);
 
   /** Opens the private key with the key password. */
   async unlock(password: string): Promise<KeyOutcome> {
@@ -42,7 +50,8 @@ export class StoredKeysService {
     ]);
     if (signing instanceof ApiError) return 'noAnswer';
     if (typeof opened === 'string') return opened;
-    await this.adopt(opened, signing);
+    if (!(await this.adopt(opened, signing))) return 'foreignSigningKey';
+    if (signing && opened.isOldSeal) void this.renewSeal(password);
     // A user without signing key gets one next; they need not type the password again for it.
     this.encryption.tempEncPass = password;
     return 'done';
@@ -56,19 +65,19 @@ export class StoredKeysService {
 
   /** Takes the private key from a file that the user exported earlier. */
   async importFile(text: string): Promise<KeyOutcome> {
-    let privateKey: CryptoKey;
+    let keys: SealedPrivateKey;
     try {
-      privateKey = await readKeyFile(text);
+      keys = await readKeyFile(text);
     } catch (error) {
       console.warn('[KEYS] The file holds no private key', error);
       return 'invalidFile';
     }
-    return this.take(privateKey);
+    return this.take(keys);
   }
 
   /** Takes a private key that came from elsewhere, if it is the one whose public half the server knows. */
-  async take(privateKey: CryptoKey): Promise<KeyOutcome> {
-    const publicKey = await RSA_OAEP_publicKeyFromPrivateKey(privateKey);
+  async take(keys: SealedPrivateKey): Promise<KeyOutcome> {
+    const publicKey = await RSA_OAEP_publicKeyFromPrivateKey(keys.key);
     const [pem, signing] = await Promise.all([
       firstValueFrom(this.security.getPrivateKey('encryption', 'pem')),
       firstValueFrom(this.security.getPrivateKey('signing', 'jwk')),
@@ -77,11 +86,10 @@ export class StoredKeysService {
     if (!pem) return 'noKey';
     const known = await RSA_OAEP_publicKeyFromPem(pem.publicKey);
     if (!(await compareRSA_PublicKeys(known, publicKey))) return 'differentKey';
-    await this.adopt(privateKey, signing);
-    return 'done';
+    return (await this.adopt(keys, signing)) ? 'done' : 'foreignSigningKey';
   }
 
-  private async open(password: string): Promise<CryptoKey | KeyOutcome> {
+  private async open(password: string): Promise<OpenedKey | KeyOutcome> {
     const [jwk, pem] = await Promise.all([
       firstValueFrom(this.security.getPrivateKey('encryption', 'jwk')),
       firstValueFrom(this.security.getPrivateKey('encryption', 'pem')),
@@ -96,42 +104,69 @@ export class StoredKeysService {
     }
   }
 
-  private async adopt(privateKey: CryptoKey, signing: RSAKeyModel | null): Promise<void> {
-    const publicKey = await RSA_OAEP_publicKeyFromPrivateKey(privateKey);
-    await Promise.all([
-      this.encryption.setPublicEncKey(publicKey),
-      this.encryption.setPrivateEncKey(privateKey),
-      // Others may be left of a set that was replaced on another device.
-      this.encryption.setPublicSigningKey(null),
-      this.encryption.setPrivateSigningKey(null),
-      this.encryption.setMasterEncKey(null),
-    ]);
-    if (!signing) return console.warn('[KEYS] The server holds no signing key for this user');
-    // It opens with the private key alone. Should it not, the dashboard tries again.
-    await this.encryption.importPrivateSigningKey(signing.privateKey as PubKeyEncryptedJWK);
+  private adopt(keys: SealedPrivateKey, signing: RSAKeyModel | null): Promise<boolean> {
+    if (!signing) console.warn('[KEYS] The server holds no signing key for this user');
+    return this.encryption.takePrivateKey(keys, (signing?.privateKey ?? null) as PubKeyEncryptedJWK | null);
+  }
+
+  /** The user has agreed to the signing key. Noted under the password, it need not be asked for again. */
+  private async renewSeal(password: string): Promise<void> {
+    try {
+      const publicKey = (await this.encryption.getPublicEncKey())!;
+      const [{ jwk }, { signatureHex }, publicJwk] = await Promise.all([
+        this.encryption.encryptPrivateEncKey(password),
+        this.encryption.signUsersPublicKey(this.session.userInfo!.id, null, null, publicKey),
+        exportKeyAsStrJWK(publicKey),
+      ]);
+      const storing$ = this.security.storeKeyPair(publicJwk, jwk, 'encryption', 'jwk', signatureHex);
+      const stored = await firstValueFrom(storing$);
+      if (stored !== true) throw stored;
+    } catch (error) {
+      console.warn('[KEYS] The signing key could not be noted with the private key', error);
+    }
   }
 }
 
-/** Both forms hold the same key. After an interrupted change of the password only one of them opens with the new one. */
+/** `isOldSeal`: it opened in the form that can name the signing key, and does not. */
+type OpenedKey = SealedPrivateKey & { isOldSeal: boolean };
+
+/**
+ * Both forms hold the same key. After an interrupted change of the password only one of them opens with the new one.
+ * The PEM never names the signing key.
+ */
 async function decrypt(
   jwk: RSAKeyModel | null,
   pem: RSAKeyModel | null,
   password: string,
-): Promise<CryptoKey> {
+): Promise<OpenedKey> {
   try {
-    return await RSA_OAEP_privateKeyFromEncryptedJWK(jwk?.privateKey as PassphraseEncryptedJWK, password);
+    const keys = await openSealedJWK(jwk?.privateKey as PassphraseEncryptedJWK, password);
+    return { ...keys, isOldSeal: !keys.signingFingerprint };
   } catch {
-    return RSA_OAEP_privateKeyFromEncryptedPem(pem?.privateKey as string, password);
+    const key = await RSA_OAEP_privateKeyFromEncryptedPem(pem?.privateKey as string, password);
+    return { key, signingFingerprint: null, isOldSeal: false };
   }
 }
 
 /** Whatever its name says, a file holds either JSON with the member "encryption" or a PEM text. */
-async function readKeyFile(text: string): Promise<CryptoKey> {
-  let content: { encryption: JsonWebKey | string };
+async function readKeyFile(text: string): Promise<SealedPrivateKey> {
+  let content: { encryption: JsonWebKey | string; signing?: JsonWebKey | string | null };
   try {
     content = JSON.parse(text);
   } catch {
-    return RSA_OAEP_privateKeyFromPem(text);
+    return { key: await RSA_OAEP_privateKeyFromPem(text), signingFingerprint: null };
   }
-  return RSA_OAEP_PrivateKeyFromJWK(content.encryption);
+  return readPrivateKeys(content.encryption, content.signing);
+}
+
+/** The private keys as one device hands them to another. */
+export async function readPrivateKeys(
+  encryption: JsonWebKey | string,
+  signing?: JsonWebKey | string | null,
+): Promise<SealedPrivateKey> {
+  const signingJwk = typeof signing === 'string' ? (JSON.parse(signing) as JsonWebKey) : signing;
+  return {
+    key: await RSA_OAEP_PrivateKeyFromJWK(encryption),
+    signingFingerprint: signingJwk?.n ? await userKeyFingerprint(signingJwk) : null,
+  };
 }

@@ -59,9 +59,10 @@ async function waitingRequest({ state }: RunningServer) {
   return find()!;
 }
 
-async function emojisOn(page: Page): Promise<string[]> {
-  await expect(page.locator('app-emoji-sas figcaption')).toHaveCount(7, KEY_WORK);
-  return page.locator('app-emoji-sas figcaption').allTextContents();
+async function emojisOn(page: Page, dialog = /device/i as string | RegExp): Promise<string[]> {
+  const emojis = page.getByRole('dialog', { name: dialog }).locator('app-emoji-sas figcaption');
+  await expect(emojis).toHaveCount(7, KEY_WORK);
+  return emojis.allTextContents();
 }
 
 async function typeCode(page: Page, code: string): Promise<void> {
@@ -98,6 +99,13 @@ test('another device rejects a login, then approves one, which reads old message
   await expectAccessible(page);
   await expectAccessible(old);
   await press(old, 'Approve');
+  // Now the user's own key, which has come the other way.
+  await expect(heading(page, 'Compare your key')).toBeVisible(KEY_WORK);
+  await expect(heading(old, 'Compare your key')).toBeVisible();
+  expect(await emojisOn(old, 'Compare your key')).toEqual(await emojisOn(page, 'Compare your key'));
+  await expectAccessible(page);
+  await press(old, 'Close');
+  await press(page, 'They match');
   await expectOldMessage(page, server);
 });
 
@@ -176,6 +184,10 @@ test('a phone scans the QR code and hands over the keys', async ({ page, server 
   };
   const encCommunicationKey = publicEncrypt(wrapping, key).toString('base64');
   await phone.call('/auth/verify', { auth_secret, action: 'accept', encCommunicationKey });
+  await press(page, 'They match');
+  // This phone has not sent the signing key along.
+  const question = page.getByRole('dialog', { name: 'Is this your signing key?' });
+  await press(question, 'Continue');
   await dashboard(page).waitFor();
 });
 
@@ -207,6 +219,7 @@ test('requests wait in line, get no approval without the keys, and three denials
   await expect(page.getByText('Request failed').first()).toBeVisible();
   expect(keyless.status).toBe('open');
   await press(page, 'Approve');
+  await press(page, 'Close');
   for (const request of unwanted) {
     await expect(dialog).toContainText(request.device.app_name);
     await page.getByRole('button', { name: "don't allow" }).press('Enter');

@@ -14,6 +14,7 @@ import {
   makeMasterKey,
   protectPrivateKey,
   type ProtectedPrivateKey,
+  userKeyFingerprint,
   type UserKeySet,
 } from '../../client/base/crypto/user-keys';
 import { KEY_PASSWORD, type KeySource } from './key-sets';
@@ -73,8 +74,9 @@ async function writeFile(): Promise<void> {
           generateRSA_KeyPair(KeyPurpose.Encryption),
           generateRSA_KeyPair(KeyPurpose.Signing),
         ]);
+        const signingFingerprint = await userKeyFingerprint(signing.publicKey);
         const [protectedKey, encryptionJwk, signingJwk] = await Promise.all([
-          protectPrivateKey(encryption.privateKey, KEY_PASSWORD),
+          protectPrivateKey(encryption.privateKey, KEY_PASSWORD, signingFingerprint),
           crypto.subtle.exportKey('jwk', encryption.privateKey),
           crypto.subtle.exportKey('jwk', signing.privateKey),
         ]);

@@ -4,6 +4,7 @@ import { findSession, noteActivity, type Session } from './session';
 import { acceptedEncoding, compress } from './compression';
 import { failure, seal, success, type Envelope } from './envelope';
 import type { Fault, Faults } from './faults';
+import type { Lies } from './lies';
 import { readFields, type Values, type Fields } from './fields';
 import { findPath, type OpenCall } from './path';
 import { Refusal, refuse } from './refusal';
@@ -19,6 +20,7 @@ const MIN_COMPRESSED_BYTES = 4096;
 export interface Api extends Omit<OpenCall, 'fileParts' | 'origin' | 'ipAddress' | 'mail'> {
   store: Store;
   faults: Faults;
+  lies: Lies;
   log: (line: string) => void;
   /** Refuses a valid session that may not use this path all the same. */
   admit(path: string, session: Session): void;
@@ -74,7 +76,7 @@ async function carryOut(
     if (fault === 'session rejected') rejectSession();
     const payload = api.faults.trim(await handle(api, path, sent, request), sent.form);
     await api.store.flush();
-    return success(payload);
+    return success(api.lies.aboutAnswer(path, payload));
   } catch (error) {
     // What the handler changed before it refused (a counted attempt, say) is kept as well.
     await api.store.flush();

@@ -2,6 +2,7 @@ import type { Server as HttpServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { Server, type DefaultEventsMap, type Socket } from 'socket.io';
 import { isWithinBounds } from './fields';
+import type { Lies } from './lies';
 import { findSession, type Session } from './session';
 import type { State } from './state';
 
@@ -68,6 +69,7 @@ export class Push {
     private readonly http: HttpServer,
     private readonly state: State,
     private readonly hooks: PushHooks,
+    private readonly lies: Lies,
   ) {
     this.io = new Server(http, {
       cors: { origin: LOCAL_ORIGIN, credentials: true },
@@ -227,9 +229,10 @@ export class Push {
 
   private sendTo(receivers: Member[], event: string, args: unknown[]): number {
     if (!receivers.length) return 0;
+    const told = this.lies.aboutEvent(event, args);
     const deliver = () => {
       try {
-        for (const socket of receivers) socket.emit(event, ...args);
+        for (const socket of receivers) socket.emit(event, ...told);
       } catch (error) {
         this.hooks.log(`${event} could not be sent: ${String(error)}`);
       }

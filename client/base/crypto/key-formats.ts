@@ -136,6 +136,12 @@ export async function getRSAKeyFingerprint<E extends DataEncoding | undefined = 
   return digest(`${kty}${e}${n}`, HashAlgorithm.SHA256, encoding);
 }
 
+/** Fingerprints are compared by a few pictures. More freedom in the key's form would make one with the same quick to find. */
+export function isUsualRsaKey({ algorithm }: CryptoKey): boolean {
+  const { modulusLength, publicExponent } = algorithm as RsaHashedKeyAlgorithm;
+  return modulusLength === 4096 && publicExponent.join() === '1,0,1';
+}
+
 function parseJwk(jwk: Jwk): JsonWebKey {
   return typeof jwk === 'string' ? (JSON.parse(jwk) as JsonWebKey) : jwk;
 }

@@ -27,6 +27,7 @@ import { AesMode, DataEncoding, HashAlgorithm } from './enums';
 import { deriveBits } from './hashes';
 import {
   binarDerFromPem,
+  exportKeyAsJWK,
   exportKeyAsStrJWK,
   importPkcs8,
   pemFromDer,
@@ -46,6 +47,13 @@ export interface PassphraseEncryptedJWK<E = DataEncoding.BASE64> {
   key_derivation_properties: { iterations: number; prf: string; salt: Encoded<E> };
 }
 
+/** What a passphrase opens: the private key, and the one signing key that belongs to it. */
+export interface SealedPrivateKey {
+  key: CryptoKey;
+  /** Base64. Null: sealed by a client that did not note it. */
+  signingFingerprint: string | null;
+}
+
 /** A private key under a random key, which is wrapped with a public key. */
 export interface PubKeyEncryptedJWK<E = DataEncoding.BASE64> {
   ciphertext: Encoded<E>;
@@ -55,8 +63,15 @@ export interface PubKeyEncryptedJWK<E = DataEncoding.BASE64> {
 }
 
 const ITERATIONS = 650_000;
+/** Whoever names more only wants the device to be busy for minutes. */
+const MAX_ITERATIONS = 10_000_000;
 const SALT_LENGTH = 16;
 const CIPHER = 'aes-256-cbc';
+/** Beside the members that a JWK has by its own standard. */
+const SIGNING_FINGERPRINT = 'signing_key_fingerprint';
+const JWK_MEMBERS = new Set(
+  'kty use key_ops alg kid x5u x5c x5t x5t#S256 ext n e d p q dp dq qi oth'.split(' '),
+);
 const WRONG_PEM = "[ENCRYPTION] Couldn't decrypt encrypted PEM.";
 
 const PRF_HASHES: Record<string, HashAlgorithm | undefined> = {
@@ -97,18 +112,23 @@ export async function RSA_OAEP_privateKeyFromEncryptedPem(
   return importPkcs8(await decryptPkcs8(pem, passphrase));
 }
 
+/**
+ * `signingFingerprint`: of the user's signing key, which the server keeps under the public key. Anybody could make
+ * another one for that; only who knows the passphrase can name it here.
+ */
 export async function encryptRSAPrivateKeyAsJWKWithPassphrase<E extends Encoding = DataEncoding.ARRAY_BUFFER>(
   key: CryptoKey,
   passphrase: string,
   encoding?: E,
+  signingFingerprint?: string | null,
 ): Promise<PassphraseEncryptedJWK<E>> {
   const derived = await deriveAES_Key(AesMode.CBC, passphrase, null, ITERATIONS);
-  const { ciphertext, iv } = await encryptTextAES_CBC(
-    await exportKeyAsStrJWK(key),
-    derived.key,
-    null,
-    encoding,
-  );
+  // The member comes last: an attacker who garbles the ciphertext before it destroys the key as well.
+  const content = {
+    ...(await exportKeyAsJWK(key)),
+    ...(signingFingerprint && { [SIGNING_FINGERPRINT]: signingFingerprint }),
+  };
+  const { ciphertext, iv } = await encryptTextAES_CBC(JSON.stringify(content), derived.key, null, encoding);
   return {
     ciphertext,
     iv,
@@ -125,6 +145,13 @@ export async function RSA_OAEP_privateKeyFromEncryptedJWK(
   record: PassphraseEncryptedJWK,
   passphrase: string,
 ): Promise<CryptoKey> {
+  return (await openSealedJWK(record, passphrase)).key;
+}
+
+export async function openSealedJWK(
+  record: PassphraseEncryptedJWK,
+  passphrase: string,
+): Promise<SealedPrivateKey> {
   checkCipher(record.encryption_func, 'RSA_OAEP_FromPassphraseEncryptedJWK');
   const { salt, iterations } = record.key_derivation_properties;
   // Every record was written with SHA-256, whatever its "prf" says.
@@ -132,10 +159,16 @@ export async function RSA_OAEP_privateKeyFromEncryptedJWK(
     AesMode.CBC,
     passphrase,
     base64ToAb(salt),
-    iterations,
+    bounded(iterations),
     HashAlgorithm.SHA256,
   );
-  return RSA_OAEP_PrivateKeyFromJWK(await decryptBase64(key, record));
+  const content = JSON.parse(await decryptBase64(key, record)) as JsonWebKey & Record<string, unknown>;
+  const { [SIGNING_FINGERPRINT]: signingFingerprint = null, ...jwk } = content;
+  // The cipher does not protect against changes: a garbled name must not pass for a missing one.
+  const isChanged = Object.keys(jwk).some((name) => !JWK_MEMBERS.has(name));
+  if (isChanged || (signingFingerprint !== null && typeof signingFingerprint !== 'string'))
+    throw new Error('[ENCRYPTION] The protected private key was changed.');
+  return { key: await RSA_OAEP_PrivateKeyFromJWK(jwk), signingFingerprint };
 }
 
 export async function encryptRSAPrivateKeyAsJWKWithPublicKey<E extends Encoding = DataEncoding.ARRAY_BUFFER>(
@@ -162,6 +195,11 @@ function checkCipher(name: string, reader: string): void {
   if (name !== CIPHER) throw new Error(`[ERROR] CSW.${reader} unsupported encryption function "${name}"`);
 }
 
+function bounded(iterations: number): number {
+  if (!(iterations <= MAX_ITERATIONS)) throw new Error('[ENCRYPTION] Too many rounds for a passphrase.');
+  return iterations;
+}
+
 function decryptBase64(key: CryptoKey | Bytes, record: { ciphertext: string; iv: string }): Promise<string> {
   return decryptTextAES_CBC(key, record.ciphertext, record.iv, DataEncoding.BASE64, DataEncoding.BASE64);
 }
@@ -182,7 +220,7 @@ async function decryptPkcs8(pem: string, passphrase: string): Promise<Bytes> {
     if (!known || !hash || !bits) throw new Error('Unknown protection of a private key.');
 
     const saltBytes = derContent(salt, DerTag.OctetString);
-    const { buffer } = await deriveBits(passphrase, saltBytes, readInteger(iterations), bits, hash);
+    const { buffer } = await deriveBits(passphrase, saltBytes, bounded(readInteger(iterations)), bits, hash);
     const data = derContent(encrypted, DerTag.OctetString);
     return await decryptDataAES_CBC(buffer, data, derContent(iv, DerTag.OctetString));
   } catch (error) {

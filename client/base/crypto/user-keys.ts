@@ -58,15 +58,23 @@ export async function makeUserKeySet(userId: number, password: string): Promise<
     generateRSA_KeyPair(KeyPurpose.Encryption).then(generateDifferentRSAFormats),
     generateRSA_KeyPair(KeyPurpose.Signing).then(generateDifferentRSAFormats),
   ]);
-  const protectedKey = await protectPrivateKey(encryption.cryptoKeyPair.privateKey, password);
+  const protectedKey = await protectPrivateKey(
+    encryption.cryptoKeyPair.privateKey,
+    password,
+    await userKeyFingerprint(signing.cryptoKeyPair.publicKey),
+  );
   const master = await makeMasterKey(encryption.cryptoKeyPair.publicKey, signing.cryptoKeyPair.privateKey);
   return assembleKeySet(userId, encryption, protectedKey, signing, master);
 }
 
-export async function protectPrivateKey(key: CryptoKey, password: string): Promise<ProtectedPrivateKey> {
+export async function protectPrivateKey(
+  key: CryptoKey,
+  password: string,
+  signingFingerprint: string | null,
+): Promise<ProtectedPrivateKey> {
   const [pem, jwk] = await Promise.all([
     encryptRSAPrivateKeyAsPem(key, password),
-    encryptRSAPrivateKeyAsJWKWithPassphrase(key, password, DataEncoding.BASE64),
+    encryptRSAPrivateKeyAsJWKWithPassphrase(key, password, DataEncoding.BASE64, signingFingerprint),
   ]);
   return { pem, jwk };
 }

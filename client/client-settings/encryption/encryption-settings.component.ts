@@ -17,6 +17,7 @@ import { DeveloperFlags, DeveloperToolsService } from '@core/services/developer-
 import { EncryptionService } from '@crypto/encryption.service';
 import { ButtonComponent } from '@kit/button/button.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
+import { EmojiSasComponent } from '@kit/keys/emoji-sas.component';
 import { QrCodeComponent } from '@kit/media/qr-code.component';
 import { AccordionItemComponent } from '@kit/panels/accordion-item.component';
 import { CardComponent } from '@kit/panels/card.component';
@@ -37,6 +38,7 @@ import { KeyPasswordComponent } from './key-password.component';
     ButtonComponent,
     CardComponent,
     ChatKeyFileComponent,
+    EmojiSasComponent,
     FormsModule,
     InfoBannerComponent,
     KeyPasswordComponent,

@@ -37,6 +37,8 @@ export enum StorageKey {
   PrivateKey = 'im_privateKey',
   PrivateSigningKey = 'im_privateSigningKey',
   MasterKey = 'im_mek',
+  /** Of the signing key that came with the private key, so that the server can hand out no other. */
+  SigningFingerprint = 'im_signingKeyFingerprint',
   Iv = 'im_iv',
   /** New keys that the server does not hold completely yet. */
   PendingKeys = 'im_pendingKeys',

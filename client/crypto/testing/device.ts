@@ -21,6 +21,7 @@ import { EncryptionService } from '../encryption.service';
 import { KeyApiService } from '../key-api.service';
 import { KEY_STORAGE } from '../own-keys';
 import { SecurityService } from '../security.service';
+import { SigningKeyQuestion } from '../signing-key-question';
 import { UnsignedReceiversService } from '../chat-keys/unsigned-receivers.service';
 import type { KeyServer } from './key-server';
 
@@ -88,6 +89,7 @@ export function startDevice(
       { provide: SocketConnectionService, useValue: { reconnect$: new Subject<Date>() } },
       { provide: DeveloperToolsService, useValue: { isFlagEnabled: () => false } },
       { provide: Store, useValue: { selectSignal: () => verified } },
+      { provide: SigningKeyQuestion, useValue: { confirm: async () => true } },
       { provide: UnsignedReceiversService, useValue: { confirm: () => of(false) } },
       { provide: TranslateService, useValue: { instant: (key: string) => key } },
       { provide: GlobalDialogMessageService, useValue: {} },

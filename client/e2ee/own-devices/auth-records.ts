@@ -30,6 +30,12 @@ export interface AuthApproval {
   encCommunicationKey: string;
 }
 
+/** The user's private keys as another device sent them: JWK texts. */
+export interface ReceivedKeys {
+  encKey: string;
+  signKey?: string;
+}
+
 /** A device of the same user that is logged in but lacks the private key. */
 export interface PrivateKeyRequest {
   deviceId: string;

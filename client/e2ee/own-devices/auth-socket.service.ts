@@ -2,7 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { AuthService } from '@api/auth/auth.service';
 import { getAESKeySignature, importAES_Key } from '@base/crypto/aes';
 import { DataEncoding } from '@base/crypto/enums';
-import { RSA_OAEP_PublicKeyFromJWK } from '@base/crypto/key-formats';
+import { isUsualRsaKey, RSA_OAEP_PublicKeyFromJWK } from '@base/crypto/key-formats';
 import { decryptRSA_OAEP } from '@base/crypto/rsa';
 import { DialogMessageKind, GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
 import { float, type Json, text } from '@core/models/reading';
@@ -17,6 +17,7 @@ import {
   type CodeProtectedKey,
   type DeviceAddress,
   type PrivateKeyRequest,
+  type ReceivedKeys,
 } from './auth-records';
 import { KeySyncMessageObject } from './key-sync-message';
 
@@ -36,8 +37,7 @@ export class AuthSocketService {
   readonly authRequestVerified$ = new Subject<AuthApproval>();
   readonly authRequestDenied$ = new Subject<{ authSecret: string }>();
   readonly authRequestCanceled$ = new Subject<{ authSecret: string }>();
-  /** JWK texts. */
-  readonly userPrivateKeyReceived$ = new Subject<{ encKey: string; signKey?: string }>();
+  readonly userPrivateKeyReceived$ = new Subject<ReceivedKeys>();
   readonly privateKeyRequest$ = this.events(SocketEvent.KeySyncRequest).pipe(map(readKeyRequest));
   readonly privateKeyRequestAbort$ = this.events(SocketEvent.KeySyncAbort);
   readonly keySyncPayload$ = this.events(SocketEvent.KeySyncPayload).pipe(map(readKeyAnswer));
@@ -126,6 +126,7 @@ export class AuthSocketService {
       const asker = await firstValueFrom(this.auth.getDeviceByAuthSecret(authSecret));
       if (asker instanceof ApiError) throw new Error(`${asker.shortMessage}, ${asker.message}`);
       const devicePublicKey = await RSA_OAEP_PublicKeyFromJWK(asker.devicePublicKey);
+      if (!isUsualRsaKey(devicePublicKey)) throw new Error('The key of the device has an unusual form.');
       if (!this.announced.has(authSecret)) return;
       const { ipAddress, deviceId, appName } = asker.deviceWantingAuth;
       this.authRequested$.next({

@@ -2,16 +2,18 @@ import { inject, Injectable, signal } from '@angular/core';
 import { AccountService } from '@api/account/account.service';
 import { AuthService } from '@api/auth/auth.service';
 import { KeyPurpose } from '@base/crypto/enums';
-import { exportKeyAsStrJWK, RSA_OAEP_PrivateKeyFromJWK } from '@base/crypto/key-formats';
+import { exportKeyAsStrJWK, isUsualRsaKey, RSA_OAEP_publicKeyFromPrivateKey } from '@base/crypto/key-formats';
+import type { SealedPrivateKey } from '@base/crypto/protected-keys';
 import { generateRSA_KeyPair } from '@base/crypto/rsa';
 import { DialogMessageKind, GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
 import { type AuthRequestResponse, AuthRequestType } from '@core/models/people/device-auth';
 import { SocketConnectionService, SocketEvent } from '@core/push/socket-connection.service';
 import { ApiError } from '@core/request/api-error';
 import { TolvarinService } from '@core/session/tolvarin.service';
-import { StoredKeysService } from '@crypto/stored-keys.service';
-import type { AuthApproval } from '@e2ee/own-devices/auth-records';
+import { readPrivateKeys, StoredKeysService } from '@crypto/stored-keys.service';
+import type { AuthApproval, ReceivedKeys } from '@e2ee/own-devices/auth-records';
 import { AuthSocketService } from '@e2ee/own-devices/auth-socket.service';
+import { injectDialogs } from '@kit/modal/dialogs';
 import { firstValueFrom, of, Subject, timeout } from 'rxjs';
 import { newDeviceId } from '../form/new-device-id';
 import { SessionStartService } from '../form/session-start.service';
@@ -40,6 +42,7 @@ export class LoginRequestService {
   private readonly storedKeys = inject(StoredKeysService);
   private readonly sessionStart = inject(SessionStartService);
   private readonly messages = inject(GlobalDialogMessageService);
+  private readonly dialogs = injectDialogs();
 
   /** The approving device wraps the user's keys for this pair. */
   readonly tempKeyPair = signal<CryptoKeyPair | null>(null);
@@ -130,21 +133,23 @@ export class LoginRequestService {
     const keys$ = this.socket.userPrivateKeyReceived$.pipe(
       timeout({ first: WAIT_TIME_FOR_PRIVATE_KEY, with: () => of(null) }),
     );
-    const [user, keys] = await Promise.all([
+    const [user, received] = await Promise.all([
       firstValueFrom(this.account.ownerOf(request.deviceId, clientKey)),
       encCommunicationKey ? firstValueFrom(keys$) : null,
     ]);
     if (request !== this.pending) return;
     try {
       if (user instanceof ApiError) throw new Error(`The session is not known: ${user.shortMessage}`);
-      if (encCommunicationKey && !keys) {
+      if (encCommunicationKey && !received) {
         console.warn(
           `[WARN] No private key received in ${WAIT_TIME_FOR_PRIVATE_KEY}ms, proceeding with login.`,
         );
         this.tell('login.loginForm.error.privateKeyTimeout');
       }
+      const keys = received && (await this.confirmKeys(received));
+      if (request !== this.pending) return;
       this.session.deviceId = request.deviceId;
-      await this.sessionStart.enter(user, clientKey, keys ? () => this.takeKey(keys.encKey) : undefined);
+      await this.sessionStart.enter(user, clientKey, keys ? () => this.takeKeys(keys) : undefined);
     } catch (error) {
       console.error('[ERROR] LoginRequestService the approved login could not be completed', error);
       this.failed$.next('noConnection');
@@ -152,15 +157,36 @@ export class LoginRequestService {
     if (request === this.pending) this.forget();
   }
 
-  /** The signing key follows from the server, which keeps it under this one. */
-  private async takeKey(jwk: string): Promise<void> {
+  /**
+   * Whoever knows this device's public key can send it keys, and the server does. Only the user can tell that they come
+   * from the other device.
+   */
+  private async confirmKeys({ encKey, signKey }: ReceivedKeys): Promise<SealedPrivateKey | null> {
     try {
-      const outcome = await this.storedKeys.take(await RSA_OAEP_PrivateKeyFromJWK(jwk));
+      const keys = await readPrivateKeys(encKey, signKey);
+      const key = await RSA_OAEP_publicKeyFromPrivateKey(keys.key);
+      if (!isUsualRsaKey(key)) throw new Error('The received key has an unusual form.');
+      const load = () => import('./key-comparison.component').then((m) => m.KeyComparisonComponent);
+      if (await this.dialogs.open(load, { key, isReceived: true })) return keys;
+      this.tell('login.loginForm.error.keyNotConfirmed');
+    } catch (error) {
+      this.failImport(error);
+    }
+    return null;
+  }
+
+  private async takeKeys(keys: SealedPrivateKey): Promise<void> {
+    try {
+      const outcome = await this.storedKeys.take(keys);
       if (outcome !== 'done') throw new Error(outcome);
     } catch (error) {
-      console.error('[ERROR] An error occured while trying to import user private key', error);
-      this.tell('login.loginForm.error.privateKeyImportFailed');
+      this.failImport(error);
     }
+  }
+
+  private failImport(error: unknown): void {
+    console.error('[ERROR] An error occured while trying to import user private key', error);
+    this.tell('login.loginForm.error.privateKeyImportFailed');
   }
 
   private forget(): void {

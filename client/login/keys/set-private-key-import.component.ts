@@ -9,6 +9,7 @@ import { StepComponent } from '../start/step.component';
 
 const ERROR_TEXTS: Readonly<Partial<Record<KeyOutcome, string>>> = {
   noAnswer: 'encryptInit.noConnection',
+  foreignSigningKey: 'encryptInit.foreignSigningKey',
   differentKey: 'login.setPrivateKey.import.differentPrivateKeyError',
 };
 const INVALID = 'login.setPrivateKey.import.invalidPrivateKeyError';

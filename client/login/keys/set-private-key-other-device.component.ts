@@ -1,10 +1,7 @@
 import { ChangeDetectionStrategy, Component, DestroyRef, inject, output, signal } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
-import {
-  RSA_OAEP_privateKeyFromEncryptedJWK,
-  RSA_OAEP_privateKeyFromEncryptedPem,
-} from '@base/crypto/protected-keys';
+import { openSealedJWK, RSA_OAEP_privateKeyFromEncryptedPem } from '@base/crypto/protected-keys';
 import { SocketConnectionService } from '@core/push/socket-connection.service';
 import { StoredKeysService } from '@crypto/stored-keys.service';
 import type { CodeProtectedKey } from '@e2ee/own-devices/auth-records';
@@ -107,18 +104,24 @@ export class SetPrivateKeyOtherDeviceComponent {
     if (outcome === 'noAnswer') this.error.set('encryptInit.noConnection');
     else if (outcome === 'differentKey')
       this.error.set('login.setPrivateKey.import.differentPrivateKeyError');
+    else if (outcome === 'foreignSigningKey') this.error.set('encryptInit.foreignSigningKey');
     else this.fail(OtherDeviceKeyError.Generic);
   }
 
-  private async open(code: string): Promise<'done' | 'noAnswer' | 'differentKey' | 'wrongCode'> {
+  private async open(
+    code: string,
+  ): Promise<'done' | 'noAnswer' | 'differentKey' | 'foreignSigningKey' | 'wrongCode'> {
     let failure: 'differentKey' | 'wrongCode' = 'wrongCode';
     for (const { encryptedPrivateKeyJWK: jwk, encryptedPrivateKey: pem = '' } of this.keySyncResponses) {
       try {
-        const key = await (jwk
-          ? RSA_OAEP_privateKeyFromEncryptedJWK(jwk, code)
-          : RSA_OAEP_privateKeyFromEncryptedPem(pem, code));
-        const outcome = await this.storedKeys.take(key);
-        if (outcome === 'done' || outcome === 'noAnswer') return outcome;
+        const keys = await (jwk
+          ? openSealedJWK(jwk, code)
+          : RSA_OAEP_privateKeyFromEncryptedPem(pem, code).then((key) => ({
+              key,
+              signingFingerprint: null,
+            })));
+        const outcome = await this.storedKeys.take(keys);
+        if (outcome === 'done' || outcome === 'noAnswer' || outcome === 'foreignSigningKey') return outcome;
         failure = 'differentKey';
         console.warn(`[KEYS] Another device sent a key that cannot be used: ${outcome}`);
       } catch (error) {

@@ -1,7 +1,7 @@
 import { ChangeDetectionStrategy, Component, inject, output, signal } from '@angular/core';
 import { FormsModule } from '@angular/forms';
 import { Router } from '@angular/router';
-import { StoredKeysService } from '@crypto/stored-keys.service';
+import { type KeyOutcome, StoredKeysService } from '@crypto/stored-keys.service';
 import { ButtonComponent } from '@kit/button/button.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { FocusOnInitDirective } from '@kit/directives/focus-on-init.directive';
@@ -9,6 +9,10 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { StepComponent } from '../start/step.component';
 
 const MIN_LENGTH = 8;
+const ERROR_TEXTS: Readonly<Partial<Record<KeyOutcome, string>>> = {
+  noAnswer: 'encryptInit.noConnection',
+  foreignSigningKey: 'encryptInit.foreignSigningKey',
+};
 
 /** Opens the keys that the server keeps for the user with their key password. */
 @Component({
@@ -86,7 +90,7 @@ export class SetPrivateKeyPasswordComponent {
     // The first chats take a moment to load.
     if (outcome === 'done') await this.router.navigateByUrl('/chats');
     else if (outcome === 'noKey') this.keyGone.emit();
-    else this.error.set(outcome === 'noAnswer' ? 'encryptInit.noConnection' : 'login.encryPassModal.error');
+    else this.error.set(ERROR_TEXTS[outcome] ?? 'login.encryPassModal.error');
     this.isLoading.set(false);
   }
 

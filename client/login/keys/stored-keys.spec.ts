@@ -1,8 +1,10 @@
 import { createComponent } from '@angular/core';
 import { sleep } from '@base/sleep';
 import { SubtleCryptoWrapper as csw } from '@base/crypto/subtle-crypto-wrapper';
-import { userKeyFingerprint } from '@base/crypto/user-keys';
+import { DataEncoding } from '@base/crypto/enums';
+import { privateKeyField, userKeyFingerprint } from '@base/crypto/user-keys';
 import { TolvarinService } from '@core/session/tolvarin.service';
+import { SigningKeyQuestion } from '@crypto/signing-key-question';
 import { StoredKeysService } from '@crypto/stored-keys.service';
 import { DeviceStorage, startDevice } from '@crypto/testing/device';
 import { KeyServer } from '@crypto/testing/key-server';
@@ -13,6 +15,7 @@ import { KeyMigrationComponent } from './key-migration.component';
 const PASSWORD = 'key password';
 const USER = 5;
 
+const confirm = vi.fn(async (_fingerprint: string) => true);
 let server: KeyServer;
 let privateKey: CryptoKey;
 
@@ -25,6 +28,7 @@ beforeEach(async () => {
   expect(await encryption.generateKeys(PASSWORD, new BehaviorSubject<any[]>([]))).toBe(true);
   privateKey = (await encryption.getPrivateEncKey())!;
   server.writes.length = 0;
+  confirm.mockClear();
 });
 afterEach(() => vi.restoreAllMocks());
 
@@ -40,6 +44,7 @@ function startNewDevice(storage = new DeviceStorage()) {
   };
   const device = startDevice(server, USER, storage, [
     StoredKeysService,
+    { provide: SigningKeyQuestion, useValue: { confirm } },
     { provide: TolvarinService, useValue: session },
   ]);
   return { ...device, storedKeys: device.injector.get(StoredKeysService) };
@@ -62,11 +67,14 @@ describe('keys that the server keeps', () => {
     expect(device.storage.CACHE.get('im_mek')).toBeNull();
     expect(await device.encryption.getPrivateSigningKey()).not.toBeNull();
     expect(server.writes).toEqual([]);
+    expect(confirm).not.toHaveBeenCalled();
   });
 
   it('open in either form, as a change of the password may have reached only one', async () => {
     server.keys.delete(`${USER} encryption jwk`);
     expect(await startNewDevice().storedKeys.unlock(PASSWORD)).toBe('done');
+    // The PEM cannot say which signing key is the user's.
+    expect(confirm).toHaveBeenCalledTimes(1);
     server.keys.clear();
     expect(await startNewDevice().storedKeys.unlock(PASSWORD)).toBe('noKey');
   });
@@ -87,6 +95,62 @@ describe('keys that the server keeps', () => {
 
     const jwk = await csw.exportKeyAsStrJWK(privateKey);
     expect(await startNewDevice().storedKeys.importFile(JSON.stringify({ encryption: jwk }))).toBe('done');
+  }, 30_000);
+});
+
+describe('a signing key of the server, made for the public key of the user', () => {
+  const stored = (type: 'encryption' | 'signing', format: 'pem' | 'jwk' = 'jwk') =>
+    server.record(USER, type, format)!;
+
+  /** Everything that the server can make without the key password. */
+  async function swapSigningKey() {
+    const { publicKey, privateKey: forged } = await csw.generateRSA_KeyPair('signing' as never);
+    const receiver = await csw.RSA_OAEP_publicKeyFromPem(stored('encryption', 'pem')['public_key']);
+    const { BASE64 } = DataEncoding;
+    const wrapped = await csw.encryptRSAPrivateKeyAsJWKWithPublicKey(forged, receiver, BASE64);
+    Object.assign(stored('signing'), {
+      public_key: await csw.exportKeyAsStrJWK(publicKey),
+      private_key: privateKeyField({ privateKey: wrapped }),
+    });
+    return userKeyFingerprint(publicKey);
+  }
+
+  /** As clients stored it that did not note the signing key. */
+  async function useOldSeal() {
+    const jwk = await csw.encryptRSAPrivateKeyAsJWKWithPassphrase(privateKey, PASSWORD, DataEncoding.BASE64);
+    stored('encryption')['private_key'] = privateKeyField({ privateKey: jwk });
+  }
+
+  it('is refused, and nothing is stored', async () => {
+    await swapSigningKey();
+    const device = startNewDevice();
+    expect(await device.storedKeys.unlock(PASSWORD)).toBe('foreignSigningKey');
+    expect(hasKeys(device)).toBe(false);
+    expect(confirm).not.toHaveBeenCalled();
+
+    // Neither does a device take it that has its private key already.
+    await device.storage.setLSVAr('im_signingKeyFingerprint', 'of the right one');
+    await device.encryption.setPrivateEncKey(privateKey);
+    const wrapped = JSON.parse(stored('signing')['private_key']);
+    expect(await device.encryption.importPrivateSigningKey(wrapped)).toBe(false);
+  }, 30_000);
+
+  it('is shown to a user whose private key was protected before it named the right one', async () => {
+    await useOldSeal();
+    const forged = await swapSigningKey();
+    confirm.mockResolvedValueOnce(false);
+    const device = startNewDevice();
+    expect(await device.storedKeys.unlock(PASSWORD)).toBe('foreignSigningKey');
+    expect(confirm).toHaveBeenCalledWith(forged);
+    expect(hasKeys(device)).toBe(false);
+  }, 30_000);
+
+  it('is looked for only once: the right one is noted when the user has agreed', async () => {
+    await useOldSeal();
+    expect(await startNewDevice().storedKeys.unlock(PASSWORD)).toBe('done');
+    await vi.waitFor(() => expect(server.writes).toEqual(['store_key_pair']), 15_000);
+    expect(await startNewDevice().storedKeys.unlock(PASSWORD)).toBe('done');
+    expect(confirm).toHaveBeenCalledTimes(1);
   }, 30_000);
 });
 

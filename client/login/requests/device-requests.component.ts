@@ -7,6 +7,7 @@ import { AuthSocketService } from '@e2ee/own-devices/auth-socket.service';
 import { PushService } from '@messaging/notifications/push.service';
 import { TranslateService } from '@ngx-translate/core';
 import { merge } from 'rxjs';
+import { KeyComparisonComponent } from '../approval/key-comparison.component';
 import { AuthRequestModalComponent } from './auth-request-modal.component';
 import { LoginApprovalService } from './login-approval.service';
 import { PrivateKeyRequestModalComponent } from './private-key-request-modal.component';
@@ -14,9 +15,13 @@ import { PrivateKeyRequestModalComponent } from './private-key-request-modal.com
 /** Shows what the user's new devices ask of this one: logins one at a time, oldest first, and the private key. */
 @Component({
   selector: 'app-device-requests',
-  imports: [AuthRequestModalComponent, PrivateKeyRequestModalComponent],
+  imports: [AuthRequestModalComponent, KeyComparisonComponent, PrivateKeyRequestModalComponent],
   template: `
-    @if (queue()[0]; as request) {
+    @if (sentKey(); as key) {
+      @defer (on immediate) {
+        <app-key-comparison [key]="key" (closed)="sentKey.set(null)" />
+      }
+    } @else if (queue()[0]; as request) {
       @defer (on immediate) {
         <app-auth-request-modal
           [authRequest]="request"
@@ -50,6 +55,8 @@ export class DeviceRequestsComponent {
   protected readonly queue = signal<readonly AuthRequest[]>([]);
   protected readonly approving = signal<AuthRequest | null>(null);
   protected readonly privateKeyRequest = signal<PrivateKeyRequest | null>(null);
+  /** The user's own key, once it is on its way to a new device. */
+  protected readonly sentKey = signal<CryptoKey | null>(null);
   /** Its dialog explains the denial, and stays when the server confirms it. */
   private deniedHere?: string;
 
@@ -74,7 +81,9 @@ export class DeviceRequestsComponent {
     this.approving.set(request);
     const isLetIn = await this.approvals.approve(request);
     this.approving.set(null);
-    if (isLetIn) this.remove(request.authSecret);
+    if (!isLetIn) return;
+    if (this.session.encryptionEnabled) this.sentKey.set(await this.encryption.getPublicEncKey());
+    this.remove(request.authSecret);
   }
 
   protected deny(request: AuthRequest): void {

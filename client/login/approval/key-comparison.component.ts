@@ -1,0 +1,73 @@
+import { ChangeDetectionStrategy, Component, input, output } from '@angular/core';
+import { ButtonEnum } from '@kit/button/button-styles';
+import { ButtonComponent } from '@kit/button/button.component';
+import { EmojiSasComponent } from '@kit/keys/emoji-sas.component';
+import {
+  ModalContentComponent,
+  ModalFooterComponent,
+  ModalHeadComponent,
+} from '@kit/modal/modal-slots.component';
+import { ModalComponent } from '@kit/modal/modal.component';
+import { TranslatePipe } from '@ngx-translate/core';
+
+/**
+ * The user's own key in pictures, on the device that has sent it and on the one that got it. Whatever carried it
+ * there could have put another in its place.
+ */
+@Component({
+  selector: 'app-key-comparison',
+  imports: [
+    ButtonComponent,
+    EmojiSasComponent,
+    ModalComponent,
+    ModalContentComponent,
+    ModalFooterComponent,
+    ModalHeadComponent,
+    TranslatePipe,
+  ],
+  template: `
+    <app-modal [width]="560" [centerVertically]="true" [allowClose]="false">
+      <app-modal-head>{{ 'login.keyComparison.title' | translate }}</app-modal-head>
+      <app-modal-content>
+        <p>{{ (isReceived() ? 'login.keyComparison.received' : 'login.keyComparison.sent') | translate }}</p>
+        <app-emoji-sas [key]="key()" />
+        @if (isReceived()) {
+          <p>{{ 'login.keyComparison.noPictures' | translate }}</p>
+        }
+      </app-modal-content>
+      <app-modal-footer>
+        @if (isReceived()) {
+          <app-button
+            type="button"
+            [buttonType]="looks.TextButton"
+            text="login.keyComparison.differ"
+            (clicked)="closed.emit(false)"
+          />
+          <app-button
+            type="button"
+            [buttonType]="looks.ContainedButton"
+            text="login.keyComparison.match"
+            (clicked)="closed.emit(true)"
+          />
+        } @else {
+          <app-button
+            type="button"
+            [buttonType]="looks.ContainedButton"
+            text="login.keyComparison.close"
+            (clicked)="closed.emit(true)"
+          />
+        }
+      </app-modal-footer>
+    </app-modal>
+  `,
+  styles: 'app-emoji-sas { margin-block: var(--space-6); }',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+})
+export class KeyComparisonComponent {
+  readonly key = input.required<CryptoKey>();
+  /** This device has got the key and asks whether to take it. */
+  readonly isReceived = input(false);
+  readonly closed = output<boolean>();
+
+  protected readonly looks = ButtonEnum;
+}

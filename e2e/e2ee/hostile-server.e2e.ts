@@ -1,0 +1,93 @@
+// A server in somebody else's hands, without any user's password. Its honest answers are tried beside each lie.
+import type { Page } from '@playwright/test';
+import { exportAES_Key, generateAES_Key } from '../../client/base/crypto/aes';
+import { DataEncoding, KeyPurpose } from '../../client/base/crypto/enums';
+import { SubtleCryptoWrapper as csw } from '../../client/base/crypto/subtle-crypto-wrapper';
+import { privateKeyField } from '../../client/base/crypto/user-keys';
+import {
+  KeySyncMessageKeyObject,
+  KeySyncMessageObject,
+} from '../../client/e2ee/own-devices/key-sync-message';
+import { demoAccounts } from '../../server/demo/demo';
+import type { RunningServer } from '../../server/start';
+import { expect, test } from '../support/fixtures';
+import { signIn, signInWithForm } from '../support/sign-in';
+import { press } from '../support/steps';
+
+const { email, password } = demoAccounts[0];
+const KEY_WORK = { timeout: 60_000 };
+test.slow();
+
+const heading = (page: Page, name: string) => page.getByRole('heading', { name });
+
+async function emojisOf(page: Page): Promise<string[]> {
+  const emojis = page.getByRole('dialog', { name: 'Compare your key' }).locator('app-emoji-sas figcaption');
+  await expect(emojis).toHaveCount(7, KEY_WORK);
+  return emojis.allTextContents();
+}
+
+/** Sends a private key of its own to the next device that is let in, and calls it the user's. */
+async function swapApprovedKey({ lies, state }: RunningServer): Promise<void> {
+  const own = await csw.generateRSA_KeyPair(KeyPurpose.Encryption);
+  const ownPem = await csw.exportRSAKeyAsPem(own.publicKey);
+  const communicationKey = await generateAES_Key(true);
+  const keys = new KeySyncMessageKeyObject(await csw.exportKeyAsStrJWK(own.privateKey));
+  const message = await new KeySyncMessageObject().encrypt(keys, communicationKey);
+  const raw = await exportAES_Key(communicationKey);
+
+  const request = state.loginRequests.all().find(({ status, socketId }) => status === 'open' && socketId)!;
+  const devicePublicKey = await csw.RSA_OAEP_PublicKeyFromJWK(request.publicKey!);
+  const wrapped = await csw.encryptRSA_OAEP(devicePublicKey, raw, DataEncoding.BASE64);
+  lies.event('encrypted_data_from_device', (event) => ({ ...message, device_id: event.device_id }));
+  // The approving device looks first whether its key is the stored one.
+  lies.event('auth_request_verified', (event) => {
+    lies.answer('/security/get_private_key', ({ keys: stored }) => {
+      if (stored?.type === 'encryption') stored.public_key = ownPem;
+    });
+    return { ...event, encCommunicationKey: wrapped };
+  });
+}
+
+test('a key that the server puts in place of the approved one shows other pictures', async ({
+  page,
+  otherPage: old,
+  server,
+}) => {
+  await signIn(old);
+  await old.locator('app-device-requests').waitFor({ state: 'attached' });
+  await page.getByLabel('E-mail address').fill(email);
+  await press(page, 'Continue');
+  await page.getByLabel('Password', { exact: true }).fill(password);
+  await press(page, 'Approve on another device');
+  await press(old, 'allow');
+  await swapApprovedKey(server);
+  await press(old, 'Approve');
+  expect(await emojisOf(page)).not.toEqual(await emojisOf(old));
+  await press(page, 'They differ');
+  await expect(page.getByRole('button', { name: 'Use encryption password' })).toBeVisible();
+});
+
+test('a signing key of the server is refused, whatever the key password opens', async ({ page, server }) => {
+  const forged = await csw.generateRSA_KeyPair(KeyPurpose.Signing);
+  const [publicKey] = server.state.keyPairs
+    .all()
+    .filter(({ user_id, type, format }) => {
+      return server.state.users.get(user_id)!.email === email && type === 'encryption' && format === 'pem';
+    })
+    .map(({ public_key }) => public_key);
+  const receiver = await csw.RSA_OAEP_publicKeyFromPem(publicKey);
+  const wrapped = await csw.encryptRSAPrivateKeyAsJWKWithPublicKey(
+    forged.privateKey,
+    receiver,
+    DataEncoding.BASE64,
+  );
+  server.lies.answer('/security/get_private_key', ({ keys }) => {
+    if (keys?.type === 'signing') keys.private_key = privateKeyField({ privateKey: wrapped });
+  });
+  const refused = signInWithForm(page).catch(() => undefined);
+  await expect(page.getByText('not confirmed as yours')).toBeVisible(KEY_WORK);
+  server.lies.stop();
+  await press(page, 'Continue');
+  await expect(page.locator('app-navigation')).toBeVisible(KEY_WORK);
+  await refused;
+});
