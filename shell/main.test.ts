@@ -41,6 +41,24 @@ describe('the machine id', () => {
     assert.equal(await idOf(desktop), id);
   });
 
+  for (const keychain of [null, new Map<string, string>()]) {
+    it(`opens nothing of a session that has ended, ${keychain ? 'with' : 'without'} a keychain`, async (test) => {
+      const desktop = new FakeDesktop(test);
+      desktop.keychain = keychain;
+      const id = await idOf(desktop);
+      writeFileSync(`${desktop.configFile}.damaged`, configOf(desktop));
+      const { bridge } = await desktop.start();
+      assert.equal(bridge.getMachineIDSync(), id);
+      bridge.signalLogout();
+      const next = bridge.getMachineIDSync();
+      assert.notEqual(next, id);
+      assert.equal(await idOf(desktop), next);
+      assert.ok(!configOf(desktop).includes(id));
+      assert.ok(!existsSync(`${desktop.configFile}.damaged`));
+      assert.ok(![...(keychain?.values() ?? [])].includes(id));
+    });
+  }
+
   it('survives a damaged file, of which a copy is kept', async (test) => {
     const desktop = new FakeDesktop(test);
     desktop.keychain = null;

@@ -267,7 +267,7 @@ describe('keys of a user', () => {
     expect(await userKeyFingerprint(JSON.parse(server.record(5, 'signing', 'jwk')!['public_key']))).toBe(own);
   }, 60_000);
 
-  it('are read in their old forms, and erased only when the user has switched encryption off', async () => {
+  it("are read in their old forms, and rest while the user's record says that encryption is off", async () => {
     const { encryption, storage } = await startWithKeys(5);
     const known = await publicKeyOn(encryption);
     const pem = await csw.exportRSAKeyAsPem((await encryption.getPrivateEncKey())!);
@@ -292,6 +292,8 @@ describe('keys of a user', () => {
     expect(await migrated.getPrivateEncKey()).not.toBeNull();
     userInfo['settings'] = { encryption: false };
     expect(await migrated.getPrivateEncKey()).toBeNull();
-    expect(storage.CACHE.get('im_privateKey')).toBeNull();
+    userInfo['settings'] = { encryption: true };
+    session.encryptionEnabled = true;
+    expect(await userKeyFingerprint((await migrated.getPrivateEncKey())!)).toBe(known);
   }, 60_000);
 });

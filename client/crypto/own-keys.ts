@@ -93,7 +93,10 @@ export abstract class OwnKeys {
     };
   }
 
-  /** Only a user whose record says so has switched encryption off; before it is loaded, nothing may be erased. */
+  /**
+   * Only a user whose record says so has switched encryption off. Their keys then rest: a record is the server's word,
+   * and only a logout, which is the user's, may erase them.
+   */
   private get switchedOff(): boolean {
     return !this.session.encryptionEnabled && this.session.userInfo?.settings?.encryption === false;
   }
@@ -103,10 +106,7 @@ export abstract class OwnKeys {
   }
 
   private async ownKey(name: OwnKeyName): Promise<CryptoKey | null> {
-    if (this.switchedOff) {
-      await this.keepKey(name, null);
-      return null;
-    }
+    if (this.switchedOff) return null;
     return this.ready.get(name, async () => {
       const stored = this.stored(name);
       if (!stored) return null;
@@ -115,10 +115,9 @@ export abstract class OwnKeys {
   }
 
   private async keepKey(name: OwnKeyName, key: CryptoKey | null, jwk?: JsonWebKey): Promise<void> {
-    const kept = this.switchedOff ? null : key;
-    if (kept) this.ready.set(name, kept);
+    if (key) this.ready.set(name, key);
     else this.ready.delete(name);
-    const value = kept && (jwk ?? (await SubtleCryptoWrapper.exportKeyAsJWK(kept)));
+    const value = key && (jwk ?? (await SubtleCryptoWrapper.exportKeyAsJWK(key)));
     await this.storage.setLSVAr(OWN_KEYS[name].entry, value);
   }
 

@@ -115,10 +115,16 @@ export class StoredKeysService {
       const publicKey = (await this.encryption.getPublicEncKey())!;
       const [{ jwk }, { signatureHex }, publicJwk] = await Promise.all([
         this.encryption.encryptPrivateEncKey(password),
-        this.encryption.signUsersPublicKey(this.session.userInfo!.id, null, null, publicKey),
+        this.encryption.signUsersPublicKey(this.session.userInfo!.id, publicKey),
         exportKeyAsStrJWK(publicKey),
       ]);
-      const storing$ = this.security.storeKeyPair(publicJwk, jwk, 'encryption', 'jwk', signatureHex);
+      const storing$ = this.security.storeKeyPair({
+        type: 'encryption',
+        format: 'jwk',
+        publicKey: publicJwk,
+        privateKey: jwk,
+        signature: signatureHex,
+      });
       const stored = await firstValueFrom(storing$);
       if (stored !== true) throw stored;
     } catch (error) {

@@ -1,13 +1,14 @@
 // A server in somebody else's hands, without any user's password. Its honest answers are tried beside each lie.
 import type { Page } from '@playwright/test';
-import { exportAES_Key, generateAES_Key } from '../../client/base/crypto/aes';
+import {
+  encryptTextAES_CBC,
+  exportAES_Key,
+  generateAES_Key,
+  getAESKeySignature,
+} from '../../client/base/crypto/aes';
 import { DataEncoding, KeyPurpose } from '../../client/base/crypto/enums';
 import { SubtleCryptoWrapper as csw } from '../../client/base/crypto/subtle-crypto-wrapper';
 import { privateKeyField } from '../../client/base/crypto/user-keys';
-import {
-  KeySyncMessageKeyObject,
-  KeySyncMessageObject,
-} from '../../client/e2ee/own-devices/key-sync-message';
 import { demoAccounts } from '../../server/demo/demo';
 import type { RunningServer } from '../../server/start';
 import { expect, test } from '../support/fixtures';
@@ -17,8 +18,6 @@ import { press } from '../support/steps';
 const { email, password } = demoAccounts[0];
 const KEY_WORK = { timeout: 60_000 };
 test.slow();
-
-const heading = (page: Page, name: string) => page.getByRole('heading', { name });
 
 async function emojisOf(page: Page): Promise<string[]> {
   const emojis = page.getByRole('dialog', { name: 'Compare your key' }).locator('app-emoji-sas figcaption');
@@ -31,14 +30,19 @@ async function swapApprovedKey({ lies, state }: RunningServer): Promise<void> {
   const own = await csw.generateRSA_KeyPair(KeyPurpose.Encryption);
   const ownPem = await csw.exportRSAKeyAsPem(own.publicKey);
   const communicationKey = await generateAES_Key(true);
-  const keys = new KeySyncMessageKeyObject(await csw.exportKeyAsStrJWK(own.privateKey));
-  const message = await new KeySyncMessageObject().encrypt(keys, communicationKey);
+  const keys = JSON.stringify({
+    enc_key: await csw.exportKeyAsStrJWK(own.privateKey),
+    type: 'user-private-key',
+  });
+  const { BASE64URL } = DataEncoding;
+  const { ciphertext: data, iv } = await encryptTextAES_CBC(keys, communicationKey, null, BASE64URL);
+  const enc_key_sig = await getAESKeySignature(communicationKey);
   const raw = await exportAES_Key(communicationKey);
 
   const request = state.loginRequests.all().find(({ status, socketId }) => status === 'open' && socketId)!;
   const devicePublicKey = await csw.RSA_OAEP_PublicKeyFromJWK(request.publicKey!);
   const wrapped = await csw.encryptRSA_OAEP(devicePublicKey, raw, DataEncoding.BASE64);
-  lies.event('encrypted_data_from_device', (event) => ({ ...message, device_id: event.device_id }));
+  lies.event('encrypted_data_from_device', (event) => ({ ...event, data, iv, enc_key_sig }));
   // The approving device looks first whether its key is the stored one.
   lies.event('auth_request_verified', (event) => {
     lies.answer('/security/get_private_key', ({ keys: stored }) => {
@@ -84,10 +88,9 @@ test('a signing key of the server is refused, whatever the key password opens', 
   server.lies.answer('/security/get_private_key', ({ keys }) => {
     if (keys?.type === 'signing') keys.private_key = privateKeyField({ privateKey: wrapped });
   });
-  const refused = signInWithForm(page).catch(() => undefined);
+  const signedIn = signInWithForm(page);
   await expect(page.getByText('not confirmed as yours')).toBeVisible(KEY_WORK);
   server.lies.stop();
   await press(page, 'Continue');
-  await expect(page.locator('app-navigation')).toBeVisible(KEY_WORK);
-  await refused;
+  await signedIn;
 });

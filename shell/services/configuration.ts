@@ -1,5 +1,5 @@
 import { randomInt } from 'node:crypto';
-import { readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { number, record } from '../bridge/checks';
 import { type Host, messageOf } from '../host';
@@ -114,6 +114,21 @@ export class Configuration {
     if (!this.machineIdInKC) this.logger.write('[WARNING] Fallingback to storing machineId in config file.');
     if (!stored || !wasInKeychain) this.saveConfigToFile();
     return this.machineId;
+  }
+
+  /**
+   * For a logout: what the browser engine has deleted stays in its files for a while, and the old id would open it. The
+   * page asks for the new one when it loads again.
+   */
+  async renewMachineId(): Promise<void> {
+    this.machineId = generateSecureRandomString(32);
+    const hasKeychain = this.machineIdInKC;
+    this.machineIdInKC = false;
+    // The file may not keep the old id while the keychain is slow.
+    this.saveConfigToFile();
+    rmSync(`${this.host.paths.config}.damaged`, { force: true });
+    this.machineIdInKC = hasKeychain && (await this.saveMachineIDInKeychain(this.machineId));
+    if (this.machineIdInKC) this.saveConfigToFile();
   }
 
   private async saveMachineIDInKeychain(id: string): Promise<boolean> {

@@ -37,7 +37,8 @@ export class Registry {
     private readonly logger: Logger,
   ) {
     host.messages.blocking(IPCCalls.RMGetRegistryValue, [text], (asked) => {
-      const name = NAMES.find((known) => known === asked);
+      // The proxy's record may hold a password, and only the shell uses it.
+      const name = NAMES.find((known) => known === asked && known !== 'proxySettings');
       return name && this.values[name];
     });
   }

@@ -51,6 +51,7 @@ it('takes each policy value from the first key that has it', async (test) => {
     disableDevTools: true,
     disableFavorites: true,
     constructor: undefined,
+    proxySettings: undefined,
   };
   for (const [name, value] of Object.entries(expected))
     assert.equal(bridge.getRegistryValueSync(name as keyof RegistryValues), value, name);

@@ -18,7 +18,7 @@ export function serveSync(
   { messages, runtime, system, paths, settings }: Host,
   window: TolvarinWindow,
   proxy: Proxy,
-  { pushIconPath }: Configuration,
+  configuration: Configuration,
   localization: Localization,
 ): SyncEngine {
   SyncLogger.file = paths.syncLog;
@@ -37,7 +37,7 @@ export function serveSync(
       }[news];
       // A drive of Windows has no name but its path.
       const body = text.replace('FOLDER', () => basename(path) || path);
-      window.createDesktopNotification(pushIconPath, title, body, `sync ${path}`, false);
+      window.createDesktopNotification(configuration.pushIconPath, title, body, `sync ${path}`, false);
     },
   });
   /** What the shell's own dialog has returned in this run. A script in the page could name any other folder. */
@@ -59,7 +59,7 @@ export function serveSync(
   messages.notice(IPCCalls.RMTolvarinLogout, [], () => {
     engine.onLogout();
     // It holds people's pictures.
-    return runtime.clearCache();
+    return Promise.all([runtime.clearCache(), configuration.renewMachineId()]);
   });
   messages.notice(IPCCalls.RMSetInternetStatus, [flag], (connected) => engine.setInternetStatus(connected));
   messages.notice(IPCCalls.RMUpdateCachedQuota, [], () => engine.updateQuota());

@@ -1,8 +1,11 @@
 import { Injectable, inject } from '@angular/core';
 import { ChannelsService } from '@api/channels/channels.service';
-import { type Chat, ChatHistorySharingTypes } from '@core/models/chats/chat';
+import { ChannelTypeEnum, type Chat, ChatHistorySharingTypes } from '@core/models/chats/chat';
 import type { User } from '@core/models/people/user';
 import { ApiError } from '@core/request/api-error';
+import { KeySignatureFailureReasons, KeySignatureStatusEnum } from '@crypto/encryption-records';
+import { EncryptionService } from '@crypto/encryption.service';
+import { injectDialogs } from '@kit/modal/dialogs';
 import { MegolmEncryption } from '@messaging/sending/megolm-encryption';
 import { Subject, firstValueFrom } from 'rxjs';
 
@@ -10,7 +13,9 @@ import { Subject, firstValueFrom } from 'rxjs';
 @Injectable({ providedIn: 'root' })
 export class ChannelInvitationsService {
   private readonly channels = inject(ChannelsService);
+  private readonly encryption = inject(EncryptionService);
   private readonly megolm = inject(MegolmEncryption);
+  private readonly dialogs = injectDialogs();
 
   private readonly sent = new Subject<number>();
   /** The id of a channel into which this client has just invited somebody. */
@@ -18,6 +23,8 @@ export class ChannelInvitationsService {
 
   /** False when the user cancels the warning about unverified keys. */
   async send(chat: Chat, users: readonly User[], text: string): Promise<boolean | ApiError> {
+    const hasKey = chat.encrypted && !!chat.key && chat.channelType !== ChannelTypeEnum.Encrypted;
+    if (hasKey && !(await this.mayHandOnKey(chat))) return false;
     const result = await firstValueFrom(this.channels.createChannelInvite(chat, users, text));
     if (result !== true) return result;
     this.sent.next(chat.id);
@@ -28,5 +35,23 @@ export class ChannelInvitationsService {
           console.error('[ERROR] ChannelInvitationsService.send failed to share the history', error),
         );
     return true;
+  }
+
+  /** The signature names the chat that the key was made for. Without it, the server could list the key of another one. */
+  private async mayHandOnKey(chat: Chat): Promise<boolean> {
+    const { accessKeySignature, failureReason } = await this.encryption.checkAccessKeySignatureForChat(chat);
+    const isNamed =
+      accessKeySignature === KeySignatureStatusEnum.Valid ||
+      failureReason === KeySignatureFailureReasons.Expired;
+    const texts = 'dashboard.sidebar.inviteChannel.unnamedKey';
+    return (
+      isNamed ||
+      this.dialogs.confirm({
+        title: `${texts}.title`,
+        message: `${texts}.message`,
+        confirm: 'globalError.action.Continue',
+        cancel: 'globalError.action.Cancel',
+      })
+    );
   }
 }

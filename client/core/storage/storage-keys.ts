@@ -40,6 +40,8 @@ export enum StorageKey {
   /** Of the signing key that came with the private key, so that the server can hand out no other. */
   SigningFingerprint = 'im_signingKeyFingerprint',
   Iv = 'im_iv',
+  /** What is encrypted, and with whose key, see `onceEncrypted`. */
+  SeenEncryption = 'im_seenEncryption',
   /** New keys that the server does not hold completely yet. */
   PendingKeys = 'im_pendingKeys',
 
@@ -72,6 +74,8 @@ export enum StorageKey {
   InlineEditor = 'inlineEditor',
   MessageStore = 'messageStore',
   UnsentMessages = 'unsentMessages',
+  /** Organisations whose server may read the files of encrypted chats; the user has agreed. */
+  ReadableFiles = 'readableFiles',
   LivekitId = 'livekit_id',
   ConferenceVideoOnJoin = 'conference_vid_on_join',
   ConferenceMicOnJoin = 'conference_mic_on_join',

@@ -199,11 +199,11 @@ export abstract class ChatEncryption extends OwnKeys {
         return invalid(Reason.UserKeySignatureInvalid);
       }
       const signatureBytes = SubtleCryptoWrapper.hexStr2Arr(signature);
-      if (expiresAt !== null && expiresAt < now()) return invalid(Reason.Expired);
       const signedText = getChatKeySignedContent(key, copy);
-      return (await SubtleCryptoWrapper.verifyRSASSA(signingKey, signedText, signatureBytes))
-        ? { status: Status.Valid, failureReason: null }
-        : invalid(Reason.SignatureInvalid);
+      if (!(await SubtleCryptoWrapper.verifyRSASSA(signingKey, signedText, signatureBytes)))
+        return invalid(Reason.SignatureInvalid);
+      if (expiresAt !== null && expiresAt < now()) return invalid(Reason.Expired);
+      return { status: Status.Valid, failureReason: null };
     } catch (error) {
       console.error(
         `[ERROR] ${LOG}.checkAccessKeySignature An error occured while trying to check the signature of chat key : `,

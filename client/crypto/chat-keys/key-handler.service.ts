@@ -1,8 +1,9 @@
 import { Injectable, inject } from '@angular/core';
 import type { Bytes } from '@base/crypto/constants';
 import { ab2HexString } from '@base/crypto/encodings';
-import { type Chat, ChatTypeEnum } from '@core/models/chats/chat';
+import { type Chat, chatKey, ChatTypeEnum } from '@core/models/chats/chat';
 import { ApiError } from '@core/request/api-error';
+import { isKeyOfChat } from '@core/storage/seen-encryption';
 import { type Observable, firstValueFrom, map } from 'rxjs';
 import { ChatFinder } from './chat-finder';
 import { EncryptionService } from '../encryption.service';
@@ -51,7 +52,8 @@ export class KeyHandlerService {
         return false;
       }
       const accessKey = await this.encryption.decryptSecret(key);
-      if (!accessKey || !(await this.isKeyOf(chat, accessKey))) return false;
+      if (!accessKey || !isKeyOfChat(key, chatKey(chat)) || !(await this.isKeyOf(chat, accessKey)))
+        return false;
       return await firstValueFrom(
         this.security.setMissingKey({
           userId,

@@ -103,6 +103,7 @@ export class LoginFormComponent {
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   protected readonly serverSettings = inject(ServerSettings);
 
+  protected readonly isShell = !!this.shell;
   protected readonly LoginUIs = LoginUIs;
   protected readonly LoginType = LoginType;
   protected readonly loginStep = signal(LoginUIs.Start);

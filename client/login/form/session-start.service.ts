@@ -29,7 +29,6 @@ export class SessionStartService {
     if (isTakenOver) return this.restart();
 
     if (!this.session.encryptionEnabled) {
-      if (user.settings?.encryption === false) await this.forgetKeys();
       await this.router.navigateByUrl('/chats');
     } else if (await this.hasPrivateKey()) {
       this.push.checkAuthentification();
@@ -57,16 +56,5 @@ export class SessionStartService {
   private async hasPrivateKey(): Promise<boolean> {
     const key = await this.encryption.getPrivateEncKey().catch(() => null);
     return key !== null;
-  }
-
-  private async forgetKeys(): Promise<void> {
-    const { encryption } = this;
-    await Promise.all([
-      encryption.setPrivateEncKey(null),
-      encryption.setPublicEncKey(null),
-      encryption.setPrivateSigningKey(null),
-      encryption.setPublicSigningKey(null),
-      encryption.setMasterEncKey(null),
-    ]);
   }
 }

@@ -7,6 +7,7 @@ import { SubtleCryptoWrapper } from '@base/crypto/subtle-crypto-wrapper';
 import { findLinks } from '@base/text/linkify';
 import { ChannelTypeEnum, type Chat, ChatTypeEnum } from '@core/models/chats/chat';
 import { type CloudFile, FileEncryptionMethod } from '@core/models/files/cloud-file';
+import type { Company } from '@core/models/company/company';
 import { CompanyFeaturesEnum } from '@core/models/company/company-features';
 import { LinkPreview, type Message } from '@core/models/chats/message';
 import { ApiError } from '@core/request/api-error';
@@ -20,6 +21,7 @@ import { ChatService } from '../chats/chat.service';
 import { fileContent, textContent } from '../receiving/megolm-content';
 import { MegolmEncryption } from './megolm-encryption';
 import { MessageAttachmentsService } from './message-attachments.service';
+import { ReadableFiles } from './readable-files';
 import { verificationOf } from './message-verification';
 import { NotSendable } from './not-sendable';
 
@@ -34,6 +36,7 @@ export class SendMessageService {
   private readonly links = inject(LinkService);
   private readonly chats = inject(ChatService);
   private readonly attachments = inject(MessageAttachmentsService);
+  private readonly readableFiles = inject(ReadableFiles);
 
   /** The stored message; null when it is worth another try. Rejects with `NotSendable` when none can help. */
   async send(message: Message): Promise<Message | null> {
@@ -134,13 +137,22 @@ export class SendMessageService {
     if (!file.nativeFileObject) throw new NotSendable('The file is neither stored nor at hand.');
     const isEncrypted = chat.encrypted && !!chat.accessKey && (await this.encryptsFiles());
     const method = isEncrypted ? FileEncryptionMethod.Old : FileEncryptionMethod.None;
+    if (
+      chat.encrypted &&
+      !isEncrypted &&
+      !(await this.readableFiles.mayBeSent((await this.activeCompany()).id))
+    )
+      throw new NotSendable('The user keeps a file back that would not be encrypted.');
     return this.attachments.uploadFile(file, chat, method);
   }
 
   /** Whether the active organisation encrypts files and positions. Its record may still be on its way. */
   private async encryptsFiles(): Promise<boolean> {
-    const company$ = this.store.select(selectActiveCompany).pipe(filter((company) => company !== null));
-    return (await firstValueFrom(company$)).features.includes(CompanyFeaturesEnum.FileEncryption);
+    return (await this.activeCompany()).features.includes(CompanyFeaturesEnum.FileEncryption);
+  }
+
+  private activeCompany(): Promise<Company> {
+    return firstValueFrom(this.store.select(selectActiveCompany).pipe(filter((company) => company !== null)));
   }
 
   private linksOf({ text, hideLinks }: Message): Promise<string[]> {

@@ -1,5 +1,6 @@
 import type { ByteSource } from '@base/crypto/constants';
 import { importAES_Key } from '@base/crypto/aes';
+import { isKeyOfChat, onceEncrypted } from '../../storage/seen-encryption';
 import { ChatTypeEnum } from './chat-type';
 import { flag, float, integer, integerOr, listOf, text, time, timeOrNone, type Json } from '../reading';
 import type { Message } from './message';
@@ -206,6 +207,8 @@ export class Chat {
     this.type = 'type' in json ? ChatTypeEnum.Channel : ChatTypeEnum.Conversation;
     const isConversation = this.type === ChatTypeEnum.Conversation;
     if (!isConversation) this.channelType = json.type;
+    if (onceEncrypted(`${chatKey(this)} by devices`, this.channelType === ChannelTypeEnum.Encrypted))
+      this.channelType = ChannelTypeEnum.Encrypted;
     this.description = text(json.description);
     this.disclaimer = text(json.disclaimer);
     this.companyId = integer(json.company);
@@ -246,10 +249,15 @@ export class Chat {
     this.cryptoProperties = json.crypto_properties
       ? new CryptoProperties().deserialize(json.crypto_properties)
       : null;
-    this.encrypted = flag(json.encrypted) || this.cryptoProperties?.encryptionType === EncryptionType.Megolm;
+    this.encrypted = onceEncrypted(
+      chatKey(this),
+      flag(json.encrypted) || this.cryptoProperties?.encryptionType === EncryptionType.Megolm,
+    );
     this.encryption = json.encryption;
     this.uniqueIdentifier = text(json.unique_identifier);
-    this.key = text(json.key);
+    // The key of another chat would let its members, or those of this one, read what is not for them.
+    const key = text(json.key);
+    this.key = key && isKeyOfChat(key, chatKey(this)) ? key : '';
     this.keySignature = text(json.key_signature);
     this.keyExpiryTimestamp = integerOr(json.signature_expiry, null);
     this.keySenderId = integer(json.key_sender);

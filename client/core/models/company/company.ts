@@ -1,4 +1,5 @@
-import type { CompanyFeaturesEnum, MarketplaceToolsEnum } from './company-features';
+import { onceEncrypted } from '../../storage/seen-encryption';
+import { CompanyFeaturesEnum, type MarketplaceToolsEnum } from './company-features';
 import { Permissions } from './permissions';
 import { flag, integer, integerOr, listOf, listOfValues, text, timeOrNone, type Json } from '../reading';
 import { Role } from './role';
@@ -191,7 +192,10 @@ export class Company {
     this.quota = integerOr(json.quota, 0);
     this.settings = new CompanySettings().deserialize(json.settings);
     this.maps = listOf(CompanyMap, json.maps);
-    this.features = listOfValues(json.features);
+    const { FileEncryption } = CompanyFeaturesEnum;
+    const features = listOfValues<CompanyFeaturesEnum>(json.features);
+    const encryptsFiles = onceEncrypted(`files of company${this.id}`, features.includes(FileEncryption));
+    this.features = encryptsFiles ? [...new Set([...features, FileEncryption])] : features;
     this.created = timeOrNone(json.created);
     this.time_joined = json.time_joined === '0' ? null : timeOrNone(json.time_joined);
     this.membership_expiry = timeOrNone(json.membership_expiry);
