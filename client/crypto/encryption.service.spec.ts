@@ -87,7 +87,7 @@ describe('a chat of two members', () => {
         'signature-invalid',
       ],
       ['signed for a channel', { type: ChatTypeEnum.Channel }, 'signature-invalid'],
-      ['expired', { keyExpiryTimestamp: 1 }, 'expired'],
+      ['another expiry', { keyExpiryTimestamp: 1 }, 'signature-invalid'],
       ['no signature', { keySignature: '' }, 'no-signature'],
       ['sender without the voucher of the server', { members: [forged(5)] }, 'user-key-signature-invalid'],
     ];
@@ -96,6 +96,9 @@ describe('a chat of two members', () => {
       expect([name, result.failureReason]).toEqual([name, reason]);
       expect(result.accessKeySignature === 'valid').toBe(reason === null);
     }
+    const later = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 61_000);
+    expect((await check({})).failureReason).toBe('expired');
+    later.mockRestore();
 
     const iv = csw.getRandomBytes(16, DataEncoding.HEX);
     const location = { latitude: '52.5', longitude: '13.4', encrypted: true, iv };
@@ -237,7 +240,7 @@ describe('keys of a user', () => {
   it('gain a signing key later, also when its upload needs a second start', async () => {
     const { encryption, storage } = await startWithKeys(5);
     const known = await publicKeyOn(encryption);
-    for (const key of ['im_privateSigningKey', 'im_publicSigningKey', 'im_mek'])
+    for (const key of ['im_privateSigningKey', 'im_publicSigningKey', 'im_signingKeyFingerprint', 'im_mek'])
       await storage.setLSVAr(key, null);
     server.keys.delete('5 signing jwk');
     server.masterKeys.clear();

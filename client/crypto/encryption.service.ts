@@ -178,10 +178,7 @@ export class EncryptionService extends ChatEncryption {
         '[INFO] EncryptionService.createSigningKeyForExistingUser creating a signing key for existing user.',
       );
       const { done } = KeyProgress.forNewSigningKey(progress);
-      const [made, encryption] = await Promise.all([
-        this.makeSigningKey(done),
-        this.ownEncryptionPair(),
-      ]);
+      const [made, encryption] = await Promise.all([this.makeSigningKey(done), this.ownEncryptionPair()]);
       const locked = await firstValueFrom(this.api.lockKeyGeneration());
       if (locked !== true) return lockErrorOf(locked);
       // Another device may have made one meanwhile. A second would make worthless what the first has signed.

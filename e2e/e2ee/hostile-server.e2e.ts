@@ -12,8 +12,9 @@ import { privateKeyField } from '../../client/base/crypto/user-keys';
 import { demoAccounts } from '../../server/demo/demo';
 import type { RunningServer } from '../../server/start';
 import { expect, test } from '../support/fixtures';
+import { bubble, openChat, write } from '../support/messages';
 import { signIn, signInWithForm } from '../support/sign-in';
-import { press } from '../support/steps';
+import { chooseFromMenu, press, row } from '../support/steps';
 
 const { email, password } = demoAccounts[0];
 const KEY_WORK = { timeout: 60_000 };
@@ -91,6 +92,68 @@ test('a signing key of the server is refused, whatever the key password opens', 
   const signedIn = signInWithForm(page);
   await expect(page.getByText('not confirmed as yours')).toBeVisible(KEY_WORK);
   server.lies.stop();
-  await press(page, 'Continue');
+  await page.getByLabel('Encryption password').press('Enter');
   await signedIn;
+});
+
+test('a chat that was encrypted gets nothing readable when the server calls it open', async ({
+  page,
+  server,
+}) => {
+  const { state, lies } = server;
+  const chat = state.channels.find(({ type, encrypted }) => type === 'closed' && encrypted)!;
+  await signIn(page);
+  await openChat(page, chat.name);
+  await write(page, 'Before');
+
+  lies.records((record) => {
+    if ('unique_identifier' in record) record.encrypted = false;
+    if (Array.isArray(record.features)) record.features = [];
+  });
+  await page.reload();
+  await openChat(page, chat.name);
+  await write(page, 'After');
+  const posted = state.messages.all().slice(-2);
+  expect(posted.map(({ encrypted, text }) => [encrypted, /^[\da-f]{32}$/.test(text)])).toEqual([
+    [true, true],
+    [true, true],
+  ]);
+
+  await page.getByRole('button', { name: 'Attachment' }).click();
+  const dialog = page.getByRole('dialog', { name: 'Send files' });
+  const file = { name: 'plan.txt', mimeType: 'text/plain', buffer: Buffer.from('for members only') };
+  await dialog.locator('input[type=file]').setInputFiles([file]);
+  await press(dialog, 'Send');
+  await bubble(page, 'plan.txt').locator('[data-icon^=done]').waitFor();
+  expect(state.files.all().at(-1)).toMatchObject({ name: 'plan.txt', encrypted: true });
+});
+
+test('nobody is invited with the key of another chat', async ({ page, server }) => {
+  const { state, lies } = server;
+  const channel = state.channels.find(({ type, encrypted }) => type === 'closed' && encrypted)!;
+  const owner = state.users.find((user) => user.email === email)!;
+  const { key, key_signature } = state.chatMembersByUser
+    .get(owner.id)
+    .find((member) => member.chat.startsWith('conversation') && member.key)!;
+  const invited = state.invitesByChannel.count(channel.id);
+  const invite = async () => {
+    await page.reload();
+    await chooseFromMenu(page, channel.name, 'Invite members');
+    await page.getByRole('option').first().click();
+    await press(page, 'Send invitation');
+  };
+  await signIn(page);
+  await row(page, channel.name).waitFor();
+  lies.records((record) => {
+    if (record.id === channel.id && 'type' in record && 'unique_identifier' in record)
+      Object.assign(record, { key, key_signature });
+  });
+  await invite();
+  // The channel counts as without a key, or, before the device knows whose it is, the signature is wrong.
+  const refusal = page.getByText('until you have the key of this channel yourself');
+  await expect(refusal.or(page.getByRole('dialog', { name: 'without a valid signature' }))).toBeVisible();
+  expect(state.invitesByChannel.count(channel.id)).toBe(invited);
+  lies.stop();
+  await invite();
+  await expect(page.getByText('The invitation was sent.')).toBeVisible();
 });

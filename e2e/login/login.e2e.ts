@@ -169,6 +169,8 @@ test('a key file opens the account as well as the key password', async ({ page, 
   await expect(page.getByText('Invalid private key')).toBeVisible();
   await choose('private-key.pem', pem);
   await press(page, 'Import private key');
+  // Such a file cannot say which signing key is the user's.
+  await press(page.getByRole('dialog', { name: 'Is this your signing key?' }), 'Continue');
   await expect(page).toHaveURL(/#\/chats/);
 });
 

@@ -1,6 +1,7 @@
 // Opens what the client makes with Node's own cryptography alone, as another client or a later version would.
 import assert from 'node:assert/strict';
 import {
+  createCipheriv,
   createDecipheriv,
   createPrivateKey,
   createPublicKey,
@@ -13,6 +14,7 @@ import { before, test } from 'node:test';
 import { encryptChatText, sealChatKey } from '../../client/base/crypto/chat-keys';
 import { KeyPurpose } from '../../client/base/crypto/enums';
 import { AesCbcFileEncryptor } from '../../client/base/crypto/file-encryptors';
+import { openSealedJWK, type PassphraseEncryptedJWK } from '../../client/base/crypto/protected-keys';
 import { SubtleCryptoWrapper as csw } from '../../client/base/crypto/subtle-crypto-wrapper';
 import { makeUserKeySet, privateKeyField, type UserKeySet } from '../../client/base/crypto/user-keys';
 import { fingerprintOf, signedKeyText } from './tables';
@@ -57,6 +59,32 @@ test('the key password opens both stored forms of the private key, and that open
   const kek = unwrap(privateKey, base64(signing.encryptedKEK));
   const privateSigningKey = fromJwk(openAes(kek, base64(signing.iv), base64(signing.ciphertext)));
   assert.ok(createPublicKey(privateSigningKey).equals(signingKey));
+});
+
+test('the private key names its signing key, and neither changed text nor endless rounds pass', async () => {
+  const record = keys.entries[1].privateKey as PassphraseEncryptedJWK;
+  const { ciphertext, iv, key_derivation_properties: kdf } = record;
+  const fingerprint = fingerprintOf(signingKey.export({ format: 'jwk' }));
+  assert.equal((await openSealedJWK(record, PASSWORD)).signingFingerprint, fingerprint);
+
+  // The same text under a key that takes no time to derive.
+  const derive = (rounds: number) => pbkdf2Sync(PASSWORD, base64(kdf.salt), rounds, 32, 'sha256');
+  const text = openAes(derive(kdf.iterations), base64(iv), base64(ciphertext));
+  const cipher = createCipheriv('aes-256-cbc', derive(1), base64(iv));
+  const sealed = Buffer.concat([cipher.update(text), cipher.final()]);
+  const open = (data: Buffer, iterations = 1) =>
+    openSealedJWK(
+      { ...record, ciphertext: data.toString('base64'), key_derivation_properties: { ...kdf, iterations } },
+      PASSWORD,
+    );
+  assert.equal((await open(sealed)).signingFingerprint, fingerprint);
+  for (let at = 0; at < sealed.length; at += 8) {
+    const garbled = Buffer.from(sealed);
+    garbled[at] ^= 1;
+    const opened = await open(garbled).catch(() => null);
+    assert.notEqual(opened?.signingFingerprint, null, `changed at ${at}`);
+  }
+  await assert.rejects(open(sealed, 1_000_000_000), /rounds/);
 });
 
 test('the public key and the master key carry the signature of their owner', () => {

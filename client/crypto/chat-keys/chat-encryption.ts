@@ -199,6 +199,8 @@ export abstract class ChatEncryption extends OwnKeys {
         return invalid(Reason.UserKeySignatureInvalid);
       }
       const signatureBytes = SubtleCryptoWrapper.hexStr2Arr(signature);
+      // "$" joins the parts of the signed text, so an identifier with one could stand for the members of another chat.
+      if (copy.uniqueIdentifier?.includes('$')) return invalid(Reason.SignatureInvalid);
       const signedText = getChatKeySignedContent(key, copy);
       if (!(await SubtleCryptoWrapper.verifyRSASSA(signingKey, signedText, signatureBytes)))
         return invalid(Reason.SignatureInvalid);

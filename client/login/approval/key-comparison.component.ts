@@ -1,5 +1,4 @@
 import { ChangeDetectionStrategy, Component, input, output } from '@angular/core';
-import { ButtonEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import { EmojiSasComponent } from '@kit/keys/emoji-sas.component';
 import {
@@ -39,20 +38,20 @@ import { TranslatePipe } from '@ngx-translate/core';
         @if (isReceived()) {
           <app-button
             type="button"
-            [buttonType]="looks.TextButton"
+            buttonType="textButton"
             text="login.keyComparison.differ"
             (clicked)="closed.emit(false)"
           />
           <app-button
             type="button"
-            [buttonType]="looks.ContainedButton"
+            buttonType="containedButton"
             text="login.keyComparison.match"
             (clicked)="closed.emit(true)"
           />
         } @else {
           <app-button
             type="button"
-            [buttonType]="looks.ContainedButton"
+            buttonType="containedButton"
             text="login.keyComparison.close"
             (clicked)="closed.emit(true)"
           />
@@ -68,6 +67,4 @@ export class KeyComparisonComponent {
   /** This device has got the key and asks whether to take it. */
   readonly isReceived = input(false);
   readonly closed = output<boolean>();
-
-  protected readonly looks = ButtonEnum;
 }

@@ -23,6 +23,7 @@ import { ChatService } from '../chats/chat.service';
 import { MegolmEncryption } from './megolm-encryption';
 import { NotSendable } from './not-sendable';
 import { makeOutgoingMessage } from './outgoing-message';
+import { ReadableFiles } from './readable-files';
 import { SendMessageService } from './send-message.service';
 import { channel, conversation } from '../testing/messaging-harness';
 
@@ -42,6 +43,7 @@ let uploads: AttachmentUpload[] | null;
 let listed: Chat | undefined;
 let sharedKey: true | ApiError;
 let settings: { link_preview: boolean };
+const mayBeSent = vi.fn(async () => true);
 
 function open(features: CompanyFeaturesEnum[] = []): SendMessageService {
   const post = (form: unknown) => {
@@ -68,6 +70,7 @@ function open(features: CompanyFeaturesEnum[] = []): SendMessageService {
       { provide: LinkService, useValue: { crawl } },
       { provide: ChatService, useValue: { findChat: () => listed } },
       { provide: TolvarinService, useValue: { deviceId: 'device', userInfo: { settings } } },
+      { provide: ReadableFiles, useValue: { mayBeSent } },
       { provide: AttachmentUploads, useValue: { addFiles: async () => uploads } },
       {
         provide: MegolmEncryption,
@@ -183,6 +186,16 @@ it('goes on with the upload that failed, and ends when the user cancels it', asy
   upload.$uploadFinished.next(null);
   await expect(cancelled.send).rejects.toThrow(NotSendable);
   expect([file.uploadCanceled, posted]).toEqual([true, []]);
+});
+
+it('uploads no file that the server could read into an encrypted chat before the user has agreed', async () => {
+  const file = Object.assign(new CloudFile(), { nativeFileObject: new File(['x'], 'x.txt') });
+  const message = write('', secret(), { files: [file] });
+  mayBeSent.mockClear().mockResolvedValueOnce(false);
+  await expect(open().send(message)).rejects.toThrow(NotSendable);
+  TestBed.resetTestingModule();
+  expect(await open([CompanyFeaturesEnum.FileEncryption]).send(message)).toBeNull();
+  expect(mayBeSent).toHaveBeenCalledTimes(1);
 });
 
 it('names a file and its key only inside the encrypted content of a device-encrypted channel', async () => {

@@ -249,15 +249,16 @@ export class Chat {
     this.cryptoProperties = json.crypto_properties
       ? new CryptoProperties().deserialize(json.crypto_properties)
       : null;
-    this.encrypted = onceEncrypted(
-      chatKey(this),
-      flag(json.encrypted) || this.cryptoProperties?.encryptionType === EncryptionType.Megolm,
-    );
+    const isCalledEncrypted =
+      flag(json.encrypted) || this.cryptoProperties?.encryptionType === EncryptionType.Megolm;
+    // Ids overlap, and without its members a record may be a part of either kind of chat.
+    const isWhole = !isConversation || Array.isArray(json.members);
+    this.encrypted = onceEncrypted(chatKey(this), isWhole && isCalledEncrypted) || isCalledEncrypted;
     this.encryption = json.encryption;
     this.uniqueIdentifier = text(json.unique_identifier);
     // The key of another chat would let its members, or those of this one, read what is not for them.
     const key = text(json.key);
-    this.key = key && isKeyOfChat(key, chatKey(this)) ? key : '';
+    this.key = !key || !isWhole || isKeyOfChat(key, chatKey(this)) ? key : '';
     this.keySignature = text(json.key_signature);
     this.keyExpiryTimestamp = integerOr(json.signature_expiry, null);
     this.keySenderId = integer(json.key_sender);
