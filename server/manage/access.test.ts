@@ -159,6 +159,7 @@ describe('roles', () => {
     server.state.registerLinks.put({ id: 1, company_id: 1, role_id: MEMBER } as never);
     await send('/permissions/delete', { role_id: MEMBER });
     assert.deepEqual([await rights(), server.state.registerLinks.size], [[], 0]);
+    assert.match(server.state.auditLog.all().at(-1)!.action_params, new RegExp(`[[,]${BEN}[,\\]]`));
   });
 
   it('offers a global role in other organisations, but is no way to gain rights there', async () => {

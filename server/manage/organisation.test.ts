@@ -46,6 +46,10 @@ it('stores known settings with sound values only', async () => {
     ['ttl_content', -DAY, 'invalid_value'],
     ['ttl_content', 90 * DAY, 'OK'],
     ['ttl_server_content', 60 * DAY, 'invalid_value'],
+    ['ttl_server_content', 100 * DAY, 'OK'],
+    ['ttl_content', 110 * DAY, 'invalid_value'],
+    ['channel_message_ttl_default', 110 * DAY, 'invalid_value'],
+    ['ttl_server_content', 0, 'OK'],
     ['pw_min_length', 7, 'invalid_value'],
     ['pw_numbers', 1, 'OK'],
   ];

@@ -83,7 +83,8 @@ path('/permissions/delete', oneRole, (call, { company_id, role_id }) => {
   const holders = holdersOf(state, role);
   withdraw(state, role, () => true);
   state.roles.delete(role.id);
-  audit(call, company_id, 'companysecurity', 'delete_role', { old: role });
+  const user_ids = holders.map(({ user_id }) => user_id);
+  audit(call, company_id, 'companysecurity', 'delete_role', { params: { user_ids }, old: role });
   tellHolders(call, holders);
   return { success: true };
 });

@@ -79,25 +79,35 @@ path(
     const read = SETTINGS.get(key) ?? refuse('invalid_value', 'There is no such setting');
     const value = read(settings_value, key);
     const company = call.state.companies.get(company_id)!;
-    if (key === 'ttl_server_content') requireLongest(company.settings, Number(value));
 
     // The password rules are set one by one, and read as one record.
     const change: CompanyRecord['settings'] = key.startsWith('pw_')
       ? { password_restrictions: { ...(company.settings['password_restrictions'] as object), [key]: value } }
       : { [key]: value };
+    const settings = { ...company.settings, ...change };
+    if (STORAGE_TIMES.includes(key)) requireLongest(settings);
     const [changed] = Object.keys(change);
     audit(call, company_id, 'companysetting', 'set_settings_key', {
       params: { key },
       old: company.settings[changed],
       new: change[changed],
     });
-    call.state.companies.update(company, { settings: { ...company.settings, ...change } });
+    call.state.companies.update(company, { settings });
     tellCompanyChanged(call, company_id);
     return { success: true };
   },
 );
 
-function requireLongest(settings: CompanyRecord['settings'], serverTime: number): void {
+const STORAGE_TIMES = [
+  'ttl_server_content',
+  'ttl_content',
+  'channel_message_ttl_enabled',
+  'channel_message_ttl_default',
+];
+
+/** Whichever of them is changed: the server would delete what its chats promise to keep. */
+function requireLongest(settings: CompanyRecord['settings']): void {
+  const serverTime = Number(settings['ttl_server_content']);
   const channelTime = settings['channel_message_ttl_enabled'] ? settings['channel_message_ttl_default'] : 0;
   if (serverTime && serverTime < Math.max(Number(settings['ttl_content']), Number(channelTime)))
     refuse('invalid_value', 'The server must keep messages at least as long as chats and channels do');

@@ -147,6 +147,12 @@ function requireRoleChange(call: Call, member: Member, roleIds: readonly number[
   requireNoSuperior(call, member);
   // Nobody takes away what they could not give back.
   requireGrantable(call, company_id, [...gained, ...lost]);
+  const administers = (ids: readonly number[]) =>
+    ids
+      .flatMap((id) => call.state.roles.get(id)?.permissions ?? [])
+      .filter((name) => name.startsWith('admin_'));
+  const kept = new Set(administers(roleIds));
+  if (administers(role_ids).some((name) => !kept.has(name))) requireDispensable(call, member);
   return true;
 }
 
@@ -190,9 +196,16 @@ path(
   (call, { company_id, user_ids, role_ids }) => {
     const members = membersFor(call, 'admin_list_users', company_id, user_ids);
     const changed = members.filter((member) => requireRoleChange(call, member, role_ids));
-    changeMemberships(call, changed, { role_ids: [...new Set(role_ids)] });
+    const former = new Set(changed.flatMap(({ membership }) => membership.role_ids));
+    const holdersOf = (id: number) => changed.filter(({ membership }) => membership.role_ids.includes(id));
+    const old = Object.fromEntries([...former].map((id) => [id, holdersOf(id).map((holder) => holder.id)]));
+    changeMemberships(call, changed, { role_ids });
     if (changed.length)
-      audit(call, company_id, 'useraccountsecurity', 'assign_roles', { params: { user_ids }, new: role_ids });
+      audit(call, company_id, 'useraccountsecurity', 'assign_roles', {
+        params: { user_ids },
+        old,
+        new: role_ids,
+      });
     return { success: true };
   },
 );

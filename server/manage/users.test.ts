@@ -190,6 +190,21 @@ it('shows the key of a prepared account only to those who add users, until the a
   );
 });
 
+it('leaves administrators their own rights when the roles of all are replaced, and logs the old ones', async (test) => {
+  const { state, ada, ben, manage } = await start(test);
+  const [own, place] = [ada, ben].map(({ user }) => membershipOf(state, user.id, 1)!);
+  const [member] = place.role_ids;
+  const guest = createRole(state, 1, 'Guest', []).id;
+  const assign = async (ids: number[], ...roles: number[]) =>
+    (await manage('assign_roles', { user_ids: JSON.stringify(ids), role_ids: JSON.stringify(roles) })).status
+      .short_message;
+  assert.equal(await assign([ada.user.id, ben.user.id], guest), 'no_permission');
+  assert.deepEqual(place.role_ids, [member]);
+  assert.equal(await assign([ada.user.id], ...own.role_ids, guest), '');
+  assert.equal(await assign([ben.user.id], guest), '');
+  assert.equal(state.auditLog.all().at(-1)!.old, `{"${member}":[${ben.user.id}]}`);
+});
+
 it('lets nobody end or prolong their own membership', async (test) => {
   const { state, ada, manage } = await start(test);
   const own = state.memberships.update(membershipOf(state, ada.user.id, 1)!, { membership_expiry: 2 ** 31 });
