@@ -25,6 +25,8 @@ it('renames and moves a file within its storage only', async () => {
   await lene.call('/file/rename', { file_id, name: 'Radio.MD' });
   await lene.call('/file/move', { file_id, parent_id: own });
   assert.deepEqual([file.name, file.ext, file.folder_id], ['Radio.MD', 'md', own]);
+  const repeated = JSON.stringify(Array(10_000).fill(file_id));
+  assert.equal((await lene.call('/file/infos', { file_ids: repeated })).payload.files.length, 1);
 });
 
 it('lets the receiver of a file copy it, within their quota, and the copy outlives the original', async () => {

@@ -95,7 +95,12 @@ const isWhole = (item: unknown): item is number => Number.isSafeInteger(item);
 const isRecord = (item: unknown): item is Record<string, unknown> =>
   typeof item === 'object' && item !== null && !Array.isArray(item);
 
-export const jsonIntegers = json('a JSON list of whole numbers', isList(isWhole));
+const integers = json('a JSON list of whole numbers', isList(isWhole));
+/** Ids, each once: thousands of answers about the same record would stall everybody. */
+export const jsonIntegers: Field<number[]> = {
+  ...integers,
+  read: (value, name) => [...new Set(integers.read(value, name))],
+};
 export const jsonTexts = json('a JSON list of texts', isList(isText));
 export const jsonRecord = json('a JSON record', isRecord);
 export const jsonRecords = json('a JSON list of records', isList(isRecord));
