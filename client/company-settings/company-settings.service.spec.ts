@@ -3,12 +3,17 @@ import { Router } from '@angular/router';
 import { CompanyService } from '@api/company/company.service';
 import { ManageService } from '@api/manage/manage.service';
 import { GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
-import { Company } from '@core/models/company/company';
+import { Company, CompanySettings } from '@core/models/company/company';
 import { Permissions } from '@core/models/company/permissions';
 import { ApiError } from '@core/request/api-error';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { provideAppStore } from '@core/store/app-state';
-import { SetActiveCompanyAction } from '@core/store/companies';
+import {
+  CompanyAction,
+  CompanyActionType,
+  selectCompanies,
+  SetActiveCompanyAction,
+} from '@core/store/companies';
 import { SetPermissionsAction } from '@core/store/permissions';
 import { Store } from '@ngrx/store';
 import { Subject } from 'rxjs';
@@ -62,6 +67,17 @@ it('keeps the newest selection and its rights, whatever arrives later', async ()
   expect([admin.companyId(), admin.awaitedId(), admin.permissions()]).toEqual([2, null, listing]);
   expect(showToastError).toHaveBeenCalledOnce();
   expect(router.navigateByUrl).not.toHaveBeenCalled();
+});
+
+it('writes a saved setting into the newer record that the store holds, and nothing else', async () => {
+  const { admin, select } = start();
+  await select(1)(listing);
+  const store = TestBed.inject(Store);
+  const settings = Object.assign(new CompanySettings(), { share_links: true });
+  store.dispatch(new CompanyAction(CompanyActionType.ADD_COMPANY, Object.assign(company(1), { settings })));
+  admin.updateSettings(1, { autostart: true });
+  const [held] = store.selectSignal(selectCompanies)();
+  expect(held.settings).toMatchObject({ share_links: true, autostart: true });
 });
 
 it('leaves the page of an organisation that the user has lost', async () => {
