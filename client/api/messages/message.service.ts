@@ -82,10 +82,6 @@ export class MessageService extends BaseApiService {
   private readonly chatKeys = inject(ChatKeysService);
   private readonly navigation = inject(Router);
 
-  // On these the screens tell each other what happened to a message.
-  readonly messageDeleted = new Subject<{ id: number; deletedByManager: boolean }>();
-  readonly messageLikeChange = new Subject<{ message: Message; event: string }>();
-  readonly messageFlagChange = new Subject<Message>();
   readonly replyInPrivateMessage$ = new Subject<Message>();
   readonly showLiveLocationsModal$ = new BehaviorSubject(false);
   /** Messages that became readable after they were first shown. */

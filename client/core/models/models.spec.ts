@@ -182,13 +182,8 @@ const oddRecords: [type: new () => Deserializable, sent: Json, read: Json][] = [
   [CalendarEvent, { allday: 1, created_dst: '1' }, { allDay: false, daylightSaving: true }],
   [
     CalendarEvent,
-    {
-      kind: 'message',
-      id: 3,
-      channel_invites: [{ channel: { id: 7, type: 'public' } }],
-      invites: [{ user: 4 }],
-    },
-    { inviteChannelIds: [7], message: { id: 3 }, invites: [{ user: 4 }] },
+    { channel_invites: [{ channel: { id: 7, type: 'public' } }], invites: [{ user: 4 }] },
+    { inviteChannelIds: [7], invites: [{ user: 4 }] },
   ],
   [
     SurveyDetails,

@@ -1,11 +1,11 @@
 import { inject, Injectable } from '@angular/core';
 import { MessageFactory } from '@api/messages/message-factory';
 import { type Chat, chatKey, ChatTypeEnum } from '@core/models/chats/chat';
-import { Message } from '@core/models/chats/message';
+import type { Message } from '@core/models/chats/message';
 import type { Json } from '@core/models/reading';
 import { selectChannels, selectConversations } from '@core/store/chats';
 import { Store } from '@ngrx/store';
-import { concatMap, delayWhen, EMPTY, filter, map, merge, type Observable, Subscription } from 'rxjs';
+import { concatMap, delayWhen, EMPTY, filter, merge, type Observable, Subscription } from 'rxjs';
 import { chatOfRecord } from '../chats/chat-records';
 import { ChannelMembershipChange } from '../events/channel-changes';
 import { ChannelSocketService } from '../events/channel-socket.service';
@@ -44,17 +44,13 @@ export class CacheFeeds {
       channels.channelEncrypted$,
       channels.membershipChanged$.pipe(filter(({ change }) => change === ChannelMembershipChange.Lost)),
     );
-    const deleted$ = objectChanges.messageDeleted$.pipe(
-      map(({ event }) => event.message as unknown),
-      filter((message) => message instanceof Message),
-    );
     const all = new Subscription();
     for (const subscription of [
       merge(this.store.select(selectChannels), this.store.select(selectConversations)).subscribe((chats) =>
         this.storeChanged(chats),
       ),
       lostChannels$.subscribe(({ channelId }) => void cache.removeChat(channelId, ChatTypeEnum.Channel)),
-      deleted$.subscribe((message) => void cache.onMessageDeleted(message)),
+      objectChanges.messageDeleted$.subscribe((notice) => void cache.onMessageDeleted(notice)),
       this.afterFirstPass(arrivals$).subscribe((message) => this.storeArrival(message)),
       this.afterFirstPass(objectChanges.messageLikeChange$).subscribe(
         ({ message }) => void cache.onMessageLikeChange(message),

@@ -53,6 +53,7 @@ import {
   makeOutgoingMessage,
 } from '../sending/outgoing-message';
 import { type ChatChange, changed, mergeRecord } from './merge-record';
+import { PeopleService, withNews } from './people.service';
 import { ReadingPlaceService } from './reading-place.service';
 
 /** A chat, or what names one. */
@@ -95,6 +96,7 @@ export class ChatService extends ChatFinder {
   private readonly messages = inject(MessageService);
   private readonly channelsApi = inject(ChannelsService);
   private readonly places = inject(GeoLocationService);
+  private readonly people = inject(PeopleService);
   private readonly dialogs = inject(GlobalDialogMessageService);
 
   readonly typeRefs = typeRefs;
@@ -133,6 +135,7 @@ export class ChatService extends ChatFinder {
     this.activeChat$.subscribe((chat) => {
       if (chat?.is(this.activeChat)) this.activeChat = chat;
     });
+    this.people.changed$.subscribe((person) => this.renameMember(person));
     this.store
       .select(selectSendLocation)
       .pipe(
@@ -437,6 +440,7 @@ export class ChatService extends ChatFinder {
 
   private merge(records: readonly Chat[], askedAt: number): Chat[] {
     const place = this.injector.get(ReadingPlaceService);
+    for (const { members } of records) this.people.learn(members, askedAt);
     const changes = this.latestChanges.filter(({ time }) => time >= askedAt);
     return records.map((record) => {
       const key = chatKey(record);
@@ -447,6 +451,18 @@ export class ChatService extends ChatFinder {
       this.waiting.set(key, merged);
       return merged;
     });
+  }
+
+  private renameMember(person: User): void {
+    for (const chat of this.conversations) {
+      if (!chat.members.some(({ id }) => id === person.id)) continue;
+      this.changeChat(chat, (latest) => {
+        const members = latest.members.map((member) =>
+          member.id === person.id ? withNews(member, person) : member,
+        );
+        return { members, name: changed(latest, { members }).setNameFromMembers().name };
+      });
+    }
   }
 
   private tellWhyNotCreated({ shortMessage }: ApiError): void {

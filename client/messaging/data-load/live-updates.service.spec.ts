@@ -66,6 +66,7 @@ describe('what follows the push server', () => {
     const news = { firstName: 'new', image: 'new.png', status: 'In a meeting' };
     const sender = Object.assign(new User(), { id: 2, ...news });
     harness.server.hash = () => Object.assign(new Message(), { sender });
+    await pass();
     harness.raise('notification', { message: { channel_id: 5, hash: 'new' } });
     await pass();
     expect(chats.findChat(6, Conversation)).toMatchObject({
@@ -279,11 +280,16 @@ describe('what follows the push server', () => {
     const told: unknown[] = [];
     const source = harness.inject(ObjectChangeSocketService);
     source.messageFlagChange$.subscribe(({ message }) => told.push([message.chat?.type, message.chat?.id]));
-    source.messageDeleted$.subscribe(({ event }) => told.push(event.message?.id));
+    source.messageDeleted$.subscribe(({ id, deletedByManager }) => told.push([id, deletedByManager]));
     change('flagged', 'message', { id: 1, sender: { id: 2 }, channel_id: 99 });
-    change('deleted', 'message', { id: 4, sender: { id: 2 }, kind: 'message' });
+    change('deleted', 'message', { id: 4, sender: { id: 2 }, kind: 'message', is_deleted_by_manager: 1 });
     await pass();
-    expect(told).toEqual(expect.arrayContaining([['channel', 99], 4]));
+    expect(told).toEqual(
+      expect.arrayContaining([
+        ['channel', 99],
+        [4, true],
+      ]),
+    );
     expect(harness.closedNotices).toHaveBeenCalledWith(4);
   });
 });

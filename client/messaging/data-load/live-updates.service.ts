@@ -6,7 +6,6 @@ import { CloudFolderService } from '@api/files/cloud-folder.service';
 import { MessageService } from '@api/messages/message.service';
 import { LARGEST_PAGE, SMALLEST_PAGE, allPages } from '@api/page';
 import { ChatMembership, Chat, ChatTypeEnum } from '@core/models/chats/chat';
-import type { Message } from '@core/models/chats/message';
 import { float, type Json } from '@core/models/reading';
 import { FileChangeAction, StorageQuota } from '@core/models/files/storage-quota';
 import { User } from '@core/models/people/user';
@@ -45,7 +44,6 @@ import { ObjectChangeSocketService } from '../events/object-change-socket.servic
 import type { ChatNotice, FileNotice } from '../events/object-changes';
 import { SocketService } from '../events/socket.service';
 import { GoneChatsService } from './gone-chats.service';
-import { withLatestName } from './latest-people';
 import { ReadingPlaceService } from '../chats/reading-place.service';
 
 /** Changed channels of this time are fetched together. */
@@ -101,9 +99,7 @@ export class LiveUpdatesService {
           this.store.dispatch(new UserInfoAction(UserInfoActionType.SET_USERINFO, user));
       });
     objectChanges.chat$.subscribe((notice) => this.chatChanged(notice));
-    objectChanges.messageDeleted$.subscribe(
-      ({ event }) => event.message && this.messageDeleted(event.message),
-    );
+    objectChanges.messageDeleted$.subscribe(({ chat }) => this.messageDeleted(chat));
     objectChanges.chatCreated$.subscribe(({ chat }) => this.fetchChat(chat));
     objectChanges.conversationArchived$.subscribe(({ chat }) => this.goneChats.conversationArchived(chat));
     objectChanges.conversationUnarchived$.subscribe(({ chat }) => this.fetchConversation(chat.id));
@@ -120,7 +116,6 @@ export class LiveUpdatesService {
       if (this.chats.findChat(id, type) && !this.chats.isActiveChat({ id, type }))
         this.fetchChat({ id, type });
     });
-    this.socket.notifications$.subscribe((message) => this.refreshMember(message));
     this.followChangedChannels();
     this.followFiles();
     // the first value is the language that the names were made in
@@ -243,8 +238,7 @@ export class LiveUpdatesService {
   }
 
   /** Of a channel, no event tells that one of its unread messages is gone. */
-  private messageDeleted(message: Message): void {
-    const { id, type } = chatOfRecord(message);
+  private messageDeleted({ id, type }: ChatReference): void {
     const isCounted = type === ChatTypeEnum.Channel && !this.readingPlace.countsUnread({ id, type });
     if (isCounted && this.chats.findChat(id, type)?.unreadMessages) this.changedChannels$.next(id);
   }
@@ -262,24 +256,6 @@ export class LiveUpdatesService {
     const chat = chatOfRecord(record);
     if (seconds && chat.id)
       this.chats.changeChat(chat, () => ({ lastAction: new Date(seconds * 1000) }), true);
-  }
-
-  /** No event tells of a colleague's new name, picture or status, but each of their messages carries them. */
-  private refreshMember({ sender }: Message): void {
-    const { id, status, userStatus } = sender;
-    for (const chat of this.chats.conversations) {
-      const known = chat.members.find((member) => member.id === id);
-      if (!known || (withLatestName(known, sender) === known && known.status === status)) continue;
-      this.chats.changeChat(chat, (latest) => {
-        const members = latest.members.map((member) =>
-          member.id === id
-            ? Object.assign(new User(), withLatestName(member, sender), { status, userStatus })
-            : member,
-        );
-        const { name } = Object.assign(new Chat(), latest, { members }).setNameFromMembers();
-        return { members, name };
-      });
-    }
   }
 
   private channelUnreadCountChanged(id: number): void {

@@ -7,7 +7,7 @@ import { CloudFile } from '@core/models/files/cloud-file';
 import { CloudFolder } from '@core/models/files/cloud-folder';
 import { ObjectChangeType } from './object-change-type';
 import { GeoLocation, Message } from '@core/models/chats/message';
-import { integerOr, listOfValues, time, type Json } from '@core/models/reading';
+import { flag, integerOr, listOfValues, time, type Json } from '@core/models/reading';
 import { Survey } from '@core/models/surveys/survey';
 import { User } from '@core/models/people/user';
 import { UserSettings } from '@core/models/people/user-settings';
@@ -20,6 +20,7 @@ import { ChatService } from '../chats/chat.service';
 import {
   type ChatNotice,
   type CompanyMembershipNotice,
+  type DeletionNotice,
   type EventNotice,
   type FileNotice,
   type FolderNotice,
@@ -62,7 +63,7 @@ export class ObjectChangeSocketService {
   readonly userInfo$ = new Subject<UserInfoNotice>();
   readonly settingsChanged$ = new Subject<SettingsNotice>();
   readonly companyMembershipChanged$ = new Subject<CompanyMembershipNotice>();
-  readonly messageDeleted$ = new Subject<EventNotice>();
+  readonly messageDeleted$ = new Subject<DeletionNotice>();
   readonly messageLikeChange$ = new Subject<MessageNotice>();
   readonly messageFlagChange$ = new Subject<MessageNotice>();
   readonly messageRead$ = new Subject<MessageReadNotice>();
@@ -115,8 +116,10 @@ export class ObjectChangeSocketService {
     const toFolder: Handler = (object, payload) => this.onFolder(object, payload);
     const toEventDeleted = this.publish(this.eventDeleted$, readEvent);
     const toMessageDeleted: Handler = (object, payload) => {
-      this.push.msgDeleted(integerOr(object.id, 0));
-      this.messageDeleted$.next({ ...about(payload), ...readEvent({ ...object, kind: 'message' }) });
+      const id = integerOr(object.id, 0);
+      this.push.msgDeleted(id);
+      const deletedByManager = flag(object.is_deleted_by_manager);
+      this.messageDeleted$.next({ ...about(payload), id, deletedByManager, chat: chatOfRecord(object) });
     };
     return {
       [Change.Encrypted]: (object) => {

@@ -51,8 +51,13 @@ export interface ChatNotice extends ObjectChangeNotice {
   muted?: Date | null;
 }
 export interface EventNotice extends ObjectChangeNotice {
-  /** For a deleted message its `message` is what counts. */
   event: CalendarEvent;
+}
+export interface DeletionNotice extends ObjectChangeNotice {
+  /** of the message */
+  id: number;
+  deletedByManager: boolean;
+  chat: Pick<Chat, 'id' | 'type'>;
 }
 export interface PollNotice extends ObjectChangeNotice {
   poll: Survey;

@@ -3,9 +3,8 @@ import { StringUtils } from '@base/text/string-utils';
 import { LogCategory, LoggerService } from '@core/logging/logger.service';
 import { ChannelInvite, Chat, ChatTypeEnum } from '@core/models/chats/chat';
 import { Device } from '@core/models/people/device';
-import { Message } from '@core/models/chats/message';
+import type { Message } from '@core/models/chats/message';
 import { flag, integer, timeOrNone, type Json } from '@core/models/reading';
-import type { User } from '@core/models/people/user';
 import { RTCSignal } from '@core/models/calls/rtc-signal';
 import { SocketConnectionService, SocketEvent } from '@core/push/socket-connection.service';
 import { BrowserSupportService } from '@core/services/browser-support.service';
@@ -16,6 +15,7 @@ import { type Observable, Subject, take } from 'rxjs';
 import { chatOfRecord } from '../chats/chat-records';
 import { type ChatReference, ChatService, unreadMark } from '../chats/chat.service';
 import { newMessage } from '../chats/merge-record';
+import { PeopleService } from '../chats/people.service';
 import { MessageNoticeService, fullName } from '../notifications/message-notice.service';
 import { PushService } from '../notifications/push.service';
 import { ReadingPlaceService } from '../chats/reading-place.service';
@@ -52,6 +52,7 @@ export class SocketService {
   private readonly session = inject(TolvarinService);
   private readonly encryption = inject(EncryptionService);
   private readonly chats = inject(ChatService);
+  private readonly people = inject(PeopleService);
   private readonly announced = inject(AnnouncedMessagesService);
   private readonly readingPlace = inject(ReadingPlaceService);
   private readonly messageNotices = inject(MessageNoticeService);
@@ -77,9 +78,6 @@ export class SocketService {
     number,
     { isDeleted: boolean; isRead: boolean; /** The open chat counts it. */ isLeftToList: boolean }
   >();
-  /** For each person the sender's record of their newest message, and which announcement that was. */
-  private readonly latestSenders = new Map<number, { sender: User; announcement: number }>();
-  private announcements = 0;
   /** Collects the new messages that come while the first lists are loading. */
   private held?: Json[];
 
@@ -106,8 +104,8 @@ export class SocketService {
     );
     on(SocketEvent.Signal, (signal) => this.callSignaling$.next(RTCSignal.deserialize(signal)));
     on(SocketEvent.NewDeviceLogin, (payload) => this.onDeviceLogin(payload));
-    inject(ObjectChangeSocketService).messageDeleted$.subscribe(({ event: { message } }) => {
-      const awaited = message instanceof Message && this.onTheirWay.get(message.id);
+    inject(ObjectChangeSocketService).messageDeleted$.subscribe(({ id }) => {
+      const awaited = this.onTheirWay.get(id);
       if (awaited) awaited.isDeleted = true;
     });
   }
@@ -186,7 +184,7 @@ export class SocketService {
 
   /** Messages are fetched side by side, but those of one chat come out in the order of their events. */
   private async receive(record: Json, before?: Promise<void>): Promise<void> {
-    const announcement = ++this.announcements;
+    const announcedAt = performance.now();
     const awaited = { isDeleted: false, isRead: false, isLeftToList: false };
     this.onTheirWay.set(Number(record.id), awaited);
     try {
@@ -198,7 +196,8 @@ export class SocketService {
       if (awaited.isDeleted && !message?.deleted) message = await this.announced.fetch(record, chat);
       if (!message) return;
       if (chat) message.chat = chat;
-      message.sender = this.latestSender(message.sender, announcement);
+      this.people.learn([message.sender], announcedAt);
+      message.sender = this.people.latest(message.sender);
       // The user may have left its chat meanwhile.
       if (chat && awaited.isLeftToList && !this.readingPlace.countsUnread(chat)) this.countMessage(record);
       const isSeen = awaited.isRead || (!!chat && this.readingPlace.isReading(chat));
@@ -207,17 +206,6 @@ export class SocketService {
     } finally {
       this.onTheirWay.delete(Number(record.id));
     }
-  }
-
-  /**
-   * A slow answer can come after newer messages of the same person and still have the name they had before. Times of
-   * messages would not tell: those of one chat go on from its last one, even if the server's clock was ahead then.
-   */
-  private latestSender(sender: User, announcement: number): User {
-    const latest = this.latestSenders.get(sender.id);
-    if (latest && latest.announcement > announcement) return latest.sender;
-    this.latestSenders.set(sender.id, { sender, announcement });
-    return sender;
   }
 
   private countMessage(record: Json): void {

@@ -2,9 +2,11 @@ import { TestBed } from '@angular/core/testing';
 import { ChannelTypeEnum, Chat, ChatTypeEnum } from '@core/models/chats/chat';
 import { FileFactoryService } from '@core/models/files/file-factory.service';
 import type { Message } from '@core/models/chats/message';
+import { User } from '@core/models/people/user';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { EncryptionService } from '@crypto/encryption.service';
 import { Subject, firstValueFrom } from 'rxjs';
+import { PeopleService } from '../chats/people.service';
 import { type LateClearText, MegolmDecryption, type MegolmClearText } from './megolm-decryption';
 import { MessageFactoryService } from './message-factory.service';
 
@@ -31,6 +33,8 @@ const event = {
   messagePayload: '{"session_id":"s1","sender":"@claimed:b","ciphertext":"x"}',
 };
 
+const renamed = Object.assign(new User(), { id: 2, firstName: 'new' });
+
 describe('MessageFactoryService', () => {
   let clear: { text: string | null; latitude: string | null; longitude: string | null } | null;
   let megolmClear: MegolmClearText | null;
@@ -56,6 +60,7 @@ describe('MessageFactoryService', () => {
         { provide: TolvarinService, useValue: { deviceId: 'dev', userInfo: { id: 1 } } },
         { provide: EncryptionService, useValue: encryption },
         { provide: FileFactoryService, useValue: files },
+        { provide: PeopleService, useValue: { latest: () => renamed } },
         {
           provide: MegolmDecryption,
           useValue: { pendingEventDecrypted$: late, decryptEvent: () => Promise.resolve(megolmClear) },
@@ -121,7 +126,7 @@ describe('MessageFactoryService', () => {
     expect(await build({ ...event }, megolm)).toMatchObject({ text: '*a*', metaInfo: { v: 1, style: 'md' } });
   });
 
-  it('publishes a message once when its key arrives later', async () => {
+  it('publishes a message once when its key arrives later, with the name that its sender has by then', async () => {
     const published: Message[] = [];
     factory.messageDecrypted$.subscribe((message) => published.push(message));
     const closed = await build({ ...event }, megolm);
@@ -134,7 +139,9 @@ describe('MessageFactoryService', () => {
     late.next(notice);
     late.next(notice);
     late.next({ ...notice, messageId: 2 });
-    await vi.waitFor(() => expect(published).toMatchObject([{ id: 1, text: 'Hello', decrypted: true }]));
+    await vi.waitFor(() =>
+      expect(published).toMatchObject([{ id: 1, text: 'Hello', decrypted: true, sender: renamed }]),
+    );
     expect(closed.text).toBe('');
   });
 });

@@ -9,6 +9,7 @@ import { TolvarinService } from '@core/session/tolvarin.service';
 import { EncryptionService } from '@crypto/encryption.service';
 import { Observable, Subject, defer, map } from 'rxjs';
 import { type LateClearText, type MegolmClearText, MegolmDecryption } from './megolm-decryption';
+import { PeopleService } from '../chats/people.service';
 import { verificationOf } from '../sending/message-verification';
 
 const fileMessageTypes: readonly string[] = ['m.file', 'm.image', 'm.video', 'm.audio'];
@@ -25,6 +26,7 @@ export class MessageFactoryService extends MessageFactory {
   private readonly encryption = inject(EncryptionService);
   private readonly fileFactory = inject(FileFactoryService);
   private readonly megolm = inject(MegolmDecryption);
+  private readonly people = inject(PeopleService);
 
   override readonly messageDecrypted$ = new Subject<Message>();
   /** By Megolm session, then by message id. */
@@ -166,7 +168,9 @@ export class MessageFactoryService extends MessageFactory {
     if (!waiting || !closed) return;
     waiting.delete(closed.id);
     if (!waiting.size) this.failedToDecrypt.delete(sessionId);
-    const message = Object.assign(new Message(), closed);
+    // Its sender may have another name by now.
+    const sender = this.people.latest(closed.sender);
+    const message = Object.assign(new Message(), closed, { sender });
     await this.mergeMxDecEventAndMsg(decrypted, message);
     message.decrypted = true;
     this.messageDecrypted$.next(message);

@@ -33,7 +33,7 @@ const mayConcern = (chat: Chat, { type, payload }: SocketEventRecord): boolean =
 interface EarlyPage {
   chat: Chat;
   limit: number;
-  end: number;
+  askedAt: number;
   answer: Promise<Page<Message> | ApiError>;
 }
 
@@ -64,9 +64,10 @@ export class EarlyMessagesService {
     this.forget();
     holdIdleWork();
     const limit = firstPageSize(chat.unreadMessages);
+    const askedAt = performance.now();
     const preview = chat.unreadMessages < MAX_UNREAD;
     const answer = firstValueFrom(this.api.getMessages(chat, { limit, preview }));
-    const early = { chat, limit, end: performance.now() + LIFETIME_MS, answer };
+    const early = { chat, limit, askedAt, answer };
     this.early = early;
     void this.prepareTexts(early);
     // The chat's screen does not listen yet, and would miss what happened after the page was made.
@@ -75,12 +76,12 @@ export class EarlyMessagesService {
   }
 
   /** The page, if it was asked for and nothing has happened since. */
-  take(chat: Chat, paging: MessagePaging): Promise<Page<Message> | ApiError> | undefined {
+  take(chat: Chat, paging: MessagePaging): EarlyPage | undefined {
     const { early } = this;
     this.forget();
-    if (!early?.chat.is(chat) || performance.now() > early.end) return undefined;
+    if (!early?.chat.is(chat) || performance.now() > early.askedAt + LIFETIME_MS) return undefined;
     const isFirstPage = !paging.offset && !paging.before && !paging.since;
-    return isFirstPage && paging.limit === early.limit ? early.answer : undefined;
+    return isFirstPage && paging.limit === early.limit ? early : undefined;
   }
 
   /** It would else stay in memory until something happens in its chat. */

@@ -3,6 +3,7 @@ import { MessageService } from '@api/messages/message.service';
 import type { Chat } from '@core/models/chats/chat';
 import { Message } from '@core/models/chats/message';
 import { FileChangeAction } from '@core/models/files/storage-quota';
+import { PeopleService } from '@messaging/chats/people.service';
 import { MessageChangedSocketService } from '@messaging/events/message-changed-socket.service';
 import { ObjectChangeSocketService } from '@messaging/events/object-change-socket.service';
 import { type LocationNotice, ObjectChangeEvent } from '@messaging/events/object-changes';
@@ -16,6 +17,7 @@ import {
   locationEnd,
   locationMove,
   newVersion,
+  renaming,
   setting,
 } from './message-changes';
 
@@ -26,20 +28,9 @@ export class MessageChangesService {
   private readonly changedMessages = inject(MessageChangedSocketService);
   private readonly objectChanges = inject(ObjectChangeSocketService);
   private readonly locations = inject(LocationDecryptionService);
+  private readonly people = inject(PeopleService);
 
   private readonly published$ = new Subject<MessageChange>();
-
-  constructor() {
-    const { objectChanges, messages } = this;
-    objectChanges.messageDeleted$.subscribe(({ event: { message } }) => {
-      if (message instanceof Message)
-        messages.messageDeleted.next({ id: message.id, deletedByManager: message.deletedByManager });
-    });
-    objectChanges.messageLikeChange$.subscribe(({ message, change }) =>
-      messages.messageLikeChange.next({ message, event: change }),
-    );
-    objectChanges.messageFlagChange$.subscribe(({ message }) => messages.messageFlagChange.next(message));
-  }
 
   /** For the user's own changes. Each sets a value and never toggles it: its push event may arrive as well. */
   publish(change: MessageChange): void {
@@ -48,23 +39,24 @@ export class MessageChangesService {
 
   /** `holds` spares questions about messages that the list neither has nor awaits. */
   select(chat: Chat | null, holds: (id: number) => boolean): Observable<MessageChange> {
-    const { messages } = this;
+    const { objectChanges } = this;
     return merge(
       this.published$,
-      messages.messageDeleted.pipe(map(({ id, deletedByManager }) => deletion(id, deletedByManager))),
-      messages.messageFlagChange.pipe(map(({ id, flagged }) => setting(id, { flagged }))),
-      messages.messageLikeChange.pipe(
+      this.people.changed$.pipe(map(renaming)),
+      objectChanges.messageDeleted$.pipe(map(({ id, deletedByManager }) => deletion(id, deletedByManager))),
+      objectChanges.messageFlagChange$.pipe(map(({ message: { id, flagged } }) => setting(id, { flagged }))),
+      objectChanges.messageLikeChange$.pipe(
         filter(({ message }) => holds(message.id)),
         // One after the other: an earlier count that comes late would stay.
         concatMap(({ message }) => this.readLikes(message)),
       ),
-      this.objectChanges.fileChanged$.pipe(
+      objectChanges.fileChanged$.pipe(
         filter(({ action }) => action === FileChangeAction.Deleted),
         map(({ file }) => fileDeletion(file)),
       ),
-      messages.messageDecrypted.pipe(map(newVersion)),
+      this.messages.messageDecrypted.pipe(map(newVersion)),
       chat ? this.changedMessages.select(chat).pipe(map(newVersion)) : EMPTY,
-      this.objectChanges.liveLocationChange$.pipe(
+      objectChanges.liveLocationChange$.pipe(
         filter(({ location }) => holds(location.messageId ?? NaN)),
         concatMap((notice) => this.readLocation(notice, chat)),
         filter((change) => change !== null),

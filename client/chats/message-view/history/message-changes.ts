@@ -1,7 +1,7 @@
 import type { CloudFile } from '@core/models/files/cloud-file';
 import { GeoLocation, Message, MessageTypeEnum } from '@core/models/chats/message';
 import type { User } from '@core/models/people/user';
-import { withLatestName } from '@messaging/data-load/latest-people';
+import { withNews } from '@messaging/chats/people.service';
 
 /** What happened to one message of a list. The record itself stays; its bubble gets a new one. */
 export interface MessageChange {
@@ -83,9 +83,7 @@ export const newVersion = (next: Message): MessageChange => ({
   apply: (message) => {
     const { unread, flagged, liked, localId, index, translated, translatedText } = message;
     const keptTranslation = next.text === message.text ? { translated, translatedText } : {};
-    // A copy that waited for its key has the name that its sender had then; the shown one has followed it.
-    const sender = next.sender.id === message.sender.id ? message.sender : next.sender;
-    const kept = { unread, flagged, liked, localId, index, sender, ...keptTranslation };
+    const kept = { unread, flagged, liked, localId, index, ...keptTranslation };
     // A copy from before the deletion may come late.
     if (message.deleted)
       return changed(next, { ...kept, ...emptied, deletedByManager: message.deletedByManager });
@@ -97,11 +95,11 @@ export const newVersion = (next: Message): MessageChange => ({
   },
 });
 
-/** Whoever has a new name or picture has it in their older messages too. The same record when nothing changed. */
-export function withLatestSender(shown: Message, latest?: User): Message {
-  const sender = withLatestName(shown.sender, latest);
-  return sender === shown.sender ? shown : changed(shown, { sender });
-}
+/** Whoever has a new name or picture has it in their older messages too. */
+export const renaming = (person: User): MessageChange => ({
+  concerns: ({ sender }) => sender.id === person.id && withNews(sender, person) !== sender,
+  apply: (message) => changed(message, { sender: withNews(message.sender, person) }),
+});
 
 const followed = ['text', 'deleted', 'seenByOthers', 'likes', 'liked', 'flagged'] as const;
 

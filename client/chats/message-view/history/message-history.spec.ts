@@ -5,7 +5,7 @@ import { CloudFile } from '@core/models/files/cloud-file';
 import { User } from '@core/models/people/user';
 import { ApiError } from '@core/request/api-error';
 import { describe, expect, it, vi } from 'vitest';
-import { deletion, fileDeletion, newVersion } from './message-changes';
+import { deletion, fileDeletion, newVersion, renaming } from './message-changes';
 import { MessageHistory } from './message-history';
 
 const message = (id: number, more: Partial<Message> = {}): Message =>
@@ -268,26 +268,6 @@ describe('MessageHistory', () => {
     expect(history.messages()[29]).toBe(before[29]);
   });
 
-  it('shows a new name after a disconnect in all messages of its sender', async () => {
-    const sender = (id: number, firstName: string) => Object.assign(new User(), { id, firstName });
-    const server = new Server(80);
-    server.messages.forEach((one) => (one.sender = sender((one.id % 2) + 1, 'old')));
-    const history = new MessageHistory(server.fetch);
-    await history.open();
-    while (!history.hasOldest()) await history.loadOlder();
-    history.noteDisconnect();
-    for (const one of server.messages) if (one.sender.id === 1) one.sender = sender(1, 'new');
-    await history.catchUp(new Date());
-    const names = history.messages().map(({ sender: { firstName } }) => firstName);
-    expect([names.length, names[0], names[1], names[78], names[79]]).toEqual([
-      80,
-      'old',
-      'new',
-      'old',
-      'new',
-    ]);
-  });
-
   it('drops answers that come after it was closed', async () => {
     const history = new MessageHistory(new Server(40).fetch);
     const opening = history.open();
@@ -327,16 +307,15 @@ describe('MessageHistory', () => {
     expect(ids(history)).toEqual(upTo(1, 51));
   });
 
-  it('keeps the new name of a sender when a page or a copy from before it comes late', async () => {
+  it('shows the new name of a sender on a page from before it', async () => {
     const named = (firstName: string) => Object.assign(new User(), { id: 2, firstName });
     const server = new Server(1);
     server.messages[0].sender = named('old');
     const history = new MessageHistory(server.fetch);
     const loading = history.open();
-    history.takeSenders(new Map([[2, named('new')]]));
+    history.apply(renaming(named('new')));
     await loading;
-    history.apply(newVersion(message(1, { sender: named('old'), text: 'readable at last' })));
-    expect(history.messages()).toMatchObject([{ text: 'readable at last', sender: { firstName: 'new' } }]);
+    expect(history.messages()).toMatchObject([{ sender: { firstName: 'new' } }]);
   });
 
   it('gives a changed message a new record and leaves a deleted one deleted', async () => {

@@ -4,9 +4,8 @@ import type { MessagePaging } from '@api/messages/message.service';
 import type { Page } from '@api/page';
 import type { Message } from '@core/models/chats/message';
 import { ApiError } from '@core/request/api-error';
-import type { LatestPeople } from '@messaging/data-load/latest-people';
 import { MAX_UNREAD, PAGE, firstPageSize } from './early-messages.service';
-import { type MessageChange, inLatestState, withLatestSender } from './message-changes';
+import { type MessageChange, inLatestState } from './message-changes';
 import { mergeMessages, messageKey, replaceMessage } from './loaded-messages';
 
 /** A message to show among those around it. */
@@ -137,12 +136,6 @@ export class MessageHistory {
     this.list.update((messages) => messages.map((message) => changed.get(message) ?? message));
     this.onLoaded([...changed.values()]);
     return true;
-  }
-
-  /** Shows the latest names and pictures of these people, also on a page that was asked for before. */
-  takeSenders(people: LatestPeople): void {
-    const apply = (message: Message) => withLatestSender(message, people.get(message.sender.id));
-    this.apply({ concerns: (message) => apply(message) !== message, apply });
   }
 
   /** Whether what is unread begins in the list, and not before it. */
@@ -344,11 +337,10 @@ export class MessageHistory {
 
   private review(again: readonly Message[]): void {
     const latest = new Map(again.map((message) => [message.id, message]));
-    const senders: LatestPeople = new Map(again.map(({ sender }) => [sender.id, sender]));
     const before = this.list();
     const messages = before.map((shown) => {
       const next = shown.id ? latest.get(shown.id) : undefined;
-      return withLatestSender(next ? inLatestState(shown, next) : shown, senders.get(shown.sender.id));
+      return next ? inLatestState(shown, next) : shown;
     });
     const changes = messages.filter((message, index) => message !== before[index]);
     if (!changes.length) return;

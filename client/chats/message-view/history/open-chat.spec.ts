@@ -4,9 +4,12 @@ import { MessageService } from '@api/messages/message.service';
 import { type Chat, ChatTypeEnum } from '@core/models/chats/chat';
 import { Message } from '@core/models/chats/message';
 import { User } from '@core/models/people/user';
+import { ApiError } from '@core/request/api-error';
 import { PerformanceMonitorService } from '@core/services/performance-monitor.service';
 import { ChatService } from '@messaging/chats/chat.service';
+import { PeopleService } from '@messaging/chats/people.service';
 import { MessageQueueItem, MessageQueueService } from '@messaging/sending/message-queue.service';
+import { ObjectChangeEvent, ObjectChangeSocketService } from '@messaging/events/object-change-socket.service';
 import { SocketService } from '@messaging/events/socket.service';
 import { MessagingHarness, channel, conversation } from '@messaging/testing/messaging-harness';
 import { Subject, of } from 'rxjs';
@@ -14,7 +17,9 @@ import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { EarlyMessagesService } from './early-messages.service';
 import { OpenChat } from './open-chat';
 
+const notice = { time: new Date(), change: ObjectChangeEvent.Changed };
 const other = Object.assign(new User(), { id: 2 });
+const renamed = Object.assign(new User(), { id: 2, firstName: 'new' });
 const message = (id: number, more: Partial<Message> = {}): Message =>
   Object.assign(
     new Message(),
@@ -34,9 +39,6 @@ describe('OpenChat', () => {
   const api = {
     getMessages: vi.fn(),
     hash: () => of(message(1, { liked: true })),
-    messageDeleted: new Subject(),
-    messageLikeChange: new Subject(),
-    messageFlagChange: new Subject(),
     messageDecrypted: new Subject(),
   };
   const queue = {
@@ -186,20 +188,24 @@ describe('OpenChat', () => {
 
   it('follows deletions, likes and bookmarks', async () => {
     const opened = await open(conversation(5));
-    api.messageFlagChange.next(message(1, { flagged: true }));
-    api.messageLikeChange.next({ message: message(1, { likes: 3 }), event: 'liked' });
-    api.messageDeleted.next({ id: 2, deletedByManager: false });
+    const { messageFlagChange$, messageLikeChange$, messageDeleted$ } =
+      harness.inject(ObjectChangeSocketService);
+    messageFlagChange$.next({ ...notice, message: message(1, { flagged: true }) });
+    messageLikeChange$.next({ ...notice, message: message(1, { likes: 3 }) });
+    messageDeleted$.next({ ...notice, id: 2, deletedByManager: false, chat: conversation(5) });
     expect(opened.history.messages()).toMatchObject([
       { flagged: true, liked: true, likes: 3 },
       { deleted: true, text: '' },
     ]);
   });
 
-  it('shows after a disconnect the new name of somebody whose messages lie far back', async () => {
+  it.each([
+    ['in a message that was missed', [message(3, { sender: renamed })], new ApiError()],
+    ['when asked, though they wrote nothing since', [], [renamed]],
+  ])('learns after a disconnect the new name of a sender %s', async (_, missed, infos) => {
     const opened = await open(conversation(5));
-    api.getMessages.mockReturnValue(of({ items: [], received: 0 }));
-    harness.server.infos = (ids: number[]) =>
-      ids.map((id) => Object.assign(new User(), { id, firstName: 'new' }));
+    api.getMessages.mockReturnValue(of({ items: missed, received: missed.length }));
+    harness.server.infos = () => infos;
     harness.reconnect$.next(new Date());
     await vi.waitFor(() => expect(opened.history.messages()[0].sender.firstName).toBe('new'));
     expect(harness.calls).toEqual(['infos [2]']);
@@ -207,8 +213,7 @@ describe('OpenChat', () => {
 
   it('shows the new name of a sender on their older messages, whichever chat they write in', async () => {
     const opened = await open(conversation(5));
-    const sender = Object.assign(new User(), { id: 2, firstName: 'new' });
-    harness.inject(SocketService).notifications$.next(message(3, { chat: channel(5), sender }));
+    harness.inject(PeopleService).learn([renamed], performance.now());
     expect(opened.history.messages().map((shown) => shown.sender.firstName)).toEqual(['new', 'new']);
   });
 
@@ -217,7 +222,8 @@ describe('OpenChat', () => {
     const missed$ = new Subject();
     api.getMessages.mockReturnValue(missed$);
     harness.reconnect$.next(new Date());
-    api.messageLikeChange.next({ message: message(3, { likes: 3 }), event: 'liked' });
+    const { messageLikeChange$ } = harness.inject(ObjectChangeSocketService);
+    messageLikeChange$.next({ ...notice, message: message(3, { likes: 3 }) });
     missed$.next({ items: [message(3)], received: 1 });
     await vi.waitFor(() => expect(opened.history.messages()[2]).toMatchObject({ id: 3, likes: 3 }));
   });

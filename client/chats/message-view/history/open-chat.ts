@@ -11,8 +11,8 @@ import { PerformanceMonitorService, TrackedInteraction } from '@core/services/pe
 import { CacheService } from '@messaging/cache/cache.service';
 import { ChatService } from '@messaging/chats/chat.service';
 import { type ChatChange, unreadInList } from '@messaging/chats/merge-record';
+import { PeopleService } from '@messaging/chats/people.service';
 import { type ChatView, ReadingPlaceService } from '@messaging/chats/reading-place.service';
-import { injectLatestPeople } from '@messaging/data-load/latest-people';
 import { MegolmDecryption } from '@messaging/receiving/megolm-decryption';
 import { type MessageQueueItem, MessageQueueService } from '@messaging/sending/message-queue.service';
 import { ChannelSocketService } from '@messaging/events/channel-socket.service';
@@ -53,6 +53,7 @@ export class OpenChat implements ChatView {
   private readonly socket = inject(SocketService);
   private readonly megolm = inject(MegolmDecryption);
   private readonly typing = inject(TypingMembersService);
+  private readonly people = inject(PeopleService);
   private readonly quotes = inject(QuotedMessagesService);
   private readonly readingPlace = inject(ReadingPlaceService);
   private readonly performance = inject(PerformanceMonitorService);
@@ -105,16 +106,9 @@ export class OpenChat implements ChatView {
       reconnect$.subscribe((disconnectedAt) => {
         void this.history.retry();
         void this.history.catchUp(disconnectedAt);
+        this.people.refresh(this.history.messages().map(({ sender }) => sender));
       }),
     );
-    // Each message brings its sender's latest name and picture, whichever chat it is for.
-    follow.add(
-      this.socket.notifications$.subscribe(({ sender }) =>
-        this.history.takeSenders(new Map([[sender.id, sender]])),
-      ),
-    );
-    const senders = () => this.history.messages().map(({ sender }) => sender);
-    follow.add(injectLatestPeople(senders).subscribe((people) => this.history.takeSenders(people)));
     // The lines about who came and left need not be pushed. Changes during a request share the next one.
     follow.add(
       inject(ChannelSocketService)
@@ -203,9 +197,15 @@ export class OpenChat implements ChatView {
     if (threadStart && !id) return { items: [threadStart], received: 1 };
     if (this.chat.channelType === ChannelTypeEnum.Encrypted)
       await this.megolm.megolmParseParkedKeysForChat(this.chat);
-    const early = this.early.take(this.chat, options);
-    const page = await (early ?? firstValueFrom(this.api.getMessages(this.chat, options)));
-    if (!(page instanceof ApiError)) await this.markup.prepareSoon(page.items);
+    const { askedAt, answer } = this.early.take(this.chat, options) ?? {
+      askedAt: performance.now(),
+      answer: firstValueFrom(this.api.getMessages(this.chat, options)),
+    };
+    const page = await answer;
+    if (page instanceof ApiError) return page;
+    const senders = page.items.map(({ sender }) => sender);
+    this.people.learn(senders, askedAt);
+    await this.markup.prepareSoon(page.items);
     return page;
   }
 

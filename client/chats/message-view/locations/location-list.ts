@@ -42,8 +42,9 @@ export class LocationList {
   private newestRequest = 0;
 
   constructor(private readonly chat: () => Chat) {
-    inject(ObjectChangeSocketService)
-      .liveLocationChange$.pipe(
+    const changes = inject(ObjectChangeSocketService);
+    changes.liveLocationChange$
+      .pipe(
         concatMap((notice) => this.apply(notice)),
         takeUntilDestroyed(),
       )
@@ -51,7 +52,7 @@ export class LocationList {
     inject(SocketConnectionService)
       .reconnect$.pipe(takeUntilDestroyed())
       .subscribe(() => void this.listUsersLocations());
-    this.messages.messageDeleted.pipe(takeUntilDestroyed()).subscribe(({ id }) => this.remove(id));
+    changes.messageDeleted$.pipe(takeUntilDestroyed()).subscribe(({ id }) => this.remove(id));
   }
 
   getLocationsByType(type: LocationListType): void {

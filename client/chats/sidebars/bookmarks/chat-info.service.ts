@@ -6,6 +6,7 @@ import type { Message } from '@core/models/chats/message';
 import { SocketConnectionService } from '@core/push/socket-connection.service';
 import { ApiError } from '@core/request/api-error';
 import { selectActiveChat } from '@core/store/chats';
+import { ObjectChangeSocketService } from '@messaging/events/object-change-socket.service';
 import { Store } from '@ngrx/store';
 import { BehaviorSubject, Subscription, distinctUntilChanged, filter, finalize } from 'rxjs';
 import type { MessageChange } from '../../message-view/history/message-changes';
@@ -31,6 +32,7 @@ const adding =
 export class ChatInfoService {
   private readonly messages = inject(MessageService);
   private readonly changes = inject(MessageChangesService);
+  private readonly objectChanges = inject(ObjectChangeSocketService);
 
   /** Newest first; null until they are loaded. */
   readonly flaggedMessages$ = new BehaviorSubject<readonly Message[] | null>(null);
@@ -74,9 +76,9 @@ export class ChatInfoService {
     this.isLoading$.next(true);
     this.following.add(this.changes.select(chat, holds).subscribe((change) => update(applying(change))));
     this.following.add(
-      this.messages.messageFlagChange
-        .pipe(filter((message) => message.flagged && chat.is(message.chat)))
-        .subscribe((message) => update(adding(message))),
+      this.objectChanges.messageFlagChange$
+        .pipe(filter(({ message }) => message.flagged && chat.is(message.chat)))
+        .subscribe(({ message }) => update(adding(message))),
     );
     this.following.add(
       this.messages.listFlaggedMessages(chat).subscribe((page) => {

@@ -1,5 +1,4 @@
 import { Chat } from '../chats/chat';
-import { Message, MessageKindEnum } from '../chats/message';
 import { flag, integer, integerOr, listOf, listOfValues, model, text, type Json } from '../reading';
 import { User } from '../people/user';
 
@@ -49,7 +48,6 @@ export class CalendarEvent {
   channelInvites: Chat[] = [];
   /** null when the event is saved by somebody else than its creator */
   inviteChannelIds: number[] | null = [];
-  message: Message | null = null;
 
   // What the editor's fields hold.
   startDate: Date | null = null;
@@ -90,7 +88,6 @@ export class CalendarEvent {
       invite instanceof Chat ? invite : new Chat().deserialize(invite.channel),
     );
     this.inviteChannelIds = this.channelInvites.map((chat) => chat.id);
-    this.message = json.kind === MessageKindEnum.Message ? new Message().deserialize(json) : null;
     return this;
   }
 }
