@@ -204,6 +204,11 @@ it('counts unread chats of the active organisation, conversations, and news from
   const chat = channel(6, { type: ChatTypeEnum.Channel, companyId: 4 });
   news.next(Object.assign(new Message(), { chat }));
   expect([total(), unread()]).toEqual([7, [2, 1]]);
+  const [there, here] = [channel(6, { companyId: 4, unreadMessages: 8 }), channel(5, { companyId: 3 })];
+  store.dispatch(new ChannelAction(ChannelActionType.ADD_CHANNELS, [there, here]));
+  expect([total(), unread()]).toEqual([5, [0, 1]]);
+  store.dispatch(new CompanyAction(CompanyActionType.SET_COMPANIES, [company(3), company(4)]));
+  expect(total()).toBe(4);
 
   harness.session.ended$.next();
   expect(total()).toBe(0);

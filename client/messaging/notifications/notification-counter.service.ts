@@ -19,7 +19,7 @@ import {
   selectUnreadChatsCount,
 } from '@core/store/unread-chats-count';
 import { Store, createSelector } from '@ngrx/store';
-import { endWith, map, takeUntil } from 'rxjs';
+import { distinctUntilChanged, endWith, map, takeUntil } from 'rxjs';
 import { FaviconBadge } from './favicon-badge';
 import { SocketService } from '../events/socket.service';
 
@@ -53,12 +53,16 @@ export class NotificationCounterService {
 
   private readonly companies = this.store.selectSignal(selectCompanies);
   private readonly active = this.store.selectSignal(selectCompanyCount);
+  /** The organisations that got a message while the user was in another. */
+  private readonly withNews = new Set<number>();
 
   constructor() {
     this.store.select(selectCompanyCount).subscribe(({ company, count }) => {
-      this.setCount(SET_CHANNELS_COUNT, count);
+      if (company) this.withNews.delete(company.id);
       if (company && company.unreadMessages !== count) this.setUnread(company, count);
+      this.countChannels();
     });
+    this.store.select(selectCompanies).subscribe(() => this.countChannels());
     this.store
       .select(selectConversationCount)
       .subscribe((count) => this.setCount(SET_CONVERSATIONS_COUNT, count));
@@ -66,6 +70,7 @@ export class NotificationCounterService {
       .select(selectUnreadChatsCount)
       .pipe(
         map(({ channels, conversations }) => channels + conversations),
+        distinctUntilChanged(),
         takeUntil(inject(TolvarinService).ended$),
         endWith(0),
       )
@@ -85,13 +90,17 @@ export class NotificationCounterService {
 
   /** The channels of other organisations are not all in the store, so their messages are counted one by one. */
   private countElsewhere({ chat }: Message): void {
-    const { company: active, count } = this.active();
-    if (chat?.type !== ChatTypeEnum.Channel || chat.companyId === active?.id) return;
+    if (chat?.type !== ChatTypeEnum.Channel || chat.companyId === this.active().company?.id) return;
     const company = this.companies().find(({ id }) => id === chat.companyId);
     if (!company) return;
-    const unread = company.unreadMessages + 1;
-    this.setUnread(company, unread);
-    this.setCount(SET_CHANNELS_COUNT, count + unread);
+    this.withNews.add(company.id);
+    this.setUnread(company, company.unreadMessages + 1);
+  }
+
+  private countChannels(): void {
+    const elsewhere = this.companies().filter(({ id }) => this.withNews.has(id));
+    const unread = elsewhere.reduce((sum, { unreadMessages }) => sum + unreadMessages, 0);
+    this.setCount(SET_CHANNELS_COUNT, this.active().count + unread);
   }
 
   private setCount(type: UnreadCountActionType, count: number): void {
