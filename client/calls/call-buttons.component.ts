@@ -1,10 +1,19 @@
-import { ChangeDetectionStrategy, Component, computed, effect, inject, input, signal } from '@angular/core';
+import {
+  ChangeDetectionStrategy,
+  Component,
+  computed,
+  effect,
+  inject,
+  input,
+  linkedSignal,
+} from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
 import { GlobalDialogMessageService, GlobalErrorKey } from '@core/dialogs/global-dialog-message.service';
 import { InternalCallState } from '@core/models/calls/call-state';
 import { type Chat, ChatTypeEnum } from '@core/models/chats/chat';
 import type { User } from '@core/models/people/user';
+import { SocketConnectionService } from '@core/push/socket-connection.service';
 import { DeveloperFlags, DeveloperToolsService } from '@core/services/developer-tools.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
@@ -56,7 +65,10 @@ export class CallButtonsComponent {
     const { type, id, members } = this.chat();
     return this.mayCall() && type === ChatTypeEnum.Conversation && members.length === 1 ? id : null;
   });
-  private readonly callableUsers = signal<User[]>([]);
+  private readonly callableUsers = linkedSignal<number | null, User[]>({
+    source: this.conversationId,
+    computation: () => [],
+  });
   protected readonly showVoIPButtons = computed(() =>
     this.chat().type === ChatTypeEnum.Channel
       ? this.mayCall() && this.developerTools.isFlagEnabled(DeveloperFlags.Livekit)
@@ -64,7 +76,13 @@ export class CallButtonsComponent {
   );
 
   constructor() {
-    effect(() => void this.checkVoIPAvailable(this.conversationId()));
+    const reconnection = toSignal(inject(SocketConnectionService).reconnect$);
+    effect(() => {
+      // Who was listed once is not asked for again. After a failure, each change of the chat is an occasion to.
+      this.chat();
+      reconnection();
+      void this.checkVoIPAvailable(this.conversationId());
+    });
   }
 
   protected startCall(type: CallType): void {
@@ -76,7 +94,6 @@ export class CallButtonsComponent {
   }
 
   private async checkVoIPAvailable(conversationId: number | null): Promise<void> {
-    this.callableUsers.set([]);
     if (conversationId === null) return;
     const users = await this.calls.listCallableUsers(conversationId);
     if (conversationId === this.conversationId())
