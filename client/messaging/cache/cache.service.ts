@@ -86,8 +86,8 @@ export class CacheService {
       this.sync = this.injector.get(CacheSync);
       if (this.running) await this.sync.start(companies, limits);
     } catch (error) {
-      console.error('[ERROR] CacheService.start failed, see error', error);
       this.stop();
+      throw error;
     }
   }
 

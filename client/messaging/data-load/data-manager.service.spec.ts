@@ -7,6 +7,7 @@ import { Permissions } from '@core/models/company/permissions';
 import { OnlineStatusService } from '@core/services/online-status.service';
 import { selectPermissions } from '@core/store/permissions';
 import { selectVerifiedUsers } from '@core/store/verified-users';
+import { CacheService } from '../cache/cache.service';
 import { ChatService } from '../chats/chat.service';
 import { DataManagerService } from './data-manager.service';
 import { SplashScreenService } from './splash-screen.service';
@@ -121,6 +122,20 @@ describe('DataManagerService', () => {
     await data.initialize();
     expect(harness.questions).toEqual([]);
     expect(data.initialized).toBe(false);
+  });
+
+  it('starts the cache at the next reconnection when the line dropped before', async () => {
+    TestBed.resetTestingModule();
+    const start = vi.fn().mockRejectedValueOnce(new Error('no code')).mockResolvedValue(undefined);
+    harness = new MessagingHarness([{ provide: CacheService, useValue: { start } }]);
+    Object.assign(harness.session, { stayLoggedIn: true, serverConfig: {} });
+    harness.encryption.initialized$.next(true);
+    const error = vi.spyOn(console, 'error').mockReturnValue();
+    await harness.inject(DataManagerService).initialize();
+    await vi.waitFor(() => expect(error).toHaveBeenCalledOnce());
+    harness.reconnect$.next(new Date());
+    await vi.waitFor(() => expect(start).toHaveBeenCalledTimes(2));
+    error.mockRestore();
   });
 
   it('gives each organisation its permissions and channels', async () => {

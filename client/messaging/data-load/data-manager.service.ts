@@ -281,7 +281,11 @@ export class DataManagerService {
   private startCache(): void {
     import('../cache/start-cache')
       .then(({ startCache }) => startCache(this.injector))
-      .catch((error: unknown) => console.error('[ERROR] DataManagerService the cache did not start', error));
+      .catch((error: unknown) => {
+        console.error('[ERROR] DataManagerService the cache did not start', error);
+        // The line may have dropped while its code was loading.
+        this.connection.reconnect$.pipe(take(1)).subscribe(() => this.startCache());
+      });
   }
 
   private async loadVerifiedUsers(): Promise<void> {
