@@ -246,6 +246,18 @@ describe('what follows the push server', () => {
     await pass();
     expect(harness.session.userSettings).toMatchObject({ enterIsNewline: true });
     expect(TestBed.inject(Store).selectSignal(selectQuota)()?.usedSize).toBe(5);
+
+    // What is set here while the server answers is newer.
+    harness.server.status = async () => {
+      await sleep(100);
+      return new UserSettings();
+    };
+    harness.reconnect$.next(new Date());
+    const chosen = Object.assign(new UserSettings(), { enterIsNewline: true });
+    harness.session.userSettings = chosen;
+    harness.session.userSettings$.next(chosen);
+    await pass();
+    expect(harness.session.userSettings).toBe(chosen);
   });
 
   it('asks for the first quota until it comes', async () => {
