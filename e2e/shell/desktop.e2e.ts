@@ -132,6 +132,30 @@ test('a person chats, closes the window, is told of news, and finds everything a
   });
 });
 
+test('a page that was loaded again after a crash raises notices, and its close button hides it', async ({
+  desktop,
+}) => {
+  const { page } = await desktop.startShell();
+  await expect(loginField(page)).toBeVisible();
+  const devtools = await page.context().newCDPSession(page);
+  const crashed = page.waitForEvent('crash');
+  devtools.send('Page.crash').catch(() => undefined);
+  await crashed;
+  await devtools.send('Page.reload');
+  const ask = async (expression: string) =>
+    (await devtools.send('Runtime.evaluate', { expression, returnByValue: true })).result.value as unknown;
+  await expect.poll(() => ask("!!document.querySelector('input[name=email]')")).toBe(true);
+
+  await ask(`shown = []; Notification = new Proxy(Notification, {
+    construct: (Real, [title, options]) => shown[shown.push(new Real(title, options)) - 1],
+  })`);
+  await ask("ShellBridge.showNotification('', 'News', 'text', 'key', true)");
+  await expect.poll(() => ask('shown.map(({ title }) => title).join()')).toBe('News');
+  await ask("ShellBridge.closeNotification('key')");
+  await desktop.closeWindow('main');
+  await expect.poll(kinds(desktop)).toEqual([]);
+});
+
 test('a start follows a run that quits while its page hangs', async ({ desktop }) => {
   const first = await desktop.startShell();
   const [window] = await desktop.windows();

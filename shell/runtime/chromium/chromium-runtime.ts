@@ -4,7 +4,7 @@ import { existsSync, readFileSync } from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import type { BrowserContext, JSHandle } from 'playwright-core';
+import type { BrowserContext } from 'playwright-core';
 import { messageOf } from '../../host';
 import type * as desktop from '../desktop-runtime';
 import { xdgAutostart } from '../xdg-autostart';
@@ -147,28 +147,10 @@ export class ChromiumRuntime extends EventEmitter<desktop.RuntimeEvents> impleme
   }
 
   /** Through the page: the browser hands it to the desktop, or draws it where the desktop has no service for that. */
-  showNotification({ icon, title, body, silent, click }: desktop.NotificationOptions) {
+  showNotification({ icon, ...options }: desktop.NotificationOptions) {
     const bytes = typeof icon !== 'string' ? icon : existsSync(icon) ? readFileSync(icon) : Buffer.alloc(0);
-    const content = { title, body, silent, icon: `data:image/png;base64,${bytes.toString('base64')}` };
-    let shown: JSHandle<{ notification: Notification; isClicked: Promise<boolean> }> | undefined;
-    void this.main?.withPage(async (page) => {
-      shown = await page.evaluateHandle(({ title, ...options }) => {
-        const notification = new Notification(title, options);
-        const isClicked = new Promise<boolean>((resolve) => {
-          notification.onclick = () => resolve(true);
-          notification.onclose = () => resolve(false);
-        });
-        return { notification, isClicked };
-      }, content);
-      shown.evaluate(({ isClicked }) => isClicked).then((isClicked) => isClicked && click(), forgotten);
-    });
-    return {
-      close: () =>
-        void this.main?.withPage(async () => {
-          await shown?.evaluate(({ notification }) => notification.close()).catch(forgotten);
-          await shown?.dispose();
-        }),
-    };
+    const address = `data:image/png;base64,${bytes.toString('base64')}`;
+    return this.main!.showNotification({ ...options, icon: address });
   }
 
   /** In the screens' own pixels, whatever the size. */
@@ -178,11 +160,7 @@ export class ChromiumRuntime extends EventEmitter<desktop.RuntimeEvents> impleme
   }
 
   async clearCache(): Promise<void> {
-    await this.main?.withPage(async (page) => {
-      const devtools = await page.context().newCDPSession(page);
-      await devtools.send('Network.clearBrowserCache');
-      await devtools.detach();
-    });
+    await this.main?.clearCache();
   }
 
   async setProxy({ pacScript, proxyRules }: desktop.NetworkProxy): Promise<void> {
@@ -243,9 +221,6 @@ export class ChromiumRuntime extends EventEmitter<desktop.RuntimeEvents> impleme
 function unavailable(): never {
   throw new Error('This runtime runs on Linux only.');
 }
-
-/** A notification goes with its page. */
-const forgotten = () => undefined;
 
 const onPath = (program: string) =>
   (process.env['PATH'] ?? '')

@@ -1,8 +1,15 @@
 import { EventEmitter } from 'node:events';
 import { setTimeout as sleep } from 'node:timers/promises';
-import type { CDPSession, Dialog, Page } from 'playwright-core';
+import type { CDPSession, Page } from 'playwright-core';
 import { messageOf } from '../../host';
-import type { Bounds, PageMessage, ShellWindow, WindowEvents, WindowOptions } from '../desktop-runtime';
+import type {
+  Bounds,
+  NotificationOptions,
+  PageMessage,
+  ShellWindow,
+  WindowEvents,
+  WindowOptions,
+} from '../desktop-runtime';
 import { isOwnPage } from '../own-page';
 import type { Browser } from './browser';
 import { type Answer, BINDING, FOCUS, type PageSetup, type ToHost, type ToPage } from './page-protocol';
@@ -22,6 +29,19 @@ export interface WindowHost {
 const STORING_MS = 200;
 /** A page that hangs must not keep the program from quitting. */
 const PAGE_PATIENCE_MS = 2000;
+
+/** Runs in the page. */
+const NOTIFY = `function ({ title, ...options }) {
+  const notification = new Notification(title, options);
+  const isClicked = new Promise((resolve) => {
+    notification.onclick = () => resolve(true);
+    notification.onclose = () => resolve(false);
+  });
+  return { notification, isClicked };
+}`;
+
+/** What is asked of a page that has gone needs no answer. */
+const forgotten = () => undefined;
 
 const encodeBytes = (value: unknown) =>
   value instanceof Uint8Array ? { $bytes: Buffer.from(value).toString('base64') } : value;
@@ -43,7 +63,7 @@ export class ChromiumWindow extends EventEmitter<WindowEvents> implements ShellW
   private isHidden = false;
   private isActive = true;
   /** The page's word and the browser's question arrive in either order. */
-  private closing: { isAnnounced?: boolean; question?: Dialog } = {};
+  private closing: { isAnnounced?: boolean; isAsked?: boolean } = {};
 
   constructor(
     private readonly host: WindowHost,
@@ -139,9 +159,38 @@ export class ChromiumWindow extends EventEmitter<WindowEvents> implements ShellW
     this.stopped = { prefix, listener };
   }
 
-  /** Runs a task with the page once it is open. */
-  withPage(task: (page: Page) => Promise<unknown>): Promise<void> {
-    return this.inLine(() => task(this.page));
+  clearCache(): Promise<void> {
+    return this.inLine(() => this.devtools.send('Network.clearBrowserCache'));
+  }
+
+  /** A notice of the page, which goes with it. Its icon is an address. */
+  showNotification({ click, ...content }: Omit<NotificationOptions, 'icon'> & { icon: string }) {
+    let objectId: string | undefined;
+    const call = (functionDeclaration: string) =>
+      this.devtools.send('Runtime.callFunctionOn', {
+        objectId,
+        functionDeclaration,
+        awaitPromise: true,
+        returnByValue: true,
+      });
+    void this.inLine(async () => {
+      const { result, exceptionDetails } = await this.devtools.send('Runtime.callFunctionOn', {
+        executionContextId: this.contextId,
+        functionDeclaration: NOTIFY,
+        arguments: [{ value: content }],
+      });
+      if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
+      objectId = result.objectId;
+      call('function () { return this.isClicked; }').then(({ result }) => result.value && click(), forgotten);
+    });
+    return {
+      close: () =>
+        void this.inLine(async () => {
+          if (!objectId) return;
+          await call('function () { this.notification.close(); }').catch(forgotten);
+          await this.devtools.send('Runtime.releaseObject', { objectId }).catch(forgotten);
+        }),
+    };
   }
 
   /** Notes where the window is, and lets the page store what it holds. */
@@ -164,12 +213,15 @@ export class ChromiumWindow extends EventEmitter<WindowEvents> implements ShellW
       .on('close', () => this.emit('closed'))
       .on('crash', () => this.emit('page-gone', 'crashed'))
       .on('load', () => isOwnPage(page.url(), this.ownPage) && this.emit('loaded'))
-      .on('dialog', (question) => question.type() === 'beforeunload' && this.onClosing({ question }))
       .on('requestfailed', (request) => {
         if (isOwnPage(request.url(), this.ownPage))
           this.emit('load-failed', request.failure()?.errorText ?? '');
       });
+    // Unlike the page's own events, those of this session go on after a crash.
     devtools
+      .on('Page.javascriptDialogOpening', ({ type }) => {
+        if (type === 'beforeunload') this.onClosing({ isAsked: true });
+      })
       .on('Page.windowOpen', ({ url }) => this.emit('link', url))
       .on('Fetch.requestPaused', (event) =>
         this.onRequest(event.requestId, event.request.url, event.frameId),
@@ -263,12 +315,13 @@ export class ChromiumWindow extends EventEmitter<WindowEvents> implements ShellW
   }
 
   private onClosing(news: ChromiumWindow['closing']): void {
-    const { isAnnounced, question } = Object.assign(this.closing, news);
-    if (!isAnnounced || !question) return;
+    const { isAnnounced, isAsked } = Object.assign(this.closing, news);
+    if (!isAnnounced || !isAsked) return;
     this.closing = {};
-    // It stays in any case: quitting ends the whole browser.
+    // It stays in any case: quitting ends the whole browser. What stands in line may wait for the page, and the page
+    // for this answer.
+    this.devtools.send('Page.handleJavaScriptDialog', { accept: false }).catch(forgotten);
     void this.inLine(async () => {
-      await question.dismiss();
       await this.readPlacement();
       this.emit('close', { preventDefault: () => undefined });
     });
