@@ -266,6 +266,7 @@ describe('keys of a user', () => {
 
     // a device that asked for one at the same time takes the first one's
     expect(await other.createSigningKeyForExistingUser(PASSWORD, progress())).toBe(true);
+    expect(await other.getMasterEncKey()).not.toBeNull();
     expect(await userKeyFingerprint((await other.getPublicSigningKey())!)).toBe(own);
     expect(await userKeyFingerprint(JSON.parse(server.record(5, 'signing', 'jwk')!['public_key']))).toBe(own);
   }, 60_000);

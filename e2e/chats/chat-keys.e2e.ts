@@ -61,6 +61,7 @@ test('a conversation begins anew when both members have made new keys, and so lo
   otherPage: other,
   server,
 }) => {
+  server.faults.isSparse = true;
   for (const place of placesOf(server))
     server.state.chatMembers.update(place, { key: null, key_signature: null, key_sender: null });
   await Promise.all([signIn(page), signIn(other, mara)]);
@@ -74,7 +75,8 @@ test('a conversation begins anew when both members have made new keys, and so lo
 });
 
 test('a device asks for the new keys that its user has made elsewhere', async ({ page, server }) => {
-  const { state } = server;
+  const { faults, state } = server;
+  faults.isSparse = true;
   await signIn(page);
   const [own, foreign] = placesOf(server);
   const pairOf = (userId: number) => state.keyPairs.get(keyPairId(userId, 'encryption', 'pem'))!;

@@ -59,3 +59,16 @@ test('a logout leaves nothing of chats, files and the administration in the brow
   await page.unrouteAll();
   expect(await isCached(page, picture!)).toBe(false);
 });
+
+test('the question before a logout names the messages that would be lost', async ({ page, server }) => {
+  await signIn(page);
+  server.faults.every('/message/send', 'never');
+  await page.getByRole('link', { name: 'Mara Lindqvist' }).first().click();
+  await page.getByRole('textbox', { name: 'Write to' }).fill('On its way');
+  await Promise.all([page.waitForRequest('**/message/send'), page.keyboard.press('Enter')]);
+  await page.getByRole('button', { name: 'Settings', exact: true }).click();
+  await page.getByRole('menuitem', { name: 'Settings', exact: true }).click();
+  await page.getByRole('link', { name: 'Log out' }).click();
+  await page.getByRole('button', { name: 'Log out' }).click();
+  await expect(page.getByRole('dialog')).toContainText('Messages that have not been sent yet: 1.');
+});
