@@ -232,3 +232,24 @@ for (const order of [
       });
     }
   });
+
+test('asks before it replaces what somebody else has made of the same field', async ({
+  page,
+  otherPage,
+  server,
+}) => {
+  const pages = [page, otherPage];
+  await Promise.all(pages.map((each) => signIn(each)));
+  await Promise.all(pages.map(fromTable('permissions', 'Member', 'Edit role')));
+  await fill('Name', 'Colleague')(page);
+  await saveDialog(page);
+  await fill('Name', 'Fellow')(otherPage);
+  await press(dialog(otherPage), 'Save');
+  await expect(dialog(otherPage)).toContainText('has also changed: Name.');
+  await press(dialog(otherPage), 'Back');
+  expect(named(server.state.roles, 'Colleague')).toBeDefined();
+  await press(dialog(otherPage), 'Save');
+  await press(dialog(otherPage), 'Replace');
+  await expect(otherPage.getByRole('dialog')).toHaveCount(0);
+  expect(named(server.state.roles, 'Fellow')).toBeDefined();
+});
