@@ -1,4 +1,4 @@
-// A server in somebody else's hands, without any user's password. Its honest answers are tried beside each lie.
+// A server in somebody else's hands, without any user's password. The tests of login and channels try the honest one.
 import type { Page } from '@playwright/test';
 import {
   encryptTextAES_CBC,
@@ -136,24 +136,18 @@ test('nobody is invited with the key of another chat', async ({ page, server }) 
     .get(owner.id)
     .find((member) => member.chat.startsWith('conversation') && member.key)!;
   const invited = state.invitesByChannel.count(channel.id);
-  const invite = async () => {
-    await page.reload();
-    await chooseFromMenu(page, channel.name, 'Invite members');
-    await page.getByRole('option').first().click();
-    await press(page, 'Send invitation');
-  };
   await signIn(page);
   await row(page, channel.name).waitFor();
   lies.records((record) => {
     if (record.id === channel.id && 'type' in record && 'unique_identifier' in record)
       Object.assign(record, { key, key_signature });
   });
-  await invite();
+  await page.reload();
+  await chooseFromMenu(page, channel.name, 'Invite members');
+  await page.getByRole('option').first().click();
+  await press(page, 'Send invitation');
   // The channel counts as without a key, or, before the device knows whose it is, the signature is wrong.
   const refusal = page.getByText('until you have the key of this channel yourself');
   await expect(refusal.or(page.getByRole('dialog', { name: 'without a valid signature' }))).toBeVisible();
   expect(state.invitesByChannel.count(channel.id)).toBe(invited);
-  lies.stop();
-  await invite();
-  await expect(page.getByText('The invitation was sent.')).toBeVisible();
 });
