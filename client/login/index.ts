@@ -1,6 +1,7 @@
 import type { Routes } from '@angular/router';
 import { loginGuard } from './form/login.guard';
 import { setPrivateKeyGuard } from './keys/set-private-key.guard';
+import { logoutGuard } from './logout/logout.guard';
 
 /** Everything below "/start": what a person sees before there is a session, or a private key for it. */
 export const startRoutes: Routes = [
@@ -47,6 +48,7 @@ export const startRoutes: Routes = [
 export const logoutRoutes: Routes = [
   {
     path: '',
+    canActivate: [logoutGuard],
     loadComponent: () => import('./logout/logout.component').then((m) => m.LogoutComponent),
   },
 ];

@@ -8,7 +8,7 @@ import { Client } from '../../server/testing';
 import { expectAccessible } from '../support/accessibility';
 import { expect, openPage, test } from '../support/fixtures';
 import { choose } from '../support/messages';
-import { type SignIn, signIn, signInWithForm } from '../support/sign-in';
+import { logOut, type SignIn, signIn, signInWithForm } from '../support/sign-in';
 
 test.use({ serverSettings: { developerFlags: ['megolm'] } });
 
@@ -186,7 +186,7 @@ test('two people in windows of one browser have their own keys, and a logout wip
     );
   expect(await databases()).toBe(2);
 
-  await other.goto(`${server.url}/#/logout`);
+  await logOut(other);
   await other.locator('input[name=email]').waitFor();
   expect(await databases()).toBe(1);
   await write(page, 'After the logout');

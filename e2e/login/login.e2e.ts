@@ -6,7 +6,7 @@ import { keyPairId } from '../../server/keys/tables';
 import { Client } from '../../server/testing';
 import { expectAccessible } from '../support/accessibility';
 import { expect, test } from '../support/fixtures';
-import { signInWithForm } from '../support/sign-in';
+import { logOut, signInWithForm } from '../support/sign-in';
 import { press } from '../support/steps';
 
 const withKeys = demoAccounts[0];
@@ -90,7 +90,7 @@ test('a newcomer makes keys, comes back, logs out and opens the keys on another 
   ])
     expect(text.includes(secret), `${secret} is stored in the clear`).toBe(false);
 
-  await page.goto(`${server.url}/#/logout`);
+  await logOut(page);
   await expect(heading(page, 'Welcome')).toBeVisible();
   await expect.poll(async () => (await readStorage(page)).names).toEqual(untouched.names);
 
@@ -207,12 +207,16 @@ test('says when no server answers, or one that cannot be trusted, and leads back
   await stranger.close();
 });
 
-test('a sign-in link asks before it replaces a session, and its key leaves the address', async ({
+test('a sign-in link asks whether the account is meant, and its key leaves the address', async ({
   page,
   server,
 }) => {
   const { deviceId, clientKey } = await Client.signIn(server, newcomer.email, newcomer.password);
   const link = `${server.url}/#/start/login/${deviceId}`;
+  await page.goto(`${link}/${clientKey}`);
+  await expect(heading(page, 'Is this your account?')).toBeVisible();
+  expect(page.url()).not.toContain(clientKey);
+  await press(page, 'Cancel');
   await signInWithForm(page, withKeys);
 
   await page.goto(`${link}/no-such-key`);

@@ -1,7 +1,7 @@
 import type { Page } from '@playwright/test';
 import { demoAccounts } from '../../server/demo/demo';
 import { expect, test } from '../support/fixtures';
-import { signIn } from '../support/sign-in';
+import { logOut, signIn } from '../support/sign-in';
 
 test.use({ serverSettings: { developerFlags: ['megolm'] } });
 
@@ -49,7 +49,11 @@ test('a logout leaves nothing of chats, files and the administration in the brow
 
   // The reload gets an empty page, since the client would fill the stores with its initial values.
   await page.route(`${server.url}/`, (route) => route.fulfill({ contentType: 'text/html', body: '' }));
-  await Promise.all([page.waitForEvent('load'), page.evaluate(() => (location.hash = '/logout'))]);
+  // A link on any page can lead there.
+  await page.evaluate(() => (location.hash = '/logout'));
+  await expect(page.getByRole('heading', { name: 'Log out' })).toBeVisible();
+  expect((await stores(page)).entries).toContain('__ENC__im_privateKey');
+  await Promise.all([page.waitForEvent('load'), logOut(page)]);
 
   // On a busy machine a deletion may outlast the page that asked for it.
   await expect.poll(async () => (await stores(page)).databases).toEqual([]);

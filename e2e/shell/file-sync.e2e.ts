@@ -8,7 +8,7 @@ import type { RunningServer } from '../../server/start';
 import type { VirtualDesktop } from '../../tools/desktop/virtual-desktop';
 import { chooseFromMenu, row } from '../files/storage-page';
 import { expectAccessible } from '../support/accessibility';
-import { signInWithForm } from '../support/sign-in';
+import { logOut, signInWithForm } from '../support/sign-in';
 import { expect, logIn, test } from './desktop-fixture';
 import { button } from '../support/steps';
 
@@ -165,7 +165,7 @@ test('an upload shows its progress, is paused, resumed and cancelled, and the lo
   release();
   await expectStill('backup.zip', 'after the cancel.txt');
 
-  await page.evaluate(() => (location.hash = '/logout'));
+  await logOut(page);
   await page.locator('input[name=email]').waitFor();
   write('after the logout.txt', 'mine');
   await signInWithForm(page);

@@ -47,6 +47,12 @@ export async function signIn(page: Page, account: SignIn = demoAccounts[0]): Pro
   await dashboard(page).waitFor();
 }
 
+export async function logOut(page: Page): Promise<void> {
+  await page.evaluate(() => (location.hash = '/client-settings/sign-out'));
+  await page.locator('app-sign-out-settings').getByRole('button', { name: 'Log out' }).click();
+  await page.getByRole('dialog').getByRole('button', { name: 'Log out' }).click();
+}
+
 /** From the login page to the dashboard, for tests in which the login matters. */
 export async function signInWithForm(page: Page, account: SignIn = demoAccounts[0]): Promise<void> {
   const { email, password, keyPassword, stays } = account;

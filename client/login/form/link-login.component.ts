@@ -13,7 +13,7 @@ import { firstValueFrom } from 'rxjs';
 import { StepComponent } from '../start/step.component';
 import { SessionStartService } from './session-start.service';
 
-/** Signs in with a session that a link names. Nothing changes before the server knows it and, if need be, the user agrees. */
+/** Signs in with a session that a link names. Nothing changes before the server knows it and the user agrees. */
 @Component({
   selector: 'app-link-login',
   imports: [ButtonComponent, SpinnerComponent, StepComponent, TranslatePipe],
@@ -23,9 +23,12 @@ import { SessionStartService } from './session-start.service';
         <app-spinner />
       }
       @case ('question') {
-        <app-start-step heading="login.link.question.title">
+        <app-start-step [heading]="isSignedIn ? 'login.link.question.title' : 'login.link.signedOut.title'">
           <p>
-            {{ 'login.link.question.description' | translate: { current: currentName, next: owner()?.name } }}
+            {{
+              (isSignedIn ? 'login.link.question.description' : 'login.link.signedOut.description')
+                | translate: { current: currentName, next: owner()?.name }
+            }}
           </p>
           <app-button
             type="button"
@@ -84,6 +87,7 @@ export class LinkLoginComponent {
   protected readonly state = signal<'checking' | 'question' | 'refused' | 'noAnswer'>('checking');
   protected readonly owner = signal<User | undefined>(undefined);
   protected readonly currentName = this.session.userInfo?.name;
+  protected readonly isSignedIn = !!this.session.clientSecret;
 
   constructor() {
     // A second link opened in the same window meets this page again.
@@ -103,8 +107,10 @@ export class LinkLoginComponent {
     if (clientSecret !== this.clientSecret()) return; // a second link was opened meanwhile
     if (owner instanceof ApiError) return this.state.set(owner.status ? 'refused' : 'noAnswer');
     this.owner.set(owner);
-    if (this.session.clientSecret) this.state.set('question');
-    else await this.signIn();
+    // Only a sign-in that began here comes back under this device's id. Any other link may lead into its sender's account.
+    const isExpected = !this.session.clientSecret && this.session.deviceId === this.deviceId();
+    if (isExpected) await this.signIn();
+    else this.state.set('question');
   }
 
   protected async signIn(): Promise<void> {
