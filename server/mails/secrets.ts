@@ -8,7 +8,7 @@ const SECRET = /\[\[(?:KEY|LINK)\]\]/g;
 const MARK = randomUUID();
 const NUMBERED = new RegExp(`${MARK}\\d+;`, 'g');
 /** An address of this server, whatever follows. */
-const OWN_ADDRESS = /^[\s(<"']*\[\[BASE_URL\]\]\//;
+const OWN_ADDRESS = /^[\s(<"']*\[\[BASE_URL\]\][/?#]/;
 const LINKS = /^(a|area|v:\w+)$/;
 /** What stands in them is not merely shown. */
 const NO_TEXT = /^(script|style|textarea|title|option|iframe|noembed|noframes|xmp|plaintext)$/;
@@ -36,6 +36,8 @@ function isSafeMarkup(template: string): boolean {
       if (isSafeText(node.value, NUMBERED)) accept(node.value);
     } else if ('attrs' in node && node.namespaceURI === html.NS.HTML) {
       const { tagName, attrs, childNodes } = node;
+      // It would lead a link that is nothing but the key elsewhere.
+      if (tagName === 'base') return false;
       const address = attrs.find(({ name }) => name === 'href')?.value ?? '';
       const isLink = LINKS.test(tagName) && !attrs.some(({ name }) => name === 'ping');
       if (isLink && (OWN_ADDRESS.test(address) || !address.replace(NUMBERED, '').trim())) accept(address);
@@ -62,9 +64,9 @@ function parseBounded(template: string): Tree.Document | undefined {
   }
 }
 
-/** Mail programs make links of what looks like an address. */
+/** Mail programs make links of what looks like an address, and other placeholders may stand for one. */
 const isSafeText = (text: string, secret: RegExp): boolean =>
   (text.match(/\S+/g) ?? []).every((word) => {
     const rest = word.replace(secret, '');
-    return rest === word || OWN_ADDRESS.test(word) || !/[/@]|\.\w/.test(rest);
+    return rest === word || OWN_ADDRESS.test(word) || !/[/@]|\.\w|\[\[/.test(rest);
   });
