@@ -190,13 +190,15 @@ function requireRoom(call: Call, upload: OpenUpload): void {
   const others = state.uploadContexts.filter(
     ({ id, file, file_id }) => id !== upload.id && file.owner_id === user.id && file_id === null,
   );
-  const fits = (open: readonly Readonly<UploadContextRecord>[]) =>
-    open.length < MAX_OPEN_UPLOADS && open.reduce((sum, one) => sum + sizeOf(one), 0) <= room;
-  if (fits(others)) return;
-  const isGivenUp = ({ last_used }: Readonly<UploadContextRecord>) => unixNow() - last_used > PAUSE_SECONDS;
-  if (!fits(others.filter((one) => !isGivenUp(one))))
+  // The newest first, as a paused upload begins anew once it has made way.
+  others.sort((one, other) => other.last_used - one.last_used);
+  let used = 0;
+  const surplus = others.filter(
+    (one, index) => (used += sizeOf(one)) > room || index + 1 >= MAX_OPEN_UPLOADS,
+  );
+  if (room < 0 || surplus.some(({ last_used }) => unixNow() - last_used <= PAUSE_SECONDS))
     refuse('quota_exceeded', 'There is not enough free space');
-  dropContexts(state, others.filter(isGivenUp));
+  dropContexts(state, surplus);
 }
 
 const sizeOf = ({ file, received_chunks }: Readonly<UploadContextRecord>): number =>

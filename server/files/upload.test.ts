@@ -71,7 +71,13 @@ it('keeps to the quota, also for uploads that began side by side', async () => {
   const [left, next] = [(await begin(1.5 * CHUNK_BYTES)).payload, (await begin(1.5 * CHUNK_BYTES)).payload];
   assert.equal(await send(left.identifier, 1, big), true);
   assert.equal(await send(next.identifier, 1, big), 'quota_exceeded');
-  state.uploadContexts.update(state.uploadContexts.get(left.identifier)!, { last_used: unixNow() - 601 });
+  const paused = (await begin(1)).payload;
+  for (const [{ identifier }, seconds] of [
+    [left, 700],
+    [paused, 601],
+  ] as const)
+    state.uploadContexts.update(state.uploadContexts.get(identifier)!, { last_used: unixNow() - seconds });
   assert.equal(await send(next.identifier, 1, big), true);
-  assert.equal(existsSync(state.partialUploadPath(left.identifier)), false);
+  const areLeft = [left, paused].map(({ identifier }) => existsSync(state.partialUploadPath(identifier)));
+  assert.deepEqual(areLeft, [false, true], 'only as much makes way as must');
 });
