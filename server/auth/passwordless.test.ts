@@ -110,17 +110,25 @@ it('forgets requests that are old or withdrawn, and takes none for the id of a s
 
 it('lets a stranger keep nobody else from signing in', async () => {
   const { loginRequests, signOns } = server.state;
-  // Fewer would stop a large office, whose people share one address.
-  for (let count = 0; count < 1000; count++)
-    for (const waiting of [loginRequests, signOns])
-      waiting.set(String(count), { expiry: Infinity } as never, '127.0.0.2');
+  const tables = [loginRequests, signOns];
+  const flood = (count: number, address: string) => {
+    for (const waiting of tables)
+      for (let id = 0; id < count; id++)
+        waiting.set(`${address} ${id}`, { expiry: Infinity } as never, address);
+  };
+  // A large office shares one address.
+  flood(2000, '127.0.0.3');
   for (const [path, fields] of [
     ['/auth/request', { auth_type: 'qrcode', devicePublicKey: '{}' }],
     ['/auth/login', { email }],
   ] as const) {
-    const form = () => ({ ...fields, app_name: 'a', device_id: randomToken() });
-    const send = async (address: string) => (await postFrom(address, server, path, form())).status.value;
-    assert.deepEqual([await send('127.0.0.2'), await send('127.0.0.3')], ['FAILED', 'OK'], path);
+    const form = { ...fields, app_name: 'a', device_id: randomToken() };
+    assert.equal((await postFrom('127.0.0.3', server, path, form)).status.value, 'OK', path);
+  }
+  for (const network of [1, 2, 3, 4]) flood(2100, `2001:db8:0:${network}::1`);
+  for (const waiting of tables) {
+    const all = waiting.all();
+    assert.deepEqual([all.length, all.filter((one) => one.expiry < Infinity).length], [10_000, 1]);
   }
 });
 

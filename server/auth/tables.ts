@@ -1,12 +1,9 @@
 import { unixNow } from '../kernel/clock';
 import { networkOf } from '../kernel/network';
-import { refuse } from '../kernel/refusal';
 import type { NewDevice } from './sign-in';
 
 /** Anybody can file these, so there must be an end to them. */
 const MAX_ENTRIES = 10_000;
-/** Nobody can keep all others from signing in. A large office shares one address, and people try more than once. */
-const MAX_ENTRIES_OF_NETWORK = 1000;
 export const REQUEST_SECONDS = 600;
 
 /** A device that asks to be let in without a password. */
@@ -35,7 +32,7 @@ export interface SignOn {
   expiry: number;
 }
 
-export class ExpiringMap<T extends { expiry: number }> {
+export class ExpiringMap<T extends { expiry: number; timer?: NodeJS.Timeout }> {
   private readonly entries = new Map<string, { entry: T; network: string }>();
 
   get(key: string): T | undefined {
@@ -48,16 +45,25 @@ export class ExpiringMap<T extends { expiry: number }> {
     return Array.from(this.entries.values(), ({ entry }) => entry);
   }
 
+  /** When there is no room, the network with the most entries loses its oldest: a flood must keep nobody else out. */
   set(key: string, entry: T, ipAddress: string): void {
-    const network = networkOf(ipAddress);
-    const isFull = this.all().length >= MAX_ENTRIES;
-    const ofNetwork = [...this.entries.values()].filter((other) => other.network === network);
-    if (isFull || ofNetwork.length >= MAX_ENTRIES_OF_NETWORK)
-      refuse('operation_failed', 'Too many people are signing in');
-    this.entries.set(key, { entry, network });
+    if (this.entries.size >= MAX_ENTRIES && this.all().length >= MAX_ENTRIES) this.dropOneOfLargestNetwork();
+    this.entries.set(key, { entry, network: networkOf(ipAddress) });
   }
 
   delete(key: string): void {
+    this.entries.delete(key);
+  }
+
+  private dropOneOfLargestNetwork(): void {
+    const oldest = new Map<string, { key: string; count: number }>();
+    for (const [key, { network }] of this.entries) {
+      const known = oldest.get(network);
+      if (known) known.count++;
+      else oldest.set(network, { key, count: 1 });
+    }
+    const { key } = [...oldest.values()].reduce((most, one) => (one.count > most.count ? one : most));
+    clearTimeout(this.entries.get(key)?.entry.timer);
     this.entries.delete(key);
   }
 }
