@@ -1,7 +1,7 @@
 import { leaveCompany } from '../chats/membership';
 import { boolean, integer, jsonIntegers, oneOf, picture, shortText, text } from '../kernel/fields';
 import { path, type Call } from '../kernel/path';
-import { askForProof } from '../auth/address-proof';
+import { askForProof, FORMER_ADDRESS_DAYS } from '../auth/address-proof';
 import { refuse } from '../kernel/refusal';
 import { hashNewPassword } from '../auth/passwords';
 import { deletePicture, storePicture } from '../pictures/pictures';
@@ -50,7 +50,7 @@ function changeAddress(call: Call, address: string): void {
   // No template: whoever words mails must not be able to keep this from the owner.
   mail(
     user.email,
-    'Somebody who is signed in to your account wants to give it another address. If it was not you, change your password, and sign out the devices that you do not know.',
+    `Somebody who is signed in to your account wants to give it another address. If it was not you, choose "Forgot account password?" on the login page: for ${FORMER_ADDRESS_DAYS} days this address still gets the account back, and signs everybody else out.`,
   );
 }
 
@@ -65,7 +65,8 @@ path('/account/change_password', { new_password: text, old_password: text }, asy
   // Of a reset at the same time, the new password stays.
   if (!password || call.user.password !== former)
     return refuse('old_password_incorrect', 'The current password is wrong');
-  call.state.users.update(call.user, { password });
+  // Whoever may have asked for another address knew no more than the old password.
+  call.state.users.update(call.user, { password, new_email: null });
   return { success: true };
 });
 

@@ -5,12 +5,14 @@ import { sendMail } from '../mails/send-mail';
 import { randomToken } from '../people/create';
 import { unixNow } from '../kernel/clock';
 import { hashOf } from '../kernel/session';
+import type { State } from '../kernel/state';
 import { respondWithPage } from '../kernel/small-page';
 import type { UserRecord } from '../people/tables';
 import { ownView } from '../people/views';
 
 export const PROOF_PATH = '/confirm-address/';
 const VALID_SECONDS = 24 * 3600;
+export const FORMER_ADDRESS_DAYS = 14;
 /** Anybody can ask for one more, so there must be an end to the mails and to the records. */
 const MAX_OPEN_PROOFS = 10;
 
@@ -55,6 +57,13 @@ export function askForProof(call: OpenCall, user: Readonly<UserRecord>, email = 
   return true;
 }
 
+const formerAddressOf = ({ former_email }: Readonly<UserRecord>): string | undefined =>
+  former_email && former_email.expiry > unixNow() ? former_email.address : undefined;
+
+/** Whoever has this address, or had it until lately: a borrowed session must not be enough to take their account away. */
+export const ownerOfAddress = (state: State, address: string): Readonly<UserRecord> | undefined =>
+  state.usersByEmail.first(address) ?? state.users.find((user) => formerAddressOf(user) === address);
+
 /** False when the link is old, used up, or meant an address that the user no longer wants or cannot have. */
 function confirmAddress({ state, push }: Api, secret: string): boolean {
   const proof = state.addressProofs.get(hashOf(secret));
@@ -64,7 +73,12 @@ function confirmAddress({ state, push }: Api, secret: string): boolean {
   if (!isNew && proof.email !== user.email) return false;
   state.addressProofs.delete(proof.id);
   const changes = { email: proof.email, email_validated: unixNow() };
-  state.users.update(user, isNew ? { ...changes, new_email: null } : changes);
+  // A second change within that time must not take the first address its right.
+  const former_email =
+    formerAddressOf(user) === undefined
+      ? { address: user.email, expiry: unixNow() + FORMER_ADDRESS_DAYS * 24 * 3600 }
+      : user.former_email;
+  state.users.update(user, isNew ? { ...changes, new_email: null, former_email } : changes);
   const object = ownView({ state, push }, user);
   push.notify([user.id], 'object_change', { event: 'userinfo', type: 'user', object, time: unixNow() });
   return true;

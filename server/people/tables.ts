@@ -27,6 +27,8 @@ export interface UserRecord {
   email_validated: number | null;
   /** The address that the user wants instead, until they have proved that it is theirs. */
   new_email?: string | null;
+  /** With the address that they had before they changed it, the user can reset the password for a while. */
+  former_email?: { address: string; expiry: number } | null;
   deactivated: number | null;
   deleted: number | null;
   last_login: number | null;

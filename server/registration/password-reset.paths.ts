@@ -1,3 +1,4 @@
+import { ownerOfAddress } from '../auth/address-proof';
 import { hashNewPassword, strictestRules } from '../auth/passwords';
 import { endSession, forgetGuesses } from '../auth/sign-in';
 import { unixNow } from '../kernel/clock';
@@ -17,22 +18,23 @@ const VALID_SECONDS = 3600;
 const PAUSE_SECONDS = 25;
 
 openPath('/auth/reset_password', { email: shortText }, ({ state, push, mail }, { email }) => {
-  const user = state.usersByEmail.first(email.trim().toLowerCase());
+  const address = email.trim().toLowerCase();
+  const user = ownerOfAddress(state, address);
   if (!isOpen(user)) return { success: false };
   requireMayChange(state, user);
-  const last = state.passwordResets.get(user.id);
+  const last = state.passwordResets.get(address);
   if (last?.login_hash === loginHashOf(user) && unixNow() < last.expiry - VALID_SECONDS + PAUSE_SECONDS)
     return { success: true };
   const token = randomToken();
   state.passwordResets.put({
-    id: user.id,
+    id: address,
     token_hash: hashOf(token),
     login_hash: loginHashOf(user),
     expiry: unixNow() + VALID_SECONDS,
   });
   // The server's own address, not the one that was asked: a stranger could name their host and be handed the token.
-  const link = `${push.address}/#/start/password-reset/${encodeURIComponent(user.email)}/${token}`;
-  sendMail({ state, push, mail }, user, 'send_restore_key', { LINK: link });
+  const link = `${push.address}/#/start/password-reset/${encodeURIComponent(address)}/${token}`;
+  sendMail({ state, push, mail }, { ...user, email: address }, 'send_restore_key', { LINK: link });
   return { success: true };
 });
 
@@ -40,7 +42,7 @@ openPath(
   '/auth/get_password_restrictions',
   { token: shortText, email: shortText },
   ({ state }, { token }) => ({
-    password_restrictions: strictestRules(companiesOf(state, requireOwner(state, token).id)),
+    password_restrictions: strictestRules(companiesOf(state, requireOwner(state, token).user.id)),
   }),
 );
 
@@ -49,13 +51,14 @@ openPath(
   { token: shortText, password: text, password_repeat: text },
   async (call, form) => {
     const { state, push } = call;
-    const companies = companiesOf(state, requireOwner(state, form.token).id);
+    const companies = companiesOf(state, requireOwner(state, form.token).user.id);
     if (form.password !== form.password_repeat) refuse('invalid_value', 'The passwords differ');
     const password = await hashNewPassword(form.password, companies);
     // Asked again: of two calls at once only the first may count.
-    const user = requireOwner(state, form.token);
-    state.users.update(user, { password, email_validated: user.email_validated ?? unixNow() });
-    state.passwordResets.delete(user.id);
+    const { user, address } = requireOwner(state, form.token);
+    const email_validated = user.email_validated ?? unixNow();
+    state.users.update(user, { password, email: address, new_email: null, email_validated });
+    state.passwordResets.delete(address);
     forgetGuesses(call, user);
     // Whoever got in with the old password must not stay in.
     for (const device of state.devicesByUser.get(user.id)) endSession(state, push, device);
@@ -63,13 +66,13 @@ openPath(
   },
 );
 
-function requireOwner(state: State, token: string): User {
+function requireOwner(state: State, token: string): { user: User; address: string } {
   const reset = state.passwordResetsByHash.first(hashOf(token));
-  const user = state.users.get(reset?.id);
+  const user = reset && ownerOfAddress(state, reset.id);
   if (!reset || !isOpen(user) || reset.expiry < unixNow() || reset.login_hash !== loginHashOf(user))
     return refuse('invalid_token', 'This link is no longer valid');
   requireMayChange(state, user);
-  return user;
+  return { user, address: reset.id };
 }
 
 function requireMayChange(state: State, user: User): void {
