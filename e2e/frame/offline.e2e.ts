@@ -1,3 +1,4 @@
+import { expectAccessible } from '../support/accessibility';
 import { expect, test } from '../support/fixtures';
 import { signIn } from '../support/sign-in';
 
@@ -21,4 +22,21 @@ test('texts and icons that fail to load at the start are fetched again', async (
   await page.reload();
   await expect(page.getByLabel('E-mail address')).toBeVisible();
   await expect(page.locator('symbol').first()).toBeAttached();
+});
+
+test('what could not be loaded says why, and is there once the line is back', async ({ page, server }) => {
+  await signIn(page);
+  server.faults.every('/account/list_active_devices', 'gone');
+  server.faults.disconnectPush();
+  await page.evaluate(() => (location.hash = '#/client-settings/devices'));
+  const notice = page.getByRole('main').getByRole('alert');
+  await expect(notice).toContainText('Not connected to server');
+  await notice.getByRole('button', { name: 'Retry' }).click();
+  await expect(notice).toBeVisible();
+  await expectAccessible(page);
+
+  server.faults.clear();
+  server.faults.restorePush();
+  await expect(notice).toBeHidden();
+  await expect(page.getByRole('article')).not.toHaveCount(0);
 });

@@ -74,6 +74,11 @@ export class SocketConnectionService {
     inject(DestroyRef).onDestroy(() => this.socket.disconnect());
   }
 
+  /** The line is lost, and `reconnect$` will tell when it is back. */
+  get isInterrupted(): boolean {
+    return !!this.missingSince;
+  }
+
   computePushUrl(): string {
     return computePushUrl(this.session.baseUrl);
   }

@@ -1,9 +1,11 @@
 import type { Routes } from '@angular/router';
 import { provideScreenRecorder } from '@calls/entries/provide-screen-recorder';
+import { SocketConnectionService } from '@core/push/socket-connection.service';
 import { ContactListPane } from '@kit/avatar/avatar-services';
 import { provideUserVerification } from '@kit/avatar/key-verification.service';
 import { areaGuard, companySettingsGuard } from '../area.guard';
 import { ResponsiveWebAppService } from '@kit/layout/responsive-web-app.service';
+import { ServerLine } from '@kit/panels/server-line';
 import { DashboardComponent } from './dashboard.component';
 import { provideMarkdownCheck } from './provide-markdown-check';
 
@@ -20,6 +22,7 @@ export const dashboardRoutes: Routes = [
       provideMarkdownCheck(),
       provideScreenRecorder(),
       { provide: ContactListPane, useExisting: ResponsiveWebAppService },
+      { provide: ServerLine, useExisting: SocketConnectionService },
     ],
     children: [
       { path: '', pathMatch: 'full', redirectTo: '/chats' },
