@@ -31,7 +31,7 @@ it('prints mails in the words that the organisation has stored, until they are r
   await store('auth_request', '\x1b<p>[[APP_NAME]]</p>\r');
   assert.equal(
     await mailTo(mara.email),
-    `Mail to ${mara.email}: Mara: <b> [[LINK]] [[UNKNOWN]]\n<p>&lt;b&gt;\n[[LINK]]</p>`,
+    `Mail to ${mara.email}: Mara: <b> [[LINK]] [[UNKNOWN]]\n<p>&lt;b&gt; [[LINK]]</p>`,
   );
 
   for (const name of ['auth_request', 'auth_request_text'])

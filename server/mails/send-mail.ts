@@ -29,16 +29,16 @@ export function sendMail(
       ...own,
     }),
   );
-  const fill = (template: string, escape: (value: string) => string) =>
+  const fill = (template: string, escape = (value: string) => value) =>
     template.replace(/\[\[(\w+)\]\]/g, (placeholder, name: string) =>
-      escape(values.get(name) ?? placeholder),
+      escape(asOneLine(values.get(name) ?? placeholder)),
     );
   const stored = (name: string) => {
     const template = state.mailTemplates.get(templateId(companyId, name))?.content;
     return template && keepsSecrets(name, template) ? template : undefined;
   };
 
-  const text = fill(stored(`${kind}_text`) ?? defaultTemplates.get(`${kind}_text`)!, asOneLine);
+  const text = fill(stored(`${kind}_text`) ?? defaultTemplates.get(`${kind}_text`)!);
   const html = stored(kind);
   mail(user.email, html ? `${text}\n${fill(html, escapeHtml)}` : text);
 }
