@@ -7,6 +7,7 @@ import { dismiss } from '../chats/membership';
 import { demoAccounts } from '../demo/demo';
 import { unixNow } from '../kernel/clock';
 import { createUser } from '../people/create';
+import { currentMemberships } from '../people/tables';
 import { type RunningServer, startServer } from '../start';
 import { Client, silent } from '../testing';
 import { readToken, signToken, TOKEN_SECONDS } from './access-token';
@@ -17,9 +18,10 @@ const external = { url: 'wss://conferences.example', key: 'key', secret: 'secret
 
 let server: RunningServer;
 let lene: Client, mara: Client, tobias: Client;
+const mails: string[] = [];
 
 before(async () => {
-  server = await startServer({ log: silent, conferenceEndpoint: external });
+  server = await startServer({ log: (line) => mails.push(line), conferenceEndpoint: external });
   [lene, mara, tobias] = await Promise.all(
     demoAccounts.slice(0, 3).map(({ email, password }) => Client.signIn(server, email, password)),
   );
@@ -57,8 +59,30 @@ it('admits members, and others for as long as a member’s invitation lasts', as
   assert.equal((await invite(lene, tobias.user.id, stranger.id)).status.short_message, 'no_permission');
   assert.equal(await roomOf(tobias), undefined);
 
+  // A group that keeps its members to itself holds for conferences, too.
+  const memberships = currentMemberships(state, tobias.user.id);
+  const limits = memberships.map(({ company_id }) =>
+    state.groups.add({ company_id, name: 'Closed', description: '', limit_communication: true }),
+  );
+  const groups = memberships.map(({ group_ids }) => group_ids);
+  memberships.forEach(({ id }, at) =>
+    state.memberships.update(state.memberships.get(id)!, { group_ids: [limits[at].id] }),
+  );
+  assert.equal((await invite(lene, tobias.user.id)).status.short_message, 'no_permission');
+  memberships.forEach(({ id }, at) =>
+    state.memberships.update(state.memberships.get(id)!, { group_ids: groups[at] }),
+  );
+
+  mails.length = 0;
   const { invite_url } = (await invite(lene, tobias.user.id)).payload;
   assert.equal(invite_url, `${server.url}/#/conference/channel/${chat_id}`);
+  // A client that missed the answer asks again.
+  await invite(lene, tobias.user.id, lene.user.id);
+  assert.equal(mails.length, 1);
+  assert.ok(
+    mails[0].startsWith(`Mail to ${demoAccounts[2].email}: `) && mails[0].includes(invite_url),
+    mails[0],
+  );
   assert.equal(await roomOf(tobias), room);
   // A guest could otherwise renew their own invitation for ever.
   assert.equal((await invite(tobias, tobias.user.id)).status.short_message, 'no_permission');
