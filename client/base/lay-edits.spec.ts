@@ -80,10 +80,18 @@ it.each<Case>([
   {
     what: "does not take the user's own half-stored attempt for somebody else's change",
     opened: { name: 'Night', ids: [1], tag: '' },
-    tried: { name: 'Day', ids: [1, 2], tag: 'X' },
+    tried: { opened: { name: 'Night', ids: [1], tag: '' }, wanted: { name: 'Day', ids: [1, 2], tag: 'X' } },
     latest: { name: 'Day', ids: [1, 2], tag: '' },
     wanted: { name: 'Night', ids: [1], tag: 'Y' },
     changes: { name: 'Night', ids: [1], tag: 'Y' },
+  },
+  {
+    what: 'leaves it when others return to what the form once held',
+    tried: { opened: { isOn: true, name: 'Night' }, wanted: { isOn: true, name: 'Day' } },
+    opened: { isOn: false, name: 'Day' },
+    latest: { isOn: true, name: 'Day' },
+    wanted: { isOn: false, name: 'Late' },
+    changes: { name: 'Late' },
   },
 ])('$what', ({ what: _, changes, disputed = [], ...versions }) => {
   const laid = layEdits<any>(versions, 'start' in versions.opened ? [['start', 'end']] : []);

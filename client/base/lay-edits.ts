@@ -1,3 +1,6 @@
+/** What a form had opened and what it held when it tried to save. */
+export type Attempt<T> = Pick<Versions<T>, 'opened' | 'wanted'>;
+
 /** A record that several people change at the same time. */
 export interface Versions<T> {
   /** With which the form opened. */
@@ -6,8 +9,8 @@ export interface Versions<T> {
   wanted: T;
   /** As the server has it now. */
   latest: T;
-  /** What the form held at its last attempt to save, of which a part may be stored. */
-  tried?: T;
+  /** The last attempt to save, of which a part may be stored. */
+  tried?: Attempt<T>;
 }
 
 export interface LaidEdits<T> {
@@ -25,10 +28,10 @@ export interface LaidEdits<T> {
  * sense only with each other, and all come from one side.
  */
 export function layEdits<T extends object>(
-  { opened, wanted, latest, tried = opened }: Versions<T>,
+  { opened, wanted, latest, tried = { opened, wanted: opened } }: Versions<T>,
   together: readonly (readonly (keyof T)[])[] = [],
 ): LaidEdits<T> {
-  const sides = [opened, wanted, latest, tried] as const;
+  const sides = [opened, wanted, latest, tried.opened, tried.wanted] as const;
   const single = (Object.keys(wanted) as (keyof T)[]).filter((key) => !together.flat().includes(key));
   const record = { ...latest };
   const disputed = new Set<keyof T>();
@@ -46,14 +49,10 @@ export function layEdits<T extends object>(
   return { record, changes: Object.fromEntries(changed) as Partial<T>, disputed: [...disputed] };
 }
 
-type Sides<T = unknown> = readonly [opened: T, wanted: T, latest: T, tried: T];
+type Sides<T = unknown> = readonly [opened: T, wanted: T, latest: T, triedFrom: T, tried: T];
 
-const pick = <T, K extends keyof T>([opened, wanted, latest, tried]: Sides<T>, key: K): Sides<T[K]> => [
-  opened[key],
-  wanted[key],
-  latest[key],
-  tried[key],
-];
+const pick = <T, K extends keyof T>(sides: Sides<T>, key: K): Sides<T[K]> =>
+  sides.map((side) => side[key]) as unknown as Sides<T[K]>;
 
 function merge(sides: Sides, dispute: () => void): unknown {
   const [, wanted, latest] = sides;
@@ -70,11 +69,12 @@ function merge(sides: Sides, dispute: () => void): unknown {
 type Parts = Map<unknown, unknown>;
 
 /** A part that a side lacks is undefined there, so that adding and removing are changes like any other. */
-function mergeParts([opened, wanted, latest, tried]: Sides<Parts>, dispute: () => void): Parts {
+function mergeParts(sides: Sides<Parts>, dispute: () => void): Parts {
+  const [opened, wanted, latest] = sides;
   const merged: Parts = new Map();
   const order = isMoved(wanted, opened) ? [wanted, latest] : [latest, wanted];
   for (const key of new Set(order.flatMap((parts) => [...parts.keys()]))) {
-    const part = merge([opened.get(key), wanted.get(key), latest.get(key), tried.get(key)], dispute);
+    const part = merge(sides.map((parts) => parts.get(key)) as unknown as Sides, dispute);
     if (part !== undefined) merged.set(key, part);
   }
   return merged;
@@ -87,8 +87,9 @@ function isMoved(parts: Parts, former: Parts): boolean {
   return [...untouched].some((key, index) => key !== keys[index]);
 }
 
-function choose([opened, wanted, latest, tried]: Sides, dispute: () => void): unknown {
-  const former = isSame(tried, latest) ? latest : opened;
+function choose([opened, wanted, latest, triedFrom, tried]: Sides, dispute: () => void): unknown {
+  // An attempt says nothing more once the form has opened the record anew.
+  const former = isSame(tried, latest) && isSame(triedFrom, opened) ? latest : opened;
   if (isSame(wanted, latest) || isSame(wanted, former)) return latest;
   if (!isSame(latest, former)) dispute();
   return wanted;

@@ -43,7 +43,12 @@ export async function saveSurvey(
   if (stored) {
     const latest = contentOf(stored);
     const opened = form.opened ? withAttempts(form.opened, latest, form.attempts) : latest;
-    const laid = await edits.layOver({ opened, latest, wanted: content });
+    // People and channels have the same ids, so lists of both kinds cannot be merged.
+    const kinds = new Set([opened, latest, content].flatMap(({ inviteTo }) => inviteTo ?? []));
+    const laid = await edits.layOver(
+      { opened, latest, wanted: content },
+      kinds.size > 1 ? [['inviteTo', 'inviteIds']] : [],
+    );
     if (!laid) return false;
     content = laid.record;
     form.apply(content);

@@ -83,6 +83,7 @@ export class SurveyForm {
   /** Takes what other devices have changed. Who is invited stays as it was chosen here. */
   apply({ name, description, privacyType, startTime, endTime, questions }: SurveyContent): void {
     Object.assign(this.details, { name, description, startTime, endTime });
+    this.schedulingToggled = !!(startTime ?? endTime);
     this.setPrivacy(privacyType);
     this.survey.questions = questions.map(({ answers, ...question }) =>
       Object.assign(new SurveyQuestion(), {

@@ -1,5 +1,5 @@
 import { inject } from '@angular/core';
-import { type LaidEdits, layEdits, type Versions } from '@base/lay-edits';
+import { type Attempt, type LaidEdits, layEdits, type Versions } from '@base/lay-edits';
 import { ApiError } from '@core/request/api-error';
 import { TranslateService } from '@ngx-translate/core';
 import { injectDialogError } from './dialog-error';
@@ -10,7 +10,7 @@ import { injectDialogs } from './dialogs';
  * it saves, and sends what `layOver` makes of both: the latest record with only the user's own edits in it.
  */
 export class SharedEdits<T extends object> {
-  private tried?: T;
+  private tried?: Attempt<T>;
 
   constructor(
     /** Whether to replace what somebody else has made of these fields. */
@@ -20,10 +20,13 @@ export class SharedEdits<T extends object> {
   ) {}
 
   /** Null if somebody else has changed the same, and the user turns back to the form. */
-  async layOver(versions: Omit<Versions<T>, 'tried'>): Promise<LaidEdits<T> | null> {
-    const edits = layEdits({ ...versions, tried: this.tried }, this.together);
+  async layOver(
+    versions: Omit<Versions<T>, 'tried'>,
+    alsoTogether: readonly (readonly (keyof T)[])[] = [],
+  ): Promise<LaidEdits<T> | null> {
+    const edits = layEdits({ ...versions, tried: this.tried }, [...this.together, ...alsoTogether]);
     if (edits.disputed.length && !(await this.mayReplace(edits.disputed))) return null;
-    this.tried = versions.wanted;
+    this.tried = versions;
     return edits;
   }
 }
