@@ -43,6 +43,15 @@ describe('SettingsForm', () => {
     ]);
   });
 
+  it("takes others' changes, and keeps what was edited while they came", () => {
+    const form = formOf({ autostart: '1' });
+    const wanted = form.values();
+    form.set('share_links', true);
+    const latest = { ...wanted, open_channels: true, autostart: false };
+    form.rebase(latest, latest, wanted);
+    expect(form.changedKeys()).toEqual(['share_links']);
+  });
+
   it("demands the channels' days only while their switch is on", async () => {
     const form = formOf({ channel_message_ttl_enabled: true, channel_message_ttl_default: 30 * DAY });
     form.set('channel_message_ttl_default', 0.5);

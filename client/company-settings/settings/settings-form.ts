@@ -50,10 +50,13 @@ export class SettingsForm {
     else this.setDays(key, '1');
   }
 
-  /** Takes what others have changed meanwhile, with the user's edits over it. */
-  rebase(latest: SettingValues, edited: SettingValues): void {
+  /** Takes what others have changed meanwhile, with the user's edits over it, and over those what was edited since `wanted`. */
+  rebase(latest: SettingValues, edited: SettingValues, wanted: SettingValues): void {
     this.stored.set(latest);
-    this.values.set(edited);
+    this.values.update((values) => {
+      const newer = Object.entries(values).filter(([key, value]) => value !== wanted[key as SettingKey]);
+      return { ...edited, ...Object.fromEntries(newer) };
+    });
   }
 
   /** Nothing that was changed could be saved. */

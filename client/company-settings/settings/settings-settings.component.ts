@@ -141,9 +141,10 @@ export class SettingsSettingsComponent {
       this.tellLateRefusal();
       return false;
     }
-    const edits = await this.edits.layOver({ opened: form.stored(), latest, wanted: form.values() });
+    const wanted = form.values();
+    const edits = await this.edits.layOver({ opened: form.stored(), latest, wanted });
     if (!edits) return false;
-    form.rebase(latest, edits.record);
+    form.rebase(latest, edits.record, wanted);
     const sent = form.values();
     const send = async (key: SettingKey, value: string | number) => {
       const answer = await firstValueFrom(this.companyApi.saveSetting(this.companyId, key, value));
