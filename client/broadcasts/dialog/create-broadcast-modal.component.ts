@@ -10,7 +10,6 @@ import {
 import { FormsModule } from '@angular/forms';
 import { BroadcastsService } from '@api/broadcasts/broadcasts.service';
 import { GroupExpansionService } from '@channels/entries/group-expansion';
-import { GlobalDialogMessageService, GlobalErrorKey } from '@core/dialogs/global-dialog-message.service';
 import { diffLists } from '@base/utils';
 import type { User } from '@core/models/people/user';
 import type { UserGroup } from '@core/models/people/user-group';
@@ -19,7 +18,8 @@ import { injectQuery } from '@core/request/query';
 import { ButtonComponent } from '@kit/button/button.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { FocusOnInitDirective } from '@kit/directives/focus-on-init.directive';
-import { findLatest, injectSharedEdits } from '@kit/modal/shared-edits';
+import { injectDialogError } from '@kit/modal/dialog-error';
+import { findLatest, GONE, injectSharedEdits } from '@kit/modal/shared-edits';
 import { AlertComponent } from '@kit/panels/alert.component';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
 import { SpinnerComponent } from '@kit/spinner/spinner.component';
@@ -75,7 +75,6 @@ export class CreateBroadcastModalComponent {
   private readonly service = inject(BroadcastService);
   private readonly api = inject(BroadcastsService);
   private readonly groups = inject(GroupExpansionService);
-  private readonly messages = inject(GlobalDialogMessageService);
   private readonly lifetime = inject(DestroyRef);
   private readonly query = injectQuery();
 
@@ -85,7 +84,7 @@ export class CreateBroadcastModalComponent {
   protected readonly selectedGroups = signal<UserGroup[]>([]);
   protected readonly recipients = signal<'loading' | 'loaded' | 'failed'>('loaded');
   protected readonly isLoading = signal(false);
-  protected readonly hasFailed = signal(false);
+  protected readonly error = injectDialogError();
   protected readonly isComplete = computed(
     () => !!this.name() && this.selectedItems().length + this.selectedGroups().length > 0,
   );
@@ -112,50 +111,50 @@ export class CreateBroadcastModalComponent {
   protected async create(): Promise<void> {
     if (!this.isComplete() || this.isLoading()) return;
     this.isLoading.set(true);
-    this.hasFailed.set(false);
-    const isSaved = await this.save(this.name());
+    this.error.set('');
+    const answer = await this.save(this.name());
     this.isLoading.set(false);
-    this.hasFailed.set(isSaved === false);
-    if (isSaved && !this.lifetime.destroyed) this.onClose.emit();
-    if (isSaved === false && this.lifetime.destroyed)
-      this.messages.showToastError(GlobalErrorKey.GeneralRequestError);
+    if (answer instanceof ApiError)
+      this.error.set(answer.shortMessage === GONE ? 'sharedEdits.gone' : 'dashboard.broadcasts.saveFailed');
+    else if (answer && !this.lifetime.destroyed) this.onClose.emit();
   }
 
-  private async save(name: string): Promise<boolean | null> {
+  /** False if the user turns back to the form. */
+  private async save(name: string): Promise<boolean | ApiError> {
     const people = await this.groups.expand(this.selectedItems(), this.selectedGroups());
-    if (people instanceof ApiError) return false;
+    if (people instanceof ApiError) return people;
     const ids = people.map(({ id }) => id);
-    const isSaved = await (this.broadcast.id
+    const answer = await (this.broadcast.id
       ? this.change(this.broadcast.id, name, ids)
       : this.add(name, ids));
     // Also after a failure: some steps may have been carried out.
     this.service.loadBroadcastLists();
-    return isSaved;
+    return answer;
   }
 
-  private async add(name: string, ids: readonly number[]): Promise<boolean> {
+  private async add(name: string, ids: readonly number[]): Promise<true | ApiError> {
     const list = await firstValueFrom(this.api.create(name, ids));
-    if (list instanceof ApiError) return false;
+    if (list instanceof ApiError) return list;
     if (!this.lifetime.destroyed) this.service.setActualBroadcast(list);
     return true;
   }
 
-  /** Null if the user turns back to the form. */
-  private async change(listId: number, name: string, ids: readonly number[]): Promise<boolean | null> {
+  private async change(listId: number, name: string, ids: readonly number[]): Promise<boolean | ApiError> {
     const latest = findLatest(await firstValueFrom(this.api.list()), listId);
-    if (latest instanceof ApiError) return false;
+    if (latest instanceof ApiError) return latest;
     const edits = await this.edits.layOver({
       opened: { name: this.broadcast.name },
       latest: { name: latest.name },
       wanted: { name },
     });
-    if (!edits) return null;
+    if (!edits) return false;
     const { added, removed } = diffLists(ids, this.storedIds);
     const { name: newName } = edits.changes;
-    if (newName !== undefined && (await firstValueFrom(this.api.rename(listId, newName))) !== true)
-      return false;
-    if (removed.length && (await firstValueFrom(this.api.remove(listId, removed))) !== true) return false;
+    const renamed = newName === undefined || (await firstValueFrom(this.api.rename(listId, newName)));
+    if (renamed instanceof ApiError) return renamed;
+    const isSmaller = !removed.length || (await firstValueFrom(this.api.remove(listId, removed)));
+    if (isSmaller instanceof ApiError) return isSmaller;
     this.storedIds = diffLists(this.storedIds, removed).added;
-    return !added.length || (await firstValueFrom(this.api.add(listId, added))) === true;
+    return !added.length || firstValueFrom(this.api.add(listId, added));
   }
 }
