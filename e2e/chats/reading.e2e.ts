@@ -7,7 +7,7 @@ import { expect, test } from '../support/fixtures';
 import { openChat } from '../support/messages';
 import { signIn } from '../support/sign-in';
 import { sleepWhile } from '../support/sleep';
-import { row } from '../support/steps';
+import { chooseFromMenu, row } from '../support/steps';
 
 const [lene, mara] = demoAccounts;
 
@@ -77,6 +77,15 @@ test('only what was on the screen counts as read, and a line stands where the re
   await lookAway(page, false);
   await expect.poll(() => unreadInCanteen(server)).toBeLessThan(before + 30);
   expect(unreadInCanteen(server)).toBeGreaterThan(before);
+
+  // More than a chat opens with.
+  await openChat(page, 'it-help');
+  await writeInCanteen(server, 100, 'Missed');
+  const missed = unreadInCanteen(server);
+  await openChat(page, 'canteen');
+  await expect(page.getByText('Missed 100.')).toBeInViewport();
+  await expect.poll(() => unreadInCanteen(server)).toBeLessThan(missed);
+  expect(unreadInCanteen(server)).toBeGreaterThan(60);
 });
 
 test('after a sleep of the computer, the reader goes on where they stopped', async ({ page, server }) => {
@@ -118,6 +127,8 @@ test('a step back leads out of a chat after a jump, and the last chat is there a
   await expect(page.locator('app-chat-default')).toBeVisible();
 
   // The newest click wins, also on a slow line.
+  await chooseFromMenu(page, 'canteen', 'Mark as read');
+  await expect(row(page, 'canteen')).not.toContainText('unread');
   await openChat(page, 'canteen');
   await quote.waitFor();
   faults.next('/message/content', { late: 500 });

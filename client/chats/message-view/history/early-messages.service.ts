@@ -65,8 +65,7 @@ export class EarlyMessagesService {
     holdIdleWork();
     const limit = firstPageSize(chat.unreadMessages);
     const askedAt = performance.now();
-    const preview = chat.unreadMessages < MAX_UNREAD;
-    const answer = firstValueFrom(this.api.getMessages(chat, { limit, preview }));
+    const answer = firstValueFrom(this.api.getMessages(chat, { limit, preview: true }));
     const early = { chat, limit, askedAt, answer };
     this.early = early;
     void this.prepareTexts(early);

@@ -92,6 +92,16 @@ describe('MessageHistory', () => {
     await history.open(unread);
     expect(history.messages()).toHaveLength(loaded);
     expect(history.firstUnread()?.id).toBe(line);
+    // Nothing counts as read by being fetched.
+    expect(server.requests.map(({ preview }) => preview)).toEqual([true]);
+  });
+
+  it('goes back to messages that were passed over, when others were read since', async () => {
+    const server = new Server(200);
+    for (const passed of server.messages.slice(139, 144)) passed.unread = true;
+    const history = new MessageHistory(server.fetch);
+    await history.open(5);
+    expect([ids(history)[0], history.firstUnread()?.id, history.holdsUnread(5)]).toEqual([71, 140, true]);
   });
 
   it('marks the beginning when everything is unread', async () => {

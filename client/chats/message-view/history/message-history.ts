@@ -68,8 +68,8 @@ export class MessageHistory {
   /** Loads the newest page, with all unread messages if they are not too many. False when it did not come. */
   async open(unread = 0): Promise<boolean> {
     this.begin();
-    this.marksUnread = unread < MAX_UNREAD;
-    return this.load(() => this.older(firstPageSize(unread)));
+    this.marksUnread = true;
+    return this.load(() => this.older(firstPageSize(unread), undefined, unread));
   }
 
   async loadOlder(): Promise<void> {
@@ -138,14 +138,18 @@ export class MessageHistory {
     return true;
   }
 
-  /** Whether what is unread begins in the list, and not before it. */
-  holdsUnread(): boolean {
-    const [first] = this.list();
-    return this.hasOldest() || !first || !isUnread(first);
+  /** Whether so many unread messages are in the list, or all that there are. */
+  holdsUnread(unread: number): boolean {
+    return this.hasOldest() || this.countUnread() >= unread;
   }
 
   countUnread(): number {
     return this.list().filter(isUnread).length;
+  }
+
+  /** Whoever writes has done with the line, unless messages were passed over. */
+  moveLine(): void {
+    this.firstUnread.set(this.findFirstUnread());
   }
 
   /** Marks these messages as read, or all, and yields what was new to the user. */
@@ -226,14 +230,15 @@ export class MessageHistory {
   }
 
   /** The newest page, or the one before the given message. It goes on until something is new: a moment may hold many. */
-  private async older(wanted: number, first?: Message): Promise<boolean> {
+  private async older(wanted: number, first?: Message, unread = 0): Promise<boolean> {
     const { stretch, offsetPageSize } = this;
     const limit = offsetPageSize ?? wanted;
     const before = first && !offsetPageSize ? justAfter(first) : undefined;
     const known = first && offsetPageSize ? this.list().filter(({ id }) => id).length : 0;
     for (let offset = known; ; offset += limit) {
-      // Else everything before this page would count as read.
-      const page = await this.fetch({ limit, offset, before, preview: this.marksUnread });
+      const page = this.marksUnread
+        ? await this.firstPage(limit, offset, unread)
+        : await this.fetch({ limit, offset, before });
       if (page instanceof ApiError) return false;
       if (stretch !== this.stretch) return true;
       if (page.received < limit) this.hasOldest.set(true);
@@ -241,6 +246,19 @@ export class MessageHistory {
       this.marksUnread = false;
       if (added.length || this.hasOldest()) return true;
     }
+  }
+
+  /** With the page before it when unread messages lie there: the user has passed over them, and read others since. */
+  private async firstPage(limit: number, offset: number, unread: number): Promise<Page<Message> | ApiError> {
+    // Else everything before this page would count as read.
+    const preview = true;
+    const page = await this.fetch({ limit, offset, preview });
+    if (page instanceof ApiError || page.received < limit || unread >= MAX_UNREAD) return page;
+    if (page.items.filter(isUnread).length >= unread) return page;
+    const earlier = await this.fetch({ limit: CATCH_UP_PAGE, offset: offset + limit, preview });
+    if (earlier instanceof ApiError || !earlier.items.some(isUnread)) return page;
+    const received = earlier.received < CATCH_UP_PAGE ? 0 : limit;
+    return { items: [...earlier.items, ...page.items], received };
   }
 
   private async newer(): Promise<boolean> {

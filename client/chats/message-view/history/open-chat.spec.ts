@@ -128,6 +128,7 @@ describe('OpenChat', () => {
     const written = message(0, { localId: 'mine', text: 'new', ownMessage: true, newMessage: true });
     const item = new MessageQueueItem(written);
     queue.add.mockReturnValue(item);
+    opened.look({ messages: opened.history.messages(), hasEnd: true });
     opened.send(written);
     expect(texts(opened)).toEqual(['1', '2', 'new']);
     expect(opened.history.firstUnread()).toBeNull();

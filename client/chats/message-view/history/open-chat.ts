@@ -26,7 +26,7 @@ import { asapScheduler, filter, firstValueFrom, merge, observeOn, Subscription, 
 import { QuotedMessagesService } from '../bubble/quoted-messages.service';
 import { injectCovered$ } from '../covering-panels';
 import { MessageMarkupService } from '../text/message-markup.service';
-import { EarlyMessagesService, MAX_UNREAD } from './early-messages.service';
+import { EarlyMessagesService } from './early-messages.service';
 import { messageKey } from './loaded-messages';
 import { changed, newVersion } from './message-changes';
 import { MessageChangesService } from './message-changes.service';
@@ -143,10 +143,11 @@ export class OpenChat implements ChatView {
     this.countsUnread = false;
     const { unreadMessages } = this.chats.findChat(this.chat.id, this.chat.type) ?? this.chat;
     if (await this.history.open(unreadMessages)) {
-      this.countsUnread = this.history.holdsUnread() || unreadMessages >= MAX_UNREAD;
+      this.countsUnread = this.history.holdsUnread(unreadMessages);
       this.count();
       const { isMarkedAsUnread, membership } = this.chat;
-      if ((isMarkedAsUnread || membership.isMarkedAsUnread) && !this.history.countUnread())
+      const isMarked = isMarkedAsUnread || membership.isMarkedAsUnread;
+      if (isMarked && this.countsUnread && !this.history.countUnread())
         this.chats.resetUnreadMessagesByServer(this.chat);
     }
     this.showPending();
@@ -167,7 +168,7 @@ export class OpenChat implements ChatView {
 
   send(message: Message): void {
     this.follow(this.queue.add(message));
-    this.history.firstUnread.set(null);
+    this.history.moveLine();
     const now = new Date();
     this.chats.changeChat(this.chat, () => ({ lastActivity: now, lastAction: now }));
     // Around an older message there is no place for it.
