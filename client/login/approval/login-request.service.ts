@@ -165,9 +165,9 @@ export class LoginRequestService {
     try {
       const keys = await readPrivateKeys(encKey, signKey);
       const key = await RSA_OAEP_publicKeyFromPrivateKey(keys.key);
-      if (!isUsualRsaKey(key)) throw new Error('The received key has an unusual form.');
       const load = () => import('./key-comparison.component').then((m) => m.KeyComparisonComponent);
-      if (await this.dialogs.open(load, { key, isReceived: true })) return keys;
+      // Keys of another form, also the user's own, come here only in ways that need no comparison.
+      if (isUsualRsaKey(key) && (await this.dialogs.open(load, { key, isReceived: true }))) return keys;
       this.tell('login.loginForm.error.keyNotConfirmed');
     } catch (error) {
       this.failImport(error);
