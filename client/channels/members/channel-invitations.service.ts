@@ -23,8 +23,7 @@ export class ChannelInvitationsService {
 
   /** False when the user cancels the warning about unverified keys. */
   async send(chat: Chat, users: readonly User[], text: string): Promise<boolean | ApiError> {
-    const hasKey = chat.encrypted && !!chat.key && chat.channelType !== ChannelTypeEnum.Encrypted;
-    if (hasKey && !(await this.mayHandOnKey(chat))) return false;
+    if (!(await this.mayHandOnKey(chat))) return false;
     const result = await firstValueFrom(this.channels.createChannelInvite(chat, users, text));
     if (result !== true) return result;
     this.sent.next(chat.id);
@@ -38,7 +37,8 @@ export class ChannelInvitationsService {
   }
 
   /** The signature names the chat that the key was made for. Without it, the server could list the key of another one. */
-  private async mayHandOnKey(chat: Chat): Promise<boolean> {
+  async mayHandOnKey(chat: Chat): Promise<boolean> {
+    if (!chat.encrypted || !chat.key || chat.channelType === ChannelTypeEnum.Encrypted) return true;
     const { accessKeySignature, failureReason } = await this.encryption.checkAccessKeySignatureForChat(chat);
     const isNamed =
       accessKeySignature === KeySignatureStatusEnum.Valid ||

@@ -11,6 +11,7 @@ import { MegolmEncryption } from '@messaging/sending/megolm-encryption';
 import { MessagingHarness, channel } from '@messaging/testing/messaging-harness';
 import { BehaviorSubject, type Observable, Subject, firstValueFrom, of } from 'rxjs';
 import { beforeEach, expect, it, vi } from 'vitest';
+import { ChannelInvitationsService } from './channel-invitations.service';
 import { ChatMembersService } from './chat-members.service';
 
 const { Members, MembershipPending, MembershipRequested } = ChannelMembersFilter;
@@ -87,6 +88,11 @@ it('confirms a request, and changes nothing after a refusal', async () => {
   answer([user]);
   const refusal = Object.assign(new ApiError(), { shortMessage: 'invalid_access_key_signature' });
   api.confirmMembershipRequest.mockReturnValueOnce(of(refusal)).mockReturnValueOnce(of(true));
+
+  // The channel's key may be that of another chat, and the user does not want to risk it.
+  vi.spyOn(TestBed.inject(ChannelInvitationsService), 'mayHandOnKey').mockResolvedValueOnce(false);
+  expect(await firstValueFrom(service.confirmMembershipRequest(user))).toBe(false);
+  expect(api.confirmMembershipRequest).not.toHaveBeenCalled();
 
   expect(await firstValueFrom(service.confirmMembershipRequest(user))).toBe(false);
   expect([shown(), harness.questions[0].key]).toEqual([

@@ -150,6 +150,7 @@ export class ChatMembersService {
 
   confirmMembershipRequest(user: User): Observable<boolean> {
     return this.act(async (chat) => {
+      if (!(await this.invitations.mayHandOnKey(chat))) return false;
       const result = await firstValueFrom(
         this.channels.confirmMembershipRequest(chat.id, chat.uniqueIdentifier, chat.key, user),
       );

@@ -38,6 +38,12 @@ it('a key stays with the chat that it came with first', () => {
   for (const copy of [key, ` ${key}`]) expect(readChat({ ...channel, key: copy }).key).toBe('');
   expect(readChat({ ...channel, key: 'another copy of its own' }).key).toBe('another copy of its own');
   expect(readChat({ id: 5, encrypted: true, key }).key).toBe(key);
+
+  // An older copy comes with the identifier that its signature names.
+  const unique_identifier = 'of the conversation';
+  expect(readChat({ id: 5, encrypted: true, key, unique_identifier }).key).toBe(key);
+  expect(readChat({ ...channel, key: 'an older copy', unique_identifier }).key).toBe('');
+  expect(readChat({ id: 5, encrypted: true, key: 'a new copy', unique_identifier }).key).toBe('a new copy');
 });
 
 it('an organisation that encrypts files goes on with it', () => {

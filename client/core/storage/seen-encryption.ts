@@ -1,7 +1,7 @@
 import { EncryptedLocalStorage } from './encrypted-local-storage';
 import { StorageKey } from './storage-keys';
 
-/** Enough of a wrapped key to tell it from all others: it looks random from its first letter on. */
+/** Enough of a wrapped key or identifier to tell it from all others: both look random from their first letter on. */
 const KEY_PREFIX = 16;
 let isWriting = false;
 
@@ -16,8 +16,8 @@ export function onceEncrypted(name: string, isSaid: boolean): boolean {
 }
 
 /**
- * Whether a wrapped chat key is this chat's: the first one it came with keeps it. Each copy is wrapped anew, so honest
- * chats never share one.
+ * Whether a wrapped chat key, or the identifier that its signature names, is this chat's: the first one it came with
+ * keeps it. Each copy is wrapped anew, so honest chats never share one.
  */
 export function isKeyOfChat(wrappedKey: string, chat: string): boolean {
   const name = `key ${wrappedKey.replace(/\s/g, '').slice(0, KEY_PREFIX)}`;

@@ -258,7 +258,9 @@ export class Chat {
     this.uniqueIdentifier = text(json.unique_identifier);
     // The key of another chat would let its members, or those of this one, read what is not for them.
     const key = text(json.key);
-    this.key = !key || !isWhole || isKeyOfChat(key, chatKey(this)) ? key : '';
+    // An older copy of it is not known, but its signature holds only for the identifier of that chat.
+    const marks = [key, this.uniqueIdentifier].filter((mark) => key && mark);
+    this.key = !isWhole || marks.every((mark) => isKeyOfChat(mark, chatKey(this))) ? key : '';
     this.keySignature = text(json.key_signature);
     this.keyExpiryTimestamp = integerOr(json.signature_expiry, null);
     this.keySenderId = integer(json.key_sender);
