@@ -3,6 +3,7 @@ import {
   createCipheriv,
   createHash,
   createPublicKey,
+  generateKeyPairSync,
   publicEncrypt,
   randomBytes,
 } from 'node:crypto';
@@ -197,8 +198,8 @@ test('requests wait in line, get no approval without the keys, and three denials
 }) => {
   await signIn(page);
   await page.locator('app-device-requests').waitFor({ state: 'attached' });
-  const { kty, n, e } = privateTestKeys(email).encryption;
-  const ask = async (app_name: string) => {
+  const usual = privateTestKeys(email).encryption;
+  const ask = async (app_name: string, { kty, n, e }: JsonWebKey = usual) => {
     for (const pause of server.state.loginRequestPauses.all()) pause.expiry = 0;
     const device_id = randomBytes(16).toString('hex');
     const devicePublicKey = JSON.stringify({ kty, n, e });
@@ -208,6 +209,11 @@ test('requests wait in line, get no approval without the keys, and three denials
     return server.state.loginRequests.get(device_id)!;
   };
   const dialog = page.getByRole('dialog');
+  // Short keys are made so quickly that somebody could find one with the same emojis.
+  await ask(
+    'Short key',
+    generateKeyPairSync('rsa', { modulusLength: 2048 }).publicKey.export({ format: 'jwk' }),
+  );
   const keyless = await ask('Keyless');
   await expect(dialog).toContainText('Keyless');
   expire(server.state, server.push, await ask('Expired'));
