@@ -127,8 +127,13 @@ export class UserInfosSettingsComponent implements UserInfosPage {
     });
   }
 
+  /** What the user takes back is no edit: it would undo the same change of somebody else. */
   protected edit({ id }: CompanyUserAttribute, edit: Edit): void {
-    this.edits.update((edits) => ({ ...edits, [id]: { ...edits[id], ...edit } }));
+    const stored = this.stored().find((one) => one.id === id);
+    const changes = Object.entries({ ...this.edits()[id], ...edit }).filter(
+      ([key, value]) => value !== stored?.[key as keyof Edit],
+    );
+    this.edits.update((edits) => ({ ...edits, [id]: Object.fromEntries(changes) }));
   }
 
   /** A refused change stays on the page, to be mended and saved again. */
