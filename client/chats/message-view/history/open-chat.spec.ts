@@ -149,6 +149,8 @@ describe('OpenChat', () => {
     queue.getChatPendingMessages.mockReturnValue(of([new MessageQueueItem(written)]));
     opened.send(written);
     await vi.waitFor(() => expect(texts(opened)).toEqual(['1', '2', 'new']));
+    // The end is in sight, and not the line before what is unread.
+    expect(opened.history.firstUnread()).toBeNull();
   });
 
   it('fetches the lines about members who came or left, and keeps what it shows', async () => {

@@ -137,12 +137,13 @@ export class OpenChat implements ChatView {
     return !this.isCovered && (!this.sight || this.sight.messages.length > 0);
   }
 
-  /** Loads the newest messages, from the first unread one on. */
-  async load(): Promise<void> {
+  /** Loads the newest messages, and begins where the user stopped reading unless they ask for the end. */
+  async load({ atEnd = false } = {}): Promise<void> {
     this.hasNewMessages.set(false);
     this.countsUnread = false;
     const { unreadMessages } = this.chats.findChat(this.chat.id, this.chat.type) ?? this.chat;
     if (await this.history.open(unreadMessages)) {
+      if (atEnd) this.history.firstUnread.set(null);
       this.countsUnread = this.history.holdsUnread(unreadMessages);
       this.count();
       const { isMarkedAsUnread, membership } = this.chat;
@@ -172,7 +173,7 @@ export class OpenChat implements ChatView {
     const now = new Date();
     this.chats.changeChat(this.chat, () => ({ lastActivity: now, lastAction: now }));
     // Around an older message there is no place for it.
-    if (!this.history.hasNewest()) void this.load();
+    if (!this.history.hasNewest()) void this.load({ atEnd: true });
   }
 
   resend(message: Message): void {
