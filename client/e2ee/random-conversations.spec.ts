@@ -6,6 +6,8 @@ import { type TestDevice, TestDevices } from './testing/test-devices';
 
 const USERS = [1, 2, 3, 4, 5];
 const STEPS = 120;
+/** Messages on devices. */
+const ENOUGH_READ = 20;
 const { All, MembersOnly, PendingMembers } = ChatHistorySharingTypes;
 
 interface Sent {
@@ -117,31 +119,39 @@ it.each([
       const [window, steps] = [anyDevice().windows[0], Math.floor(random() * 40)];
       if (window) window.stepsToLive = steps;
     };
+    /** The user has forgotten their key password, and unlocks each of their devices with the new one. */
+    const renewKeys = () => {
+      const id = pick(USERS);
+      devices.renewKeys(id);
+      for (const device of signedIn) if (device.userId === id) device.restart();
+    };
     const actions = [
       ...[write, write, write, write, write, read, read, pushSome, pushSome, crashSoon, crashSoon],
-      ...[changeMembership, changeMembership, logOut],
+      ...[changeMembership, changeMembership, logOut, renewKeys],
       () => devices.passTime(),
       () => anyDevice().stop(),
       () => anyDevice().restart(),
       () => signedIn.add(devices.create(pick(USERS))),
     ];
-    for (let step = 0; step < STEPS; step++) {
+    // A key for a device without one-time keys is sent later, if its sender is still there and its reader a member.
+    const isLost = ({ unreachable, sender }: Sent, reader: TestDevice) =>
+      unreachable.includes(reader) &&
+      (!signedIn.has(sender) || everRemoved.has(sender.userId) || everRemoved.has(reader.userId));
+    const readable = () =>
+      sent.flatMap((one) =>
+        one.readers
+          .filter((reader) => signedIn.has(reader) && !isLost(one, reader))
+          .map((reader) => ({ ...one, reader })),
+      );
+    // Who writes last and logs out next differs from run to run: it ends once enough is left to read.
+    for (let step = 0; step < STEPS || readable().length < ENOUGH_READ; step++) {
       await pick<() => unknown>(actions)();
       await sleep();
     }
 
     server.fault = () => false;
     for (const device of signedIn) (device.windows[0] ?? device.restart()).stepsToLive = Infinity;
-    // A key for a device without one-time keys is sent later, if its sender is still there and its reader a member.
-    const isLost = ({ unreachable, sender }: Sent, reader: TestDevice) =>
-      unreachable.includes(reader) &&
-      (!signedIn.has(sender) || everRemoved.has(sender.userId) || everRemoved.has(reader.userId));
-    const expected = sent.flatMap((one) =>
-      one.readers
-        .filter((reader) => signedIn.has(reader) && !isLost(one, reader))
-        .map((reader) => ({ ...one, reader })),
-    );
-    expect(expected.length).toBeGreaterThan(10);
+    const expected = readable();
     const readAll = () =>
       Promise.all([...signedIn].flatMap((device) => sent.map(({ message }) => device.read(message))));
     await readAll();
