@@ -1,4 +1,5 @@
-import { pushEvent } from '../kernel/push';
+import { type Push, pushEvent } from '../kernel/push';
+import type { State } from '../kernel/state';
 
 // An answer names no receiver. So only a user's newest request is open: the one that their other devices show.
 pushEvent('key_sync_request', (sender) => {
@@ -13,9 +14,17 @@ pushEvent('key_sync_payload', ({ state, push, user, device }, _deviceId, _client
   push.notifyDevice(asker, 'key_sync_payload', { device_id: device.device_id, payload });
 });
 
-pushEvent('key_sync_abort', (sender) => {
-  const { state, push, user, device } = sender;
-  if (state.keyAskers.get(user.id) !== device.device_id) return;
-  state.keyAskers.delete(user.id);
-  push.notifyOtherDevices(sender, 'key_sync_abort', { device_id: device.device_id });
-});
+pushEvent('key_sync_abort', ({ user, device, ...server }) =>
+  endKeyRequest(server, user.id, device.device_id),
+);
+
+/** The user's other devices stop asking whether this one may have the key. */
+export function endKeyRequest(
+  { state, push }: { state: State; push: Push },
+  userId: number,
+  device_id: string,
+): void {
+  if (state.keyAskers.get(userId) !== device_id) return;
+  state.keyAskers.delete(userId);
+  push.notifyOtherDevices({ user: { id: userId }, device: { device_id } }, 'key_sync_abort', { device_id });
+}

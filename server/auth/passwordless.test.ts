@@ -220,3 +220,17 @@ it("hands a key only to the user's device that asked last", async () => {
   await Promise.all([earlier, colleague].map((socket) => socket.emitWithAck('heartbeat')));
   assert.deepEqual(heard, []);
 });
+
+it('closes the question for a key on a device that then makes room for the one that asked', async () => {
+  const { companies, devicesByUser } = server.state;
+  for (const company of companies.all())
+    companies.update(company, { settings: { ...company.settings, client_count: 1 } });
+  const asker = await Client.signIn(server, 'ada');
+  const [giver, socket] = await Promise.all([ada, asker].map(connect));
+  const closed = next(giver, 'key_sync_abort');
+  socket.emit('key_sync_request', asker.deviceId, '');
+  await socket.emitWithAck('heartbeat');
+  await asker.call('/message/conversations', { archive: false });
+  assert.deepEqual(await closed, { device_id: asker.deviceId });
+  assert.equal(devicesByUser.count(ada.user.id), 1);
+});

@@ -16,6 +16,7 @@ import {
   type UserRecord,
 } from '../people/tables';
 import type { State } from '../kernel/state';
+import { endKeyRequest } from './key-transfer';
 import { totpStepOf } from './totp';
 import type { Push } from '../kernel/push';
 import { removeMxDevices } from '../device-keys/devices';
@@ -162,6 +163,8 @@ const BEFORE_USE = /^\/(auth|account|security|users\/me)(\/|$)/;
 /** An organisation may limit how many devices are active at once. When a further one is used, others make room. */
 export function noteUse(call: Pick<Viewer, 'state' | 'push'>, path: string, device: Readonly<DeviceRecord>) {
   if (!device.is_new || BEFORE_USE.test(path)) return;
+  // Those that make room could not hear of it afterwards.
+  endKeyRequest(call, device.user_id, device.device_id);
   endSurplusSessions(call, call.state.devices.update(device, { is_new: false }));
 }
 
