@@ -1,7 +1,7 @@
 import { ChangeDetectionStrategy, Component, effect, inject, output, signal } from '@angular/core';
 import { FormsModule } from '@angular/forms';
 import { Router } from '@angular/router';
-import { Browser, BrowserSupportService } from '@core/services/browser-support.service';
+import { BrowserSupportService } from '@core/services/browser-support.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { ProfileImageComponent } from '@kit/avatar/profile-image.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
@@ -30,7 +30,7 @@ import { DeviceTogglesComponent } from './device-toggles.component';
       <app-modal-head>{{ 'dashboard.conference.join.joinBtn' | translate }}</app-modal-head>
       <app-modal-content>
         @if (vidOn()) {
-          <app-camera-preview [deviceId]="cameraId()" (failed)="askForCamera($event)" />
+          <app-camera-preview [deviceId]="cameraId()" />
         } @else {
           <div class="portrait"><app-profile-image [user]="userInfo" [sizePx]="136" /></div>
         }
@@ -119,13 +119,6 @@ export class ConferenceJoinComponent {
     if (!this.vidOn()) return this.cameraId.set(undefined);
     await this.support.askForPermissionsAndReload(false, true).catch(() => undefined);
     this.cameraId.set((await this.support.getDevices().catch(() => null))?.videoInputId);
-  }
-
-  protected askForCamera(error: unknown): void {
-    console.error('[ERROR] ConferenceJoinComponent the camera could not be opened', error);
-    // The camera comes first in the desktop shell, second in a browser.
-    const isShell = this.support.browser === Browser.ShellApp;
-    void this.support.triggerAskingForInputPermissions(isShell, !isShell);
   }
 
   protected abortJoin(): void {

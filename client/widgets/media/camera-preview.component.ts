@@ -1,4 +1,4 @@
-import { ChangeDetectionStrategy, Component, input, output } from '@angular/core';
+import { ChangeDetectionStrategy, Component, input } from '@angular/core';
 import { TranslatePipe } from '@ngx-translate/core';
 import { deviceStream } from './device-stream';
 
@@ -37,8 +37,5 @@ import { deviceStream } from './device-stream';
 export class CameraPreviewComponent {
   /** None keeps the preview dark. */
   readonly deviceId = input<string | null>();
-  /** The camera could not be opened. */
-  readonly failed = output<unknown>();
-
-  protected readonly stream = deviceStream('video', this.deviceId, (error) => this.failed.emit(error));
+  protected readonly stream = deviceStream('video', this.deviceId);
 }

@@ -89,8 +89,6 @@ export class DeviceSettingsComponent {
   readonly hasOtherChanges = input(false);
   /** The devices that were just stored. */
   readonly saved = output<PreferredDevices>();
-  /** A camera or microphone could not be opened. */
-  readonly deviceFailed = output<unknown>();
   private readonly session = inject(TolvarinService);
   private readonly support = inject(BrowserSupportService);
   private readonly speakers = inject(SpeakerService);

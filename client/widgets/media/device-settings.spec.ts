@@ -5,6 +5,7 @@ import { TolvarinService } from '@core/session/tolvarin.service';
 import { provideTranslateService } from '@ngx-translate/core';
 import { expect, it, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
+import { CameraPreviewComponent } from './camera-preview.component';
 import { DeviceSettingsComponent } from './device-settings.component';
 import { colorDots, LevelMeterComponent } from './level-meter.component';
 import { SpeakerService } from './speaker';
@@ -56,7 +57,22 @@ it('stores a choice only when it is saved, applies the volume to running sound, 
   expect(states()).toEqual(['ended', 'ended']);
 });
 
+it.each([
+  ['NotAllowedError', 'triggerAskingForInputPermissions'],
+  ['NotReadableError', 'handlePermissionErr'],
+] as const)('tells the user why a camera stays dark after a %s', async (name, told) => {
+  vi.spyOn(console, 'error').mockReturnValue();
+  vi.spyOn(navigator.mediaDevices, 'getUserMedia').mockRejectedValue(new DOMException('', name));
+  const support = { triggerAskingForInputPermissions: vi.fn(), handlePermissionErr: vi.fn() };
+  TestBed.configureTestingModule({
+    providers: [provideTranslateService(), { provide: BrowserSupportService, useValue: support }],
+  });
+  TestBed.createComponent(CameraPreviewComponent).componentRef.setInput('deviceId', 'camera');
+  await expect.poll(() => support[told].mock.calls).toEqual([[false, true]]);
+});
+
 it('shows the level of a microphone', async () => {
+  TestBed.configureTestingModule({ providers: [{ provide: BrowserSupportService, useValue: {} }] });
   // Sound needs a gesture.
   await userEvent.keyboard('a');
   const context = new AudioContext();

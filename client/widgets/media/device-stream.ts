@@ -1,4 +1,5 @@
-import { effect, type Signal, signal } from '@angular/core';
+import { effect, inject, type Signal, signal } from '@angular/core';
+import { Browser, BrowserSupportService } from '@core/services/browser-support.service';
 
 export function closeStream(stream: MediaStream | null | undefined): void {
   for (const track of stream?.getTracks() ?? []) track.stop();
@@ -6,13 +7,14 @@ export function closeStream(stream: MediaStream | null | undefined): void {
 
 /**
  * Keeps one camera or microphone open for as long as its owner lives and `deviceId` names one. A stream that arrives
- * for an earlier choice, or after the owner has gone, is stopped at once. Call it in an injection context.
+ * for an earlier choice, or after the owner has gone, is stopped at once. The user is told what blocks a device that
+ * cannot be opened. Call it in an injection context.
  */
 export function deviceStream(
   kind: 'audio' | 'video',
   deviceId: Signal<string | null | undefined>,
-  onFailure: (error: unknown) => void,
 ): Signal<MediaStream | null> {
+  const support = inject(BrowserSupportService);
   const current = signal<MediaStream | null>(null);
   effect((onCleanup) => {
     const exact = deviceId();
@@ -25,8 +27,19 @@ export function deviceStream(
     });
     navigator.mediaDevices.getUserMedia({ [kind]: { deviceId: { exact } } }).then(
       (stream) => (isWanted ? current.set(stream) : closeStream(stream)),
-      (error: unknown) => isWanted && onFailure(error),
+      (error: unknown) => isWanted && explain(support, kind, error),
     );
   });
   return current.asReadonly();
+}
+
+function explain(support: BrowserSupportService, kind: 'audio' | 'video', error: unknown): void {
+  console.error(`[ERROR] deviceStream the device for ${kind} could not be opened`, error);
+  const isVideo = kind === 'video';
+  // Only a missing permission can be asked for. A device that is in use or gone would ask for nothing.
+  if (!(error instanceof DOMException && error.name === 'NotAllowedError'))
+    return void support.handlePermissionErr(!isVideo, isVideo);
+  // The camera comes first in the desktop shell, second in a browser.
+  const isFirst = isVideo === (support.browser === Browser.ShellApp);
+  void support.triggerAskingForInputPermissions(isFirst, !isFirst);
 }

@@ -1,4 +1,4 @@
-import { ChangeDetectionStrategy, Component, effect, ElementRef, inject, input, output } from '@angular/core';
+import { ChangeDetectionStrategy, Component, effect, ElementRef, inject, input } from '@angular/core';
 import { deviceStream } from './device-stream';
 
 const DOTS = 40;
@@ -51,12 +51,10 @@ export function colorDots(mean: number): string[] {
 })
 export class LevelMeterComponent {
   readonly deviceId = input<string | null>();
-  /** The microphone could not be opened. */
-  readonly failed = output<unknown>();
   private readonly dots = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement.children;
 
   protected readonly silence = colorDots(0);
-  private readonly stream = deviceStream('audio', this.deviceId, (error) => this.failed.emit(error));
+  private readonly stream = deviceStream('audio', this.deviceId);
 
   constructor() {
     effect((onCleanup) => {
