@@ -2,6 +2,7 @@ import { ChangeDetectionStrategy, Component, type TemplateRef, viewChildren } fr
 import { TestBed } from '@angular/core/testing';
 import { FloatingWindowService } from '@kit/window/floating-window.service';
 import { provideTranslateService } from '@ngx-translate/core';
+import { userEvent } from 'vitest/browser';
 import { FloatingWindowsComponent } from './floating-windows.component';
 
 @Component({
@@ -17,7 +18,7 @@ class HostComponent {
   readonly contents = viewChildren<TemplateRef<unknown>>('content');
 }
 
-it('draws each window, and leaves the others as they are when one closes', async () => {
+it('draws each window in a place of its own, and leaves the others as they are when one closes', async () => {
   TestBed.configureTestingModule({ providers: [provideTranslateService()] });
   const fixture = TestBed.createComponent(HostComponent);
   const windows = TestBed.inject(FloatingWindowService);
@@ -29,6 +30,11 @@ it('draws each window, and leaves the others as they are when one closes', async
   const [call] = fixture.componentInstance.contents().map((content) => windows.displayWindow(content));
   const both = await drawn();
   expect(both.map(({ textContent }) => textContent)).toEqual(['call', 'recording']);
+  const [first, second] = both.map((element) => element.getBoundingClientRect());
+  expect(second.top).toBeGreaterThanOrEqual(first.bottom);
+  (both[1] as HTMLElement).focus();
+  await userEvent.keyboard('{ArrowDown}');
+  expect(both[1].getBoundingClientRect().top).toBeGreaterThan(second.top);
   windows.closeWindow(call);
   expect((await drawn()).map((element) => both.indexOf(element))).toEqual([1]);
 });

@@ -3,14 +3,17 @@ import { ChangeDetectionStrategy, Component, inject } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { DraggableWindowComponent } from '@kit/window/draggable-window.component';
 import { FloatingWindowService } from '@kit/window/floating-window.service';
+import { TranslatePipe } from '@ngx-translate/core';
 
 /** The layer over the dashboard in which floating windows move. */
 @Component({
   selector: 'app-floating-windows',
-  imports: [DraggableWindowComponent, NgTemplateOutlet],
+  imports: [DraggableWindowComponent, NgTemplateOutlet, TranslatePipe],
   template: `
     @for (window of windows(); track window.id) {
       <app-draggable-window
+        role="group"
+        [attr.aria-label]="'label.moveWindow' | translate"
         [onMaximizeClbk]="window.fullscreenClbk"
         [hasCustomMaximizeButton]="window.hasCustomMaximizeButton"
       >

@@ -1,4 +1,5 @@
 import {
+  afterNextRender,
   ChangeDetectionStrategy,
   Component,
   DOCUMENT,
@@ -16,6 +17,15 @@ import { rememberFocus } from '../overlay/focus-return';
 /** Ends the drag that is under way; there is one at a time. */
 let endDrag: (() => void) | undefined;
 
+const GAP = 8;
+const KEY_STEP = 40;
+const KEYS: Readonly<Record<string, readonly [number, number]>> = {
+  ArrowLeft: [-1, 0],
+  ArrowRight: [1, 0],
+  ArrowUp: [0, -1],
+  ArrowDown: [0, 1],
+};
+
 @Component({
   selector: 'app-draggable-window',
   imports: [IconComponent, TranslatePipe],
@@ -29,7 +39,11 @@ let endDrag: (() => void) | undefined;
   `,
   styleUrl: './draggable-window.component.css',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  host: { '(mousedown)': 'startDrag($event)' },
+  host: {
+    tabindex: '0',
+    '(mousedown)': 'startDrag($event)',
+    '(keydown)': 'moveByKey($event)',
+  },
 })
 export class DraggableWindowComponent implements OnDestroy {
   /** Null takes the button away. */
@@ -42,6 +56,10 @@ export class DraggableWindowComponent implements OnDestroy {
 
   private readonly returnFocus = rememberFocus(this.document);
   private endOwnDrag?: () => void;
+
+  constructor() {
+    afterNextRender(() => this.takeFreePlace());
+  }
 
   ngOnDestroy(): void {
     this.endOwnDrag?.();
@@ -69,6 +87,42 @@ export class DraggableWindowComponent implements OnDestroy {
       follow,
     );
     this.document.addEventListener('mouseup', endDrag, follow);
+  }
+
+  /** The arrow keys belong to the content while the focus is there. */
+  protected moveByKey(press: KeyboardEvent): void {
+    const direction = KEYS[press.key];
+    if (!direction || press.target !== this.element) return;
+    press.preventDefault();
+    this.moveBy(direction[0] * KEY_STEP, direction[1] * KEY_STEP);
+  }
+
+  /** Beside the windows that are open already: below, else left or right of one of them. */
+  private takeFreePlace(): void {
+    const { offsetLeft: x, offsetTop: y, offsetWidth: width, offsetHeight: height } = this.element;
+    const { clientWidth, clientHeight } = this.document.documentElement;
+    const others = [...this.element.parentElement!.children]
+      .filter((one): one is HTMLElement => one !== this.element && one.matches('app-draggable-window'))
+      .map(({ offsetLeft: left, offsetTop: top, offsetWidth, offsetHeight }) => ({
+        ...{ left, top, right: left + offsetWidth, bottom: top + offsetHeight },
+      }));
+    const isFree = ([left, top]: readonly number[]) =>
+      left >= 0 &&
+      left + width <= clientWidth &&
+      top + height <= clientHeight &&
+      others.every(
+        (one) =>
+          left >= one.right || left + width <= one.left || top >= one.bottom || top + height <= one.top,
+      );
+    const places = [
+      [x, y],
+      ...others.map(({ bottom }) => [x, bottom + GAP]),
+      ...others.map(({ left, top }) => [left - GAP - width, top]),
+      ...others.map(({ right, top }) => [right + GAP, top]),
+    ];
+    // On a full screen an edge of each window still shows.
+    const [left, top] = places.find(isFree) ?? [x, y + others.length * KEY_STEP];
+    if (left !== x || top !== y) this.moveBy(left - x, top - y);
   }
 
   /** The window stays inside the page; one that is higher than the page keeps its lower edge in view. */
