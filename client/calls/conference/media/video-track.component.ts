@@ -1,25 +1,21 @@
 import {
   ChangeDetectionStrategy,
   Component,
-  computed,
   effect,
   ElementRef,
   inject,
   input,
   viewChildren,
 } from '@angular/core';
-import { Track } from 'livekit-client';
 import type { LiveTrack } from './participant-signals';
 import { reportVisibility } from './video-demand';
 
-/** A camera fills the view. A screen is never cropped: a blurred copy fills the room around it. */
+/** The whole picture. A blurred copy fills the room around it. */
 @Component({
   selector: 'app-video-track',
   template: `
-    @if (isScreen()) {
-      <video #player class="background" [muted]="true"></video>
-    }
-    <video #player class="main" [class.whole]="isScreen()" [muted]="true"></video>
+    <video #player class="background" [muted]="true"></video>
+    <video #player class="main" [muted]="true"></video>
   `,
   styles: `
     :host {
@@ -32,14 +28,14 @@ import { reportVisibility } from './video-demand';
       inset: 0;
       width: 100%;
       height: 100%;
-      object-fit: cover;
     }
 
-    .whole {
+    .main {
       object-fit: contain;
     }
 
     .background {
+      object-fit: cover;
       filter: blur(15px) brightness(70%);
     }
   `,
@@ -51,7 +47,6 @@ export class VideoTrackComponent {
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
 
   private readonly players = viewChildren<ElementRef<HTMLVideoElement>>('player');
-  protected readonly isScreen = computed(() => this.trackRef().source === Track.Source.ScreenShare);
 
   constructor() {
     effect((onCleanup) => {
