@@ -6,6 +6,7 @@ import type { RunningServer } from '../../server/start';
 import { expectAccessible } from '../support/accessibility';
 import { expect, openPage, test } from '../support/fixtures';
 import { expectNoLiveTrack, openedTracks, shrinkVideo, watchTracks, withFakeDevices } from '../support/media';
+import { bubble, openChat } from '../support/messages';
 import { signIn } from '../support/sign-in';
 import { button } from '../support/steps';
 
@@ -175,7 +176,10 @@ test('three meet and share a screen, and a fourth joins by invitation', async ({
   await expect(lene.locator('.ringing')).toContainText('Henrik');
   await expectAccessibleRoom(lene);
   await lene.keyboard.press('Escape');
-  await guest.goto(await copied());
+  // He hears of it, and the link that he gets is enough.
+  await openChat(guest, 'Lene');
+  const link = bubble(guest, 'Join me in the conference').locator('a[href*="/conference/"]');
+  await guest.goto(await link.evaluate((one: HTMLAnchorElement) => one.href));
   await join(guest, 4);
   await expectVoices(guest, 2);
   await guest.goto('about:blank');

@@ -28,7 +28,10 @@ import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
 import { SpinnerComponent } from '@kit/spinner/spinner.component';
 import { TabsHeadComponent, TabsHeadItemComponent } from '@kit/tabs/tabs-head.component';
+import { ChatService } from '@messaging/chats/chat.service';
 import { Store } from '@ngrx/store';
+import { TranslateService } from '@ngx-translate/core';
+import { SendToTargetsService } from '@widgets/chat-targets/send-to-targets.service';
 import { firstValueFrom, interval, map } from 'rxjs';
 import { ConferenceService } from '../conference.service';
 import { initialsOf } from '../tiles/participant-tile.component';
@@ -62,6 +65,9 @@ export class ParticipantsModalComponent {
   private readonly api = inject(ConferencesService);
   private readonly users = inject(UsersService);
   private readonly messages = inject(GlobalDialogMessageService);
+  private readonly chats = inject(ChatService);
+  private readonly sender = inject(SendToTargetsService);
+  private readonly translate = inject(TranslateService);
   private readonly copy = injectCopy('dashboard.chats.chat.chatMessage.copied.success');
   private readonly company = inject(Store).selectSignal(selectActiveCompany);
 
@@ -113,9 +119,20 @@ export class ParticipantsModalComponent {
     this.isInviting.set(true);
     const link = await this.conference.inviteUsers(this.roomId(), [user]);
     this.isInviting.set(false);
-    if (link instanceof ApiError) this.messages.showToastError(GlobalErrorKey.Unknown);
+    if (link instanceof ApiError) return this.messages.showToastError(GlobalErrorKey.Unknown);
     // The row that had the focus leaves the list.
-    else this.isSearchFocused.set(true);
+    this.isSearchFocused.set(true);
+    await this.writeTo(user, link);
+  }
+
+  /** The server mails the link. Whoever is at their screen learns of it sooner by a message. */
+  private async writeTo(user: User, link: string): Promise<void> {
+    if (!this.company()?.permissions?.createConversations) return;
+    const text = this.translate.instant('dashboard.conference.participants.invitation', { link }) as string;
+    // The inviter stays in the conference instead of being led to the chat.
+    await this.sender.send([user], (chat) => [this.chats.createMessage(text, null, chat)], {
+      destroyed: true,
+    });
   }
 
   protected async copyInviteLink(): Promise<void> {
