@@ -101,8 +101,10 @@ export class DraggableWindowComponent implements OnDestroy {
   private takeFreePlace(): void {
     const { offsetLeft: x, offsetTop: y, offsetWidth: width, offsetHeight: height } = this.element;
     const { clientWidth, clientHeight } = this.document.documentElement;
-    const others = [...this.element.parentElement!.children]
-      .filter((one): one is HTMLElement => one !== this.element && one.matches('app-draggable-window'))
+    const siblings = [...this.element.parentElement!.children];
+    const others = siblings
+      .slice(0, siblings.indexOf(this.element))
+      .filter((one): one is HTMLElement => one.matches('app-draggable-window'))
       .map(({ offsetLeft: left, offsetTop: top, offsetWidth, offsetHeight }) => ({
         ...{ left, top, right: left + offsetWidth, bottom: top + offsetHeight },
       }));
