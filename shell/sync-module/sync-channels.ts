@@ -33,6 +33,7 @@ export function serveSync(
       const [title, text] = {
         encrypted: [texts.syncEnded, texts.syncEndedByEncryption],
         missing: [texts.syncEnded, texts.syncFolderMissing],
+        unknown: [texts.syncEnded, texts.syncFolderUnknown],
         diskFull: [texts.syncDiskFull, texts.syncWaitsForSpace],
       }[news];
       // A drive of Windows has no name but its path.

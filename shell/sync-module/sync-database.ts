@@ -98,7 +98,8 @@ export class SyncDatabase {
       .filter(([, rows]) => rows.size)
       .map(([name, rows]) => `${JSON.stringify([name, [...rows]])}\n`);
     this.isTorn = true;
-    writeFileSync(`${this.file}.new`, lines.join(''), { mode: 0o600 });
+    // After a power cut an unwritten file would be empty, and no folder be synced any more.
+    writeFileSync(`${this.file}.new`, lines.join(''), { mode: 0o600, flush: true });
     renameSync(`${this.file}.new`, this.file);
     this.isTorn = false;
   }

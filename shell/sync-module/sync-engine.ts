@@ -61,7 +61,7 @@ export class SyncEngine {
     // The server's list may not have come yet, or a folder may be missing.
     for (const { id, folderId } of account ? [...registrations, ...this.syncDB.registrations()] : [])
       this.syncDB.write(endedTable(account!), [[String(id), folderId]]);
-    for (const { id } of this.syncDB.registrations()) this.endUnused(id);
+    this.endUnused();
     void this.inTurn(() => this.settleFolders());
     if (!service) return;
     void this.deleteEndedSyncs(service);
@@ -141,7 +141,6 @@ export class SyncEngine {
         );
         throw error;
       }
-      this.endUnused(id);
       await this.settleFolders();
       moved();
       return undefined;
@@ -151,7 +150,8 @@ export class SyncEngine {
   /** The page has already deleted the registration on the server. */
   removeSync(cloudId: number): Promise<void> {
     return this.inTurn(async () => {
-      for (const id of await this.dropSyncs(cloudId)) this.endUnused(id);
+      await this.dropSyncs(cloudId);
+      this.endUnused(cloudId);
       await this.settleFolders();
     });
   }
@@ -214,13 +214,21 @@ export class SyncEngine {
         (one) =>
           one.id === syncPath.id && one.folderId === folderId && one.path === resolve(path) && !one.isOver,
       );
+    if (!isBound) {
+      SyncLogger.error(this, `${path} is not known as a synced folder`);
+      // The page would go on showing the folder as synced.
+      return service.folder.deleteSync(folderId, syncPath.id).then(
+        () => this.environment.tell('unknown', path),
+        (error: unknown) => SyncLogger.error(this, messageOf(error)),
+      );
+    }
     const relation = this.getPathRelation(path, folderId);
-    const exists = isBound && relation !== 'notValidPath';
+    const exists = relation !== 'notValidPath';
     // Meanwhile the user may have given the local folder to another sync.
     if (exists && relation) return SyncLogger.error(this, `${path} is part of another sync`);
     if (exists) this.startSync(service, syncPath);
     else SyncLogger.error(this, `could not resolve path for directoy ${path}`);
-    if (isBound && !exists && syncPath.pathExists) this.environment.tell('missing', path);
+    if (!exists && syncPath.pathExists) this.environment.tell('missing', path);
     if (exists && syncPath.pathExists) return;
     await service.folder.setSyncStatus(folderId, path, exists).then(
       () => exists || SyncLogger.out(this, `stopping sync for path: ${path}`),
@@ -235,11 +243,11 @@ export class SyncEngine {
     const own = syncPaths.filter(({ deviceId }) => deviceId === service.session.deviceId);
     const entry = own.find((one) => resolve(one.path) === path) ?? own[0];
     if (!entry) return syncPaths;
-    const former = await this.dropSyncs(folderId);
+    await this.dropSyncs(folderId);
     if (service === this.syncService)
       this.syncDB.write(endedTable(service.session), [[String(entry.id), null]]);
     this.startSync(service, { ...entry, path }, owner);
-    former.forEach((id) => this.endUnused(id));
+    this.endUnused(folderId);
     return syncPaths;
   }
 
@@ -263,18 +271,19 @@ export class SyncEngine {
     root.startSync();
   }
 
-  /** Yields the ids of the syncs that it has stopped. */
-  private async dropSyncs(folderId: number): Promise<number[]> {
+  private async dropSyncs(folderId: number): Promise<void> {
     const roots = this.activeSyncs.filter(({ syncPath }) => syncPath.folderId === folderId);
     this.activeSyncs = this.activeSyncs.filter((root) => !roots.includes(root));
     await Promise.all(roots.map((root) => root.stopSync()));
-    return roots.map(({ syncPath }) => syncPath.id);
   }
 
-  private endUnused(syncId: number): void {
-    if (this.activeSyncs.some(({ syncPath }) => syncPath.id === syncId)) return;
-    const base = new SyncBase(this.syncDB, syncId);
-    if (base.setup) base.startAnew({ ...base.setup, isOver: true });
+  /** Ends the syncs of a cloud folder, or all, that do not run. One whose local folder is missing never does. */
+  private endUnused(cloudId?: number): void {
+    for (const { id, ...setup } of this.syncDB.registrations()) {
+      const isActive = this.activeSyncs.some(({ syncPath }) => syncPath.id === id);
+      if (!isActive && (cloudId ?? setup.folderId) === setup.folderId)
+        new SyncBase(this.syncDB, id).startAnew({ ...setup, isOver: true });
+    }
   }
 
   /** Ends what a killed process has left undone in the folders, and removes the traces of syncs that are over. */

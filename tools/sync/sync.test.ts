@@ -991,6 +991,21 @@ describe('registrations', () => {
     }
   });
 
+  it('stay removed when the local folder was missing at the time', async (test) => {
+    const { stage, device, registrations } = await synced(test, { file: 'one' });
+    const [own] = registrations();
+    await device.stop();
+    device.move('', '../elsewhere');
+    await device.start();
+    state.syncs.delete(own.id);
+    await device.engine.removeSync(stage.folderId);
+    await device.stop();
+    device.move('../elsewhere', '');
+    state.syncs.put(own);
+    await device.start();
+    assert.deepEqual(device.engine.activeSyncs, []);
+  });
+
   it('survive a refused move and odd answers, but not the end of the module', async (test) => {
     const { stage, device, registrations, assertBoth } = await synced(test, { file: 'one' });
     const target = { folderId: stage.folderId, path: join(device.home, 'new'), typeId: null };
@@ -1013,8 +1028,11 @@ describe('registrations', () => {
     assert.deepEqual(listFolder(target.path), device.list());
     await device.stop();
     writeFileSync(device.databaseFile, 'not a database\n');
+    const told: string[] = [];
+    device.options = { now, tell: (news, path) => told.push(news, path) };
     await device.start();
-    assert.deepEqual(device.engine.activeSyncs, []);
+    assert.deepEqual([device.engine.activeSyncs, registrations()], [[], []]);
+    assert.deepEqual(told, ['unknown', target.path]);
     await device.engine.setSyncStatus(target);
     writeFileSync(join(target.path, 'second'), 'edited');
     await device.settle();
