@@ -163,11 +163,11 @@ describe('keys of a user', () => {
     expect(await encryption.generateKeys(PASSWORD, progress())).toMatchObject({ message: 'lock' });
 
     server.locked = false;
-    // Another device of a user who had none when both asked for their first.
+    // Another device, whose user had no keys when it looked, or others.
     const second = startDevice(server, 5).encryption;
-    for (const attempt of [1, 2])
-      expect([attempt, await second.generateKeys(PASSWORD, progress(), true)]).toMatchObject([
-        attempt,
+    for (const replaced of [null, 'others'])
+      expect([replaced, await second.generateKeys(PASSWORD, progress(), replaced)]).toMatchObject([
+        replaced,
         { message: 'exists' },
       ]);
     await storage.setLSVAr('im_mek', null);

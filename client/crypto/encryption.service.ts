@@ -124,16 +124,16 @@ export class EncryptionService extends ChatEncryption {
 
   /**
    * Makes a new user's keys, or new keys in place of lost ones. Everything is made, wrapped and signed before the
-   * server forgets the old keys, and this device uses the new ones once the server holds them all. `areFirst`: they
-   * must replace none.
+   * server forgets the old keys, and this device uses the new ones once the server holds them all. `replaced`: the
+   * public key of the only ones that may go, null if there were none.
    */
-  generateKeys(password: string, progress: ProgressStream, areFirst = false): Promise<true | Error> {
+  generateKeys(password: string, progress: ProgressStream, replaced?: string | null): Promise<true | Error> {
     return this.whileOnPage('generateKeys', async () => {
       console.info('[INFO] EncryptionService.generateKeys generating encryption and signing keys for user.');
       const { done } = KeyProgress.forNewKeys(progress);
       const userId = this.userId();
       const earlier = this.keyUpload.pendingFor(userId);
-      const refusal = areFirst ? await this.findOtherKeys(earlier) : null;
+      const refusal = await this.findOtherKeys(earlier, replaced);
       if (refusal) return refusal;
       const [encryption, signing] = await Promise.all([
         this.makeEncryptionKey(earlier).then((pair) => {
@@ -151,7 +151,7 @@ export class EncryptionService extends ChatEncryption {
       // Not before: whoever closes the page while keys are made would lock out their other devices.
       const locked = await firstValueFrom(this.api.lockKeyGeneration());
       if (locked !== true) return lockErrorOf(locked);
-      const lateRefusal = areFirst ? await this.findOtherKeys(earlier) : null;
+      const lateRefusal = await this.findOtherKeys(earlier, replaced);
       if (lateRefusal) return lateRefusal;
 
       const { publicKey } = encryption.cryptoKeyPair;
@@ -411,12 +411,17 @@ export class EncryptionService extends ChatEncryption {
   }
 
   /** The server may hold a part of an earlier attempt on this device; anything else was made elsewhere. */
-  private async findOtherKeys(earlier: UserKeySet | null): Promise<KeyGenerationError | null> {
-    const stored = earlier
-      ? await this.keyUpload.isReplaced(earlier)
-      : await firstValueFrom(this.api.getPrivateKey('encryption', 'pem'));
-    if (stored === 'unknown' || stored instanceof ApiError) return KeyGenerationError.NoAnswer;
-    return stored ? KeyGenerationError.Exists : null;
+  private async findOtherKeys(
+    earlier: UserKeySet | null,
+    replaced: string | null | undefined,
+  ): Promise<KeyGenerationError | null> {
+    if (replaced === undefined) return null;
+    const stored = await firstValueFrom(this.api.getPrivateKey('encryption', 'pem'));
+    if (stored instanceof ApiError) return KeyGenerationError.NoAnswer;
+    if (stored && stored.publicKey === replaced) return null;
+    const isOther = earlier ? await this.keyUpload.isReplaced(earlier) : !!stored;
+    if (isOther === 'unknown') return KeyGenerationError.NoAnswer;
+    return isOther ? KeyGenerationError.Exists : null;
   }
 
   /** Others may already have wrapped chat keys for the public key of an earlier attempt, so that one is kept. */

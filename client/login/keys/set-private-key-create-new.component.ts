@@ -1,4 +1,4 @@
-import { ChangeDetectionStrategy, Component, inject, input, output, signal } from '@angular/core';
+import { ChangeDetectionStrategy, Component, computed, inject, input, output, signal } from '@angular/core';
 import { Router } from '@angular/router';
 import { defaultPasswordRestrictions } from '@core/models/company/company';
 import { ApiError } from '@core/request/api-error';
@@ -42,16 +42,17 @@ const ERROR_TEXTS: Readonly<Record<string, string>> = {
   changeDetection: ChangeDetectionStrategy.OnPush,
 })
 export class SetPrivateKeyCreateNewComponent {
-  /** The account has no keys yet, so that none are lost. */
-  readonly noKey = input(false);
+  /** The public key of those that the user cannot open. Null: the account has none yet, so that none are lost. */
+  readonly lostKey = input.required<string | null>();
   readonly onClose = output<void>();
-  /** The user has made their first keys on another device while this page was open. */
+  /** The user has made keys on another device while this page was open. */
   readonly keyFound = output<void>();
   private readonly session = inject(TolvarinService);
   private readonly security = inject(SecurityService);
   private readonly encryption = inject(EncryptionService);
   private readonly router = inject(Router);
 
+  protected readonly noKey = computed(() => this.lostKey() === null);
   protected readonly password = signal<string | null>('');
   protected readonly passwordValid = signal(false);
   protected readonly isComparing = signal(false);
@@ -79,7 +80,7 @@ export class SetPrivateKeyCreateNewComponent {
 
     this.keyGenerationSteps.next([]);
     this.isEncrypting.set(true);
-    const result = await this.encryption.generateKeys(password, this.keyGenerationSteps, this.noKey());
+    const result = await this.encryption.generateKeys(password, this.keyGenerationSteps, this.lostKey());
     if (result === true) {
       setTimeout(() => void this.router.navigateByUrl('/chats'), LAST_LOOK_MS);
       return;

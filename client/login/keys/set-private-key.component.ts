@@ -60,7 +60,8 @@ export class SetPrivateKeyComponent {
 
   protected readonly activeView = signal<View>('loading');
   protected readonly isCheckingDevices = signal(false);
-  protected readonly noKey = signal(false);
+  /** Of the keys that the server held when this page looked. */
+  protected readonly publicKey = signal<string | null>(null);
   protected readonly keyCreated = signal('');
 
   constructor() {
@@ -78,7 +79,7 @@ export class SetPrivateKeyComponent {
 
     const key = await firstValueFrom(this.security.getPrivateKey('encryption', 'pem'));
     if (isReady === null || key instanceof ApiError) return this.activeView.set('failed');
-    this.noKey.set(key === null);
+    this.publicKey.set(key?.publicKey ?? null);
     const created = dayjs(key?.created);
     this.keyCreated.set(key && created.isValid() ? created.format('dddd, DD. MMMM YYYY') : '');
     this.activeView.set(key ? 'overview' : 'reset');
