@@ -92,6 +92,11 @@ test("a role's holders gain a right at once, and a refused deletion keeps the ro
   await expect(broadcasts).toBeVisible();
   await holder.context().close();
 
+  const { id } = server.state.roles.find(({ name }) => name === 'Staff')!;
+  const holders = server.state.memberships.filter(({ role_ids }) => role_ids.includes(id));
+  await chooseInRow(page, 'Staff', 'Delete role');
+  await expect(page.getByRole('dialog')).toContainText(`lose its rights: ${holders.length}.`);
+  await button(page, 'Cancel').click();
   await chooseInRow(page, 'Shift lead', 'Delete role');
   server.faults.next('/permissions/delete', refusal);
   await button(page, 'Delete permanently').click();

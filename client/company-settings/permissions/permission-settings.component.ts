@@ -1,6 +1,9 @@
 import { ChangeDetectionStrategy, Component, DestroyRef, inject } from '@angular/core';
 import { PermissionsService } from '@api/company/permissions.service';
+import { ManageService } from '@api/manage/manage.service';
+import { allPages, LARGEST_PAGE, SMALLEST_PAGE } from '@api/page';
 import { Role } from '@core/models/company/role';
+import type { User } from '@core/models/people/user';
 import { ApiError } from '@core/request/api-error';
 import { BrowserSupportService } from '@core/services/browser-support.service';
 import { injectDialogs } from '@kit/modal/dialogs';
@@ -46,6 +49,7 @@ const DELETION = 'dashboard.companySettings.permissions.deleteConfirmation';
 export class PermissionSettingsComponent implements RolesPage {
   protected readonly admin = inject(CompanySettingsService);
   private readonly rolesApi = inject(PermissionsService);
+  private readonly manage = inject(ManageService);
   private readonly translations = inject(TranslateService);
   private readonly dialogs = injectDialogs();
   readonly isMobile = inject(BrowserSupportService).isMobileBrowser;
@@ -70,10 +74,16 @@ export class PermissionSettingsComponent implements RolesPage {
   }
 
   async deleteRole(role: Role): Promise<void> {
-    const text = (key: string) => String(this.translations.instant(key));
+    const text = (key: string, parameters = {}) => String(this.translations.instant(key, parameters));
+    const holders = this.admin.permissions().adminListUsers && (await this.listHolders(role));
+    const count = Array.isArray(holders) ? holders.length : 0;
     await this.dialogs.confirm({
       title: `${DELETION}.title`,
-      message: text(`${DELETION}.description1`) + role.name + text(`${DELETION}.description2`),
+      message:
+        text(`${DELETION}.description1`) +
+        role.name +
+        text(`${DELETION}.description2`) +
+        (count ? ` ${text(`${DELETION}.holders`, { count })}` : ''),
       confirm: `${DELETION}.delete`,
       cancel: `${DELETION}.cancel`,
       failure: `${DELETION}.error`,
@@ -84,6 +94,11 @@ export class PermissionSettingsComponent implements RolesPage {
         return answer;
       },
     });
+  }
+
+  private listHolders({ id }: Role): Promise<User[] | ApiError> {
+    const options = { roleIds: [id], limit: LARGEST_PAGE };
+    return allPages(SMALLEST_PAGE, (offset) => this.manage.listUsers(this.companyId, { ...options, offset }));
   }
 
   private async save(role: Role): Promise<true | ApiError> {

@@ -53,6 +53,7 @@ export type WhatToEdit = 'userGroups' | 'userRoles' | 'userValidity';
         <app-avatar-wrapper [items]="selectedUsers()" />
         @if (whatToEdit() === 'userValidity') {
           <app-validity-field
+            [users]="selectedUsers()"
             [expiry]="expiry()"
             (expiryChange)="expiry.set($event); hasChosenEnd.set(true)"
           />
