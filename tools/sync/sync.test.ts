@@ -136,7 +136,7 @@ describe('changes', () => {
       ...{ 'C/renamed': 'three', 'new/': '', nil: '' },
     });
     assert.deepEqual(other.list(), device.list());
-    assert.deepEqual(device.trash, { 'C/moved/2 (5-3-2024 09-07-03)': 'two' });
+    assert.deepEqual(device.trash, { [`C/moved/2 ${CONFLICT}`]: 'two' });
   });
 
   for (const when of ['one after the other', 'at the same time'])
@@ -550,25 +550,6 @@ describe('a newer version', () => {
       }
       for (const step of ['rename', 'link', 'unlink']) assert.ok(steps.has(step));
     });
-
-  it('takes the place of the file also before its author has deleted the old one', async (test) => {
-    let isInPlace: boolean | undefined;
-    const { stage, device, assertBoth } = await synced(
-      test,
-      { file: 'one' },
-      through((post, send) => {
-        if (post.url.pathname === '/file/download') isInPlace ??= 'file' in device.list();
-        return send(post);
-      }),
-    );
-    const old = stage.cloudId('file');
-    await stage.upload('file', 'two');
-    await device.engine.syncNow();
-    assert.deepEqual([device.list(), isInPlace], [{ file: 'two' }, true]);
-    await stage.call('/file/delete', { file_id: old });
-    await device.settle();
-    assertBoth({ file: 'two' });
-  });
 });
 
 describe('a full disk', () => {

@@ -6,7 +6,7 @@ import { messageOf } from '../../host';
 import type { SyncEnvironment } from '../environment';
 import type { SyncBase } from '../sync-base';
 import { SyncLogger } from '../sync-logger';
-import { conflictName, formerName, isDirPath, isSystemFile, nameOf, parentOf, upFrom } from './names';
+import { conflictName, isDirPath, isSystemFile, nameOf, parentOf, upFrom } from './names';
 
 export const HIDDEN_FOLDER = '.tolvarin-sync';
 const READ_BYTES = 1024 * 1024;
@@ -142,7 +142,7 @@ export class LocalFolder {
     let copy = '';
     await this.withAside({ path }, async (aside) => {
       this.base.delete(path);
-      copy = await this.placeBeside(aside, nameOf(path), conflictName);
+      copy = await this.placeAsConflict(aside, nameOf(path));
     });
     return copy;
   }
@@ -233,11 +233,10 @@ export class LocalFolder {
     const isReplaced = replaced && known && known !== replaced;
     if (!isReplaced && (await this.placeIfFree(aside, path))) return;
     if (!replaced || (await this.hashAt(aside)) !== replaced) {
-      await this.placeBeside(aside, nameOf(path), conflictName);
+      await this.placeAsConflict(aside, nameOf(path));
       return;
     }
-    const place = (await this.mayReach(path)) ? path : nameOf(path);
-    await this.placeBeside(aside, place, formerName, async (leaving) => {
+    await this.placeAsConflict(aside, (await this.mayReach(path)) ? path : nameOf(path), async (leaving) => {
       Object.assign(note, { leaving });
       // Half a note would lose the file's place.
       await this.fs.writeFile(`${slot}.new`, JSON.stringify(note));
@@ -290,14 +289,13 @@ export class LocalFolder {
   }
 
   /** Yields the new path, which `announce` learns before. */
-  private async placeBeside(
+  private async placeAsConflict(
     source: string,
     path: string,
-    nameFor: typeof conflictName,
     announce?: (copy: string) => Promise<void>,
   ): Promise<string> {
     for (let attempt = 1; ; attempt++) {
-      const copy = parentOf(path) + nameFor(nameOf(path), this.environment.now(), attempt);
+      const copy = parentOf(path) + conflictName(nameOf(path), this.environment.now(), attempt);
       if (await this.status(copy)) continue;
       await announce?.(copy);
       try {
