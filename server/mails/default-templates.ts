@@ -12,11 +12,15 @@ const MAILS = {
     'BASE_URL',
   ],
   login_notification: [
-    '[[APP_NAME]] signed in from [[IP_ADDRESS]] on [[DATE]] at [[TIME]].',
+    'A new device ([[APP_NAME]]) signed in to your account from [[IP_ADDRESS]] on [[DATE]] at [[TIME]].',
     'See your devices',
     'LINK',
   ],
-  auth_request: ['[[APP_NAME]] asks to sign in from [[IP_ADDRESS]].', 'Approve your login', 'LINK'],
+  auth_request: [
+    'A new device ([[APP_NAME]]) wants to sign in to your account from [[IP_ADDRESS]].',
+    'Approve your login',
+    'LINK',
+  ],
 } as const;
 
 export type MailKind = keyof typeof MAILS;

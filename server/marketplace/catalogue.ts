@@ -40,7 +40,7 @@ export const catalogue: Tool[] = [
     slides: [['list-checks', 'paper-plane-tilt', 'chart-bar']],
     en: ['Surveys', 'Ask questions and see the answers at a glance.'],
     de: ['Umfragen', 'Fragen stellen und Antworten auf einen Blick sehen.'],
-    ar: ['الاستطلاعات', 'اطرح الأسئلة واطّلع على الإجابات بنظرة واحدة.'],
+    ar: ['الاستبيانات', 'اطرح الأسئلة واطّلع على الإجابات بنظرة واحدة.'],
   },
   {
     id: 3,
@@ -75,7 +75,7 @@ export const catalogue: Tool[] = [
     icon: 'eye',
     slides: [],
     en: ['Read-only channels', 'Channels in which only managers write.'],
-    de: ['Lesekanäle', 'Kanäle, in denen nur die Kanalverwaltung schreibt.'],
+    de: ['Lesekanäle', 'Kanäle, in denen nur Manager schreiben.'],
     ar: ['قنوات للقراءة فقط', 'قنوات لا يكتب فيها إلا المديرون.'],
   },
   {

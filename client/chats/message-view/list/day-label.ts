@@ -11,7 +11,7 @@ interface DayNames {
 const english: DayNames = { today: 'Today', yesterday: 'Yesterday', tomorrow: 'Tomorrow' };
 const names: Readonly<Record<string, DayNames | undefined>> = {
   de: { today: 'Heute', yesterday: 'Gestern', tomorrow: 'Morgen' },
-  ar: { today: 'اليوم', yesterday: 'الأمس', tomorrow: 'غداً' },
+  ar: { today: 'اليوم', yesterday: 'أمس', tomorrow: 'غدًا' },
 };
 
 /** What a day is called, seen from today, both in local time. */
