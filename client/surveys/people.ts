@@ -1,5 +1,6 @@
 import { inject } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
+import { compareNames } from '@base/text/compare-names';
 import type { User } from '@core/models/people/user';
 import { TolvarinService } from '@core/session/tolvarin.service';
 
@@ -16,5 +17,4 @@ export function injectNames() {
 }
 
 /** Empty names come last. */
-const compare = (a: string, b: string) =>
-  Number(!a) - Number(!b) || a.localeCompare(b, undefined, { sensitivity: 'base' });
+const compare = (a: string, b: string) => Number(!a) - Number(!b) || compareNames(a, b);

@@ -41,7 +41,7 @@ export function deliver(
 function conversationWith(call: Call, otherId: number): Readonly<ConversationRecord> {
   const people = [call.user.id, otherId];
   const known = findTalk(call, people);
-  if (known) return known.chat;
+  if (known) return known;
   const now = unixNow();
   const conversation = call.state.conversations.add({
     kind: 'conversation',

@@ -42,7 +42,7 @@ interface Own {
   member: Readonly<ChatMemberRecord>;
 }
 
-const conversationsOf = ({ state, user }: Pick<Call, 'state' | 'user'>): Own[] =>
+const conversationsOf = ({ state, user }: Pick<Call, 'state'> & { user: { id: number } }): Own[] =>
   state.chatMembersByUser.get(user.id).flatMap((member) => {
     const [type, id] = member.chat.split('/');
     const chat = type === 'conversation' ? state.conversations.get(Number(id)) : undefined;
@@ -112,9 +112,9 @@ path(
     }
     const former = memberIds.length === 2 ? findTalk(call, memberIds) : undefined;
     if (former) {
-      state.chatMembers.update(former.member, { archived: false });
-      tellChatChange(call, [user.id], 'unarchived', former.chat);
-      return { conversation: conversationView(call, former.chat) };
+      state.chatMembers.update(memberOf(state, `conversation/${former.id}`, user.id)!, { archived: false });
+      tellChatChange(call, [user.id], 'unarchived', former);
+      return { conversation: conversationView(call, former) };
     }
     const copies = entries.map((entry) => ({
       id: entry.id,
@@ -138,11 +138,15 @@ path(
 );
 
 /** Two people share one conversation, whichever of them begins it anew. */
-export const findTalk = (call: Call, people: readonly number[]): Own | undefined =>
-  conversationsOf(call).find(({ member }) => {
-    const members = memberIdsOf(call.state, member.chat);
-    return members.length === people.length && members.every((id) => people.includes(id));
-  });
+export function findTalk({ state }: Pick<Call, 'state'>, people: readonly number[]) {
+  // Somebody who sends broadcasts has thousands of conversations, and each recipient has few.
+  const chatsOf = (id: number) => state.chatMembersByUser.count(id);
+  const id = people.reduce((fewest, one) => (chatsOf(one) < chatsOf(fewest) ? one : fewest));
+  return conversationsOf({ state, user: { id } }).find(({ member }) => {
+    const members = memberIdsOf(state, member.chat);
+    return members.length === people.length && members.every((one) => people.includes(one));
+  })?.chat;
+}
 
 const mayCreate = ({ state, user }: Call): boolean =>
   currentMemberships(state, user.id).some(({ company_id }) =>

@@ -3,12 +3,10 @@ import type { State } from '../kernel/state';
 
 /** A folder and everything below it, by id; 0 is the top of the space. */
 export function insideFolder(state: State, space: Space, folderId: number): Set<number> {
-  const folders = state.foldersBySpace.get(space);
   const inside = new Set([folderId]);
   // A set may grow while it is walked: each new folder brings its own.
-  for (const id of inside) {
-    for (const folder of folders) if (folder.parent_id === id) inside.add(folder.id);
-  }
+  for (const id of inside)
+    for (const folder of state.foldersByParent.get(id)) if (folder.space === space) inside.add(folder.id);
   return inside;
 }
 

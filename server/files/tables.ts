@@ -84,9 +84,11 @@ export function fileTables(store: Store) {
   return {
     files,
     filesBySpace: files.index((file) => file.space),
+    filesByFolder: files.index((file) => file.folder_id),
     filesByMxcUri: files.index((file) => file.mxc_uri),
     folders,
     foldersBySpace: folders.index((folder) => folder.space),
+    foldersByParent: folders.index((folder) => folder.parent_id),
     syncs,
     syncsByUser: syncs.index((sync) => sync.user_id),
     syncsBySpace: syncs.index((sync) => sync.space),

@@ -95,13 +95,6 @@ export function treeView({ state }: Viewer, root: Readonly<FolderRecord>) {
   return { ...trees.get(root.id)!, type, type_id };
 }
 
-function sizeOfFolder(state: Viewer['state'], folder: Readonly<FolderRecord>): number {
-  const own = state.filesBySpace
-    .get(folder.space)
-    .filter((file) => file.folder_id === folder.id)
-    .reduce((sum, file) => sum + file.size_byte, 0);
-  return state.foldersBySpace
-    .get(folder.space)
-    .filter((inner) => inner.parent_id === folder.id)
-    .reduce((sum, inner) => sum + sizeOfFolder(state, inner), own);
-}
+const sizeOfFolder = (state: Viewer['state'], { id }: Readonly<FolderRecord>): number =>
+  state.filesByFolder.get(id).reduce((sum, file) => sum + file.size_byte, 0) +
+  state.foldersByParent.get(id).reduce((sum, inner) => sum + sizeOfFolder(state, inner), 0);

@@ -1,3 +1,4 @@
+import { compareNames } from '@base/text/compare-names';
 import type { BackupJob } from '@core/models/server/server-administration';
 import type { ApiError } from '@core/request/api-error';
 import { IconBaseEnum } from '@kit/icon/icon-table';
@@ -79,7 +80,7 @@ export class BackupTableDataManager extends WholeListLoader<StoredJob> {
 
   protected compare(a: StoredJob, b: StoredJob, key: keyof StoredJob): number {
     if (!TEXT_FIELDS.includes(key)) return rankOf(a[key]) - rankOf(b[key]);
-    return String(a[key] ?? '').localeCompare(String(b[key] ?? ''), undefined, { sensitivity: 'base' });
+    return compareNames(String(a[key] ?? ''), String(b[key] ?? ''));
   }
 
   private translateName({ type }: StoredJob): string {

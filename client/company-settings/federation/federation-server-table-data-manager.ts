@@ -1,3 +1,4 @@
+import { compareNames } from '@base/text/compare-names';
 import type { FederationServer } from '@core/models/server/server-administration';
 import type { ApiError } from '@core/request/api-error';
 import { IconBaseEnum } from '@kit/icon/icon-table';
@@ -59,8 +60,7 @@ export class FederationServerTableDataManager extends WholeListLoader<Federation
     b: FederationServer,
     key: 'serverUrl' | 'status' | 'addedOn',
   ): number {
-    if (key === 'serverUrl')
-      return a.serverUrl.localeCompare(b.serverUrl, undefined, { sensitivity: 'base' });
+    if (key === 'serverUrl') return compareNames(a.serverUrl, b.serverUrl);
     return timeOf(a[key]) - timeOf(b[key]) || 0;
   }
 

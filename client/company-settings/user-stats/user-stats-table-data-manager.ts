@@ -1,3 +1,4 @@
+import { compareNames } from '@base/text/compare-names';
 import { UserStatus } from '@core/models/company/company';
 import { ApiError } from '@core/request/api-error';
 import { IconBaseEnum } from '@kit/icon/icon-table';
@@ -64,9 +65,7 @@ export class UserStatsTableDataManager extends WholeListLoader<UserStatus> {
   }
 
   protected compare(a: UserStatus, b: UserStatus, key: string): number {
-    return key === 'name'
-      ? a.name.localeCompare(b.name, undefined, { sensitivity: 'base' })
-      : Number(a.notifications) - Number(b.notifications);
+    return key === 'name' ? compareNames(a.name, b.name) : Number(a.notifications) - Number(b.notifications);
   }
 
   protected override searchedText({ name }: UserStatus): string {
