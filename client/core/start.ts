@@ -8,6 +8,7 @@ import {
 import { sleep } from '@base/sleep';
 import {
   provideTranslateLoader,
+  provideTranslateParser,
   provideTranslateService,
   TranslateService,
   TranslateStore,
@@ -17,7 +18,7 @@ import { IndexedDBService } from './databases/indexed-db.service';
 import { loadSettings } from './environment/settings';
 import { LoggerService } from './logging/logger.service';
 import { sharedTranslateService } from './models/shared-translate-service';
-import { defaultLanguage, Language, TextLoader, TextStore } from './session/language';
+import { defaultLanguage, Language, TextLoader, TextParser, TextStore } from './session/language';
 import { EncryptedLocalStorage } from './storage/encrypted-local-storage';
 import { StorageKey } from './storage/storage-keys';
 
@@ -30,7 +31,10 @@ const TEXTS_PATIENCE_MS = 10_000;
  */
 export function provideCoreStart(): EnvironmentProviders {
   return makeEnvironmentProviders([
-    provideTranslateService({ loader: provideTranslateLoader(TextLoader) }),
+    provideTranslateService({
+      loader: provideTranslateLoader(TextLoader),
+      parser: provideTranslateParser(TextParser),
+    }),
     { provide: TranslateStore, useClass: TextStore },
     provideAppInitializer(async () => {
       const injector = inject(Injector);

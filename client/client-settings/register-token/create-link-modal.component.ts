@@ -118,6 +118,6 @@ export class CreateLinkModalComponent {
   }
 
   private period(hours: number, count: number, unit: string): Option<number> {
-    return { value: hours, text: `${count} ${this.translations.instant(unit)}` };
+    return { value: hours, text: `${count} ${this.translations.instant(unit, { count })}` };
   }
 }

@@ -44,8 +44,9 @@ export class SettingCardComponent {
   protected readonly typed = signal<Partial<Record<SettingKey, string>>>({});
   protected readonly noticeOptions = computed(() =>
     Array.from({ length: 14 }, (_, index): Option => {
-      const unit = this.translate.instant(index ? `${NOTICE_TEXTS}.plural` : `${NOTICE_TEXTS}.single`);
-      return { value: index + 1, text: `${index + 1} ${unit}` };
+      const count = index + 1;
+      const key = index ? `${NOTICE_TEXTS}.plural` : `${NOTICE_TEXTS}.single`;
+      return { value: count, text: `${count} ${this.translate.instant(key, { count })}` };
     }),
   );
 

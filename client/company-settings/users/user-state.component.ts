@@ -26,7 +26,7 @@ export class UserStatusComponent {
 @Component({
   selector: 'app-user-validity',
   imports: [TranslatePipe],
-  template: '{{ validity().text }}{{ validity().key | translate }}',
+  template: '{{ validity().text }}{{ validity().key | translate: { count: validity().text } }}',
   changeDetection: ChangeDetectionStrategy.OnPush,
 })
 export class UserValidityComponent {

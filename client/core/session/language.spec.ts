@@ -1,6 +1,11 @@
 import { TestBed } from '@angular/core/testing';
-import { provideTranslateService, TranslateService, TranslateStore } from '@ngx-translate/core';
-import { TextStore } from './language';
+import {
+  provideTranslateParser,
+  provideTranslateService,
+  TranslateService,
+  TranslateStore,
+} from '@ngx-translate/core';
+import { TextParser, TextStore } from './language';
 
 it('translates keys, and leaves a name alone that every object has a member of', () => {
   TestBed.configureTestingModule({
@@ -13,5 +18,21 @@ it('translates keys, and leaves a name alone that every object has a member of',
   expect(['label.back', ...names].map((text): unknown => translate.instant(text))).toEqual([
     'Back',
     ...names,
+  ]);
+});
+
+it('gives an Arabic noun the form that its number asks for', () => {
+  TestBed.configureTestingModule({
+    providers: [provideTranslateService({ parser: provideTranslateParser(TextParser) })],
+  });
+  const translate = TestBed.inject(TranslateService);
+  translate.setTranslation('ar', { votes: '{{count}} {{صوت|أصوات|صوتًا}}' });
+  translate.use('ar');
+  expect([1, 3, 11, 100, 103].map((count): unknown => translate.instant('votes', { count }))).toEqual([
+    '1 صوت',
+    '3 أصوات',
+    '11 صوتًا',
+    '100 صوت',
+    '103 أصوات',
   ]);
 });

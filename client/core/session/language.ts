@@ -1,6 +1,8 @@
 import { HttpClient } from '@angular/common/http';
 import { inject, Injectable } from '@angular/core';
 import {
+  type InterpolationParameters,
+  TranslateDefaultParser,
   TranslateLoader,
   TranslateService,
   TranslateStore,
@@ -29,6 +31,23 @@ export class TextLoader extends TranslateLoader {
     return this.http
       .get<TranslationObject>(startAssetUrl(`i18n/${language}.json`))
       .pipe(retry({ delay: (_error, failures) => timer(Math.min(failures * 500, 5000)) }));
+  }
+}
+
+const arabicNumbers = new Intl.PluralRules('ar');
+/** The places of the forms; all others take the first. */
+const NOUN_FORMS: Partial<Record<Intl.LDMLPluralRule, number>> = { few: 1, many: 2 };
+
+/** An Arabic noun follows the number before it: "{{صوت|أصوات|صوتًا}}" is "أصوات" with a `count` of 3, "صوتًا" with 11. */
+@Injectable()
+export class TextParser extends TranslateDefaultParser {
+  protected override getInterpolationReplacement(
+    params: InterpolationParameters,
+    key: string,
+  ): string | undefined {
+    const forms = key.split('|');
+    if (forms.length === 1) return super.getInterpolationReplacement(params, key);
+    return forms[NOUN_FORMS[arabicNumbers.select(Number(params['count']))] ?? 0];
   }
 }
 

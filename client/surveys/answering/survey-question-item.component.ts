@@ -60,7 +60,8 @@ const SHOWN_FACES = 7;
             [disabled]="!voters().length"
             (click)="showMemberModal.set(true)"
           >
-            <b>{{ shown.answerCount }}</b> {{ 'dashboard.surveys.surveyDetail.votes' | translate }}
+            <b>{{ shown.answerCount }}</b>
+            {{ 'dashboard.surveys.surveyDetail.votes' | translate: { count: shown.answerCount } }}
           </button>
         }
         <span class="bar"><i [class.leading]="isLeading()" [style.width.%]="share()"></i></span>
