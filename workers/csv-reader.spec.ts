@@ -6,6 +6,11 @@ it.each([
   ['repeated headers', 'a,a\n1,2', 'a a/1 2'],
   ['blank lines around and mixed line ends', '\n \r\na;b\r\n1;2\n3;4\r\n\n ', 'a b/1 2/3 4'],
   ['commas in rows of differing length', 'a;b\n1,2,3,4;x;y;z\n5,6,7,8;x', 'a b/1,2,3,4 x y z/5,6,7,8 x'],
+  [
+    'a postal address of two lines',
+    'a,b,c,d\n1,2,3,"Quay,1,\n0150,Oslo,Norway"',
+    'a b c d/1 2 3 Quay,1,\n0150,Oslo,Norway',
+  ],
   ['empty last cells behind tabs', 'a\tb\tc\n1\t\t\n', 'a b c/1  '],
 ])('reads %s', (_, text, rows) => {
   expect(readCsv(text)).toEqual({ rows: rows.split('/').map((row) => row.split(' ')) });
@@ -16,6 +21,7 @@ it.each([
   ['two opening quotes', 'a;b;c\n1;2;3\n"4;5;6\n"7;8;9'],
   ['stray quotes that close each other', 'a;b;c\n1;2;3\n"4;5;6\n7";8;9'],
   ['the same in different columns', 'a;b;c\n1;2;3\n4;5;"6\n7";8;9'],
+  ['the same around a whole row', 'a;b;c\n1;2;3\n4;"5;6\n7;8;9\n10;11";12'],
 ])('refuses %s', (_, text) => expect(readCsv(text)).toEqual({ brokenRow: 3 }));
 
 it('writes formulas harmless and reads every written cell back', () => {

@@ -32,6 +32,13 @@ function findDelimiter(text: string): string {
   return DELIMITERS[widths.indexOf(Math.max(...widths))];
 }
 
-/** Two stray quotes make a valid cell of all the lines between them. */
+/**
+ * Two stray quotes make a valid cell of all the lines between them. Its first and last line then are whole rows, each
+ * with the cells on its side. The lines of a postal address, with all their commas, are not.
+ */
 const hasSwallowedRows = (row: readonly string[], width: number, delimiter: string): boolean =>
-  row.some((cell) => cell.includes('\n') && (row.length > width || cell.split(delimiter).length >= width));
+  row.some((cell, before) => {
+    const [first, ...others] = cell.split('\n').map((line) => line.split(delimiter).length);
+    const after = row.length - before - 1;
+    return others.length > 0 && before + first >= width && others.at(-1)! + after >= width;
+  });

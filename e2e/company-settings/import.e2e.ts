@@ -32,12 +32,12 @@ async function startWizard(page: Page, mode: 'User Import' | 'User comparison'):
 }
 
 /** From the uploaded list to its conflicts. */
-async function compareById(page: Page): Promise<void> {
+async function compare(page: Page, key: 'By external ID' | 'By first and last name'): Promise<void> {
   await press(page, 'Next');
   await press(page, 'Confirm');
   await step(page, 'Check the list');
   await press(page, 'Next');
-  await page.getByRole('radio', { name: 'By external ID' }).check();
+  await page.getByRole('radio', { name: key }).check();
   await press(page, 'Next');
   await press(page, /^Crew/);
   await press(page, 'Next');
@@ -196,13 +196,52 @@ test('an export of 2,500 people is read back cell for cell, and comparing it cha
   const before = people();
   await startWizard(page, 'User comparison');
   await upload(page, file);
-  await compareById(page);
+  await compare(page, 'By external ID');
   await goToConfirmation(page);
   await expect(page.getByText(/To create: 0\s.*: 2500\sTo deactivate: 0/)).toBeVisible();
   await press(page, 'Confirm');
   await expect(page.locator('app-user-wizard')).toHaveCount(0);
   await expect(page.getByRole('button', { name: 'Import', exact: true })).toBeEnabled();
   expect(people()).toBe(before);
+});
+
+test('a spreadsheet of 400 people takes nobody else their access while another administrator works', async ({
+  page,
+  server,
+}) => {
+  const { state } = server;
+  const company = state.companies.get(COMPANY)!;
+  const address = { id: 99, name: 'Anschrift', is_visible: true };
+  state.companies.update(company, { user_attributes: [...company.user_attributes, address] });
+  const names = Array.from({ length: 400 }, (_, index) => ['Jörg', `Müller ${index}`]);
+  const crew = addCrew(server, names);
+  const [gone, moved] = crew.splice(-2);
+  const rows = names.slice(0, -2).map(([first, last], index) => {
+    const spelling = index === 7 ? 'Joerg' : first;
+    return `${spelling};${last};c${index}@example.org;"Kaistraße 1, Hof 2,\r\n20457 Hamburg, HH, DE"`;
+  });
+  const list = ['Vorname;Nachname;E-Mail;Anschrift', ...rows, 'Änne;Neu;;'].join('\r\n');
+
+  await openUsers(page);
+  await startWizard(page, 'User comparison');
+  await upload(page, Buffer.from(list, 'latin1'));
+  await expect(page.getByRole('alert')).toContainText('cannot be read in the chosen encoding');
+  await page.getByRole('combobox', { name: 'Encoding' }).click();
+  await page.getByRole('option', { name: 'Windows-1252' }).click();
+  await expect(page.getByRole('alert')).toHaveCount(0);
+  await compare(page, 'By first and last name');
+  await expect(page.getByRole('cell', { name: 'Joerg' })).toBeVisible();
+  await goToConfirmation(page);
+  await expect(page.getByText(/To create: 1\s.*: 397\sTo deactivate: 2/)).toBeVisible();
+  state.memberships.update(moved.membership, { role_ids: [] });
+  await press(page, 'Confirm');
+  await expect(page.getByText('The user comparison in Norrvik Grid is complete.')).toBeVisible();
+
+  const out = [gone, moved, ...crew].filter(({ membership }) => membership.deactivated);
+  expect(out.map(({ user }) => user.last_name)).toEqual(['Müller 398']);
+  const addresses = new Set(crew.map(({ membership }) => membership.attributes[address.id]));
+  expect([...addresses]).toEqual(['Kaistraße 1, Hof 2,\n20457 Hamburg, HH, DE', undefined]);
+  expect(allMembersOf(state, COMPANY).at(-1)!.first_name).toBe('Änne');
 });
 
 test('a plan spares a mistyped row, stays with its organisation and reports what failed', async ({
@@ -219,7 +258,7 @@ test('a plan spares a mistyped row, stays with its organisation and reports what
     page,
     'ID,Vorname,Name,Mail,Gruppe,Team\nC0,New,Abt,,Dive,Red\nC1,Typo,Abt,c1.example.org,,\nC9,Fresh,Abt,,,',
   );
-  await compareById(page);
+  await compare(page, 'By external ID');
   await expect(page.getByRole('cell', { name: 'c1.example.org' })).toBeVisible();
   await expectAccessible(page);
   await goToConfirmation(page);

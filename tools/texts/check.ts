@@ -5,7 +5,7 @@
  * expanded by their types, so `prefix.${name}` is checked for every value that `name` can have. Where that is any
  * string, at least one text must match.
  */
-import { readFileSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import ts from 'typescript';
 import { filesIn, readTexts } from './sources';
 
@@ -84,6 +84,11 @@ const program = ts.createProgram(
 const checker = program.getTypeChecker();
 for (const file of scripts) scanSource(program.getSourceFile(file)!, file, checker);
 for (const file of files) if (file.endsWith('.html')) scanTemplate(file, readFileSync(file, 'utf8'));
+for (const [key, { file, en, de, ar }] of texts)
+  if (key.endsWith('.fileName.source'))
+    for (const name of new Set([en, de, ar]))
+      if (!existsSync(`assets/pdf/${name}.pdf`))
+        faults.add(`${file}: "${key}" names "${name}", which is no document`);
 for (const key of unused) faults.add(`${texts.get(key)!.file}: "${key}" is not used`);
 
 for (const fault of faults) console.error(fault);

@@ -55,6 +55,7 @@ import {
   readMatches,
   toMatchUser,
   usersToCompare,
+  whatStillHolds,
 } from './matching/matching';
 import type { ImportMemberList } from './list/member-list';
 import { RoleRowsComponent } from './role-rows.component';
@@ -260,16 +261,23 @@ export class UserWizardComponent {
   }
 
   private async submitMatching(): Promise<void> {
+    const comparison = await this.compare();
+    if (this.lifetime.destroyed) return;
+    if (comparison instanceof ApiError)
+      return comparison.shortMessage ? this.showRefusal(comparison) : undefined;
+    this.comparison.set(comparison);
+    this.move(1);
+  }
+
+  private async compare(): Promise<Comparison | ApiError> {
     const [list, table, matchMethod] = [this.list()!, this.duplicates(), this.matchMethod()!];
     const users = usersToCompare(list, table);
     const matches = await firstValueFrom(
       this.manage.matchUsers(users, this.company().id, matchMethod, this.roleToMatch()!.id),
     );
-    if (this.lifetime.destroyed) return;
-    if (matches instanceof ApiError) return matches.shortMessage ? this.showRefusal(matches) : undefined;
+    if (matches instanceof ApiError) return matches;
     const administratorId = this.session.userInfo?.id;
-    this.comparison.set(readMatches(matches, list, table, { matchMethod, administratorId }));
-    this.move(1);
+    return readMatches(matches, list, table, { matchMethod, administratorId });
   }
 
   private async showRefusal(error: ApiError): Promise<void> {
@@ -306,7 +314,11 @@ export class UserWizardComponent {
   }
 
   private async finishMatching(): Promise<void> {
-    const plan = planMatching(this.list()!, this.comparison()!, this.shouldNotDeactivate());
+    const latest = await this.compare();
+    if (this.lifetime.destroyed) return;
+    if (latest instanceof ApiError) return this.showFailure(latest);
+    const comparison = whatStillHolds(this.comparison()!, latest);
+    const plan = planMatching(this.list()!, comparison, this.shouldNotDeactivate());
     const error = await this.matchService.start(plan, this.target(), this.company().name);
     if (error instanceof ApiError) this.showFailure(error);
     else if (!this.lifetime.destroyed) this.closed.emit(false);

@@ -26,22 +26,25 @@ const possibleNamings: readonly [CsvFields, readonly string[]][] = [
 ];
 
 /**
- * The headers of the client's own exports, in all its languages, and two that are as common. By their parts, "Forename"
- * and "First name" would be last names, and "Validity" an external ID. "Contact groups" joins several names in one cell,
- * so it is of no use here.
+ * The headers of the client's own exports, in all its languages, and some that are as common. By their parts, "Forename"
+ * and "First name" would be last names.
  */
 const OWN_HEADERS: readonly [CsvFields, RegExp][] = [
   [Tag, /^(external id|externe id|المعرّف الخارجي)$/],
   [Firstname, /^(forename|first name|vorname|الاسم الأول)$/],
   [Lastname, /^(surname|last name|nachname|اسم العائلة)$/],
   [Email, /^(e-?mail|البريد الإلكتروني)$/],
-  [Group, /^(contact group|kontaktgruppe|مجموعة جهات الاتصال)$/],
-  [Ignore, /^(creation date|last login|status|validity|registration key|contact groups|role \d+)$/],
-  [
-    Ignore,
-    /^(erstellungsdatum|letzte anmeldung|gültigkeit|registrierungsschlüssel|kontaktgruppen|rolle \d+)$/,
-  ],
-  [Ignore, /^(تاريخ الإنشاء|آخر تسجيل دخول|الحالة|الصلاحية|مفتاح التسجيل|مجموعات جهات الاتصال|الدور \d+)$/],
+  [Group, /^(contact groups?|kontaktgruppen?|مجموعة جهات الاتصال|مجموعات جهات الاتصال)$/],
+];
+
+/**
+ * Columns of the exports that the import has no use for; "Contact groups" joins several names in one cell there. Other
+ * lists may mean something by such a header, but hardly by three of them.
+ */
+const EXPORT_ONLY = [
+  /^(creation date|last login|status|validity|registration key|contact groups|role \d+)$/,
+  /^(erstellungsdatum|letzte anmeldung|status|gültigkeit|registrierungsschlüssel|kontaktgruppen|rolle \d+)$/,
+  /^(تاريخ الإنشاء|آخر تسجيل دخول|الحالة|الصلاحية|مفتاح التسجيل|مجموعات جهات الاتصال|الدور \d+)$/,
 ];
 
 export function getMappingSuggest(
@@ -52,7 +55,10 @@ export function getMappingSuggest(
   const claim = (type: CsvFields) =>
     MULTIPLE_ALLOWED_FIELDS.includes(type) || (!taken.has(type) && !!taken.add(type));
   const names = headers.map((header) => header.trim().toLowerCase());
-  const own = names.map((name) => OWN_HEADERS.find(([type, known]) => known.test(name) && claim(type))?.[0]);
+  const exported = EXPORT_ONLY.find((known) => names.filter((name) => known.test(name)).length >= 3);
+  const own = names.map((name) =>
+    exported?.test(name) ? Ignore : OWN_HEADERS.find(([type, known]) => known.test(name) && claim(type))?.[0],
+  );
 
   let freeAttributes = attributes;
   return names.map((name, index) => {

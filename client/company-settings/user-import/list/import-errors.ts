@@ -7,6 +7,7 @@ export enum UserImportErrorCode {
   InvalidValues = 'invalid_values',
   UserLimitReached = 'userlimit_reached',
   Parsing = 'parsing',
+  Encoding = 'encoding',
   WrongFormat = 'wrongFormat',
   NoValidUser = 'noValidUser',
   Timeout = 'timeout',

@@ -40,7 +40,7 @@ export class ImportFile {
     this.errorParsing.set(!file && files.length ? { code: UserImportErrorCode.WrongFormat } : null);
     this.isReading.set(!!file);
     if (!file) return;
-    const rows = await readFileAsText(file, this.selectedEncoding())
+    const rows = await readList(file, this.selectedEncoding())
       .then(parseToList)
       .catch((error: unknown) => ({ error }));
     if (reading !== this.newestReading) return;
@@ -71,6 +71,22 @@ export class ImportFile {
 
   private refuse(error?: unknown): void {
     const row = error instanceof BrokenListError ? error.row : undefined;
-    this.errorParsing.set({ code: UserImportErrorCode.Parsing, row });
+    const isUnreadable = error instanceof WrongEncodingError;
+    this.errorParsing.set({ code: UserImportErrorCode[isUnreadable ? 'Encoding' : 'Parsing'], row });
   }
+}
+
+class WrongEncodingError extends Error {}
+
+/** What makes sense as UTF-8 is UTF-8, whatever was chosen. Names with wrong letters would be nobody's. */
+async function readList(file: File, encoding: string): Promise<string> {
+  try {
+    const text = new TextDecoder('UTF-8', { fatal: true }).decode(await file.arrayBuffer());
+    if (!text.includes('\0')) return text;
+  } catch {
+    // Then the administrator knows.
+  }
+  const text = await readFileAsText(file, encoding);
+  if (/[\0\uFFFD]/.test(text)) throw new WrongEncodingError();
+  return text;
 }

@@ -7,11 +7,12 @@ import { exportHeader } from '../../user-export/export-rows';
 import { errorOfColumn, getMappingSuggest, isValidMapping } from '../list/column-mapping';
 import { BrokenListError } from '../list/csv-parser';
 import { planMatching } from './import-plan';
-import { buildHashTable, type MatchMethod, planImport, readMatches } from './matching';
+import { buildHashTable, type MatchMethod, planImport, readMatches, whatStillHolds } from './matching';
 import { parseCsvToMembersList } from '../list/member-list';
 
 const room = new CompanyUserAttribute().deserialize({ id: 7, name: 'Room' });
-const suggest = (headers: string[]) => getMappingSuggest(headers, [room]);
+const status = new CompanyUserAttribute().deserialize({ id: 8, name: 'Status' });
+const suggest = (headers: string[]) => getMappingSuggest(headers, [room, status]);
 const typesOf = (headers: string[]) => suggest(headers).map(({ type }) => type ?? '?');
 
 function read(...lines: string[]) {
@@ -23,7 +24,8 @@ describe('columns', () => {
   it.each([
     ['Vorname;Nachname;E-Mail;Kontaktgruppe;Gruppe 2;Group', 'firstname lastname email group group ?'],
     ['Mail-ID;Firstname;Given name;Mail;Room;Room 2', 'tag firstname lastname email attribute ?'],
-    ['Validity;Username;Surname;Forename;External ID', 'ignore ? lastname firstname tag'],
+    ['Username;Surname;Forename;External ID', '? lastname firstname tag'],
+    ['Vorname;Name;Mail;Kontaktgruppen;Status', 'firstname lastname email group attribute'],
   ])('proposes roles for %s', (headers, types) => expect(typesOf(headers.split(';')).join(' ')).toBe(types));
 
   it.each(['en', 'de', 'ar'])('knows the headers of its own export in %s', async (language) => {
@@ -84,6 +86,53 @@ describe('a comparison', () => {
       expect(planMatching(list, comparison, true).deleteUserIds).toEqual([]);
     },
   );
+
+  it.each<MatchMethod>(['tag', 'name'])('by %s misses nobody whom a row names otherwise', (matchMethod) => {
+    const list = read(
+      'ID;Vorname;Name;Mail',
+      '1;Zoe\u0308;Abt;',
+      '22;Ben;Okri;BEN@example.org',
+      '33;Cy;New;',
+      '4;Dee;Namesake;dee@example.org',
+      '5;Eve;Abt;eve@example.org',
+    );
+    const person = (id: number, first_name: string, last_name: string, email = '') =>
+      new User().deserialize({ id, tag: String(id), first_name, last_name, email });
+    const zoe = matchMethod === 'tag' ? person(11, 'Zoë', 'abt') : person(1, 'Zoey', 'Abt');
+    const table = buildHashTable(list.members, matchMethod);
+    const keys = [...table.valid.keys()].map((key) => `ZUL/${key}`);
+    const update = keys.slice(3).map((hash, index): MatchedUser => {
+      return {
+        hash,
+        user_id: 54 + index,
+        first_name: '',
+        last_name: '',
+        tag: '',
+        groups: [],
+        attributes: [],
+      };
+    });
+    const missing = [
+      zoe,
+      person(2, 'Benn', 'Okri', 'ben@example.org'),
+      person(44, 'Dee', 'Formerly', 'dee@example.org'),
+      person(6, 'Gone', 'Abt'),
+    ];
+    const matches = { create: keys.slice(0, 3), update, conflict: [], delete: missing };
+    const comparison = readMatches(matches, list, table, { matchMethod });
+    const namesOf = (rows: { firstName: string }[]) => rows.map(({ firstName }) => firstName.normalize());
+    expect([comparison.newUsers, comparison.conflictUsers, comparison.deleteUsers].map(namesOf)).toEqual([
+      ['Cy'],
+      ['Zoë', 'Ben', 'Dee'],
+      ['Gone'],
+    ]);
+    expect(comparison.updateUsers.map(({ stored }) => stored.user_id)).toEqual([55]);
+
+    // Meanwhile, somebody else has created Cy and removed Gone, and another person is missing.
+    const later = { ...matches, create: [], delete: [...missing.slice(0, 3), person(7, 'Unseen', 'Abt')] };
+    const plan = whatStillHolds(comparison, readMatches(later, list, table, { matchMethod }));
+    expect([plan.newUsers, plan.deleteUsers, plan.updateUsers.length]).toEqual([[], [], 1]);
+  });
 
   function planOf(matchMethod: MatchMethod, header: string, row: string) {
     const list = read(header, row);

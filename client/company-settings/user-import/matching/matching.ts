@@ -90,27 +90,55 @@ export function readMatches(
 ): Comparison {
   const rowOf = (hash: string) => table.valid.get(hash.slice(userHashPrefix.length));
   const rowsOf = (hashes: string[]) => [...new Set(hashes)].flatMap((hash) => rowOf(hash) ?? []);
-  const conflictUsers = [...table.invalid, ...rowsOf(matches.conflict)];
-  const isMentioned = mentionedIn([...conflictUsers, ...list.leftOut], list.leftOutCells);
+  const missing = matches.delete.filter((user) => user.id !== administratorId);
+  // Somebody who is missed under the one key may well be listed, with a new name or a corrected ID.
+  const [anyMark, address] = [marksOf(missing, identify), marksOf(missing, ({ email }) => [email])];
+  const isMissed = (row: ImportMember) => anyMark.hasAny(identify(row));
+  const isSomebodyElse = (row: ImportMember) => address.hasAny([row.email]);
+
+  const created = rowsOf(matches.create);
+  const updated = matches.update.flatMap((stored) => {
+    const row = rowOf(stored.hash);
+    return row ? [{ row, stored }] : [];
+  });
+  const conflictUsers = [
+    ...table.invalid,
+    ...rowsOf(matches.conflict),
+    ...created.filter(isMissed),
+    ...updated.map(({ row }) => row).filter(isSomebodyElse),
+  ];
+  const unclear = marksOf([...conflictUsers, ...list.leftOut], identify, list.leftOutCells);
   return {
     matchMethod,
     conflictUsers,
-    newUsers: rowsOf(matches.create),
-    updateUsers: matches.update.flatMap((stored) => {
-      const row = rowOf(stored.hash);
-      return row ? [{ row, stored }] : [];
-    }),
-    // The server never saw the rows that were held back, so it takes their people for missing.
-    deleteUsers: matches.delete.filter((user) => user.id !== administratorId && !isMentioned(user)),
+    newUsers: created.filter((row) => !isMissed(row)),
+    updateUsers: updated.filter(({ row }) => !isSomebodyElse(row)),
+    // Generous on purpose: whoever is spared by mistake can be deactivated by hand.
+    deleteUsers: missing.filter((user) => !unclear.hasAny(identify(user))),
   };
 }
 
-/** Generous on purpose: whoever is spared by mistake can be deactivated by hand. */
-function mentionedIn(rows: readonly ImportMember[], cells: readonly string[]): (user: User) => boolean {
-  const plain = (text = '') => text.trim().toLowerCase();
-  const words = new Set(
-    [...cells, ...rows.flatMap((row) => [row.tag, row.email, getNameHash(row)])].map(plain),
-  );
-  words.delete('');
-  return (user) => [user.tag, user.email, getNameHash(user)].some((word) => words.has(plain(word)));
+/** What still holds of a comparison that was reviewed while others went on working. Nothing else comes in. */
+export function whatStillHolds(reviewed: Comparison, latest: Comparison): Comparison {
+  const rows = new Set(reviewed.newUsers);
+  const missing = new Set(reviewed.deleteUsers.map(({ id }) => id));
+  const userOf = new Map(reviewed.updateUsers.map(({ row, stored }) => [row, stored.user_id]));
+  return {
+    ...latest,
+    newUsers: latest.newUsers.filter((row) => rows.has(row)),
+    updateUsers: latest.updateUsers.filter(({ row, stored }) => userOf.get(row) === stored.user_id),
+    deleteUsers: latest.deleteUsers.filter(({ id }) => missing.has(id)),
+  };
+}
+
+type Person = Pick<ImportMember, 'tag' | 'email' | 'firstName' | 'lastName'>;
+
+/** Whatever may tell who somebody is. */
+const identify = (person: Person) => [person.tag, person.email, getNameHash(person)];
+
+function marksOf<T>(people: readonly T[], read: (person: T) => (string | undefined)[], more: string[] = []) {
+  const plain = (text = '') => text.normalize('NFKC').trim().replace(/\s+/g, ' ').toLowerCase();
+  const marks = new Set([...people.flatMap(read), ...more].map(plain));
+  marks.delete('');
+  return { hasAny: (texts: (string | undefined)[]) => texts.some((text) => marks.has(plain(text))) };
 }
