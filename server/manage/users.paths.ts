@@ -87,10 +87,11 @@ path(
       own.length
         ? own.some((id) => group_ids?.includes(id)) || (!group_ids?.length && !form.not_member_of_any_group)
         : form.not_member_of_any_group || !group_ids?.length;
+    const excluded = new Set(exclude_user_ids);
     const members = allMembersOf(call.state, company_id).filter(
       ({ user, membership }) =>
         matchesUser(user, search) &&
-        !exclude_user_ids?.includes(user.id) &&
+        !excluded.has(user.id) &&
         isInGroups(membership.group_ids) &&
         (!roles?.length || membership.role_ids.some((id) => roles.includes(id))) &&
         (expiry_set == null || expiry_set === (membership.membership_expiry !== null)),

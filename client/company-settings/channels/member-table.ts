@@ -33,6 +33,8 @@ export class ChannelPermissionsManagementTableDataManager extends LazyTableLoade
     },
   });
 
+  protected override readonly keepsSelectAll = true;
+
   constructor(
     private readonly manage: ManageService,
     private readonly companyId: number,

@@ -113,8 +113,8 @@ const column = (key: string, headerName: string, classes?: string) => ({
 export class UserSettingsTableDataManager extends LazyTableLoader<User, UserFilters> {
   readonly model: TableModel<User>;
   override sorting = ['first_name_asc'];
-  /** How many users the server has sent. With the filter "active" not all of them become rows. */
-  private received = 0;
+  /** How many users the server has sent that became no rows: the filter "active" leaves some out. */
+  private leftOut = 0;
 
   constructor(
     private readonly page: UsersPage,
@@ -146,19 +146,23 @@ export class UserSettingsTableDataManager extends LazyTableLoader<User, UserFilt
   }
 
   protected fetchPage(rows: number): Observable<User[] | ApiError> {
-    return this.fetchFrom(rows ? this.received : 0, []);
+    return this.fetchFrom(rows ? this.leftOut : 0, []);
   }
 
-  /** Goes on until a page's worth of rows is there: the table takes a short page for the last one. */
+  /**
+   * Names those whom it has, as others may have removed some of them meanwhile, and the rest moved up. It goes on until
+   * a page's worth of rows is there: the table takes a short page for the last one.
+   */
   private fetchFrom(offset: number, found: User[]): Observable<User[] | ApiError> {
-    return this.manage.listUsers(this.page.companyId, { ...this.listing(), offset }).pipe(
+    const excludeUserIds = [...this.items, ...found].map(({ id }) => id);
+    return this.manage.listUsers(this.page.companyId, { ...this.listing(), offset, excludeUserIds }).pipe(
       switchMap((answer) => {
         if (answer instanceof ApiError) return of(answer);
         const users = [...found, ...answer.items];
-        const next = offset + answer.received;
+        const leftOut = offset + answer.received - answer.items.length;
         if (answer.received >= this.LISTING_LIMIT && users.length < this.LISTING_LIMIT)
-          return this.fetchFrom(next, users);
-        this.received = next;
+          return this.fetchFrom(leftOut, users);
+        this.leftOut = leftOut;
         return of(users);
       }),
     );

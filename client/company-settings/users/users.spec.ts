@@ -40,11 +40,11 @@ it.each([
   ).toEqual([status]);
 });
 
-it('lists everybody once although the client drops rows, even whole pages', () => {
-  const all = Array.from({ length: 400 }, (_, id) => user({ id }));
+it('lists everybody once although the client drops rows, even whole pages, and others remove people', () => {
+  let all = Array.from({ length: 400 }, (_, id) => user({ id }));
   const isKept = ({ id }: User) => id >= 80 && id % 3 > 0;
-  const listUsers = (_: number, { offset = 0, limit = 0 }: ManagedUserListing = {}) => {
-    const page = all.slice(offset, offset + limit);
+  const listUsers = (_: number, { offset = 0, limit = 0, excludeUserIds }: ManagedUserListing = {}) => {
+    const page = all.filter(({ id }) => !excludeUserIds?.includes(id)).slice(offset, offset + limit);
     return of({ items: page.filter(isKept), received: page.length });
   };
   const page = {
@@ -59,8 +59,10 @@ it('lists everybody once although the client drops rows, even whole pages', () =
 
   for (const round of ['first', 'after a reload']) {
     table.initialize();
+    const expected = all.filter(isKept);
+    all = all.filter(({ id }) => id !== expected[0].id);
     while (table.expectsMore) table.loadNextBatch();
-    expect(table.items, round).toEqual(all.filter(isKept));
+    expect(table.items, round).toEqual(expected);
   }
 });
 

@@ -15,6 +15,8 @@ export abstract class LazyTableLoader<Item extends { id: RowId }, Filters = any>
   readonly LISTING_LIMIT: number = 75;
   /** True once a first page has replaced the rows, false when they have changed in place. */
   readonly updateNotifier = new Subject<boolean>();
+  /** Whether select-all stays on when the list starts over. */
+  protected readonly keepsSelectAll: boolean = false;
   searchTerm = '';
   /** The server's form of `sortingConfig`. */
   sorting = ['id_asc'];
@@ -44,6 +46,11 @@ export abstract class LazyTableLoader<Item extends { id: RowId }, Filters = any>
     return this.wasLastPageFull && !this.hasFailed();
   }
 
+  /** Select-all is on, and rows are still to come: nothing may act on only a part of all. */
+  get lacksSelected(): boolean {
+    return this.model.allItemsSelected && this.wasLastPageFull;
+  }
+
   /** One row for each item, in the same order, with `rowIdOf(item)` as its id. The base sets `isSelected`. */
   abstract generateTableItemsViewModel(items: Item[]): TableRow[];
 
@@ -58,12 +65,12 @@ export abstract class LazyTableLoader<Item extends { id: RowId }, Filters = any>
     return item.id;
   }
 
-  /** Starts the list over, with nothing selected. Any page on its way is abandoned. */
+  /** Starts the list over, as a rule with nothing selected. Any page on its way is abandoned. */
   initialize(): void {
     untracked(() => {
       this.model.data.set([]);
       this.model.lastSelectedItem = undefined;
-      this.model.allItemsSelected = false;
+      this.model.allItemsSelected &&= this.keepsSelectAll;
       this.awaitsFirstPage = true;
       this.wasLastPageFull = false;
       // The screen must not offer actions on the old selection while the new list loads.
@@ -76,7 +83,7 @@ export abstract class LazyTableLoader<Item extends { id: RowId }, Filters = any>
   /** Does nothing while a page is on its way or after the last one. A page that failed is asked for again. */
   loadNextBatch(): void {
     this.pages.loadNext();
-    if (this.awaitsFirstPage) this.setIsLoading(this.pages.isLoading());
+    if (this.awaitsFirstPage || this.lacksSelected) this.setIsLoading(this.pages.isLoading());
   }
 
   destroy(): void {
@@ -166,6 +173,7 @@ export abstract class LazyTableLoader<Item extends { id: RowId }, Filters = any>
     this.wasLastPageFull = added.length > 0 && page.length >= this.LISTING_LIMIT;
     this.model.data.update((rows) => [...rows, ...this.rowsOf(added)]);
     if (isFirst || this.model.allItemsSelected) this.updateNotifier.next(isFirst);
+    if (this.lacksSelected) this.loadNextBatch();
   }
 
   private rowsOf(items: Item[], selected?: ReadonlySet<RowId>): TableRow[] {
@@ -176,6 +184,7 @@ export abstract class LazyTableLoader<Item extends { id: RowId }, Filters = any>
 
   private replaceRows(rows: TableRow[]): void {
     this.model.lastSelectedItem = undefined;
+    this.model.allItemsSelected &&= rows.length > 0;
     this.model.data.set(rows);
     this.updateNotifier.next(false);
   }

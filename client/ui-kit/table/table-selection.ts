@@ -2,7 +2,12 @@ import type { TableModel, TableRow } from './table-model';
 
 export const selectedRows = (model: TableModel): TableRow[] => model.data().filter((row) => row.isSelected);
 
+/** What actions may take: nobody means only the loaded part of "all". */
+export const selectionOf = (model: TableModel): TableRow[] =>
+  model.lazyLoader?.lacksSelected ? [] : selectedRows(model);
+
 export function toggleRow(model: TableModel, row: TableRow): void {
+  if (model.lazyLoader?.lacksSelected) return;
   model.allItemsSelected = false;
   row.isSelected = !row.isSelected;
   model.lastSelectedItem = selectedRows(model).length ? row : undefined;
@@ -12,6 +17,7 @@ export function toggleAll(model: TableModel): void {
   model.lastSelectedItem = undefined;
   model.allItemsSelected = !model.allItemsSelected;
   for (const row of model.data()) row.isSelected = model.allItemsSelected;
+  if (model.lazyLoader?.lacksSelected) model.lazyLoader.loadNextBatch();
 }
 
 /** Adds the rows between the anchor and this one. The anchor stays where it is. */

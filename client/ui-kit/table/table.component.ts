@@ -33,7 +33,7 @@ import { SpinnerComponent } from '../spinner/spinner.component';
 import { TableCellDirective } from './table-cell.directive';
 import { type RowId, type SortingConfig, type TableModel, type TableRow } from './table-model';
 import { TableNameCellComponent } from './table-name-cell.component';
-import { selectedRows, selectRange, toggleAll, toggleRow } from './table-selection';
+import { selectionOf, selectRange, toggleAll, toggleRow } from './table-selection';
 import { TableSortMenuComponent } from './table-sort-menu.component';
 
 /**
@@ -205,8 +205,8 @@ export class TableComponent {
   private onUpdate(isFresh: boolean): void {
     const model = this.model();
     if (isFresh) this.body().nativeElement.scrollTop = this.lastScrollTop = 0;
-    if (!model.data()[0]?.isSelected) model.allItemsSelected = false;
-    this.onSelect.emit(selectedRows(model));
+    if (model.data()[0]?.isSelected === false) model.allItemsSelected = false;
+    this.onSelect.emit(selectionOf(model));
     this.changes.markForCheck();
   }
 
@@ -218,7 +218,7 @@ export class TableComponent {
 
   private reportSelection(): void {
     this.modelChange.emit(this.model());
-    this.onSelect.emit(selectedRows(this.model()));
+    this.onSelect.emit(selectionOf(this.model()));
   }
 
   /** The back row has the index -1. */

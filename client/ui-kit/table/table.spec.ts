@@ -121,18 +121,29 @@ describe('table paging', () => {
     expect(table.offsets()).toEqual([0, 0, 75, 75]);
   });
 
-  it('empties the selection at once on a reload, and drops the page that was on its way', async () => {
+  it('selects all only once the rest has been loaded, without any scrolling', async () => {
     const table = await show(range(0, 75));
     table.element.querySelector<HTMLElement>('.head input')!.click();
-    await table.scrollToRow(50);
     await table.answer(range(75, 75));
-    expect(table.selection).toHaveLength(150);
+    await table.answer(new ApiError());
+    table.row(2).querySelector('input')!.click();
+    expect([table.offsets(), table.selection]).toEqual([[0, 75, 150], []]);
+    table.element.querySelector<HTMLElement>('app-load-failed button')!.click();
+    await table.answer(range(150, 3));
+    expect(table.selection).toHaveLength(153);
+    table.row(2).querySelector('input')!.click();
+    expect(table.selection).toHaveLength(152);
+  });
 
-    await table.scrollToRow(110);
+  it('empties the selection at once on a reload, and drops the page that was on its way', async () => {
+    const table = await show(range(0, 75));
+    table.row(3).querySelector('input')!.click();
+    expect(table.selection).toEqual([3]);
+    table.element.querySelector<HTMLElement>('.head input')!.click();
     const late = table.loader.requests.at(-1)!;
     table.loader.search('x');
     expect(table.selection).toEqual([]);
-    late.answer.next(range(150, 75));
+    late.answer.next(range(75, 75));
     await table.answer(range(500, 2));
     expect(table.loader.model.data().map(({ id, isSelected }) => [id, isSelected])).toEqual([
       [500, false],
