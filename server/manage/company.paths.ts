@@ -15,7 +15,7 @@ import {
 } from '../kernel/fields';
 import { path, type Call } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
-import { requirePermission } from '../people/access';
+import { hasDomainRule, requirePermission } from '../people/access';
 import { allMembersOf } from '../people/directory';
 import type { CompanyRecord } from '../people/tables';
 import { companyView } from '../people/views';
@@ -70,6 +70,8 @@ path(
         refuse('invalid_value', 'The organisation has more users than this limit');
     }
     const domains = form.domain === undefined ? company.domains : readDomains(call, company, form.domain);
+    if (company.domains.length && !domains.length && hasDomainRule(company.settings))
+      refuse('invalid_domains', 'Without a domain nobody could register any more');
     change(call, company, 'edit_company', { name, quota, max_users, domains, domain: domains.join(', ') });
     return { company: companyView(call, company, call.user.id) };
   },

@@ -50,6 +50,7 @@ it('stores known settings with sound values only', async () => {
     ['ttl_content', 110 * DAY, 'invalid_value'],
     ['channel_message_ttl_default', 110 * DAY, 'invalid_value'],
     ['ttl_server_content', 0, 'OK'],
+    ['company_domains_act_as_whitelist_for_emailaddress', 1, 'invalid_domains'],
     ['pw_min_length', 7, 'invalid_value'],
     ['pw_numbers', 1, 'OK'],
   ];

@@ -3,7 +3,7 @@ import { tellCompanyChanged } from '../company/events';
 import { integer, oneOf, shortText, type Field } from '../kernel/fields';
 import { path } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
-import { requirePermission } from '../people/access';
+import { hasDomainRule, requirePermission } from '../people/access';
 import type { CompanyRecord } from '../people/tables';
 
 type Reader = Field<unknown>['read'];
@@ -86,6 +86,8 @@ path(
       : { [key]: value };
     const settings = { ...company.settings, ...change };
     if (STORAGE_TIMES.includes(key)) requireLongest(settings);
+    if (value && hasDomainRule(change) && !company.domains.length)
+      refuse('invalid_domains', 'Without a domain nobody could register any more');
     const [changed] = Object.keys(change);
     audit(call, company_id, 'companysetting', 'set_settings_key', {
       params: { key },

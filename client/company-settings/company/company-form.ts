@@ -65,6 +65,12 @@ export class CompanyForm {
   });
   readonly lacksQuota = computed(() => !Number.isSafeInteger(this.quota()));
   readonly lacksLimit = computed(() => this.values().hasLimit && !/^\d+$/.test(this.values().limit));
+  /** The last domain stays while only addresses of listed ones may register. */
+  readonly lacksDomain = computed(() => {
+    const { domain, settings } = this.company();
+    const isRule = settings.company_domains_act_as_whitelist_for_emailaddress;
+    return isRule && !!domain && !/[^\s,]/.test(this.values().domain);
+  });
   readonly isLimitTooLow = computed(
     () => this.values().hasLimit && this.company().users.created > Number(this.values().limit),
   );

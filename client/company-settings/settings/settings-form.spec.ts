@@ -30,6 +30,29 @@ describe('SettingsForm', () => {
     expect(form.changedKeys()).toEqual([]);
   });
 
+  it.each([
+    [500, 900, 'server content'],
+    [500, 0, 'server content'],
+    [0, 900, 'content server'],
+    [900, 500, 'content server'],
+  ])(
+    'keeps the server from deleting too soon while its time goes from %i to %i days',
+    async (from, to, order) => {
+      const form = formOf({ ttl_content: 400 * DAY, ttl_server_content: from * DAY });
+      form.set('ttl_server_content', to * DAY);
+      form.set('ttl_content', 450 * DAY);
+      expect((await sentBy(form)).map((change) => (change as string[])[0].split('_')[1]).join(' ')).toBe(
+        order,
+      );
+    },
+  );
+
+  it("asks for a domain before only the organisation's own may register", () => {
+    const form = new SettingsForm(new CompanySettings().deserialize({}), () => false);
+    form.set('company_domains_act_as_whitelist_for_emailaddress', true);
+    expect(form.isIncomplete()).toBe(true);
+  });
+
   it('keeps a refused change pending, and one made while saving', async () => {
     const form = formOf();
     for (const key of ['autostart', 'open_channels', 'share_links'] as const) form.set(key, true);

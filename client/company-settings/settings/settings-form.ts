@@ -3,6 +3,7 @@ import type { ApiError } from '@core/request/api-error';
 import type { SettingKey, SettingValues, StorageKey } from './setting-cards';
 
 const DAY = 86_400;
+const DOMAIN_RULE = 'company_domains_act_as_whitelist_for_emailaddress';
 
 type Send = (key: SettingKey, value: string | number) => Promise<true | ApiError>;
 
@@ -15,6 +16,12 @@ export class SettingsForm {
   readonly lacksChannelDays = computed(
     () => this.values().channel_message_ttl_enabled && !this.hasChannelDays(),
   );
+  /** Then nobody could register any more. */
+  readonly lacksDomains = computed(() => this.values()[DOMAIN_RULE] && !this.hasDomains());
+  /** What stands here already may stay, but nothing like it is saved. */
+  readonly isIncomplete = computed(
+    () => this.lacksChannelDays() || (this.lacksDomains() && !this.stored()[DOMAIN_RULE]),
+  );
   readonly changedKeys = computed(() => {
     const [stored, values] = [this.stored(), this.values()];
     // What was left in the hidden field of days is no change.
@@ -25,7 +32,10 @@ export class SettingsForm {
   });
   private readonly hasChannelDays = computed(() => this.values().channel_message_ttl_default >= 1);
 
-  constructor(settings: SettingValues) {
+  constructor(
+    settings: SettingValues,
+    private readonly hasDomains = () => true,
+  ) {
     this.stored = signal<SettingValues>({ ...settings });
     this.values = signal<SettingValues>({ ...settings });
   }
@@ -75,10 +85,13 @@ export class SettingsForm {
       else this.refusals.update((refusals) => ({ ...refusals, [key]: answer }));
       return answer === true;
     };
+    // The server keeps messages at least as long as the other times say, also between two of these requests.
+    const hasServerTime = keys.includes('ttl_server_content');
+    const isLonger = (values.ttl_server_content || Infinity) > (this.stored().ttl_server_content || Infinity);
+    const saveServerTime = async () => !hasServerTime || saveKey('ttl_server_content');
+    const isSavedFirst = !isLonger || (await saveServerTime());
     const results = await Promise.all(keys.filter((key) => key !== 'ttl_server_content').map(saveKey));
-    // The server compares its own time with the others, which must have arrived by then.
-    if (keys.includes('ttl_server_content')) results.push(await saveKey('ttl_server_content'));
-    return results.every(Boolean);
+    return (isLonger || (await saveServerTime())) && isSavedFirst && results.every(Boolean);
   }
 }
 

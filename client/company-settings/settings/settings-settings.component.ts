@@ -108,7 +108,7 @@ export class SettingsSettingsComponent {
   protected readonly mayEdit = computed(() => this.company().permissions.adminEditCompanySettings);
   private readonly hasChanges = computed(() => !!this.form()?.changedKeys().length);
   protected readonly maySave = computed(
-    () => this.mayEdit() && this.hasChanges() && !this.form()?.lacksChannelDays(),
+    () => this.mayEdit() && this.hasChanges() && !this.form()?.isIncomplete(),
   );
   protected readonly outcome = computed(() => {
     if (Object.keys(this.form()?.refusals() ?? {}).length) return false;
@@ -123,7 +123,7 @@ export class SettingsSettingsComponent {
     this.hasFailed.set(false);
     const settings = await this.query(this.companyApi.getSettings(this.companyId));
     if (settings instanceof ApiError) this.hasFailed.set(true);
-    else this.form.set(new SettingsForm(settings));
+    else this.form.set(new SettingsForm(settings, () => !!this.company().domain.trim()));
   }
 
   protected async saveSettings(): Promise<void> {
