@@ -23,7 +23,9 @@ path(
   '/manage/list_marketplace_modules',
   { company_id: integer, language: shortText },
   (call, { company_id, language }) => {
-    const company = requireMarketplace(call, company_id, 'admin_marketplace_access');
+    // Also shown before the feature is booked.
+    requirePermission(call, company_id, 'admin_marketplace_access');
+    const company = call.state.companies.get(company_id)!;
     const modules = catalogue.map((tool) => {
       const [name, description] = tool[languageOf(language)];
       const activation = company.marketplace_modules.includes(tool.identifier)

@@ -18,7 +18,7 @@ const GENERAL_RIGHTS = [
   'channel_export',
 ];
 
-const MARKETPLACE_RIGHTS = ['admin_marketplace_access', 'admin_marketplace_manage_official_tools'];
+export const MARKETPLACE_RIGHTS = ['admin_marketplace_access', 'admin_marketplace_manage_official_tools'];
 
 /** The administration of one organisation. */
 export const COMPANY_RIGHTS = [

@@ -2,7 +2,7 @@ import { unixNow } from '../kernel/clock';
 import type { WrongGuesses } from '../kernel/guesses';
 import type { Store } from '../kernel/store';
 import type { State } from '../kernel/state';
-import { COMPANY_RIGHTS, SERVER_RIGHTS } from './rights';
+import { COMPANY_RIGHTS, MARKETPLACE_RIGHTS, SERVER_RIGHTS } from './rights';
 
 // Records bear the names that the client reads, so that most of them travel as they are stored.
 // Times are unix seconds.
@@ -255,7 +255,9 @@ export function permissionsOf(state: State, userId: number, companyId: number): 
   const granted = (membership?.role_ids ?? []).flatMap((id) => state.roles.get(id)?.permissions ?? []);
   const administers =
     state.users.get(userId)?.server_admin && state.companies.get(companyId)?.deleted === null;
-  return new Set(administers ? [...granted, ...COMPANY_RIGHTS, ...SERVER_RIGHTS] : granted);
+  return new Set(
+    administers ? [...granted, ...MARKETPLACE_RIGHTS, ...COMPANY_RIGHTS, ...SERVER_RIGHTS] : granted,
+  );
 }
 
 export const hasPermission = (state: State, userId: number, companyId: number, permission: string): boolean =>
