@@ -144,6 +144,8 @@ describe('roles', () => {
       ['edit', role('Mine', [], { role_id: builtIn.id }), 'no_permission'],
       ['edit', role('{{user}}', [], { role_id: builtIn.id }), 'OK'],
       ['delete', { role_id: AUDITOR }, 'no_permission'],
+      ['edit', role('Admin', ['admin_list_users'], { role_id: ADMIN }), 'own_permissions'],
+      ['delete', { role_id: ADMIN }, 'own_permissions'],
     ];
     for (const [name, form, code] of cases)
       assert.equal(await outcome(`/permissions/${name}`, form), code, JSON.stringify(form));

@@ -82,10 +82,10 @@ const placesOf = (state: State, userId: number) =>
   state.membershipsByUser.get(userId).filter(({ company_id }) => !state.companies.get(company_id)?.deleted);
 
 /** An organisation must not be left without those who can let people back in. */
-export function requireDispensable({ state, user }: Call, { id, membership }: Member): void {
-  if (id === user.id) refuse('no_permission', 'Your own membership is for others to decide');
-  if (id === state.companies.get(membership.company_id)?.manager_id)
-    refuse('no_permission', 'The manager of the organisation stays a member');
+export function requireDispensable(call: Call, member: Member, code = 'no_permission'): void {
+  if (member.id === call.user.id) refuse(code, 'Your own membership is for others to decide');
+  if (member.id === call.state.companies.get(member.membership.company_id)?.manager_id)
+    refuse(code, 'The manager of the organisation stays a member');
 }
 
 /** Prepares an account that waits for its registration key. It refuses before it changes anything. */

@@ -13,6 +13,8 @@ import {
   type MembershipRecord,
   type RoleRecord,
 } from '../people/tables';
+import { memberFrom } from '../people/directory';
+import { requireDispensable } from './members';
 import { isSameName } from './names';
 
 type Role = Readonly<RoleRecord>;
@@ -66,6 +68,7 @@ path('/permissions/edit', { ...oneRole, ...roleChanges }, (call, { company_id, r
   for (const id of new Set([role, ...holders, ...links].map((each) => each.company_id)))
     if (state.companies.get(id)?.deleted === null) requireHeld(call, id, [EDIT, ...changed]);
   const name = requireFreeName(state, role.company_id, wantedName, role);
+  requireAdministratorsKept(call, role, permissions);
 
   const old = { ...role };
   state.roles.update(role, { name, permissions, global: isGlobal });
@@ -80,6 +83,7 @@ path('/permissions/delete', oneRole, (call, { company_id, role_id }) => {
   const role = requireRole(call, company_id, role_id);
   if (role.global || !role.editable) refuse('no_permission', 'Global and built-in roles cannot be deleted');
   requireHeld(call, company_id, role.permissions);
+  requireAdministratorsKept(call, role, []);
   const holders = holdersOf(state, role);
   withdraw(state, role, () => true);
   state.roles.delete(role.id);
@@ -103,6 +107,18 @@ function requireHeld({ state, user }: Call, companyId: number, names: readonly s
   const held = permissionsOf(state, user.id, companyId);
   if (!names.every((name) => isRestriction(name) || held.has(name)))
     refuse('no_permission', 'You can only assign permissions that you hold');
+}
+
+/** As when roles are taken from people: what administrators lose themselves, they could not give back. */
+function requireAdministratorsKept(call: Call, role: Role, kept: readonly string[]): void {
+  const { state } = call;
+  for (const holder of holdersOf(state, role)) {
+    const others = holder.role_ids.filter((id) => id !== role.id);
+    const left = new Set([...kept, ...others.flatMap((id) => state.roles.get(id)?.permissions ?? [])]);
+    const member = memberFrom(state, holder);
+    if (member && role.permissions.some((name) => name.startsWith('admin_') && !left.has(name)))
+      requireDispensable(call, member, 'own_permissions');
+  }
 }
 
 function requireFreeName(state: State, companyId: number, name: string, own?: Role): string {

@@ -86,7 +86,10 @@ export class PermissionSettingsComponent implements RolesPage {
         (count ? ` ${text(`${DELETION}.holders`, { count })}` : ''),
       confirm: `${DELETION}.delete`,
       cancel: `${DELETION}.cancel`,
-      failure: `${DELETION}.error`,
+      failure: (answer) =>
+        answer instanceof ApiError && answer.shortMessage === 'own_permissions'
+          ? 'dashboard.companySettings.permissions.newModal.error.own_permissions'
+          : `${DELETION}.error`,
       danger: true,
       action: async () => {
         const answer = await firstValueFrom(this.rolesApi.delete(role));

@@ -42,6 +42,7 @@ export enum RoleErrorCode {
   NoPermission = 'no_permission',
   InvalidOrMissingName = 'invalid_or_missing_name',
   MissingValues = 'missing_values',
+  OwnPermissions = 'own_permissions',
 }
 
 const TEXTS = 'dashboard.companySettings.permissions';

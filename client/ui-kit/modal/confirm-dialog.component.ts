@@ -22,7 +22,7 @@ export interface Question {
    * outcome is unknown.
    */
   action?: () => ObservableInput<unknown>;
-  failure?: string;
+  failure?: string | ((result: unknown) => string);
   /** Loads anew what an action without an answer may have changed. */
   onUnanswered?: () => void;
 }
@@ -66,7 +66,7 @@ export class ConfirmDialogComponent {
     this.isRunning.set(false);
     if (result === true) return this.closed.emit(true);
     const isUnanswered = result instanceof ApiError && result.isUnanswered;
-    this.error.set(isUnanswered ? NO_ANSWER : failure);
+    this.error.set(isUnanswered ? NO_ANSWER : typeof failure === 'string' ? failure : failure(result));
     if (isUnanswered) onUnanswered?.();
   }
 }
