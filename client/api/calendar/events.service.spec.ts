@@ -1,11 +1,11 @@
 import { CalendarEvent, CalendarEventType } from '@core/models/calendar/calendar-event';
 import { Chat } from '@core/models/chats/chat';
+import { Company } from '@core/models/company/company';
 import { Permissions } from '@core/models/company/permissions';
 import { ApiError } from '@core/request/api-error';
 import { provideAppStore } from '@core/store/app-state';
 import { ChannelAction, ChannelActionType } from '@core/store/chats';
-import { SetActiveCompanyAction } from '@core/store/companies';
-import { SetPermissionsAction } from '@core/store/permissions';
+import { CompanyAction, CompanyActionType, SetActiveCompanyAction } from '@core/store/companies';
 import { Store } from '@ngrx/store';
 import { firstValueFrom } from 'rxjs';
 import { EventInviteStatus, EventResponseService } from './event-response.service';
@@ -165,20 +165,22 @@ describe('calendar events', () => {
     expect(events.getAvailableEventTypes(new Permissions(), true)).toEqual([]);
   });
 
-  it('lets the managers of an invited channel edit', async () => {
+  it("lets the managers of an invited channel and of the event's organisation edit, whichever is active", async () => {
     const { harness, events } = setUp();
     const store = harness.inject(Store);
-    store.dispatch(new SetPermissionsAction(new Permissions(['create_company_events'])));
+    const company = (id: number, permission: string[]) => new Company().deserialize({ id, permission });
     const channel = (id: number, may_manage: boolean) =>
       new Chat().deserialize({ id, type: 'public', company: 3, membership: { may_manage } });
-    store.dispatch(new SetActiveCompanyAction({ id: 3 } as never));
+    store.dispatch(new SetActiveCompanyAction(company(4, ['create_company_events'])));
+    store.dispatch(new CompanyAction(CompanyActionType.ADD_COMPANY, company(3, [])));
     store.dispatch(new ChannelAction(ChannelActionType.ADD_CHANNELS, [channel(5, false), channel(6, true)]));
-    const mayEdit = (type: CalendarEventType, inviteChannelIds: number[]) =>
-      firstValueFrom(events.userCanEditEvent(event({ type, inviteChannelIds })));
+    const mayEdit = (type: CalendarEventType, inviteChannelIds: number[], typeId?: number) =>
+      firstValueFrom(events.userCanEditEvent(event({ type, typeId, inviteChannelIds })));
     expect(await mayEdit(CalendarEventType.Channel, [5])).toBe(false);
     expect(await mayEdit(CalendarEventType.Channel, [5, 6])).toBe(true);
     expect(await mayEdit(CalendarEventType.Channel, [])).toBe(false);
-    expect(await mayEdit(CalendarEventType.Company, [])).toBe(true);
+    expect(await mayEdit(CalendarEventType.Company, [], 3)).toBe(false);
+    expect(await mayEdit(CalendarEventType.Company, [], 4)).toBe(true);
     expect(await mayEdit(CalendarEventType.Personal, [])).toBe(false);
   });
 });

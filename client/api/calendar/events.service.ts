@@ -6,8 +6,8 @@ import { integer, listOf, listOfValues, type Json } from '@core/models/reading';
 import { ApiError, required } from '@core/request/api-error';
 import { BaseApiService } from '@core/request/base-api.service';
 import { json } from '@core/request/form';
-import { selectActiveCompanyChannels } from '@core/store/chats';
-import { selectPermissions } from '@core/store/permissions';
+import { selectChannels } from '@core/store/chats';
+import { selectCompanies } from '@core/store/companies';
 import { Store } from '@ngrx/store';
 import dayjs from 'dayjs';
 import { map, of, type Observable } from 'rxjs';
@@ -105,15 +105,19 @@ export class EventsService extends BaseApiService {
     return types;
   }
 
-  /** For a channel's event this follows the user's rights in its channels. */
-  userCanEditEvent({ type, inviteChannelIds }: CalendarEvent): Observable<boolean> {
+  /** This follows the user's rights in the event's organisation or channels, whichever organisation is active. */
+  userCanEditEvent({ type, typeId, inviteChannelIds }: CalendarEvent): Observable<boolean> {
     if (this.isEventTypeCompany(type))
       return this.store
-        .select(selectPermissions)
-        .pipe(map((permissions) => !!permissions?.createCompanyEvents));
+        .select(selectCompanies)
+        .pipe(
+          map((companies) =>
+            companies.some(({ id, permissions }) => id === typeId && permissions.createCompanyEvents),
+          ),
+        );
     if (!this.isEventTypeChannel(type) || !inviteChannelIds?.length) return of(false);
     return this.store
-      .select(selectActiveCompanyChannels)
+      .select(selectChannels)
       .pipe(
         map((channels) =>
           channels.some(({ id, membership }) => inviteChannelIds.includes(id) && membership.mayManage),

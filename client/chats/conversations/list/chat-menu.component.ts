@@ -51,8 +51,7 @@ export class ChatMenuComponent implements AfterViewInit {
 
   private readonly menu = viewChild.required(MenuComponent);
   protected readonly entries = computed(() => {
-    const { type, channelType, groupId, inviteable, membership } = this.chat();
-    const isCompanyChannel = channelType === ChannelTypeEnum.Company;
+    const { type, channelType, inviteable, membership, isKeptByCompany } = this.chat();
     const entries: MenuEntry[] = [
       { text: 'notifications', run: () => this.showNotificationSettings() },
       { text: 'exportMessages', run: () => this.showExportMessages() },
@@ -66,22 +65,26 @@ export class ChatMenuComponent implements AfterViewInit {
       const mayInvite = inviteable !== ChannelInvitePermission.Manager || membership.mayManage;
       entries.push({
         text: 'inviteMembers',
-        disabled: isCompanyChannel || !mayInvite || !this.permissions()?.listUsers,
+        disabled: isKeptByCompany || !mayInvite || !this.permissions()?.listUsers,
         run: () => this.showMemberInvite(),
       });
       if (membership.mayManage)
         entries.push(
-          { text: 'editChannel', disabled: isCompanyChannel, run: () => this.showEditChannel() },
+          {
+            text: 'editChannel',
+            disabled: channelType === ChannelTypeEnum.Company,
+            run: () => this.showEditChannel(),
+          },
           {
             text: 'deleteChannel',
-            disabled: isCompanyChannel,
+            disabled: isKeptByCompany,
             run: () => this.showDeleteChannel(),
           },
         );
       entries.push({
         text: 'leaveChannel',
         danger: true,
-        disabled: isCompanyChannel || groupId !== null,
+        disabled: isKeptByCompany,
         run: () => this.showLeaveChannel(),
       });
     }

@@ -44,8 +44,8 @@ it.each<[string, Chat, string[]]>([
   ],
   [
     'channel of a contact group',
-    channel(false, { groupId: 3 }),
-    ['markAsUnread', 'inviteMembers', '(leaveChannel)'],
+    channel(true, { groupId: 3 }),
+    ['markAsUnread', '(inviteMembers)', 'editChannel', '(deleteChannel)', '(leaveChannel)'],
   ],
 ])('offers for a %s what can be done to it', async (_, chat, expected) => {
   TestBed.configureTestingModule({

@@ -54,7 +54,7 @@ const hasInviteRight = ({ inviteable, membership }: Chat): boolean =>
 
 export const canInvite = (chat: Chat, permissions: Permissions | null): boolean =>
   chat.type === ChatTypeEnum.Channel &&
-  !isCompanyChannel(chat) &&
+  !chat.isKeptByCompany &&
   hasInviteRight(chat) &&
   !!permissions?.listUsers;
 

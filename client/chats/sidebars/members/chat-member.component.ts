@@ -22,7 +22,6 @@ import { Store } from '@ngrx/store';
 import { TranslatePipe } from '@ngx-translate/core';
 import { type Observable, firstValueFrom } from 'rxjs';
 import { injectConversationOpener } from '../../contacts/conversation-opener';
-import { isCompanyChannel } from '../info/chat-info-entries';
 
 const INFO = 'dashboard.chats.sidebar.chatInfo';
 
@@ -52,7 +51,7 @@ const INFO = 'dashboard.chats.sidebar.chatInfo';
           <div class="status" [class]="shown.look ?? ''">{{ shown.text | translate }}</div>
         }
       </div>
-      @if (isRequesting()) {
+      @if (isRequesting() && chat().membership.mayManage) {
         <app-icon-button
           hoverText="dashboard.chats.sidebar.chatMembers.accept"
           icon="checkCircle"
@@ -117,7 +116,7 @@ export class ChatMemberComponent {
             ? { text: `${INFO}.demoteFromManager`, run: () => this.demoteMember() }
             : { text: `${INFO}.promoteToManager`, run: () => this.promoteMember() },
         );
-      if (!isCompanyChannel(this.chat()))
+      if (!this.chat().isKeptByCompany)
         entries.push({
           text: `${INFO}.removeMember`,
           run: () => this.run(this.members.removeMember(member.id)),

@@ -197,6 +197,11 @@ export class Chat {
     return !!this.disclaimer && this.membership.isMember && !this.membership.disclaimerAcceptedAt;
   }
 
+  /** A channel that the organisation itself looks after: it chooses the members. */
+  get isKeptByCompany(): boolean {
+    return this.channelType === ChannelTypeEnum.Company || !!this.groupId;
+  }
+
   get isMuted(): boolean {
     return this.muted !== null && this.muted.getTime() > Date.now();
   }
