@@ -39,6 +39,8 @@ export class RegistrationEnterNewPasswordComponent {
   readonly tokenInfo = input.required<RegisterTokenInfo>();
   readonly email = input.required<string>();
   readonly accountActivated = output<void>();
+  /** The organisation has other rules for passwords by now. */
+  readonly rulesChanged = output<void>();
   private readonly api = inject(RegisterService);
   private readonly lifetime = inject(DestroyRef);
 
@@ -59,8 +61,9 @@ export class RegistrationEnterNewPasswordComponent {
       .pipe(takeUntilDestroyed(this.lifetime))
       .subscribe((answer) => {
         this.isLoading.set(false);
-        if (answer === true) this.accountActivated.emit();
-        else this.error.set(failureText(answer, DEFAULT_ERROR, ACTIVATION_ERRORS));
+        if (answer === true) return this.accountActivated.emit();
+        this.error.set(failureText(answer, DEFAULT_ERROR, ACTIVATION_ERRORS));
+        if (answer.shortMessage === 'pw_requirements_not_fulfilled') this.rulesChanged.emit();
       });
   }
 }

@@ -49,6 +49,8 @@ export class RegistrationEnterUserDetailsComponent {
   readonly tokenInfo = input.required<RegisterTokenInfo>();
   readonly email = input.required<string>();
   readonly created = output<void>();
+  /** The organisation has other rules for passwords by now. */
+  readonly rulesChanged = output<void>();
   private readonly api = inject(RegisterService);
   private readonly lifetime = inject(DestroyRef);
   private readonly edition = inject(TolvarinService).appType;
@@ -85,8 +87,9 @@ export class RegistrationEnterUserDetailsComponent {
       .pipe(takeUntilDestroyed(this.lifetime))
       .subscribe((answer) => {
         this.isLoading.set(false);
-        if (answer === true) this.created.emit();
-        else this.error.set(failureText(answer, DEFAULT_ERROR, ACTIVATION_ERRORS));
+        if (answer === true) return this.created.emit();
+        this.error.set(failureText(answer, DEFAULT_ERROR, ACTIVATION_ERRORS));
+        if (answer.shortMessage === 'pw_requirements_not_fulfilled') this.rulesChanged.emit();
       });
   }
 }

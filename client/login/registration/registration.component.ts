@@ -8,9 +8,11 @@ import {
   signal,
 } from '@angular/core';
 import { Router, RouterLink } from '@angular/router';
-import { RegisterTokenType, type RegisterTokenInfo } from '@api/auth/register.service';
+import { RegisterService, RegisterTokenType, type RegisterTokenInfo } from '@api/auth/register.service';
 import { EmailValidationEnum } from '@core/models/company/company';
 import type { User } from '@core/models/people/user';
+import { ApiError } from '@core/request/api-error';
+import { injectQuery } from '@core/request/query';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { ButtonComponent } from '@kit/button/button.component';
 import { FocusOnInitDirective } from '@kit/directives/focus-on-init.directive';
@@ -64,6 +66,8 @@ export class RegistrationComponent {
   readonly token = input<string>();
   private readonly session = inject(TolvarinService);
   private readonly router = inject(Router);
+  private readonly api = inject(RegisterService);
+  private readonly query = injectQuery();
 
   protected readonly button = STEP_BUTTON;
   protected readonly steps = RegistrationStepsEnum;
@@ -89,6 +93,11 @@ export class RegistrationComponent {
   protected onGetTokenInfo(info: RegisterTokenInfo): void {
     this.tokenInfo.set(info);
     this.askForEmail();
+  }
+
+  protected async readRules(info: RegisterTokenInfo): Promise<void> {
+    const latest = await this.query(this.api.getTokenInfo(info.token));
+    if (!(latest instanceof ApiError) && this.tokenInfo() === info) this.tokenInfo.set(latest);
   }
 
   protected onCheckEmail({ accountExists, email }: { accountExists: boolean; email: string }): void {
