@@ -17,6 +17,8 @@ import type { DirectoryRecord } from './tables';
 
 const EDIT = 'admin_edit_ldap_settings';
 const line = optional(limitedText(2000));
+/** This server connects to no directory, so it must not call one healthy. */
+const UNREACHED = 'connection_failed';
 const place = { company_id: integer, server_id: integer };
 
 const settingFields = {
@@ -58,7 +60,7 @@ path(
   (call, { company_id, host, ...form }) => {
     requirePermission(call, company_id, EDIT);
     const settings = readSettings(host, form);
-    const record = { company_id, is_active: true, status: 'ok', last_connect: null, settings };
+    const record = { company_id, is_active: true, status: UNREACHED, last_connect: null, settings };
     const { id } = call.state.directories.add(record);
     audit(call, company_id, 'companysecurity', 'add_ldap_server', {
       params: { server_id: id },
@@ -74,7 +76,7 @@ path(
   (call, { company_id, server_id, server, ...form }) => {
     const record = requireDirectory(call, company_id, server_id);
     const [old, settings] = [record.settings, readSettings(server, form)];
-    call.state.directories.update(record, { settings, status: 'ok' });
+    call.state.directories.update(record, { settings, status: UNREACHED });
     audit(call, company_id, 'companysecurity', 'edit_ldap_server', {
       params: { server_id },
       old,

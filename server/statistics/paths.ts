@@ -4,7 +4,8 @@ import { path, type Call } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
 import type { State } from '../kernel/state';
 import { requirePermission, requireServerPermission } from '../people/access';
-import { allMembersOf, isActive, isOver } from '../people/directory';
+import { allMembersOf, isActive } from '../people/directory';
+import { isCurrent } from '../people/tables';
 
 const DAY = 24 * 3600;
 const LONGEST_PERIOD = 5 * 366 * DAY;
@@ -35,16 +36,16 @@ path('/manage/accounts', { company_id: optional(integer) }, (call, { company_id 
   const { state, push } = call;
   const accounts =
     company_id === undefined
-      ? state.users.filter(({ deleted }) => !deleted).map((user) => ({ user, hasExpired: false }))
+      ? state.users.filter(({ deleted }) => !deleted).map((user) => ({ user, isMember: true }))
       : allMembersOf(state, company_id).map(({ user, membership }) => ({
           user,
-          hasExpired: isOver(membership),
+          isMember: isCurrent(membership),
         }));
   const devices = accounts.flatMap(({ user }) => state.devicesByUser.get(user.id));
   return {
     accounts: {
       count: accounts.length,
-      active: accounts.filter(({ user, hasExpired }) => isActive(user) && !hasExpired).length,
+      active: accounts.filter(({ user, isMember }) => isActive(user) && isMember).length,
       connected: devices.filter(({ device_id }) => push.isConnected(device_id)).length,
     },
   };

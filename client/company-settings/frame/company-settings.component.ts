@@ -7,8 +7,8 @@ import {
   inject,
   untracked,
 } from '@angular/core';
-import { toSignal } from '@angular/core/rxjs-interop';
-import { Router, RouterOutlet } from '@angular/router';
+import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
+import { NavigationEnd, Router, RouterOutlet } from '@angular/router';
 import { BrowserSupportService } from '@core/services/browser-support.service';
 import { injectQuery } from '@core/request/query';
 import { TolvarinService } from '@core/session/tolvarin.service';
@@ -117,6 +117,7 @@ export class CompanySettingsComponent {
       // A phone that comes back starts at the list of pages.
       this.panes.setShowOrgaSidebar(true);
     });
+    this.showPageAskedFor();
     this.leaveWithoutRights();
     this.followOwnRights();
   }
@@ -133,6 +134,14 @@ export class CompanySettingsComponent {
     } else if (panes.showRightSidebar$.value) panes.setShowRightSidebar(false);
     else if (hasNavigation) panes.setShowOrgaSidebar(true);
     else panes.setShowNavigationbar(true);
+  }
+
+  /** On a phone, the list covers the page. Only the info page is where one arrives without asking for it. */
+  private showPageAskedFor(): void {
+    this.router.events.pipe(takeUntilDestroyed()).subscribe((event) => {
+      if (event instanceof NavigationEnd && !/\/info\b/.test(event.urlAfterRedirects))
+        this.panes.setShowOrgaSidebar(false);
+    });
   }
 
   private leaveWithoutRights(): void {

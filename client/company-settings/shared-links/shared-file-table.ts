@@ -32,6 +32,7 @@ export class SharedLinksInfoTableDataManager extends WholeListLoader<CloudFile> 
   constructor(
     private readonly isMobile: boolean,
     private readonly collator: Intl.Collator,
+    private readonly ownId: number | undefined,
     act: (button: SharedLinksInfoTableButtons, file: CloudFile) => void,
   ) {
     super();
@@ -70,7 +71,7 @@ export class SharedLinksInfoTableDataManager extends WholeListLoader<CloudFile> 
           id,
           { createdOn: dateOf(uploaded), createdBy: owner.name, downloads: timesDownloaded },
           { name, description: this.isMobile ? owner.name : undefined, noImage: true },
-          owner.id ? [CreateConversation, ShowDetails] : [ShowDetails],
+          owner.id && owner.id !== this.ownId ? [CreateConversation, ShowDetails] : [ShowDetails],
         ),
     );
   }

@@ -51,6 +51,7 @@ const FAILURE_TEXTS: Record<string, string | undefined> = {
 export class SharedLinksInfoComponent {
   private readonly manage = inject(ManageService);
   private readonly conversations = injectConversationOpener();
+  private readonly session = inject(TolvarinService);
 
   protected readonly dateOf = dateOf;
   protected readonly linkUrl = signal<string | null | undefined>('');
@@ -59,7 +60,8 @@ export class SharedLinksInfoComponent {
   protected readonly selectedFile = signal<CloudFile | null>(null);
   protected readonly table = new SharedLinksInfoTableDataManager(
     inject(BrowserSupportService).isMobileBrowser,
-    new Intl.Collator(inject(TolvarinService).userLanguage),
+    new Intl.Collator(this.session.userLanguage),
+    this.session.userInfo?.id,
     (button, file) =>
       button === SharedLinksInfoTableButtons.ShowDetails
         ? this.selectedFile.set(file)

@@ -25,7 +25,7 @@ import { FormatDatePipe } from '@kit/text/format-date.pipe';
 import { TranslatePipe } from '@ngx-translate/core';
 import { firstValueFrom, map } from 'rxjs';
 import { SurveyPeopleComponent } from '../survey-people.component';
-import { SurveyAction, SurveyListTableDataManager, getDisplayedButtons } from './survey-table';
+import { SurveyAction, SurveyListTableDataManager, getDisplayedButtons, mayDearchive } from './survey-table';
 
 const emptyTexts: Record<SurveyListConstraint, string> = {
   created_by_and_not_archived: 'dashboard.surveys.surveysOverview.list.empty.mine',
@@ -77,6 +77,7 @@ export class SurveyListComponent {
   protected readonly selectedSurveys = signal<SurveyDetails[]>([]);
   /** The survey whose popover was opened last. */
   protected readonly asked = signal<SurveyDetails | null>(null);
+  protected readonly mayDearchive = mayDearchive;
   private readonly participantsOf = signal<{ id: number } | null>(null);
   /** Holds one entry: that survey with its invitees. */
   protected readonly details = loadedList<SurveyDetails>(() => {

@@ -51,6 +51,9 @@ const columns = [
   },
 ];
 
+/** What is over stays in the archive. */
+export const mayDearchive = ({ status }: SurveyDetails): boolean => status !== 'finished';
+
 export function getDisplayedButtons(
   survey: SurveyDetails,
   tab: SurveyListConstraint,
@@ -65,7 +68,7 @@ export function getDisplayedButtons(
     editSurvey: isCreator && !isArchive && survey.status !== 'finished',
     archiveSurvey: !isArchive,
     exportSurvey: isCreator,
-    dearchiveSurvey: isArchive,
+    dearchiveSurvey: isArchive && mayDearchive(survey),
     showDeleteModal: isCreator,
   };
   return Object.values(SurveyAction).filter((action) => isOffered[action]);
