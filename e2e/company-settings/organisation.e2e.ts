@@ -78,7 +78,7 @@ test("saves what was changed, keeps a refused change pending, and reaches a coll
   await page.getByRole('searchbox', { name: 'Search settings' }).fill('storage time');
   await expect(page.locator('app-setting-card')).toHaveCount(1);
   await button(page, 'Save').click();
-  await expect(page.getByText('The server refused this time.')).toBeVisible();
+  await expect(page.getByText('The server refused this period.')).toBeVisible();
   expect(changes()).toEqual(['device_login_management=0', 'ttl_server_content=86400']);
   await expect(devices).toBeHidden();
 
