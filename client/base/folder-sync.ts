@@ -7,7 +7,7 @@ export interface SyncFolderCheck {
   dirName: string;
   /** Kilobytes; null when the folder could not be read. */
   size?: number | null;
-  errorMsg?: string | null;
+  errorMsg?: 'calculateSizeError' | 'notWritable' | null;
   error?: unknown;
 }
 

@@ -67,6 +67,7 @@ test('a folder counts as synced only once it is registered, and until its remova
   server.faults.next('/folder/set_sync_status', { refuse: 'no_permission' });
   const failures: [Partial<SyncFolderCheck>, RegExp][] = [
     [{ relation: 'isSubPath' }, /included in another/],
+    [{ errorMsg: 'notWritable' }, /write-protected/],
     [{ errorMsg: 'calculateSizeError', error: {} }, /Unexpected Error/],
     [{ size: 2 ** 40 }, /not enough space/],
     [{}, /Unexpected Error/],

@@ -2,6 +2,8 @@ import { lstatSync, realpathSync } from 'node:fs';
 import { lstat, readdir } from 'node:fs/promises';
 import { isAbsolute, join, relative, sep } from 'node:path';
 import type { SyncFolderCheck } from '@base/folder-sync';
+import type { SyncEnvironment } from './environment';
+import { HIDDEN_FOLDER } from './filetree/local-folder';
 import { isIgnored } from './filetree/names';
 
 /** Whether a folder is there. A link to one does not count. */
@@ -23,6 +25,16 @@ export async function getFolderSize(dir: string, platform: NodeJS.Platform): Pro
     else if (entry.isFile()) total += (await lstat(path).catch(() => undefined))?.size ?? 0;
   }
   return total;
+}
+
+/** Tried, since the rights that a folder shows do not tell it on every system. */
+export async function isWritable(path: string, fs: SyncEnvironment['fs']): Promise<boolean> {
+  try {
+    await fs.rmdir(await fs.mkdtemp(join(path, HIDDEN_FOLDER)));
+    return true;
+  } catch {
+    return false;
+  }
 }
 
 /** A link further up gives one folder a second path. */

@@ -4,7 +4,7 @@ import type { FolderToSync, IPCFileUpload, SyncFolderCheck, SyncPath } from '@ba
 import { messageOf } from '../host';
 import { createEnvironment, type SyncEnvironment, type SyncOptions } from './environment';
 import { LocalFolder } from './filetree/local-folder';
-import { getFolderSize, issetPath, relationOf } from './folder-check';
+import { getFolderSize, issetPath, isWritable, relationOf } from './folder-check';
 import type { UploadControls } from './models/file-upload';
 import { type Owner, toType } from './models/records';
 import { type SessionValues, SyncService } from './services/sync.service';
@@ -82,26 +82,15 @@ export class SyncEngine {
   }
 
   async checkFolder(path: string, cloudId?: number | null): Promise<SyncFolderCheck> {
-    const dirName = basename(path);
+    const answer = { relation: null, path, dirName: basename(path), size: null, errorMsg: null, error: null };
+    const { platform, fs } = this.environment;
     try {
-      const size = Math.round((await getFolderSize(path, this.environment.platform)) / 1000);
-      return {
-        relation: this.getPathRelation(path, cloudId),
-        path,
-        dirName,
-        size,
-        errorMsg: null,
-        error: null,
-      };
+      const size = Math.round((await getFolderSize(path, platform)) / 1000);
+      const relation = this.getPathRelation(path, cloudId);
+      const isRefused = !relation && !(await isWritable(path, fs));
+      return { ...answer, relation, size, errorMsg: isRefused ? 'notWritable' : null };
     } catch (error) {
-      return {
-        relation: null,
-        path,
-        dirName,
-        size: null,
-        errorMsg: 'calculateSizeError',
-        error: messageOf(error),
-      };
+      return { ...answer, errorMsg: 'calculateSizeError', error: messageOf(error) };
     }
   }
 

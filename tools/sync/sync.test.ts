@@ -1032,14 +1032,18 @@ describe('registrations', () => {
   });
 
   it('are checked against the running syncs', async (test) => {
-    const { stage, device } = await synced(test, {
-      'in/1': 'x'.repeat(1500),
-      '..in/.hidden': 'x'.repeat(5000),
-    });
+    const mkdtemp = async (place: string) => {
+      if (/locked/.test(place)) throw new Error('This is a read-only disk.');
+      return fs.mkdtemp(place);
+    };
+    const files = { 'in/1': 'x'.repeat(1500), '..in/.hidden': 'x'.repeat(5000) };
+    const { stage, device } = await synced(test, files, { fs: { ...fs, mkdtemp } as typeof fs });
     const beside = `${device.root} beside`;
     mkdirSync(beside);
     symlinkSync(beside, `${beside} link`);
     symlinkSync(device.root, `${beside} way in`);
+    const locked = `${device.root} locked`;
+    mkdirSync(locked);
     const cases: [string, number | null, ...unknown[]][] = [
       [device.root, null, 'alreadySynced', 2],
       [device.root, stage.folderId, null, 2],
@@ -1049,10 +1053,11 @@ describe('registrations', () => {
       [beside, null, null, 0],
       [`${beside} link`, null, 'notValidPath', 0],
       [`${beside} missing`, null, null, 'calculateSizeError'],
+      [locked, null, null, 'notWritable'],
     ];
     for (const [path, cloudId, ...expected] of cases) {
       const { relation, size, errorMsg } = await device.engine.checkFolder(path, cloudId);
-      assert.deepEqual([relation, size ?? errorMsg], expected, path);
+      assert.deepEqual([relation, errorMsg ?? size], expected, path);
     }
     const inner = { folderId: await stage.createFolder('other', 0), path: device.path('in'), typeId: null };
     await assert.rejects(device.engine.setSyncStatus(inner), /isSubPath/);

@@ -23,7 +23,8 @@ import { Store } from '@ngrx/store';
 import { firstValueFrom } from 'rxjs';
 import { FileAndFolderService } from '../storage/file-and-folder.service';
 
-type SyncError = NonNullable<SyncFolderCheck['relation']> | 'folderTooLarge' | 'unexpectedError';
+type SyncError =
+  NonNullable<SyncFolderCheck['relation']> | 'notWritable' | 'folderTooLarge' | 'unexpectedError';
 
 /** Binds a folder of the storage to a folder on this computer. It works in the desktop shell only. */
 @Component({
@@ -86,6 +87,7 @@ export class CloudFolderSyncComponent {
   private async checkAndBind(path: string): Promise<SyncError | null> {
     const check = await this.bridge.checkSyncFolderRelationAndSize(path, this.cloudId());
     if (check.relation) return check.relation;
+    if (check.errorMsg === 'notWritable') return check.errorMsg;
     if (check.errorMsg || check.error) return unexpected(check.error);
     const quota = await firstValueFrom(this.folders.quota(this.space()));
     if (quota instanceof ApiError) return unexpected(quota);
