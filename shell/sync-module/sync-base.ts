@@ -101,6 +101,14 @@ export class SyncBase {
     this.change([[item.path, item]]);
   }
 
+  /** Says what is about to happen to entries. That makes none of their records the newer one of two. */
+  mark(items: readonly SyncedItem[], intent: Pick<SyncedItem, 'isDeleting' | 'isTrashing'>): void {
+    this.write(
+      'items',
+      items.map((item): Change<SyncedItem> => [item.path, { ...item, ...intent }]),
+    );
+  }
+
   delete(path: string): void {
     if (this.items.has(path)) this.change([[path, null]]);
   }

@@ -136,7 +136,7 @@ describe('changes', () => {
       ...{ 'C/renamed': 'three', 'new/': '', nil: '' },
     });
     assert.deepEqual(other.list(), device.list());
-    assert.deepEqual(device.trash, { [`C/moved/2 ${CONFLICT}`]: 'two' });
+    assert.deepEqual(device.trash, { 'C/moved/2 (5-3-2024 09-07-03)': 'two' });
   });
 
   for (const when of ['one after the other', 'at the same time'])
@@ -550,6 +550,46 @@ describe('a newer version', () => {
       }
       for (const step of ['rename', 'link', 'unlink']) assert.ok(steps.has(step));
     });
+
+  it('takes the place of the file also before its author has deleted the old one', async (test) => {
+    let isInPlace: boolean | undefined;
+    const { stage, device, assertBoth } = await synced(
+      test,
+      { file: 'one' },
+      through((post, send) => {
+        if (post.url.pathname === '/file/download') isInPlace ??= 'file' in device.list();
+        return send(post);
+      }),
+    );
+    const old = stage.cloudId('file');
+    await stage.upload('file', 'two');
+    await device.engine.syncNow();
+    assert.deepEqual([device.list(), isInPlace], [{ file: 'two' }, true]);
+    await stage.call('/file/delete', { file_id: old });
+    await device.settle();
+    assertBoth({ file: 'two' });
+  });
+
+  it('does not pass for an edit of the old one when a kill comes before its record', async (test) => {
+    let isKilled = false;
+    const disk = new Proxy(fs, {
+      get: (_, name: 'link') => async (from: string, to: string) => {
+        isKilled ||= name === 'unlink' && from.endsWith('.part');
+        if (isKilled) throw new Error('The process was killed.');
+        return fs[name](from, to);
+      },
+    });
+    const { stage, device, assertBoth } = await synced(test, { file: 'one' }, { fs: disk });
+    const newer = await stage.upload('file', 'two');
+    await device.engine.syncNow();
+    assert.ok(isKilled);
+    await device.stop();
+    await stage.call('/file/delete', { file_id: newer });
+    device.options = { now };
+    await device.start();
+    await device.settle();
+    assertBoth({ file: 'one', [`file ${CONFLICT}`]: 'two' });
+  });
 });
 
 describe('a full disk', () => {
@@ -660,6 +700,12 @@ describe('a disk that ignores letter case and Unicode form', () => {
       [`${nameOf(id, 'PHOTOS')}/`]: '',
       [`${nameOf(id, 'PHOTOS')}/2`]: 'two',
     });
+
+    await stage.call('/folder/delete', { folder_id: names[0] });
+    await device.settle();
+    await device.engine.syncNow();
+    const folders = Object.keys(device.list()).filter((path) => path.endsWith('/'));
+    assert.deepEqual(folders, [names[1] === id ? 'PHOTOS/' : 'photos/']);
   });
 
   it('doubles nothing when an existing copy is bound, and follows renames and deletions', async (test) => {

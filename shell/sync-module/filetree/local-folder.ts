@@ -6,7 +6,7 @@ import { messageOf } from '../../host';
 import type { SyncEnvironment } from '../environment';
 import type { SyncBase } from '../sync-base';
 import { SyncLogger } from '../sync-logger';
-import { conflictName, isDirPath, isSystemFile, nameOf, parentOf, upFrom } from './names';
+import { conflictName, formerName, isDirPath, isSystemFile, nameOf, parentOf, upFrom } from './names';
 
 export const HIDDEN_FOLDER = '.tolvarin-sync';
 const READ_BYTES = 1024 * 1024;
@@ -116,7 +116,7 @@ export class LocalFolder {
   async remove(path: string, isUnchanged: (path: string) => Promise<boolean>): Promise<void> {
     await this.requireWayTo(path);
     const items = this.base.at(path);
-    this.base.change(items.map((item) => [item.path, { ...item, isTrashing: true }]));
+    this.base.mark(items, { isTrashing: true });
     const status = await this.status(path);
     if (!(await isUnchanged(path))) throw new Error(`${path} has changed.`);
     if (!(await this.moveToTrash(path, status))) {
@@ -142,7 +142,7 @@ export class LocalFolder {
     let copy = '';
     await this.withAside({ path }, async (aside) => {
       this.base.delete(path);
-      copy = await this.placeAsConflict(aside, nameOf(path));
+      copy = await this.placeBeside(aside, nameOf(path), conflictName);
     });
     return copy;
   }
@@ -232,11 +232,14 @@ export class LocalFolder {
     const known = this.base.items.get(path)?.md5;
     const isReplaced = replaced && known && known !== replaced;
     if (!isReplaced && (await this.placeIfFree(aside, path))) return;
+    // The newer version may lie there without its record. It must not pass for an edit of this one.
+    if (replaced && !isReplaced) this.base.delete(path);
     if (!replaced || (await this.hashAt(aside)) !== replaced) {
-      await this.placeAsConflict(aside, nameOf(path));
+      await this.placeBeside(aside, nameOf(path), conflictName);
       return;
     }
-    await this.placeAsConflict(aside, (await this.mayReach(path)) ? path : nameOf(path), async (leaving) => {
+    const place = (await this.mayReach(path)) ? path : nameOf(path);
+    await this.placeBeside(aside, place, formerName, async (leaving) => {
       Object.assign(note, { leaving });
       // Half a note would lose the file's place.
       await this.fs.writeFile(`${slot}.new`, JSON.stringify(note));
@@ -289,13 +292,14 @@ export class LocalFolder {
   }
 
   /** Yields the new path, which `announce` learns before. */
-  private async placeAsConflict(
+  private async placeBeside(
     source: string,
     path: string,
+    nameFor: typeof conflictName,
     announce?: (copy: string) => Promise<void>,
   ): Promise<string> {
     for (let attempt = 1; ; attempt++) {
-      const copy = parentOf(path) + conflictName(nameOf(path), this.environment.now(), attempt);
+      const copy = parentOf(path) + nameFor(nameOf(path), this.environment.now(), attempt);
       if (await this.status(copy)) continue;
       await announce?.(copy);
       try {

@@ -56,8 +56,14 @@ export function withMark(name: string, mark: string): string {
 }
 
 /** `attempt` tells copies of one second apart. */
-export function conflictName(name: string, now: Date, attempt = 1): string {
+export const conflictName = (name: string, now: Date, attempt = 1): string =>
+  withTime(name, 'Konfliktdatei vom ', now, attempt);
+
+/** For a version that a newer one has replaced. Restored from the trash, it lies beside that one. */
+export const formerName = (name: string, now: Date, attempt = 1): string => withTime(name, '', now, attempt);
+
+function withTime(name: string, label: string, now: Date, attempt: number): string {
   const day = `${now.getDate()}-${now.getMonth() + 1}-${now.getFullYear()}`;
   const time = now.toTimeString().slice(0, 8).replaceAll(':', '-');
-  return withMark(name, ` (Konfliktdatei vom ${day} ${time})${attempt > 1 ? ` (${attempt})` : ''}`);
+  return withMark(name, ` (${label}${day} ${time})${attempt > 1 ? ` (${attempt})` : ''}`);
 }

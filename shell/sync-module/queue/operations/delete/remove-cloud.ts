@@ -15,7 +15,7 @@ export class RemoveCloudFile extends QueueOperation {
     const service = root.syncService.file;
     if (!(await service.isAt(file, signal)) || !(await root.folder.isDeleted(path, 'file')))
       throw new Error(`${path} has changed.`);
-    root.base.insert({ ...root.base.items.get(path)!, isDeleting: true });
+    root.base.mark(root.base.at(path), { isDeleting: true });
     await forgetAfter(service.delete(file.id, signal), root, path);
     SyncLogger.out(this, `removing cloud file "${nameOf(path)}" finished`);
   }
