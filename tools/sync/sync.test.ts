@@ -573,10 +573,10 @@ describe('a newer version', () => {
   it('does not pass for an edit of the old one when a kill comes before its record', async (test) => {
     let isKilled = false;
     const disk = new Proxy(fs, {
-      get: (_, name: 'link') => async (from: string, to: string) => {
+      get: (_, name: string) => async (from: string, to: string) => {
         isKilled ||= name === 'unlink' && from.endsWith('.part');
         if (isKilled) throw new Error('The process was killed.');
-        return fs[name](from, to);
+        return fs[name as 'link'](from, to);
       },
     });
     const { stage, device, assertBoth } = await synced(test, { file: 'one' }, { fs: disk });
@@ -684,10 +684,15 @@ describe('a disk that ignores letter case and Unicode form', () => {
     device.write({ 'photos/4': 'four' });
     await device.settle();
     const [id, cased] = [stage.cloudId('b/'), stage.cloudId('photos/')];
-    assert.deepEqual(device.list(), {
+    const files = {
       ...{ 'b/': '', 'b/2': 'two', 'photos/': '', 'photos/1': 'one', 'photos/4': 'four' },
       ...{ [`Photos (${other})/`]: '', [`Photos (${other})/3`]: 'three' },
-    });
+    };
+    assert.deepEqual(device.list(), files);
+    // The server has a folder of that name already.
+    device.move('photos', 'Photos');
+    await device.settle();
+    assert.deepEqual(device.list(), files);
     await stage.call('/folder/delete', { folder_id: other });
     await stage.call('/folder/rename', { folder_id: id, name: 'PHOTOS' });
     await device.settle();

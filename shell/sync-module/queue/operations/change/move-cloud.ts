@@ -1,4 +1,4 @@
-import { nameOf } from '../../../filetree/names';
+import { collisionKey, nameOf } from '../../../filetree/names';
 import type { CloudDirectory } from '../../../filetree/sync-tree';
 import { Refusal } from '../../../services/api-client';
 import type { SyncedItem } from '../../../sync-base';
@@ -19,12 +19,16 @@ abstract class Relocation extends QueueOperation {
   }
 
   async task(run: Run): Promise<void> {
-    const { base } = run.root;
+    const { base, environment } = run.root;
+    const keyOf = (path: string) => collisionKey(path, environment.platform);
     try {
       if (this.node.path !== this.path) await this.relocate(run);
     } catch (error) {
-      // The next comparison then sees a deletion and a new entry, which may be allowed where the move is not.
-      if (error instanceof Refusal) base.insert({ ...this.item, localId: null });
+      // The next comparison then finds the cloud's spelling to be the newer one, and brings it back.
+      if (error instanceof Refusal && keyOf(this.item.path) === keyOf(this.path))
+        base.move(this.item.path, this.path);
+      // It then sees a deletion and a new entry, which may be allowed where the move is not.
+      else if (error instanceof Refusal) base.insert({ ...this.item, localId: null });
       throw error;
     }
     base.move(this.item.path, this.path);
