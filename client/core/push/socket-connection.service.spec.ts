@@ -2,6 +2,7 @@ import { TestBed } from '@angular/core/testing';
 import { TranslateService } from '@ngx-translate/core';
 import { LoggerService } from '../logging/logger.service';
 import { ServerClockService } from '../request/server-clock.service';
+import { DeveloperFlags, DeveloperToolsService } from '../services/developer-tools.service';
 import { FeedbackService } from '../services/feedback.service';
 import { ShellBridgeService } from '../session/shell-bridge.service';
 import { TolvarinService } from '../session/tolvarin.service';
@@ -20,6 +21,8 @@ class Emitter {
 class FakeSocket extends Emitter {
   readonly io = new Emitter();
   readonly sent: unknown[][] = [];
+  readonly onAny = vi.fn();
+  readonly onAnyOutgoing = vi.fn();
   connected = false;
   knows = false;
   accepts = true;
@@ -80,6 +83,18 @@ beforeEach(() => {
 });
 
 afterEach(() => vi.useRealTimers());
+
+it("logs the traffic while the switch for it is on, without the session's key", () => {
+  const debug = vi.spyOn(console, 'debug').mockReturnValue();
+  TestBed.inject(DeveloperToolsService).toggleFlag(DeveloperFlags.SocketDebug);
+  service.changeUrl('https://push.b.test');
+  localStorage.removeItem(DeveloperFlags.SocketDebug);
+  const [before, { onAnyOutgoing }] = sockets;
+  expect(before.onAny).not.toHaveBeenCalled();
+  onAnyOutgoing.mock.lastCall![0](...identity);
+  const logged = [{ hidden_id: 'hidden', device_id: true, client_key: true }];
+  expect(debug).toHaveBeenCalledWith('[PUSH] sent "userid"', logged);
+});
 
 it('emits after a disconnect, once the server knows the session, from when on events may be missing', () => {
   const [socket] = sockets;

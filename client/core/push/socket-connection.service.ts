@@ -7,6 +7,7 @@ import { computePushUrl } from '../environment/settings';
 import { maskSecrets } from '../logging/log-mask';
 import { LogCategory, LoggerService } from '../logging/logger.service';
 import { ServerClockService } from '../request/server-clock.service';
+import { DeveloperFlags, DeveloperToolsService } from '../services/developer-tools.service';
 import { FeedbackService } from '../services/feedback.service';
 import { ShellBridgeService } from '../session/shell-bridge.service';
 import { TolvarinService } from '../session/tolvarin.service';
@@ -47,6 +48,7 @@ export class SocketConnectionService {
   private readonly translate = inject(TranslateService);
   private readonly clock = inject(ServerClockService);
   private readonly connector = inject(PUSH_CONNECTOR);
+  private readonly developerTools = inject(DeveloperToolsService);
 
   /** True while the server knows who is on this connection and sends this session's events. */
   connected = false;
@@ -150,7 +152,18 @@ export class SocketConnectionService {
         this.socketEvents$.next({ type, payload });
     for (const name of Object.values(SocketEvent)) socket.on(name, forward(name));
     for (const name of Object.values(SocketManagerEvent)) socket.io.on(name as never, forward(name) as never);
+    if (this.developerTools.isFlagEnabled(DeveloperFlags.SocketDebug)) this.logTraffic(socket);
     return socket;
+  }
+
+  /** The library could do so itself, but would show the session's key. */
+  private logTraffic(socket: Socket): void {
+    const log =
+      (way: string) =>
+      (name: string, ...args: unknown[]) =>
+        console.debug(`[PUSH] ${way} "${name}"`, maskSecrets(args));
+    socket.onAny(log('received'));
+    socket.onAnyOutgoing(log('sent'));
   }
 
   private registerHandlers(): void {

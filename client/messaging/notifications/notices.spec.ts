@@ -25,7 +25,7 @@ import { PushService } from './push.service';
 import { SocketService } from '../events/socket.service';
 import { MessagingHarness, channel, company, conversation } from '../testing/messaging-harness';
 
-const picture = 'data:image/gif;base64,R0lGODlhAQABAAAAACw=';
+const picture = 'data:image/svg+xml,<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 9 9"/>';
 const about = (id: number, type = MessageTypeEnum.Text) =>
   Object.assign(new Message(), { id, type, chat: conversation(5, { name: 'Mara' }), text: 'hello' });
 
@@ -78,7 +78,8 @@ describe('desktop notices', () => {
     const { harness, push, notices, raised } = open();
     push.emit('Mara', 'hello', picture, about(1));
     await raised(1);
-    expect(notices()[0]).toEqual([picture.split(',')[1], 'Mara', 'hello', expect.any(String), false]);
+    const png = expect.stringMatching(/^iVBORw0KGgo/) as string;
+    expect(notices()[0]).toEqual([png, 'Mara', 'hello', expect.any(String), false]);
 
     Object.assign(harness.session, { callState: InternalCallState.Connected });
     vi.spyOn(window, 'fetch').mockImplementation(async (address) =>
@@ -143,8 +144,8 @@ describe('desktop notices', () => {
     const { push, notices, raised } = open();
     const slow = new Subject<Response>();
     const headers = new Headers({ 'content-type': 'image/png' });
-    const arrayBuffer = () => Promise.resolve(new ArrayBuffer(0));
-    const loaded = { ok: true, headers, arrayBuffer } as Response;
+    const blob = async () => new Blob([], { type: 'image/png' });
+    const loaded = { ok: true, headers, blob } as Response;
     vi.spyOn(window, 'fetch').mockImplementation((address) =>
       address === '/slow.png' ? firstValueFrom(slow) : Promise.resolve(loaded),
     );

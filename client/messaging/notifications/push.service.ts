@@ -22,6 +22,7 @@ import { MessageQueueService } from '../sending/message-queue.service';
 const DEFAULT_ICON = './assets/images/notice.png';
 /** A notice does not wait longer for its picture: later ones wait for it, to keep their order. */
 const PICTURE_TIMEOUT_MS = 2000;
+const PICTURE_PX = 256;
 
 interface Notice {
   /** What it is about. */
@@ -152,5 +153,22 @@ async function imageOf(address: string): Promise<string> {
   const response = await fetch(address, { signal: AbortSignal.timeout(PICTURE_TIMEOUT_MS) });
   if (!response.ok || !response.headers.get('content-type')?.startsWith('image/'))
     throw new Error(`${address} is no picture.`);
-  return SubtleCryptoWrapper.ab2base64(await response.arrayBuffer());
+  const picture = await response.blob();
+  const isKnown = /png|jpeg/.test(picture.type);
+  return SubtleCryptoWrapper.ab2base64(await (isKnown ? picture : await drawnAsPng(picture)).arrayBuffer());
+}
+
+/** Desktops show no drawings, and not every format. */
+async function drawnAsPng(picture: Blob): Promise<Blob> {
+  const image = new Image();
+  image.src = URL.createObjectURL(picture);
+  try {
+    await image.decode();
+    const scale = PICTURE_PX / Math.max(image.width, image.height);
+    const canvas = new OffscreenCanvas(image.width * scale, image.height * scale);
+    canvas.getContext('2d')!.drawImage(image, 0, 0, canvas.width, canvas.height);
+    return await canvas.convertToBlob();
+  } finally {
+    URL.revokeObjectURL(image.src);
+  }
 }
