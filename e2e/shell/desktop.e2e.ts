@@ -7,6 +7,7 @@ import type { Page } from '@playwright/test';
 import type { ShellBridge } from '../../client/base/shell-bridge';
 import { demoAccounts } from '../../server/demo/demo';
 import type { VirtualDesktop } from '../../tools/desktop/virtual-desktop';
+import { row, upload } from '../files/storage-page';
 import { expectAccessible } from '../support/accessibility';
 import { test as base } from '../support/fixtures';
 import { signIn, signInWithForm } from '../support/sign-in';
@@ -265,6 +266,19 @@ test('foreign pages get no bridge, and only known kinds of links are opened', as
   ).toBe(true);
   await expect.poll(() => existsSync(join(desktop.home, '.config/autostart/Tolvarin.desktop'))).toBe(true);
 
+  const offersBrowserMenu = (selector: string) =>
+    page.locator(selector).evaluate((element) => {
+      const text = document.createRange();
+      text.selectNodeContents(element);
+      const { left, top } = text.getBoundingClientRect();
+      const place = { clientX: Math.ceil(left), clientY: Math.ceil(top) };
+      const where = { ...place, bubbles: true, composed: true, cancelable: true };
+      return element.dispatchEvent(new MouseEvent('contextmenu', where));
+    });
+  expect(await Promise.all(['h1', 'input[name=email]'].map(offersBrowserMenu))).toEqual([false, true]);
+  await page.locator('h1').selectText();
+  expect(await Promise.all(['body', 'h1'].map(offersBrowserMenu))).toEqual([false, true]);
+
   await page.evaluate((address) => {
     for (const href of ['file:///etc/passwd', 'ssh://host', 'smb://host/share']) window.open(href);
     document.body
@@ -299,6 +313,45 @@ test('foreign pages get no bridge, and only known kinds of links are opened', as
 
   expect(visited.join()).not.toMatch(/^\/left|,\/(left|back)/);
   await expect(loginField(page)).toHaveValue('still here');
+});
+
+/** One grey picture, in a format that browsers cannot read by themselves. */
+function scannedPdf(): Buffer {
+  const sizes =
+    'ff51 0029 0000 00000008 00000008 00000000 00000000 00000008 00000008 00000000 00000000 0001 07 01 01';
+  const coding = 'ff52 000c 00 00 0001 00 00 04 04 00 01 ff5c 0004 40 40';
+  const tile = 'ff90 000a 0000 0000000f 00 01 ff93 00';
+  const picture = Buffer.from(`ff4f ${sizes} ${coding} ${tile} ffd9`.replaceAll(' ', ''), 'hex').toString(
+    'latin1',
+  );
+  const stream = (entries: string, data: string) =>
+    `<<${entries}/Length ${data.length}>>stream\n${data}\nendstream`;
+  const objects = [
+    '<</Type/Catalog/Pages 2 0 R>>',
+    '<</Type/Pages/Kids[3 0 R]/Count 1>>',
+    '<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]/Contents 4 0 R/Resources<</XObject<</P 5 0 R>>>>>>',
+    stream('', '9 0 0 9 0 0 cm /P Do'),
+    stream(
+      '/Subtype/Image/Width 8/Height 8/ColorSpace/DeviceGray/BitsPerComponent 8/Filter/JPXDecode',
+      picture,
+    ),
+  ];
+  const body = objects.map((object, at) => `${at + 1} 0 obj\n${object}\nendobj\n`).join('');
+  return Buffer.from(`%PDF-1.5\n${body}trailer<</Root 1 0 R>>\n%%EOF`, 'latin1');
+}
+
+test('a scanned PDF shows its pictures', async ({ desktop }) => {
+  const { page } = await desktop.startShell();
+  await logIn(page);
+  await page.locator('app-navigation a[href$="/cloud"]').click();
+  await upload(page, { 'Scan.pdf': scannedPdf() });
+  await row(page, 'Scan.pdf').click();
+  const canvas = page.frameLocator('app-pdf-viewer iframe').locator('canvas').first();
+  const middle = () =>
+    canvas.evaluate((drawn: HTMLCanvasElement) => [
+      ...drawn.getContext('2d')!.getImageData(drawn.width / 2, drawn.height / 2, 1, 1).data,
+    ]);
+  await expect.poll(middle).toEqual([128, 128, 128, 255]);
 });
 
 test('single sign-on goes through a window of its own', async ({ desktop }) => {

@@ -50,6 +50,8 @@ export interface ShellWindow extends EventEmitter<WindowEvents> {
   hide(): Promise<void>;
   minimize(): Promise<void>;
   destroy(): void;
+  /** What the page says against being closed now. One that hangs never answers. */
+  objection(): Promise<string>;
   /** Certain to be current in a "close" listener, and after `hide` or `minimize`. */
   placement(): { bounds: Bounds; isMaximized: boolean };
   setTitle(title: string): void;
@@ -91,6 +93,14 @@ export interface TrayOptions {
   tooltip: string;
   entries: { label: string; click(): void }[];
   click(): void;
+}
+
+export interface Question {
+  title: string;
+  text: string;
+  /** The words on the two buttons. */
+  yes: string;
+  no: string;
 }
 
 export interface NotificationOptions {
@@ -191,6 +201,8 @@ export interface DesktopRuntime extends EventEmitter<RuntimeEvents> {
   showNotification(options: NotificationOptions): { close(): void };
   /** Resolves once the user has read it. */
   showError(title: string, text: string): Promise<void>;
+  /** False when the user declines. */
+  confirm(question: Question): Promise<boolean>;
   chooseFolder(parent: ShellWindow, startAt: string): Promise<string | undefined>;
   openExternal(address: string): Promise<void>;
   openFile(file: string): Promise<void>;

@@ -8,3 +8,11 @@ export function isOwnPage(address: string, ownPage: string): boolean {
   });
   return one === other;
 }
+
+/** Runs in the page. Yields what it says against being left now, which is mostly nothing. The page stays. */
+export const ASK_FOR_OBJECTION = `(() => {
+  const event = document.createEvent('BeforeUnloadEvent');
+  event.initEvent('beforeunload', false, true);
+  dispatchEvent(event);
+  return event.returnValue;
+})()`;

@@ -6,7 +6,11 @@ import type { MenuTexts } from '../services/localization';
 const separator: MenuEntry = { type: 'separator' };
 
 /** The menu of macOS. Other systems have none. */
-export function generateMenu({ runtime, edition, settings }: Host, texts: MenuTexts): MenuEntry[] {
+export function generateMenu(
+  { runtime, edition, settings }: Host,
+  texts: MenuTexts,
+  quit: () => void,
+): MenuEntry[] {
   const text = (key: keyof MenuTexts) => texts[key].replace('APPNAME', edition.appName);
   const standard = (...roles: (MenuRole & keyof MenuTexts)[]) =>
     roles.map((role) => ({ role, label: text(role) }));
@@ -22,7 +26,7 @@ export function generateMenu({ runtime, edition, settings }: Host, texts: MenuTe
         separator,
         ...standard('hide', 'hideOthers', 'unhide'),
         separator,
-        ...standard('quit'),
+        { label: text('quit'), accelerator: 'Cmd+Q', click: quit },
       ],
     },
     {

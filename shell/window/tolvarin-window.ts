@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import { IPCCalls } from '@base/ipc-calls';
 import type { Host } from '../host';
 import type { Bounds, ShellWindow } from '../runtime/desktop-runtime';
@@ -17,6 +18,8 @@ import { isTitleBarReachable } from './placement';
 import { WindowsBadge } from './windows-badge';
 
 const MINIMUM = { minWidth: 850, minHeight: 600 };
+/** A page that hangs must not keep the program from quitting. */
+const PAGE_PATIENCE_MS = 2000;
 const DEVELOPMENT_PAGE = 'http://localhost:4201/';
 /** Those that become links in a message. Others could start any program that has registered one. */
 const LINK_SCHEMES = ['http:', 'https:', 'ftp:', 'mailto:', 'smb:'];
@@ -29,6 +32,7 @@ export class TolvarinWindow {
   willQuitApp = false;
   windowNetReqSuccessCount = 0;
   windowNetReqFailureCount = 0;
+  private isAsking = false;
   private deepLinkData: DeepLinkData | null = null;
   private readonly desktopNotificationsMap = new Map<string, { close(): void }>();
 
@@ -139,12 +143,28 @@ export class TolvarinWindow {
     this.host.runtime.quit();
   }
 
+  /** Unless the page is in the middle of something that the user wants to end first. */
+  private async quit(window: ShellWindow): Promise<void> {
+    if (this.isAsking) return;
+    this.isAsking = true;
+    const { runtime, edition } = this.host;
+    const { quit, cancel } = this.localization.translation;
+    const objection = await Promise.race([window.objection(), sleep(PAGE_PATIENCE_MS)]).catch(() => '');
+    const [title, yes] = [edition.appName, quit.replace('APPNAME', edition.appName)];
+    if (objection) window.show();
+    const mayQuit = !objection || (await runtime.confirm({ title, text: objection, yes, no: cancel }));
+    this.isAsking = false;
+    if (mayQuit) runtime.quit();
+  }
+
   private joinDock(window: ShellWindow): void {
     const { runtime } = this.host;
     // A first badge makes the system ask for the right to show them.
     runtime.setDockBadge('.');
     runtime.setBadgeCount(1);
-    runtime.setApplicationMenu(generateMenu(this.host, this.localization.translation));
+    runtime.setApplicationMenu(
+      generateMenu(this.host, this.localization.translation, () => void this.quit(window)),
+    );
     window.once('loaded', () =>
       runtime.on(
         'open-url',
@@ -161,7 +181,7 @@ export class TolvarinWindow {
       tooltip: edition.appString,
       entries: [
         { label: open, click: () => window.show() },
-        { label: quit, click: () => runtime.quit() },
+        { label: quit, click: () => void this.quit(window) },
       ],
       click: () => window.show(),
     });

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { readFileSync, writeFileSync } from 'node:fs';
 import { it } from 'node:test';
-import type { MenuEntry, NotificationOptions } from '../runtime/desktop-runtime';
-import { FakeDesktop } from '../testing/fake-desktop';
+import type { MenuEntry, NotificationOptions, TrayOptions } from '../runtime/desktop-runtime';
+import { FakeDesktop, settled } from '../testing/fake-desktop';
 import { DEEP_LINK_FETCH } from './deep-links';
 
 it('opens where it was, unless its title bar could not be reached there', async (test) => {
@@ -42,6 +42,26 @@ it('hides on a close, and closes with its bounds stored on a quit or an update',
       windows[0].placement().bounds,
     );
   }
+});
+
+it('asks before it quits in the middle of something, and stays on a no', async (test) => {
+  let tray!: TrayOptions;
+  const asked: string[] = [];
+  const answers = [false, true];
+  const { windows, callsOf } = await new FakeDesktop(test).start({
+    runtime: {
+      createTray: (options) => ((tray = options), { destroy: () => undefined }),
+      confirm: async ({ text }) => (asked.push(text), answers.shift()!),
+    },
+  });
+  const quit = async (objection: string) => {
+    windows[0].objection = async () => objection;
+    tray.entries.at(-1)!.click();
+    await settled();
+    return callsOf('quit').length;
+  };
+  assert.deepEqual([await quit('Busy.'), await quit('Busy.'), await quit('')], [0, 1, 2]);
+  assert.deepEqual(asked, ['Busy.', 'Busy.']);
 });
 
 it('ends a page that hangs only when it would keep the program from quitting', async (test) => {

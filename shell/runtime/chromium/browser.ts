@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process';
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { BrowserContext, CDPSession, Page } from 'playwright-core';
 import type { Bounds } from '../desktop-runtime';
@@ -52,6 +52,9 @@ const FIRST_PREFERENCES = {
     default_content_setting_values: { automatic_downloads: 1 },
   },
 };
+
+/** Its own list of downloads would hang over the window. */
+const PREFERENCES = { download_bubble: { partial_view_enabled: false } };
 
 /** The one Chromium of a run. It starts with its first window. */
 export class Browser {
@@ -111,8 +114,7 @@ export class Browser {
 
   private async start(args: string[]) {
     const { executable, profile, crashDumps, origin, forwarderPort } = this.setup;
-    if (mkdirSync(join(profile, 'Default'), { recursive: true }))
-      writeFileSync(join(profile, 'Default/Preferences'), JSON.stringify(FIRST_PREFERENCES));
+    setPreferences(join(profile, 'Default'));
     const context = await this.playwright.chromium.launchPersistentContext(profile, {
       executablePath: executable,
       headless: false,
@@ -157,6 +159,17 @@ export class Browser {
     } catch {
       // It has closed by itself.
     }
+  }
+}
+
+function setPreferences(folder: string): void {
+  const file = join(folder, 'Preferences');
+  const isNew = mkdirSync(folder, { recursive: true });
+  try {
+    const known = isNew ? FIRST_PREFERENCES : JSON.parse(readFileSync(file, 'utf8'));
+    writeFileSync(file, JSON.stringify({ ...known, ...PREFERENCES }));
+  } catch {
+    // The browser mends a file that cannot be read.
   }
 }
 

@@ -102,6 +102,7 @@ export class ChromiumRuntime extends EventEmitter<desktop.RuntimeEvents> impleme
   displays = x11.listDisplays;
   createTray = (options: desktop.TrayOptions) => x11.createTray(options, (line) => this.emit('log', line));
   showError = x11.showError;
+  confirm = x11.confirm;
   chooseFolder = (parent: desktop.ShellWindow, startAt: string) =>
     x11.chooseFolder((parent as ChromiumWindow).options, startAt);
   openExternal = x11.open;

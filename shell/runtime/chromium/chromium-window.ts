@@ -10,7 +10,7 @@ import type {
   WindowEvents,
   WindowOptions,
 } from '../desktop-runtime';
-import { isOwnPage } from '../own-page';
+import { ASK_FOR_OBJECTION, isOwnPage } from '../own-page';
 import type { Browser } from './browser';
 import { type Answer, BINDING, FOCUS, type PageSetup, type ToHost, type ToPage } from './page-protocol';
 import { watchActiveWindow, xdotool } from './x11';
@@ -126,6 +126,11 @@ export class ChromiumWindow extends EventEmitter<WindowEvents> implements ShellW
 
   destroy(): void {
     void this.inLine(() => this.page.close());
+  }
+
+  async objection(): Promise<string> {
+    const question = { expression: ASK_FOR_OBJECTION, returnByValue: true };
+    return (await this.devtools.send('Runtime.evaluate', question)).result.value;
   }
 
   placement() {

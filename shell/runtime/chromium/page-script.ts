@@ -22,6 +22,7 @@ if (window === top && isOwnPage(location.href, SETUP.ownPage)) {
   const { getMediaSources: _, ...bridge } = createShellBridge(channel, SETUP.info);
   const value = Object.freeze(SETUP.kind === 'main' ? bridge : createCaptureBridge(channel));
   Object.defineProperty(window, ShellBridgeName, { value });
+  limitBrowserMenu();
   if (SETUP.kind === 'main') {
     catchNewWindows();
     catchLeaving();
@@ -67,6 +68,22 @@ function openChannel(): Channel {
       return valueOf(JSON.parse(request.responseText));
     },
   };
+}
+
+/** The browser's own menu offers what belongs to a browser, except on text. */
+function limitBrowserMenu(): void {
+  const isText = (target: HTMLElement) =>
+    target.isContentEditable ||
+    target.matches('textarea, input:not([type=checkbox], [type=radio], [type=range], [type=color])');
+  const isSelected = ({ clientX: x, clientY: y }: MouseEvent) => {
+    const selection = getSelection();
+    if (!selection || selection.isCollapsed) return false;
+    const places = [...selection.getRangeAt(0).getClientRects()];
+    return places.some(({ left, right, top, bottom }) => x >= left && x <= right && y >= top && y <= bottom);
+  };
+  addEventListener('contextmenu', (event) => {
+    if (!isText(event.composedPath()[0] as HTMLElement) && !isSelected(event)) event.preventDefault();
+  });
 }
 
 /** The host closes new windows too, but only after they have flashed up. */

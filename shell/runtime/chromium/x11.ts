@@ -4,7 +4,7 @@ import { readFile, rm } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { createInterface } from 'node:readline';
 import { promisify } from 'node:util';
-import type { Bounds, Display, TrayOptions, WindowOptions } from '../desktop-runtime';
+import type { Bounds, Display, Question, TrayOptions, WindowOptions } from '../desktop-runtime';
 
 /** Each with its Debian package. */
 export const DESKTOP_PROGRAMS = {
@@ -74,16 +74,28 @@ export function createTray({ icon, tooltip, entries, click }: TrayOptions, log: 
   return { destroy };
 }
 
+/** Ends with the number of the button. */
+const showText = (title: string, text: string, ...look: string[]) =>
+  run(
+    'yad',
+    [
+      ...[`--title=${title}`, `--text=${text}`, '--no-markup'],
+      ...['--center', '--width=420', '--borders=16', ...look],
+    ],
+    0,
+  );
+
 export async function showError(title: string, text: string): Promise<void> {
-  const look = [
-    '--image=dialog-error',
-    '--button=OK',
-    '--center',
-    '--width=420',
-    '--borders=16',
-    '--no-markup',
-  ];
-  await run('yad', [`--title=${title}`, `--text=${text}`, ...look], 0);
+  await showText(title, text, '--image=dialog-error', '--button=OK');
+}
+
+export function confirm({ title, text, yes, no }: Question): Promise<boolean> {
+  const look = ['--image=dialog-question', '--on-top', `--button=${no}:1`, `--button=${yes}:0`];
+  return showText(title, text, ...look).then(
+    () => true,
+    // Nobody was asked where the program is missing.
+    ({ code }) => code === 'ENOENT',
+  );
 }
 
 export function chooseFolder({ title, icon }: WindowOptions, startAt: string): Promise<string | undefined> {

@@ -99,6 +99,16 @@ export class ElectronRuntime extends EventEmitter<desktop.RuntimeEvents> impleme
   setBadgeCount = (count: number) => void app.setBadgeCount(count);
   openExternal = (address: string) => electron.shell.openExternal(address);
   showError = async (title: string, text: string) => electron.dialog.showErrorBox(title, text);
+  async confirm({ title, text, yes, no }: desktop.Question): Promise<boolean> {
+    const buttons = { buttons: [yes, no], defaultId: 1, cancelId: 1 };
+    const answer = await electron.dialog.showMessageBox({
+      type: 'question',
+      title,
+      message: text,
+      ...buttons,
+    });
+    return answer.response === 0;
+  }
   mediaAccess = (type: MediaType) => electron.systemPreferences.getMediaAccessStatus(type);
   focusedWindow = () => this.windows.get(electron.BrowserWindow.getFocusedWindow()?.webContents.id);
 

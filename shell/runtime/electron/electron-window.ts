@@ -1,7 +1,7 @@
 import { EventEmitter } from 'node:events';
 import { BrowserWindow, type BrowserWindowConstructorOptions, crashReporter, nativeImage } from 'electron';
 import type { ShellWindow, WindowEvents, WindowOptions } from '../desktop-runtime';
-import { isOwnPage } from '../own-page';
+import { ASK_FOR_OBJECTION, isOwnPage } from '../own-page';
 
 const LOOKS: Record<WindowOptions['kind'], BrowserWindowConstructorOptions> = {
   main: { backgroundColor: '#FFF', fullscreenable: true },
@@ -63,7 +63,7 @@ export class ElectronWindow extends EventEmitter<WindowEvents> implements ShellW
       })
       .on('will-navigate', stay)
       .on('will-redirect', stay)
-      // No question is shown to the user, so a page that objects would block quitting without a word.
+      // The user was asked before, or the system is ending the program.
       .on('will-prevent-unload', (event) => event.preventDefault())
       .setWindowOpenHandler(({ url }) => {
         this.emit('link', url);
@@ -97,6 +97,10 @@ export class ElectronWindow extends EventEmitter<WindowEvents> implements ShellW
 
   destroy(): void {
     if (!this.native.isDestroyed()) this.native.destroy();
+  }
+
+  async objection(): Promise<string> {
+    return this.native.webContents.executeJavaScript(ASK_FOR_OBJECTION);
   }
 
   placement() {
