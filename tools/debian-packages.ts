@@ -5,6 +5,12 @@ import { delimiter, join } from 'node:path';
 /** The relay of the tests of calls. */
 export const RELAY_PROGRAM = { turnserver: 'coturn' };
 
+/** The browsers in which only a short round is tested, and only where they are installed. */
+export const OTHER_BROWSERS = {
+  Firefox: { 'firefox-esr': 'firefox-esr' },
+  WebKit: { WebKitWebDriver: 'webkit2gtk-driver', Xvfb: 'xvfb' },
+};
+
 /** The file of a program on the PATH. */
 export function onPath(program: string): string | undefined {
   return (process.env['PATH'] ?? '')
@@ -23,20 +29,29 @@ export function onPath(program: string): string | undefined {
 export const installHint = (packages: string[]): string =>
   `On Debian: sudo apt-get install ${packages.join(' ')}`;
 
+/** `{ program: its Debian package or packages }` */
+type Packages = Record<string, string | string[]>;
+
+export const missingPackages = (packages: Packages): string[] => [
+  ...new Set(Object.entries(packages).flatMap(([program, name]) => (onPath(program) ? [] : name))),
+];
+
 /**
- * Makes sure that programs exist, given as `{ program: its Debian package or packages }`. As root on Debian it installs
- * what is missing; anywhere else it throws an error that names the packages.
+ * Makes sure that programs exist. As root on Debian it installs what is missing; anywhere else it throws an error that
+ * names the packages. Those that are only `welcome` may stay missing.
  */
-export function requirePrograms(packages: Record<string, string | string[]>): void {
-  const missing = () => [
-    ...new Set(Object.entries(packages).flatMap(([program, name]) => (onPath(program) ? [] : name))),
-  ];
-  if (missing().length && process.getuid?.() === 0 && onPath('apt-get')) {
-    console.log(`Installing ${missing().join(', ')}.`);
+export function requirePrograms(needed: Packages, welcome: Packages = {}): void {
+  const missing = [needed, welcome].map(missingPackages).filter((names) => names.length);
+  if (missing.length && process.getuid?.() === 0 && onPath('apt-get')) {
+    console.log(`Installing ${missing.flat().join(', ')}.`);
     aptGet('update');
-    aptGet('install', '-y', '--no-install-recommends', ...missing());
+    // Each by itself, since one that cannot be had keeps out all that are asked for with it.
+    for (const names of missing) aptGet('install', '-y', '--no-install-recommends', ...names);
   }
-  if (missing().length) throw new Error(`The tests need more programs. ${installHint(missing())}`);
+  if (missingPackages(needed).length)
+    throw new Error(
+      `The tests need more programs. ${installHint(missingPackages({ ...needed, ...welcome }))}`,
+    );
 }
 
 function aptGet(...words: string[]): void {

@@ -9,7 +9,13 @@
 import { spawn } from 'node:child_process';
 import { existsSync, readFileSync } from 'node:fs';
 import { CHROMIUM_PROGRAM, findChromium, installedChromium } from './chromium.ts';
-import { RELAY_PROGRAM, requirePrograms } from './debian-packages.ts';
+import {
+  installHint,
+  missingPackages,
+  OTHER_BROWSERS,
+  RELAY_PROGRAM,
+  requirePrograms,
+} from './debian-packages.ts';
 import { VIRTUAL_DESKTOP_PROGRAMS } from './desktop/virtual-desktop.ts';
 import { filesIn, writeLanguageFiles } from './texts/sources.ts';
 
@@ -108,16 +114,20 @@ async function runEndToEnd(): Promise<boolean> {
   return passed;
 }
 
+const needs = (folder: string) => kinds.includes('e2e') && files.some((file) => file.startsWith(folder));
+const otherBrowsers = needs('e2e/engines/') ? Object.entries(OTHER_BROWSERS) : [];
 try {
   writeLanguageFiles();
   const needsBrowser = kinds.includes('unit') || kinds.includes('e2e');
-  const needs = (folder: string) => kinds.includes('e2e') && files.some((file) => file.startsWith(folder));
   // All at once, so that nobody installs one after another.
-  requirePrograms({
-    ...(needsBrowser && !installedChromium() && CHROMIUM_PROGRAM),
-    ...(needs('e2e/calls/') && RELAY_PROGRAM),
-    ...(needs('e2e/shell/') && VIRTUAL_DESKTOP_PROGRAMS),
-  });
+  requirePrograms(
+    {
+      ...(needsBrowser && !installedChromium() && CHROMIUM_PROGRAM),
+      ...(needs('e2e/calls/') && RELAY_PROGRAM),
+      ...(needs('e2e/shell/') && VIRTUAL_DESKTOP_PROGRAMS),
+    },
+    Object.assign({}, ...otherBrowsers.map(([, programs]) => programs)),
+  );
   if (needsBrowser) process.env['CHROME_BIN'] = findChromium();
 } catch (error) {
   fail((error as Error).message);
@@ -131,3 +141,7 @@ for (const stage of [['lint', 'types', 'node'], ['unit'], ['e2e']]) {
   if (results.includes(false)) fail('Some checks failed.');
 }
 console.log('\nAll checks passed.');
+for (const [name, programs] of otherBrowsers) {
+  const missing = missingPackages(programs);
+  if (missing.length) console.log(`Nothing was tested in ${name}. ${installHint(missing)}`);
+}

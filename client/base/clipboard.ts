@@ -11,6 +11,15 @@ export async function writeToClipboard(data: ClipboardItem | string): Promise<bo
   }
 }
 
+/** A text in its forms, by their media types. WebKit copies a form that comes late only if its promise came in time. */
+export function clipboardItem(forms: Record<string, string | Promise<string>>): ClipboardItem {
+  const blobs = Object.entries(forms).map(([type, form]) => [
+    type,
+    Promise.resolve(form).then((text) => new Blob([text], { type })),
+  ]);
+  return new ClipboardItem(Object.fromEntries(blobs) as Record<string, Promise<Blob>>);
+}
+
 /** For pages without the clipboard interface, such as those served without encryption. */
 export async function copyWithTextareaFallback(data: ClipboardItem | string): Promise<boolean> {
   const area = document.createElement('textarea');

@@ -199,7 +199,7 @@ export class VirtualDesktop {
 
 const hasEnded = (child: ChildProcess) => child.exitCode !== null || child.signalCode !== null;
 
-async function end(child: ChildProcess): Promise<void> {
+export async function end(child: ChildProcess): Promise<void> {
   if (hasEnded(child)) return;
   const force = setTimeout(() => child.kill('SIGKILL'), PATIENCE_MS / 2);
   child.kill();
@@ -207,7 +207,7 @@ async function end(child: ChildProcess): Promise<void> {
   clearTimeout(force);
 }
 
-function firstLine(child: ChildProcess): Promise<string> {
+export function firstLine(child: ChildProcess): Promise<string> {
   return new Promise((done, fail) => {
     createInterface(child.stdout!).once('line', done);
     child.once('exit', (code) => fail(new Error(`${child.spawnfile} has ended with ${code}.`)));

@@ -1,6 +1,16 @@
 // Renders PDFs inside a sandboxed frame. Its parent, PdfViewerComponent, sends the renderer and the documents.
 'use strict';
 
+// The renderer arrives in messages and runs from blob addresses. Nothing may go to another host. The policy names this
+// one, because 'self' means nothing to WebKit in a sandbox.
+const { origin } = location;
+const policy = `default-src 'none'; script-src ${origin} blob: 'wasm-unsafe-eval'; worker-src blob:;
+  style-src 'unsafe-inline'; img-src ${origin} blob: data:; font-src ${origin} blob: data:;
+  connect-src ${origin} data:; base-uri 'none'; form-action 'none'`;
+document.head.append(
+  Object.assign(document.createElement('meta'), { httpEquiv: 'Content-Security-Policy', content: policy }),
+);
+
 const assets = new URL('../../pdf/', location.href).href;
 const container = document.getElementById('container');
 const tell = (message) => parent.postMessage(message, '*');

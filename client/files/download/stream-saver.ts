@@ -26,9 +26,11 @@ export class StreamSaver {
     saveAsFile(blob, name);
   }
 
-  /** Null where there are no service workers, as in some private windows. */
+  /** Null where there are no service workers, as in some private windows, or where they can be handed no stream. */
   private async activeWorker(): Promise<ServiceWorker | null> {
     try {
+      const probe = new ReadableStream();
+      structuredClone(probe, { transfer: [probe] });
       const registration = await navigator.serviceWorker.register(
         new URL(WORKER_SCRIPT, document.baseURI).href,
       );

@@ -18,6 +18,7 @@ import { SetCurrentlyEditingFormAction } from '@core/store/currently-editing-for
 import { selectActiveSidebarType } from '@core/store/active-sidebar';
 import { Store } from '@ngrx/store';
 import { Subject, firstValueFrom } from 'rxjs';
+import { userEvent } from 'vitest/browser';
 import { MessageQueueService } from '../sending/message-queue.service';
 import { MessageNoticeService } from './message-notice.service';
 import { NotificationCounterService } from './notification-counter.service';
@@ -29,7 +30,7 @@ const picture = 'data:image/svg+xml,<svg xmlns="http://www.w3.org/2000/svg" view
 const about = (id: number, type = MessageTypeEnum.Text) =>
   Object.assign(new Message(), { id, type, chat: conversation(5, { name: 'Mara' }), text: 'hello' });
 
-function open() {
+function open({ inShell = true } = {}) {
   const shell = {
     showNotification: vi.fn(),
     closeNotification: vi.fn(),
@@ -43,7 +44,7 @@ function open() {
   const news = new Subject<Message>();
   const harness = new MessagingHarness([
     PushService,
-    { provide: ShellBridgeService, useValue: { shellBridge: shell } },
+    { provide: ShellBridgeService, useValue: { shellBridge: inShell ? shell : undefined } },
     { provide: MessageQueueService, useValue: { add: () => ({ onProcessed: replied }) } },
     { provide: SocketService, useValue: { notifications$: news } },
   ]);
@@ -156,6 +157,19 @@ describe('desktop notices', () => {
     slow.next(loaded);
     await raised(2);
     expect(notices().map(([, , body]) => body)).toEqual(['1', '2']);
+  });
+
+  it('wait in a browser for a permission that is asked for once, in answer to the user', async () => {
+    vi.spyOn(Notification, 'permission', 'get').mockReturnValue('default');
+    const asked = vi.spyOn(Notification, 'requestPermission').mockResolvedValue('default');
+    const { push } = open({ inShell: false });
+    push.emit('', '', '', about(1));
+    expect(asked).not.toHaveBeenCalled();
+    await userEvent.keyboard('a');
+    push.emit('', '', '', about(2));
+    await userEvent.keyboard('b');
+    expect(asked).toHaveBeenCalledOnce();
+    expect(await push.getLog()).toMatchObject({ pushSourceMap: 0 });
   });
 
   it('go with the logout', async () => {

@@ -47,6 +47,7 @@ export class PushService {
   private readonly currentlyEditingForm = this.store.selectSignal(selectCurrentlyEditingForm);
   private readonly pushSourceMap = new Map<string, Notice>();
   private lastNotice = Promise.resolve();
+  private question?: Promise<NotificationPermission>;
 
   constructor() {
     this.session.ended$.subscribe(() => this.withdraw(() => true));
@@ -137,14 +138,30 @@ export class PushService {
 
   private async showInBrowser(key: string, title: string, body: string, icon: string, silent: boolean) {
     // Each look at it stops the page until the browser has answered.
-    let { permission } = Notification;
-    if (permission === 'default') permission = await Notification.requestPermission();
+    const { permission } = Notification;
+    // Once a page: whoever closes the question unanswered is left alone.
+    if (permission === 'default') this.question ??= askInNextAction();
     const notice = this.pushSourceMap.get(key);
     if (!notice) return;
     if (permission !== 'granted') return void this.pushSourceMap.delete(key);
     notice.shown = new Notification(title, { body, icon: icon || DEFAULT_ICON, tag: key, silent });
     notice.shown.onclick = () => this.onClick(key);
   }
+}
+
+/** Not every browser shows the question unless it answers a click or a key. */
+function askInNextAction(): Promise<NotificationPermission> {
+  return new Promise((resolve) => {
+    const ended = new AbortController();
+    const ask = () => {
+      // Keys like Escape do not count.
+      if (!navigator.userActivation.isActive) return;
+      ended.abort();
+      resolve(Notification.requestPermission());
+    };
+    for (const type of ['click', 'keydown'])
+      addEventListener(type, ask, { capture: true, signal: ended.signal });
+  });
 }
 
 /** The bytes of a picture as base64. */
