@@ -51,8 +51,11 @@ it('gives each page a nonce of its own and its own address as the server', async
   pages.forEach(({ headers }, index) =>
     assert.ok(String(headers['content-security-policy']).includes(`'nonce-${nonces[index]}'`)),
   );
-  const { apiBaseUrl, pushUrl } = JSON.parse((await ask('/settings.json', { host: 'chat.test:80' })).text);
-  assert.deepEqual([apiBaseUrl, pushUrl], ['http://chat.test:80', 'http://chat.test:80']);
+  for (const [scheme, headers] of Object.entries({ http: {}, https: { 'x-forwarded-proto': 'https' } })) {
+    const { text } = await ask('/settings.json', { host: 'chat.test:80', ...headers });
+    const { apiBaseUrl, pushUrl } = JSON.parse(text);
+    assert.deepEqual([apiBaseUrl, pushUrl], Array(2).fill(`${scheme}://chat.test:80`));
+  }
 });
 
 it('writes its settings into the page, where no value can break out of them', async () => {

@@ -118,7 +118,9 @@ async function handle(api: Api, name: string, { form, fileParts }: SentForm, req
 const rejectSession = (): never =>
   refuse('invalid_client_key', 'The session has ended', { client_key: false });
 
-export const originOf = (request: IncomingMessage): string => `http://${request.headers.host ?? 'localhost'}`;
+/** As the client sees it: a proxy may speak TLS in front. */
+export const originOf = ({ headers }: IncomingMessage): string =>
+  `${headers['x-forwarded-proto'] === 'https' ? 'https' : 'http'}://${headers.host ?? 'localhost'}`;
 
 export const ipAddressOf = ({ socket }: IncomingMessage): string =>
   socket.remoteAddress?.replace('::ffff:', '') ?? '';
