@@ -10,6 +10,8 @@ export function reasonOf(refusal: ApiError): [key: string, parameters: TextParam
   const { isUnanswered, message, shortMessage } = refusal;
   if (isUnanswered) return [NO_ANSWER, {}];
   if (shortMessage === GONE) return ['sharedEdits.gone', {}];
+  if (shortMessage === 'own_permissions')
+    return ['dashboard.companySettings.permissions.newModal.error.own_permissions', {}];
   if (shortMessage === 'no_permission') return ['globalError.NoPermission.message', {}];
   return ['globalError.RequestFailed.message', { error: message ?? shortMessage }];
 }

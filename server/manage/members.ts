@@ -58,14 +58,16 @@ export const holdsRightsOf = (call: Call, { user }: Member): boolean =>
     role_ids.every((id) => mayGrant(call, company_id, id)),
   );
 
-/** Nobody renames, limits, shuts out or lets back in an administrator who may do more than they. */
-export function requireNoSuperior(call: Call, { user, membership }: Member): void {
-  if (call.user.server_admin) return;
-  const { state } = call;
-  const held = permissionsOf(state, call.user.id, membership.company_id);
+export function isSuperior({ state, user: caller }: Call, { user, membership }: Member): boolean {
+  if (caller.server_admin) return false;
+  const held = permissionsOf(state, caller.id, membership.company_id);
   const theirs = membership.role_ids.flatMap((id) => state.roles.get(id)?.permissions ?? []);
-  if (user.server_admin || theirs.some((name) => name.startsWith('admin_') && !held.has(name)))
-    refuse('no_permission', 'This account has rights that you lack');
+  return user.server_admin || theirs.some((name) => name.startsWith('admin_') && !held.has(name));
+}
+
+/** Nobody renames, limits, shuts out or lets back in an administrator who may do more than they. */
+export function requireNoSuperior(call: Call, member: Member): void {
+  if (isSuperior(call, member)) refuse('no_permission', 'This account has rights that you lack');
 }
 
 /** A name or a second factor belongs to the account, so changing it takes the right in each of its organisations. */

@@ -153,7 +153,8 @@ function requireRoleChange(call: Call, member: Member, roleIds: readonly number[
       .flatMap((id) => call.state.roles.get(id)?.permissions ?? [])
       .filter((name) => name.startsWith('admin_'));
   const kept = new Set(administers(roleIds));
-  if (administers(role_ids).some((name) => !kept.has(name))) requireDispensable(call, member);
+  if (administers(role_ids).some((name) => !kept.has(name)))
+    requireDispensable(call, member, 'own_permissions');
   return true;
 }
 

@@ -198,7 +198,7 @@ it('leaves administrators their own rights when the roles of all are replaced, a
   const assign = async (ids: number[], ...roles: number[]) =>
     (await manage('assign_roles', { user_ids: JSON.stringify(ids), role_ids: JSON.stringify(roles) })).status
       .short_message;
-  assert.equal(await assign([ada.user.id, ben.user.id], guest), 'no_permission');
+  assert.equal(await assign([ada.user.id, ben.user.id], guest), 'own_permissions');
   assert.deepEqual(place.role_ids, [member]);
   assert.equal(await assign([ada.user.id], ...own.role_ids, guest), '');
   assert.equal(await assign([ben.user.id], guest), '');

@@ -1,4 +1,5 @@
 import type { Call } from '../kernel/path';
+import { isSuperior } from '../manage/members';
 import { allMembersOf, type Member } from '../people/directory';
 import type { CompanyRecord } from '../people/tables';
 import type { ListedUser } from './rows';
@@ -12,12 +13,13 @@ const KEYS = {
 
 /** Holds a list against the members who have a role, or against all of them. It changes nothing. */
 export function matchUsers(
-  { state }: Call,
+  call: Call,
   company: Readonly<CompanyRecord>,
   rows: readonly ListedUser[],
   matchBy: keyof typeof KEYS,
   roleId?: number,
 ) {
+  const { state } = call;
   const keyOf = KEYS[matchBy];
   const isCompared = ({ membership }: Member) => roleId === undefined || membership.role_ids.includes(roleId);
   const members = allMembersOf(state, company.id);
@@ -48,13 +50,15 @@ export function matchUsers(
     else create.push(row.hash);
   }
 
-  // The organisation's manager cannot be deactivated, and would have the request refused for all the others.
+  // Neither the organisation's manager nor a higher administrator can be deactivated, and one of them would have the
+  // request refused for all the others.
   const missing = members.filter(
     (member) =>
       isCompared(member) &&
       !listed.has(member) &&
       !member.membership.deactivated &&
-      member.id !== company.manager_id,
+      member.id !== company.manager_id &&
+      !isSuperior(call, member),
   );
   return {
     create,

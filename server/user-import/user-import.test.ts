@@ -141,6 +141,7 @@ it('compares a list with the users of one role', async () => {
   add('Twin', MEMBER, { tag: 'T2' });
   add('Gone', MEMBER, { deactivated: 1 });
   add('Auditor', AUDITOR, { tag: 'A' });
+  state.memberships.update(add('Superior', MEMBER, { tag: 'S' }), { role_ids: [MEMBER, AUDITOR] });
   const rows = [row('Twin', { tag: 'T1' }), row('Auditor', { tag: 'A' }), row('Benjamin', { tag: 'B' })];
   const compare = async (match_by: string) => {
     const form = { company_id: 1, users: JSON.stringify(rows), match_by, match_role_id: MEMBER };
