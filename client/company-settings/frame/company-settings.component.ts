@@ -139,8 +139,8 @@ export class CompanySettingsComponent {
   /** On a phone, the list covers the page. Only the info page is where one arrives without asking for it. */
   private showPageAskedFor(): void {
     this.router.events.pipe(takeUntilDestroyed()).subscribe((event) => {
-      if (event instanceof NavigationEnd && !/\/info\b/.test(event.urlAfterRedirects))
-        this.panes.setShowOrgaSidebar(false);
+      if (event instanceof NavigationEnd)
+        this.panes.setShowOrgaSidebar(/\/info\b/.test(event.urlAfterRedirects));
     });
   }
 
