@@ -25,8 +25,8 @@ test('on a phone, each page of the settings and the administration leads back to
     await expect(page.getByRole('navigation', { name: 'Areas' })).toBeVisible();
   }
   // Whoever asks for a page, as in quick access, gets it and not the list.
-  await page.evaluate(() => (location.hash = '#/company-settings/user-groups'));
-  await expect(page.getByRole('heading', { name: 'Contact groups', exact: true })).toBeVisible();
+  await page.evaluate(() => (location.hash = '#/company-settings/permissions'));
+  await expect(page.getByRole('heading', { name: 'User roles', exact: true })).toBeVisible();
 });
 
 test('on a wide phone, the settings have one way back, while it leads to something', async ({ page }) => {

@@ -79,6 +79,26 @@ test('a newcomer registers from a link, makes keys and writes to a colleague', a
   await expect(otherPage.locator('app-chat-message', { hasText: 'Hello from the new one' })).toBeVisible();
 });
 
+test('rules for passwords that were tightened meanwhile show once the server goes by them', async ({
+  page,
+  server,
+}) => {
+  const { state } = server;
+  await page.goto(registrationAddress(server.url, addRegistrationLink(state).key));
+  await press(page, 'Check');
+  await enterAddress(page, 'nils@norrvik.example');
+  await page.getByLabel('First name').fill('Nils');
+  await page.getByLabel('Last name').fill('Ekdal');
+  const company = state.companies.get(1)!;
+  const password_restrictions = { pw_restrictions: true, pw_min_length: 8, pw_numbers: true };
+  state.companies.update(company, { settings: { ...company.settings, password_restrictions } });
+  const rule = page.getByText('Digit', { exact: true });
+  await enterNewPassword(page);
+  await expect(rule).toBeVisible();
+  await enterNewPassword(page, `${PASSWORD} 7`);
+  await expect(page.getByRole('button', { name: 'Back to login' })).toBeVisible();
+});
+
 test('an invited person merges accounts, or turns back and opens the prepared one', async ({
   page,
   server,
