@@ -34,6 +34,8 @@ const recordOf = (device: TestDevice, sessionId: string) =>
   device.window.get(InboundSessionsService).get(ROOM, sessionId);
 const stored = (device: TestDevice, store: IndexedDBStore) =>
   device.window.get(CryptoDatabase).getAll<Json>(store);
+const isBackedUp = (userId: number, message: WireEvent) =>
+  server.backups.has(`${userId}/${sessionOf(message)}`);
 const failing = (...calls: string[]) => (server.fault = (call) => calls.includes(call) && 'refused');
 
 /** Asks once, as a screen does, and waits until the text is published. */
@@ -513,14 +515,15 @@ describe('history', () => {
     ['while it runs', () => ann.window.unlock()],
   ])('outlives new keys of the user, once a device that has it takes them %s', async (_, takeKeys) => {
     const message = await ann.write('old');
-    await devices.until(() => server.backups.size === 1);
+    await devices.until(() => isBackedUp(1, message));
     devices.renewKeys(1);
     const [phone] = await devices.add(1);
     expect(await phone.read(message)).toBeNull();
 
     await takeKeys();
-    await devices.until(() => server.backups.size === 1);
-    await expectToRead(phone, message, 'old');
+    await devices.until(() => isBackedUp(1, message));
+    // On the screen it opens by itself.
+    await devices.until(() => phone.window.shown.get(message.message_id!) === 'old');
     // The older device counts as the user's own again, so that others take keys from it.
     phone.logOut();
     failing('storeSessionKeys');
@@ -529,13 +532,45 @@ describe('history', () => {
     await expectToRead(tablet, message, 'old');
   });
 
+  it('reaches a newer device that was closed while the older one took the new keys', async () => {
+    failing('storeSessionKeys');
+    const message = await ann.write('old');
+    devices.renewKeys(1);
+    const [phone] = await devices.add(1);
+    expect(await phone.read(message)).toBeNull();
+    const requests = IndexedDBStore.CryptoDB_OutgoingRoomKeyRequests;
+    await devices.until(async () => (await stored(phone, requests)).length);
+    phone.stop();
+    const { signature } = ann.listed!;
+    await ann.window.unlock();
+    await devices.until(() => ann.listed!.signature !== signature);
+    await phone.restart().started;
+    await phone.window.get(DeviceTrackerService).refresh();
+    await expectToRead(phone, message, 'old');
+  });
+
+  it('stays readable in the backup while a device has not taken the new keys yet', async () => {
+    devices.renewKeys(1);
+    const [phone] = await devices.add(1);
+    const isAnns = ({ mxDeviceId }: { mxDeviceId: string }) => mxDeviceId === ann.mxDeviceId;
+    server.fault = (call, caller) => call === 'storeSessionKeys' && isAnns(caller) && 'refused';
+    const message = await bob.write('for both');
+    for (const device of [ann, phone]) await expectToRead(device, message, 'for both');
+    await devices.until(() => isBackedUp(1, message));
+    failing();
+    await ann.window.service.finishBackup();
+    for (const device of [phone, bob]) device.logOut();
+    const [tablet] = await devices.add(1);
+    await expectToRead(tablet, message, 'for both');
+  });
+
   it('is backed up at once where this device has written, and before the session ends', async () => {
     server.properties.rotateAfterMessages = 1;
-    await ann.write('1');
-    await devices.until(() => server.backups.size === 1);
+    const first = await ann.write('1');
+    await devices.until(() => isBackedUp(1, first));
     const message = await ann.write('2');
     await ann.window.service.finishBackup();
-    expect(server.backups.has(`1/${sessionOf(message)}`)).toBe(true);
+    expect(isBackedUp(1, message)).toBe(true);
   });
 
   it('goes through a key file, which is refused when it was altered', async () => {

@@ -77,8 +77,14 @@ export class KeystoreService {
   }
 
   private async backupPendingKeys(): Promise<void> {
-    await this.followNewKeys();
-    for (const markers of slices(await this.database.getAll<BackupMarker>(MARKERS))) {
+    const owner = await userKeyFingerprint(this.keys!.publicSigningKey);
+    await this.followNewKeys(owner);
+    const waiting = await this.database.getAll<BackupMarker>(MARKERS);
+    if (!waiting.length) return;
+    // After the user has made new keys elsewhere, these copies would replace ones that the new keys open.
+    const present = await answerOf(this.security.getPrivateKey('signing', 'jwk'));
+    if (!present || (await userKeyFingerprint(JSON.parse(present.publicKey) as JsonWebKey)) !== owner) return;
+    for (const markers of slices(waiting)) {
       const prepared = await Promise.allSettled(markers.map((marker) => this.prepare(marker)));
       const records = prepared.flatMap((outcome) => (outcome.status === 'fulfilled' && outcome.value) || []);
       if (records.length) await answerOf(this.security.storeSessionKeys(records));
@@ -97,8 +103,7 @@ export class KeystoreService {
   }
 
   /** The server forgets the backup when the user makes new keys, which could not open it anyway. */
-  private async followNewKeys(): Promise<void> {
-    const value = await userKeyFingerprint(this.keys!.publicSigningKey);
+  private async followNewKeys(value: string): Promise<void> {
     const last = await this.database.get<{ value: string }>(GENERAL, BACKUP_OWNER);
     if (last?.value === value) return;
     await this.sessions.markAllForBackup();

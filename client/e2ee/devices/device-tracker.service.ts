@@ -8,6 +8,7 @@ import { DeviceVerification, type MxDeviceInfo } from '@core/models/keys/mx-devi
 import { integer, type Json, listOfValues } from '@core/models/reading';
 import { SocketConnectionService, SocketEvent } from '@core/push/socket-connection.service';
 import { SecurityService } from '@crypto/security.service';
+import { Subject } from 'rxjs';
 import { type DevicesByUser, isValidDeviceKeys, type MxUserRef } from '../model/devices';
 import { JsonKeyMap } from '../model/json-key-map';
 import { OlmAccountService } from '../olm/olm-account.service';
@@ -38,6 +39,9 @@ export class DeviceTrackerService {
   private readonly push = inject(SocketConnectionService);
   private readonly account = inject(OlmAccountService);
   private readonly state = inject(TrackedState);
+
+  /** A device of the user has come, or has been signed with their present keys: it may hold keys that others lack. */
+  readonly ownDeviceVerified$ = new Subject<void>();
 
   private publicSigningKey!: CryptoKey;
   /** False while events may have been missed: a chat's members and devices are then asked for at every use. */
@@ -186,9 +190,15 @@ export class DeviceTrackerService {
     const devices = listed.filter(
       (device, at) => listed.findIndex(({ deviceId }) => deviceId === device.deviceId) === at,
     );
-    if (user.mxId === this.account.user.mxId)
-      await Promise.all(devices.map((device) => this.verifyOwn(device)));
+    if (user.mxId !== this.account.user.mxId) return this.state.setTrackedUser(user, devices);
+    const verifiedIds = (known: readonly MxDeviceInfo[]) =>
+      known.filter((device) => device.isVerified()).map(({ deviceId }) => deviceId);
+    const before = this.state.users.get(user.mxId);
+    const idsBefore = before && verifiedIds(before.devices);
+    await Promise.all(devices.map((device) => this.verifyOwn(device)));
     this.state.setTrackedUser(user, devices);
+    if (idsBefore && verifiedIds(devices).some((id) => !idsBefore.includes(id)))
+      this.ownDeviceVerified$.next();
   }
 
   /** What the user has signed with keys that they have replaced since no longer counts as theirs. */
@@ -221,7 +231,7 @@ export class DeviceTrackerService {
     this.state.removeUsersWithoutChat();
   }
 
-  /** Keys are fetched only for users whose list of device ids has gained one. */
+  /** Keys are fetched only for users whose list of device ids has gained one, and for own devices that may be signed by now. */
   private async refreshDevices(): Promise<void> {
     const tracked = [...this.state.users.values()];
     if (!tracked.length) return;
@@ -237,7 +247,9 @@ export class DeviceTrackerService {
         continue;
       }
       const kept = devices.filter(({ deviceId }) => ids.includes(deviceId));
-      if (kept.length < ids.length) grown.push(user);
+      const isOwn = user.mxId === this.account.user.mxId;
+      if (kept.length < ids.length || (isOwn && kept.some((device) => !device.isVerified())))
+        grown.push(user);
       else if (kept.length < devices.length) this.state.setTrackedUser(user, kept);
     }
     await this.lookUp(grown, true);

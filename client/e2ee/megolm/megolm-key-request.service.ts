@@ -45,7 +45,7 @@ export class MegolmKeyRequestService {
     return this.database.get<OutgoingRoomKeyRequestRecord>(REQUESTS, [room_id, session_id]);
   }
 
-  /** `resend` withdraws a request that is out already, and asks anew. */
+  /** `resend` withdraws a request that is out already, and asks anew, as when there is another device to ask. */
   queueRoomKeyRequest(
     body: RoomKeyRequestBody,
     devices: readonly DeviceAddress[],
@@ -61,8 +61,13 @@ export class MegolmKeyRequestService {
         const name = { chatId: body.room_id, sessionId: body.session_id, senderKey: body.sender_key };
         const requestId = this.session.makeTxnId();
         await this.store({ ...name, recipients, algorithm: MxAlgorithm.Megolm, requestId, state: Unsent });
-      } else if (stored.state === Sent || stored.state === CancellationPending)
-        await this.store({ ...stored, state: resend ? CancellationPendingAndWillResend : Sent });
+      } else {
+        const asked = new Set(stored.recipients.map(({ deviceId }) => deviceId));
+        const asksAgain = resend || recipients.some(({ deviceId }) => !asked.has(deviceId));
+        const isOut = stored.state === Sent || stored.state === CancellationPending;
+        const next = asksAgain ? CancellationPendingAndWillResend : Sent;
+        await this.store({ ...stored, recipients, state: isOut ? next : stored.state });
+      }
       this.sendQueuedRequests();
     });
   }

@@ -5,6 +5,7 @@ import { KeystoreService } from '../backup/keystore.service';
 import { DeviceTrackerService } from '../devices/device-tracker.service';
 import { addressOf, listDevices, MxAlgorithm } from '../model/devices';
 import type { RoomKeyRequestBody } from '../model/mx-event';
+import { OlmAccountService } from '../olm/olm-account.service';
 import { answerOf } from '../platform/answer';
 import { Sequence, Task } from '../platform/timers';
 import { GroupDecryptionService, type SessionName } from './group-decryption.service';
@@ -20,6 +21,7 @@ export class MissingKeysService {
   private readonly decryption = inject(GroupDecryptionService);
   private readonly keystore = inject(KeystoreService);
   private readonly requests = inject(MegolmKeyRequestService);
+  private readonly account = inject(OlmAccountService);
 
   /** By room id, then by session id. */
   private readonly missing = new Map<string, Map<string, SessionName>>();
@@ -42,6 +44,10 @@ export class MissingKeysService {
     this.sessions.parked$.subscribe((roomId) => {
       if (this.roomsBeingRead.has(roomId)) this.sessions.takeParkedKeys(roomId).catch(logFailure);
     });
+    // After a search that runs, which may have begun without that device.
+    this.tracker.ownDeviceVerified$.subscribe(
+      () => void this.turns.add(async () => this.decryption.retryAll()),
+    );
     this.decryption.keyFound$.subscribe((name) => {
       this.requests.cancelRoomKeyRequest(requestBodyOf(name)).catch(logFailure);
     });
@@ -89,7 +95,10 @@ export class MissingKeysService {
   private async megolmRequestKeys(roomId: string, names: readonly SessionName[]): Promise<void> {
     const chat = names.length ? await answerOf(this.channels.infos(roomId)) : null;
     if (!chat?.membership.isMember) return;
-    const recipients = listDevices(await this.tracker.getDevicesInChat(chat)).map(addressOf);
+    const { mxId } = this.account.user;
+    const recipients = listDevices(await this.tracker.getDevicesInChat(chat))
+      .filter(({ userId, deviceInfo }) => userId.mxId !== mxId || deviceInfo.isVerified())
+      .map(addressOf);
     for (const name of names)
       if (this.decryption.isWaitingFor(name.sessionId))
         await this.requests.queueRoomKeyRequest(requestBodyOf(name), recipients);

@@ -40,6 +40,8 @@ export class DeviceServer {
   readonly unpushed: { deviceId: string; message: D2DMessage }[] = [];
   /** Every message between devices that the server has taken. */
   readonly carried: { deviceId: string; message: D2DMessage }[] = [];
+  /** Whether a change of members names the channel beside its room, which a server need not do. */
+  namesChannel = true;
   /** The Matrix id of a user whom the lists of devices leave out. */
   leftOut = '';
   readonly listeners = new Set<(event: string, payload: Json, deviceId?: string) => void>();
@@ -75,7 +77,7 @@ export class DeviceServer {
     this.members[isMember ? 'add' : 'delete'](userId);
     const change = {
       event: 'members_changed',
-      object: { id: 1, mx_room_id: ROOM },
+      object: { id: this.namesChannel ? 1 : undefined, mx_room_id: ROOM },
       users: [...this.members],
     };
     this.push('object_change', change);

@@ -216,6 +216,10 @@ export class TestWindow {
       on: (name: string, handler: (payload: Json) => void) =>
         this.events$.pipe(filter(([event]) => event === name)).subscribe(([, payload]) => handler(payload)),
     };
+    const getPrivateKey = async () => {
+      const [, publicSigningKey] = await keysOf(device.userId);
+      return { publicKey: JSON.stringify(await crypto.subtle.exportKey('jwk', publicSigningKey)) };
+    };
     const clock = {
       after: (wait: number, work: () => void) => {
         const timer = { wait, work: () => this.isClosed || work() };
@@ -230,7 +234,7 @@ export class TestWindow {
       { provide: CryptoDatabase, useFactory: () => this.mortal(new CryptoDatabase()) },
       { provide: Clock, useValue: clock },
       { provide: SocketConnectionService, useValue: push },
-      { provide: SecurityService, useValue: this.remote(security) },
+      { provide: SecurityService, useValue: this.remote({ ...security, getPrivateKey }) },
       { provide: ChannelsService, useValue: this.remote(channels) },
       { provide: UsersService, useValue: this.remote(users) },
     ];
