@@ -46,8 +46,8 @@ it('a key stays with the chat that it came with first', () => {
   expect(readChat({ id: 5, encrypted: true, key: 'a new copy', unique_identifier }).key).toBe('a new copy');
 });
 
-it('an organisation that encrypts files goes on with it', () => {
-  expect(readCompany('marketplace').features).toEqual(['marketplace']);
+it('this device goes on encrypting files, and still shows administrators what the organisation has chosen', () => {
+  expect(readCompany('marketplace').encryptsFiles).toBe(false);
   readCompany('files-e2e');
-  expect(readCompany('marketplace').features).toEqual(['marketplace', 'files-e2e']);
+  expect(readCompany('marketplace')).toMatchObject({ encryptsFiles: true, features: ['marketplace'] });
 });

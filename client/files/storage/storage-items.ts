@@ -1,7 +1,6 @@
 import type { StorageSpace } from '@api/files/cloud-folder.service';
 import { ChannelTypeEnum, type Chat } from '@core/models/chats/chat';
 import type { Company } from '@core/models/company/company';
-import { CompanyFeaturesEnum } from '@core/models/company/company-features';
 import type { Permissions } from '@core/models/company/permissions';
 import type { CloudFile } from '@core/models/files/cloud-file';
 import type { CloudFolder } from '@core/models/files/cloud-folder';
@@ -40,8 +39,7 @@ export const maySend = (item: StorageItem, permissions: Permissions | null): boo
 
 /** Whether files that go into a chat's storage must be encrypted. Without a chat it is the user's own. */
 export const encryptsFiles = (chat: Chat | null, company: Company | null): boolean =>
-  chat?.channelType === ChannelTypeEnum.Encrypted ||
-  (!!chat?.encrypted && (company?.hasFeature(CompanyFeaturesEnum.FileEncryption) ?? true));
+  chat?.channelType === ChannelTypeEnum.Encrypted || (!!chat?.encrypted && (company?.encryptsFiles ?? true));
 
 /**
  * A link must not lead to encrypted content, which the folders of a chat hold where the organisation encrypts files.
@@ -51,7 +49,7 @@ export function generateLinkPermission(item: StorageItem, company: Company | nul
   const { read, write, delete: mayDelete } = item.permission;
   if (!company?.settings?.share_links || !read || !write || !mayDelete) return false;
   if (isFile(item)) return !item.encrypted;
-  return item.folderType === FolderType.Personal || !company.hasFeature(CompanyFeaturesEnum.FileEncryption);
+  return item.folderType === FolderType.Personal || !company.encryptsFiles;
 }
 
 const collator = new Intl.Collator(undefined, { numeric: true });

@@ -35,7 +35,7 @@ function setUp() {
     open: vi.spyOn(Dialogs.prototype, 'open').mockResolvedValue(undefined),
     confirm: vi.spyOn(Dialogs.prototype, 'confirm').mockResolvedValue(false),
   };
-  selectActiveCompany.setResult({ hasFeature: () => true } as never);
+  selectActiveCompany.setResult({ encryptsFiles: true } as never);
   TestBed.configureTestingModule({
     providers: [
       provideStore(),

@@ -1,6 +1,5 @@
 import { Injectable, inject } from '@angular/core';
 import type { ByteSource } from '@base/crypto/constants';
-import { CompanyFeaturesEnum } from '@core/models/company/company-features';
 import { FileEncryptionMethod } from '@core/models/files/cloud-file';
 import { FolderType } from '@core/models/files/cloud-item';
 import { maxParallelUploads, UploadError, UploadFileStateEnum } from '@core/models/files/upload-chunk';
@@ -125,8 +124,8 @@ export class ResumableFileUploadService {
     withThumbnail: boolean,
   ): Promise<ResumableFileUpload> {
     const { None, Old, Megolm } = FileEncryptionMethod;
-    const encryptsFiles = this.company()?.features.includes(CompanyFeaturesEnum.FileEncryption);
-    const mayBePlain = !chatKey || !encryptsFiles || target.folderType === FolderType.Personal;
+    const mayBePlain =
+      !chatKey || !this.company()?.encryptsFiles || target.folderType === FolderType.Personal;
     if (encryption === None && mayBePlain) return new ResumableFileUpload(this.requests, file, target);
     if (encryption === Old && chatKey)
       return OldEncryptedFileUpload.create(this.requests, file, target, chatKey);

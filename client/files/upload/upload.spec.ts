@@ -66,7 +66,7 @@ describe('ResumableFileUploadService', () => {
   let server: FakeServer;
   let queue: ResumableFileUploadService;
   const reconnect$ = new Subject<void>();
-  const stored = { freeSize: Infinity, features: ['files-e2e'] };
+  const stored = { freeSize: Infinity, encryptsFiles: true };
   const add = async (files: File[], method = None) =>
     (await queue.addFiles(files, 0, 'channel', 5, method === Old ? chatKey : null, method))!;
   const states = (uploads: ResumableFileUpload[]) => uploads.map(({ uploadState }) => uploadState).join();

@@ -6,7 +6,6 @@ import { SubtleCryptoWrapper } from '@base/crypto/subtle-crypto-wrapper';
 import { ChannelTypeEnum, type Chat } from '@core/models/chats/chat';
 import { CloudFile, FileEncryptionMethod } from '@core/models/files/cloud-file';
 import { Company } from '@core/models/company/company';
-import { CompanyFeaturesEnum } from '@core/models/company/company-features';
 import { GeoLocation, LinkPreview, Message } from '@core/models/chats/message';
 import { User } from '@core/models/people/user';
 import { ApiError } from '@core/request/api-error';
@@ -45,7 +44,7 @@ let sharedKey: true | ApiError;
 let settings: { link_preview: boolean };
 const mayBeSent = vi.fn(async () => true);
 
-function open(features: CompanyFeaturesEnum[] = []): SendMessageService {
+function open(encryptsFiles = false): SendMessageService {
   const post = (form: unknown) => {
     posted.push(form);
     return of(answer());
@@ -80,7 +79,7 @@ function open(features: CompanyFeaturesEnum[] = []): SendMessageService {
       },
     ],
   });
-  const company = Object.assign(new Company(), { id: 3, features });
+  const company = Object.assign(new Company(), { id: 3, encryptsFiles });
   TestBed.inject(Store).dispatch(new SetActiveCompanyAction(company));
   return TestBed.inject(SendMessageService);
 }
@@ -125,15 +124,15 @@ it('posts plain text to an open chat, with the links that have a preview', async
 });
 
 it.each([
-  ['with', [CompanyFeaturesEnum.FileEncryption]],
-  ['without', []],
-])('encrypts for an encrypted chat, and the position %s encryption of files', async (_, features) => {
+  ['with', true],
+  ['without', false],
+])('encrypts for an encrypted chat, and the position %s encryption of files', async (_, encryptsFiles) => {
   const message = write('hidden', secret(), { location: position });
-  const sent = await open(features).send(message);
+  const sent = await open(encryptsFiles).send(message);
   const form = posted[0] as PlainOrKeyedMessage;
   expect(form.encrypted).toBe(true);
   expect(await opened(form.text, form.iv)).toBe('hidden');
-  expect(features.length ? await opened(form.latitude, form.iv) : form.latitude).toBe('54.3');
+  expect(encryptsFiles ? await opened(form.latitude, form.iv) : form.latitude).toBe('54.3');
   expect([message.text, sent?.text]).toEqual(['hidden', 'hidden']);
 });
 
@@ -194,7 +193,7 @@ it('uploads no file that the server could read into an encrypted chat before the
   mayBeSent.mockClear().mockResolvedValueOnce(false);
   await expect(open().send(message)).rejects.toThrow(NotSendable);
   TestBed.resetTestingModule();
-  expect(await open([CompanyFeaturesEnum.FileEncryption]).send(message)).toBeNull();
+  expect(await open(true).send(message)).toBeNull();
   expect(mayBeSent).toHaveBeenCalledTimes(1);
 });
 

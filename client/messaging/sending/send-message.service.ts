@@ -8,7 +8,6 @@ import { findLinks } from '@base/text/linkify';
 import { ChannelTypeEnum, type Chat, ChatTypeEnum } from '@core/models/chats/chat';
 import { type CloudFile, FileEncryptionMethod } from '@core/models/files/cloud-file';
 import type { Company } from '@core/models/company/company';
-import { CompanyFeaturesEnum } from '@core/models/company/company-features';
 import { LinkPreview, type Message } from '@core/models/chats/message';
 import { ApiError } from '@core/request/api-error';
 import { TolvarinService } from '@core/session/tolvarin.service';
@@ -148,7 +147,7 @@ export class SendMessageService {
 
   /** Whether the active organisation encrypts files and positions. Its record may still be on its way. */
   private async encryptsFiles(): Promise<boolean> {
-    return (await this.activeCompany()).features.includes(CompanyFeaturesEnum.FileEncryption);
+    return (await this.activeCompany()).encryptsFiles;
   }
 
   private activeCompany(): Promise<Company> {

@@ -172,6 +172,8 @@ export class Company {
   membership_expiry: Date | null = null;
   roles: Role[] = [];
   marketplaceTools: MarketplaceToolsEnum[] = [];
+  /** Also where the list of features has lost it since: this device goes on encrypting. */
+  encryptsFiles = false;
   users = { active: 0, created: 0 };
   permissions = new Permissions();
   hasAdminPermission = false;
@@ -192,10 +194,9 @@ export class Company {
     this.quota = integerOr(json.quota, 0);
     this.settings = new CompanySettings().deserialize(json.settings);
     this.maps = listOf(CompanyMap, json.maps);
-    const { FileEncryption } = CompanyFeaturesEnum;
-    const features = listOfValues<CompanyFeaturesEnum>(json.features);
-    const encryptsFiles = onceEncrypted(`files of company${this.id}`, features.includes(FileEncryption));
-    this.features = encryptsFiles ? [...new Set([...features, FileEncryption])] : features;
+    this.features = listOfValues(json.features);
+    const isSaid = this.hasFeature(CompanyFeaturesEnum.FileEncryption);
+    this.encryptsFiles = onceEncrypted(`files of company${this.id}`, isSaid);
     this.created = timeOrNone(json.created);
     this.time_joined = json.time_joined === '0' ? null : timeOrNone(json.time_joined);
     this.membership_expiry = timeOrNone(json.membership_expiry);
