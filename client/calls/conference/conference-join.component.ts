@@ -1,11 +1,23 @@
-import { ChangeDetectionStrategy, Component, effect, inject, output, signal } from '@angular/core';
+import {
+  ChangeDetectionStrategy,
+  Component,
+  computed,
+  effect,
+  inject,
+  input,
+  output,
+  resource,
+  signal,
+} from '@angular/core';
 import { FormsModule } from '@angular/forms';
 import { Router } from '@angular/router';
+import { Chat } from '@core/models/chats/chat';
 import { BrowserSupportService } from '@core/services/browser-support.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { ProfileImageComponent } from '@kit/avatar/profile-image.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
+import { type ChatReference, ChatService } from '@messaging/chats/chat.service';
 import { CameraPreviewComponent } from '@widgets/media/camera-preview.component';
 import { CallControlComponent } from '../call-control.component';
 import { ConferenceSettingsComponent } from './conference-settings.component';
@@ -29,6 +41,11 @@ import { DeviceTogglesComponent } from './device-toggles.component';
     <app-modal [width]="510" (close)="abortJoin()">
       <app-modal-head>{{ 'dashboard.conference.join.joinBtn' | translate }}</app-modal-head>
       <app-modal-content>
+        @if (chatName()) {
+          <p class="place cut">
+            <bdi>{{ chatName() }}</bdi>
+          </p>
+        }
         @if (vidOn()) {
           <app-camera-preview [deviceId]="cameraId()" />
         } @else {
@@ -63,11 +80,16 @@ import { DeviceTogglesComponent } from './device-toggles.component';
     }
   `,
   styles: `
+    .place {
+      margin-block-end: var(--space-3);
+      color: var(--text-soft);
+    }
+
     /* In a low window the name must not slip below the edge. */
     app-camera-preview,
     .portrait {
       width: 100%;
-      max-height: max(136px, 100vh - 430px);
+      max-height: max(136px, 100vh - 462px);
     }
 
     .portrait {
@@ -89,12 +111,24 @@ import { DeviceTogglesComponent } from './device-toggles.component';
   changeDetection: ChangeDetectionStrategy.OnPush,
 })
 export class ConferenceJoinComponent {
+  /** The chat whose conference it is. */
+  readonly place = input.required<ChatReference>();
   readonly join = output<void>();
+  private readonly chats = inject(ChatService);
   private readonly conference = inject(ConferenceService);
   private readonly support = inject(BrowserSupportService);
   private readonly router = inject(Router);
   protected readonly userInfo = inject(TolvarinService).userInfo;
 
+  private readonly chat = resource({
+    params: () => this.place(),
+    loader: ({ params }) => this.chats.forceFindChat(params.id, params.type),
+  });
+  /** Who was only invited to the conference may not know the chat. */
+  protected readonly chatName = computed(() => {
+    const chat = this.chat.value();
+    return chat instanceof Chat ? chat.name : '';
+  });
   protected readonly vidOn = signal(this.conference.videoOnJoin);
   protected readonly micOn = signal(this.conference.micOnJoin);
   protected readonly name = signal(this.userInfo?.name ?? '');

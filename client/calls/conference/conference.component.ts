@@ -24,7 +24,7 @@ import { ConferenceRoomComponent } from './room/conference-room.component';
     @if (showRoom()) {
       <app-conference-room />
     } @else if (chat(); as chat) {
-      <app-conference-join (join)="join(chat.id, chat.type)" />
+      <app-conference-join [place]="chat" (join)="join(chat.id, chat.type)" />
     } @else {
       <app-head-mark />
       <div class="empty-state">

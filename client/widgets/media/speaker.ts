@@ -19,7 +19,7 @@ export async function routeSound(player: HTMLMediaElement, speakerId: string | u
   if (speakerId && 'setSinkId' in player) await player.setSinkId(speakerId).catch(() => undefined);
 }
 
-/** Sends the sound of calls and conferences to the speaker that the user chose, at its volume. */
+/** Sends the sound of calls and conferences to the chosen speaker, at the volume that the settings show for it. */
 @Injectable({ providedIn: 'root' })
 export class SpeakerService {
   private readonly session = inject(TolvarinService);

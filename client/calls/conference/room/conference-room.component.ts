@@ -12,6 +12,7 @@ import {
 } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
+import { BrowserSupportService } from '@core/services/browser-support.service';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { IconComponent } from '@kit/icon/icon.component';
 import { injectDialogs } from '@kit/modal/dialogs';
@@ -56,6 +57,8 @@ export enum ConferenceLayout {
 })
 export class ConferenceRoomComponent implements OnDestroy {
   protected readonly conference = inject(ConferenceService);
+  /** Browsers on phones share no screen. */
+  protected readonly isMobile = inject(BrowserSupportService).isMobileBrowser;
   private readonly router = inject(Router);
   private readonly dialogs = injectDialogs();
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;

@@ -12,6 +12,7 @@ import {
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ConferencesService } from '@api/calls/conferences.service';
 import { UsersService } from '@api/users/users.service';
+import { clipboardItem } from '@base/clipboard';
 import { GlobalDialogMessageService, GlobalErrorKey } from '@core/dialogs/global-dialog-message.service';
 import { injectCopy } from '@core/dialogs/inject-copy';
 import type { User } from '@core/models/people/user';
@@ -68,7 +69,10 @@ export class ParticipantsModalComponent {
   private readonly chats = inject(ChatService);
   private readonly sender = inject(SendToTargetsService);
   private readonly translate = inject(TranslateService);
-  private readonly copy = injectCopy('dashboard.chats.chat.chatMessage.copied.success');
+  private readonly copy = injectCopy(
+    'dashboard.chats.chat.chatMessage.copied.success',
+    `globalError.${GlobalErrorKey.Unknown}.title`,
+  );
   private readonly company = inject(Store).selectSignal(selectActiveCompany);
 
   protected readonly initialsOf = initialsOf;
@@ -136,8 +140,10 @@ export class ParticipantsModalComponent {
   }
 
   protected async copyInviteLink(): Promise<void> {
-    const link = await firstValueFrom(this.api.invite(this.roomId()));
-    if (link instanceof ApiError) return this.messages.showToastError(GlobalErrorKey.Unknown);
-    await this.copy(link);
+    const link = firstValueFrom(this.api.invite(this.roomId())).then((answer) => {
+      if (answer instanceof ApiError) throw answer;
+      return answer;
+    });
+    await this.copy(clipboardItem({ 'text/plain': link }));
   }
 }
