@@ -181,8 +181,14 @@ test.describe('on a phone', () => {
 
     // After a start at the chat's address, the chat is there and not its list.
     await openChat(page, 'canteen');
+    await expect.poll(() => unreadInCanteen(server)).toBe(0);
+    server.faults.disconnectPush();
+    await writeInCanteen(server, 2, 'Unheard');
     await page.reload();
-    await expect(page.getByText('Behind 3.')).toBeInViewport();
+    await expect(page.getByText('Unheard 2.')).toBeInViewport();
     await expect(page.locator('app-chat-list')).toBeHidden();
+    // The server is told what was read as soon as it can be.
+    server.faults.restorePush();
+    await expect.poll(() => unreadInCanteen(server)).toBe(0);
   });
 });

@@ -4,6 +4,7 @@ import type { CloudFile } from '@core/models/files/cloud-file';
 import { Message, MessageTypeEnum } from '@core/models/chats/message';
 import { RTCSignal } from '@core/models/calls/rtc-signal';
 import { User } from '@core/models/people/user';
+import { SocketConnectionService } from '@core/push/socket-connection.service';
 import { ApiError } from '@core/request/api-error';
 import { WindowFocusService } from '@core/services/window-focus.service';
 import { merge } from 'rxjs';
@@ -228,6 +229,26 @@ describe('SocketService', () => {
       { call_id: 3, sdp: 'v=0', candidates: { a: candidate } },
       { call_id: 3, sdp: null, candidates: null, receivedCandidates: null },
     ]);
+  });
+
+  it('tells what was read before the server knew the session, or as the line was about to break', () => {
+    const connection = harness.inject(SocketConnectionService);
+    const service = harness.inject(SocketService);
+    const connect = (isConnected: boolean) => {
+      connection.connected = isConnected;
+      harness.connected$.next(isConnected);
+    };
+    connection.connected = false;
+    service.emitMessageRead(4);
+    expect(harness.sentEvents).toEqual([]);
+    connect(true);
+    expect(harness.sentEvents).toEqual([['message_read', 4]]);
+    service.emitMessageRead(5);
+    connect(false);
+    service.emitMessageRead(6);
+    harness.sentEvents.length = 0;
+    connect(true);
+    expect(harness.sentEvents.map(([, id]) => id)).toEqual([4, 5, 6]);
   });
 
   it('marks a chat as unread by its type and id', async () => {

@@ -11,7 +11,7 @@ import { BrowserSupportService } from '@core/services/browser-support.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { EncryptionService } from '@crypto/encryption.service';
 import { TranslateService } from '@ngx-translate/core';
-import { type Observable, Subject, take } from 'rxjs';
+import { type Observable, Subject, filter, take } from 'rxjs';
 import { chatOfRecord } from '../chats/chat-records';
 import { type ChatReference, ChatService, unreadMark } from '../chats/chat.service';
 import { newMessage } from '../chats/merge-record';
@@ -21,6 +21,9 @@ import { PushService } from '../notifications/push.service';
 import { ReadingPlaceService } from '../chats/reading-place.service';
 import { AnnouncedMessagesService } from './announced-messages.service';
 import { ObjectChangeSocketService } from './object-change-socket.service';
+
+/** A line may be dead for so long, or the server not know the session any more, before this client notices. */
+const UNNOTICED_MS = 6 * 60_000;
 
 export interface TypingEvent {
   chatType: ChatTypeEnum;
@@ -80,6 +83,8 @@ export class SocketService {
   >();
   /** Collects the new messages that come while the first lists are loading. */
   private held?: Json[];
+  /** What the user has read lately, by id, and when. */
+  private readonly lately = new Map<number, number>();
 
   constructor() {
     const on = (event: SocketEvent, handler: (...args: any[]) => void) => this.connection.on(event, handler);
@@ -108,6 +113,9 @@ export class SocketService {
       const awaited = this.onTheirWay.get(id);
       if (awaited) awaited.isDeleted = true;
     });
+    this.connection.connected$
+      .pipe(filter(Boolean))
+      .subscribe(() => [...this.lately.keys()].forEach((id) => this.tellRead(id)));
   }
 
   /** New messages wait for the first lists, and for the user's keys. */
@@ -129,7 +137,7 @@ export class SocketService {
     const awaited = this.onTheirWay.get(messageId);
     if (awaited) awaited.isRead = true;
     this.push.msgDeleted(messageId);
-    this.connection.emit(SocketEvent.MessageRead, messageId);
+    this.tellRead(messageId);
   }
 
   /** Without backwards compatibility nothing of the call travels unencrypted. */
@@ -164,6 +172,16 @@ export class SocketService {
 
   isActiveChat(chat: ChatReference): boolean {
     return this.chats.isActiveChat(chat);
+  }
+
+  /** The server does not answer, and ignores whom it does not know yet: with every new connection it is told again. */
+  private tellRead(messageId: number): void {
+    const now = performance.now();
+    if (this.connection.connected) {
+      for (const [id, time] of this.lately) if (time < now - UNNOTICED_MS) this.lately.delete(id);
+      this.connection.emit(SocketEvent.MessageRead, messageId);
+    }
+    this.lately.set(messageId, now);
   }
 
   private async onNotification(record: Json): Promise<void> {
