@@ -239,6 +239,24 @@ describe('MessageHistory', () => {
     expect(history.messages()[599]).toMatchObject({ deleted: true, text: '' });
   });
 
+  it('begins at the first missed message, also when a new one arrives before it', async () => {
+    const server = new Server(10);
+    const history = new MessageHistory(server.fetch);
+    await history.open();
+    history.noteDisconnect();
+    const [missed, next] = [11, 12].map((id) => message(id, { unread: true }));
+    server.messages.push(missed, next);
+    expect([history.isNext(next), history.add(next)]).toEqual([false, false]);
+    await history.catchUp(new Date(10_000));
+    expect([ids(history), history.firstUnread()?.id]).toEqual([upTo(1, 12), 11]);
+    server.fails = true;
+    history.noteDisconnect();
+    history.add(message(13));
+    void history.catchUp(new Date(12_000));
+    await vi.waitFor(() => expect(ids(history)).toEqual(upTo(1, 13)));
+    history.close();
+  });
+
   it('stops catching up when it is closed', async () => {
     const server = new Server(10);
     const history = new MessageHistory((options) => {

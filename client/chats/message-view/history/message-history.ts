@@ -52,6 +52,8 @@ export class MessageHistory {
   /** What happened to messages while pages were on their way, which may hold them as they were before. */
   private changesMeanwhile: MessageChange[] = [];
   private newestBeforeDisconnect?: number;
+  /** What arrives after a disconnect before the missed messages, and belongs behind them. undefined while none are missed. */
+  private afterMissed?: Message[];
   private missingSince?: number;
   private isCatchingUp = false;
 
@@ -98,9 +100,16 @@ export class MessageHistory {
   add(message: Message): boolean {
     // Shown before the first page, a new message would take the place of the oldest unread one.
     const isEarly = this.marksUnread && !!message.id;
-    if (this.hasNewest() && !isEarly) return this.merge([message]).length > 0;
+    const waits = this.afterMissed && !!message.id;
+    if (this.hasNewest() && !isEarly && !waits) return this.merge([message]).length > 0;
     if (this.isLoading()) this.arrivals.push(message);
+    this.afterMissed?.push(message);
     return false;
+  }
+
+  /** Whether it will stand at the end. One that comes late, or before missed ones, may belong further up. */
+  isNext({ microTime }: Message): boolean {
+    return !this.afterMissed && !this.list().some((message) => message.microTime > microTime);
   }
 
   /** Puts a message in the place of the one with the given key. Where that has none, it is taken in like a new one. */
@@ -163,6 +172,7 @@ export class MessageHistory {
   /** Call it when the push connection is lost: what is newer than the newest message now may be missing later. */
   noteDisconnect(): void {
     this.newestBeforeDisconnect ??= this.newestTime();
+    this.afterMissed ??= [];
   }
 
   /**
@@ -176,7 +186,7 @@ export class MessageHistory {
     );
     this.newestBeforeDisconnect = undefined;
     // From a stretch of older messages, the way to the newest leads past the missing ones.
-    if (!this.hasNewest()) return;
+    if (!this.hasNewest()) return void (this.afterMissed = undefined);
     this.missingSince = Math.min(since, this.missingSince ?? Infinity);
     if (this.isCatchingUp) return;
     this.isCatchingUp = true;
@@ -204,6 +214,8 @@ export class MessageHistory {
     this.failed = undefined;
     this.missingSince = undefined;
     this.changesMeanwhile = [];
+    // Of a new stretch, nothing is missed unless the line is still down.
+    this.afterMissed = this.afterMissed && !this.isCatchingUp ? [] : undefined;
     this.list.set([]);
     this.firstUnread.set(null);
     this.hasOldest.set(false);
@@ -295,7 +307,11 @@ export class MessageHistory {
     const { stretch } = this;
     const since = this.reviewedFrom(time) / 1000;
     const newest = await this.fetch({ limit: CATCH_UP_PAGE, offset: 0, since });
-    if (stretch !== this.stretch || newest instanceof ApiError) return false;
+    if (stretch !== this.stretch) return false;
+    if (newest instanceof ApiError) {
+      this.takeMissed([]);
+      return false;
+    }
     const [oldest] = newest.items;
     const isBehindGap = newest.received === CATCH_UP_PAGE && !!oldest && !this.has(oldest.id);
     this.missingBefore.set(isBehindGap ? oldest.id : null);
@@ -334,8 +350,10 @@ export class MessageHistory {
 
   private takeMissed(missed: readonly Message[]): void {
     this.review(this.upToDate(missed));
-    if (this.marksUnread) this.arrivals.push(...missed);
-    else this.merge(missed);
+    const all = [...missed, ...(this.afterMissed ?? [])];
+    this.afterMissed = undefined;
+    if (this.marksUnread) this.arrivals.push(...all);
+    else this.merge(all);
   }
 
   private upToDate(messages: readonly Message[]): Message[] {

@@ -234,9 +234,13 @@ export class OpenChat implements ChatView {
 
   private receive(message: Message): void {
     this.typing.remove(this.chat.id, this.chat.type, message.sender.id);
-    // Not first counted and drawn, as every number would change for a moment. One that comes late may belong further up.
-    const isNext = !this.history.messages().some(({ microTime }) => microTime > message.microTime);
-    if (isNext && this.sight?.hasEnd && this.readingPlace.isReading(this.chat) && message.unread) {
+    // Not first counted and drawn, as every number would change for a moment.
+    if (
+      this.history.isNext(message) &&
+      this.sight?.hasEnd &&
+      this.readingPlace.isReading(this.chat) &&
+      message.unread
+    ) {
       message.unread = false;
       this.socket.emitMessageRead(message.id);
     }

@@ -44,5 +44,7 @@ describe('nextView', () => {
     expect(further.restsAt?.id).toBe(201);
     for (const message of whole) message.unread = false;
     expect(nextView(further, [...whole], withId(whole, 201)).restsAt).toBeNull();
+    const later = [...whole, ...messages(401, 401, 401)];
+    expect(nextView(further, later, withId(later, 401)).restsAt).toBeNull();
   });
 });

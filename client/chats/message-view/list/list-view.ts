@@ -30,22 +30,27 @@ export function nextView(
   messages: readonly Message[],
   line: Message | null,
 ): ListView {
-  const lineAt = line ? messages.findLastIndex((message) => messageKey(message) === messageKey(line)) : -1;
+  const placeOf = (one: Message | null | undefined) =>
+    one ? messages.findLastIndex((message) => messageKey(message) === messageKey(one)) : -1;
+  const lineAt = placeOf(line);
   const kept = view && follow(view.range, view.messages, messages, messageKey);
   if (!kept) {
     const range = rowsAround(messages, lineAt < 0 ? messages.length : lineAt);
     return { messages, range, phase: 'in sight', followsEnd: true, restsAt: messages[lineAt] ?? null };
   }
-  const isAwaited = !!view.restsAt || (view.followsEnd && lineAt >= kept.end);
-  const restsAt = (isAwaited && messages[lineAt]?.unread && messages[lineAt]) || null;
+  const restedAt = placeOf(view.restsAt);
+  // More of it may come before. A line further down must not take the user away from what they read.
+  const isMoved = lineAt <= restedAt || (view.followsEnd && lineAt >= kept.end);
+  const restAt = isMoved ? lineAt : restedAt;
+  const restsAt = messages[restAt]?.unread ? messages[restAt] : null;
   const most = sizeOf(view.range) + FIRST_ROWS;
   const { followsEnd } = view;
   // Thousands of missed messages may have come between two drawn rows.
   const end = followsEnd ? messages.length : Math.min(kept.end, kept.start + most);
   const range = { start: kept.start, end };
-  const isInRange = !restsAt || covers(range, { start: lineAt, end: lineAt + 1 });
+  const isInRange = !restsAt || covers(range, { start: restAt, end: restAt + 1 });
   if (sizeOf(range) <= most && isInRange) return { ...view, messages, range, restsAt };
   // Only what comes into sight of many new messages shows at once, before the rows around it are drawn.
-  const goal = restsAt ? lineAt : messages.length;
+  const goal = restsAt ? restAt : messages.length;
   return { ...view, messages, range: rowsAround(messages, goal), phase: 'in sight', restsAt };
 }
