@@ -31,6 +31,13 @@ it.each<[string, Partial<Chat> | null, Partial<Chat>, ChatChange[], Partial<Chat
     { unreadMessages: 3 },
   ],
   [
+    'lacks two, of which the first was left to the list of a chat that the user then left',
+    null,
+    { unreadMessages: 0, lastAction: at(5) },
+    [7, 6].map((time) => arrival(time)),
+    { unreadMessages: 2 },
+  ],
+  [
     'counts what was read since',
     null,
     { unreadMessages: 2, lastAction: at(6) },

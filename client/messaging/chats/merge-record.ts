@@ -39,5 +39,5 @@ export const newMessage =
   ({ unreadMessages, countedUntil }) => {
     if (isLeftToList) return { lastAction: time };
     if (time <= countedUntil) return { unreadMessages: Math.max(unreadMessages, 1), lastAction: time };
-    return { unreadMessages: unreadMessages + 1, lastAction: time, countedUntil: time };
+    return { unreadMessages: unreadMessages + 1, lastAction: time };
   };
