@@ -107,7 +107,14 @@ test('refused changes keep the edited terms, the favorite and the notifications'
   await press(page, 'Save');
   await expect(page.getByRole('dialog')).toContainText('could not be saved');
   await expect(terms).toHaveValue(' Wind speeds only. ');
+  const { state } = server;
+  state.channels.update(
+    state.channels.find(({ name }) => name === 'storm-desk')!,
+    { disclaimer: 'Be kind.' },
+  );
   await press(page, 'Save');
+  await expect(page.getByRole('dialog').last()).toContainText('has also changed: Channel terms.');
+  await press(page, 'Replace');
   await expect(entry(page, 'Channel terms')).toContainText('Wind speeds only.');
 
   server.faults.next('/message/set_favorite', { refuse: 'operation_failed' });

@@ -12,16 +12,19 @@ import {
   signal,
 } from '@angular/core';
 import { ChannelsService } from '@api/channels/channels.service';
-import { type Chat, ChatMembership } from '@core/models/chats/chat';
+import { Chat, ChatMembership } from '@core/models/chats/chat';
 import { ApiError } from '@core/request/api-error';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { injectDialogs } from '@kit/modal/dialogs';
 import { FormRedirectionGuardComponent } from '@kit/modal/form-redirection-guard.component';
 import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
+import { injectSharedEdits } from '@kit/modal/shared-edits';
 import { AlertComponent } from '@kit/panels/alert.component';
 import { DisplayTextPipe } from '@kit/text/display-text.pipe';
 import { ChatService } from '@messaging/chats/chat.service';
 import { firstValueFrom } from 'rxjs';
+
+const TEXTS = 'dashboard.chatPage.chatMessages.editDisclaimerModal';
 
 /** A channel's terms: managers edit them, everybody else reads them. */
 @Component({
@@ -51,10 +54,8 @@ import { firstValueFrom } from 'rxjs';
               'dashboard.chats.chatList.createChannelModal.createChannel.disclaimerDescription' | translate
             }}
           </p>
-          @if (hasFailed()) {
-            <app-alert type="danger">{{
-              'dashboard.chatPage.chatMessages.editDisclaimerModal.failed' | translate
-            }}</app-alert>
+          @if (error(); as error) {
+            <app-alert type="danger">{{ error | translate }}</app-alert>
           }
         </app-modal-content>
         <app-modal-footer>
@@ -109,7 +110,8 @@ export class ChannelTermsModalComponent {
 
   protected readonly channelDisclaimer = linkedSignal(() => this.chat().disclaimer);
   protected readonly isSaving = signal(false);
-  protected readonly hasFailed = signal(false);
+  protected readonly error = signal('');
+  private readonly edits = injectSharedEdits<Pick<Chat, 'disclaimer'>>({ disclaimer: `${TEXTS}.label` });
   private readonly field = viewChild<ElementRef<HTMLElement>>('field');
 
   constructor() {
@@ -122,17 +124,9 @@ export class ChannelTermsModalComponent {
     const disclaimer = this.channelDisclaimer().trim();
     if (disclaimer === chat.disclaimer) return this.closed.emit();
     this.isSaving.set(true);
-    this.hasFailed.set(false);
-    const companyId = chat.companyId ?? this.session.company!.id;
-    const saved = await firstValueFrom(this.channels.edit(chat.id, companyId, { disclaimer }));
-    if (saved instanceof ApiError) {
-      console.error(
-        '[ERROR] ChannelTermsModalComponent.saveChannelDisclaimer failed to edit channel',
-        saved.message,
-      );
-      this.isSaving.set(false);
-      return this.hasFailed.set(true);
-    }
+    this.error.set('');
+    const saved = await this.save(chat, disclaimer);
+    if (!(saved instanceof Chat)) return this.isSaving.set(false);
     const disclaimerAcceptedAt =
       saved.membership.disclaimerAcceptedAt || (await this.acceptOwnTerms(chat.id));
     this.chats.changeChat(chat, ({ membership }) => ({
@@ -151,6 +145,29 @@ export class ChannelTermsModalComponent {
         confirm: 'globalError.action.Discard',
       }));
     if (mayClose) this.closed.emit();
+  }
+
+  /** Yields the channel as it is then. */
+  private async save(chat: Chat, disclaimer: string): Promise<Chat | undefined> {
+    const latest = await firstValueFrom(this.channels.infos(chat.id));
+    if (latest === null) return void this.error.set('sharedEdits.gone');
+    if (latest instanceof ApiError) return this.showRefusal(latest);
+    const { disclaimer: opened } = chat;
+    const edits = await this.edits.layOver({
+      opened: { disclaimer: opened },
+      latest: { disclaimer: latest.disclaimer },
+      wanted: { disclaimer },
+    });
+    if (!edits) return undefined;
+    if (edits.changes.disclaimer === undefined) return latest;
+    const companyId = chat.companyId ?? this.session.company!.id;
+    const saved = await firstValueFrom(this.channels.edit(chat.id, companyId, edits.changes));
+    return saved instanceof ApiError ? this.showRefusal(saved) : saved;
+  }
+
+  private showRefusal({ message }: ApiError): undefined {
+    console.error('[ERROR] ChannelTermsModalComponent.save failed', message);
+    this.error.set(`${TEXTS}.failed`);
   }
 
   /** Whoever wrote the terms is not asked to accept them. Yields the time of the acceptance. */
