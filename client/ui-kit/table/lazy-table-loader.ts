@@ -24,7 +24,11 @@ export abstract class LazyTableLoader<Item extends { id: RowId }, Filters = any>
   filters: Filters | null = null;
 
   private readonly pages = new PagedList<Item>({
-    fetch: (offset) => this.fetchPage(offset),
+    fetch: (offset) => {
+      const page$ = this.fetchPage(offset);
+      if (!page$) this.wasLastPageFull = false;
+      return page$;
+    },
     keyOf: (item) => this.rowIdOf(item),
     onAnswer: (page, added) => this.onAnswer(page, added),
   });

@@ -135,6 +135,13 @@ describe('table paging', () => {
     expect(table.selection).toHaveLength(152);
   });
 
+  it('selects all of a long list that came whole', async () => {
+    const table = await show(range(0, 200));
+    Object.assign(table.loader, { fetchPage: () => null });
+    table.element.querySelector<HTMLElement>('.head input')!.click();
+    expect(table.selection).toHaveLength(200);
+  });
+
   it('empties the selection at once on a reload, and drops the page that was on its way', async () => {
     const table = await show(range(0, 75));
     table.row(3).querySelector('input')!.click();
