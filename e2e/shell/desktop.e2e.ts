@@ -133,16 +133,13 @@ test('a person chats, closes the window, is told of news, and finds everything a
   });
 });
 
-test('a page that was loaded again after a crash raises notices, and its close button hides it', async ({
-  desktop,
-}) => {
+test('a page that crashes comes back, raises notices, and its close button hides it', async ({ desktop }) => {
   const { page } = await desktop.startShell();
   await expect(loginField(page)).toBeVisible();
   const devtools = await page.context().newCDPSession(page);
   const crashed = page.waitForEvent('crash');
   devtools.send('Page.crash').catch(() => undefined);
   await crashed;
-  await devtools.send('Page.reload');
   const ask = async (expression: string) =>
     (await devtools.send('Runtime.evaluate', { expression, returnByValue: true })).result.value as unknown;
   await expect.poll(() => ask("!!document.querySelector('input[name=email]')")).toBe(true);

@@ -42,6 +42,7 @@ export interface WindowEvents {
 export interface ShellWindow extends EventEmitter<WindowEvents> {
   /** A window with a bridge stays at this page. */
   load(address: string): void;
+  reload(): void;
   /** Does nothing once the window is closed. */
   send(name: string, ...args: unknown[]): void;
   /** Restores, shows and focuses it. */

@@ -20,6 +20,8 @@ import { WindowsBadge } from './windows-badge';
 const MINIMUM = { minWidth: 850, minHeight: 600 };
 /** A page that hangs must not keep the program from quitting. */
 const PAGE_PATIENCE_MS = 2000;
+/** A page that crashes again so soon after it was loaded anew is left to the user. */
+const CRASH_PAUSE_MS = 60_000;
 const DEVELOPMENT_PAGE = 'http://localhost:4201/';
 /** Those that become links in a message. Others could start any program that has registered one. */
 const LINK_SCHEMES = ['http:', 'https:', 'ftp:', 'mailto:', 'smb:'];
@@ -33,6 +35,7 @@ export class TolvarinWindow {
   windowNetReqSuccessCount = 0;
   windowNetReqFailureCount = 0;
   private isAsking = false;
+  private lastCrash = 0;
   private deepLinkData: DeepLinkData | null = null;
   private readonly desktopNotificationsMap = new Map<string, { close(): void }>();
 
@@ -70,7 +73,7 @@ export class TolvarinWindow {
       .on('loaded', () => window.setTitle(edition.appName))
       .on('link', (address) => this.openLink(address))
       .on('close', (event) => this.onClose(window, event))
-      .on('page-gone', (details) => this.logger.write(`[ERROR] render-process-gone: ${details}`))
+      .on('page-gone', (details) => this.onCrash(window, details))
       .on('unresponsive', () => {
         this.logger.write('[ERROR] unresponsive: the page does not respond');
         // Otherwise the program could not quit.
@@ -129,6 +132,14 @@ export class TolvarinWindow {
     if (isTitleBarReachable(this.host.runtime.displays(), bounds)) return bounds;
     this.logger.write('[main] Anzeige im nicht sichtbaren Bereich. Reset.');
     return DEFAULT_BOUNDS;
+  }
+
+  /** Nobody would see it in a hidden window, and messages would come without a notice. */
+  private onCrash(window: ShellWindow, details: string): void {
+    this.logger.write(`[ERROR] render-process-gone: ${details}`);
+    const isFirst = Date.now() - this.lastCrash > CRASH_PAUSE_MS;
+    this.lastCrash = Date.now();
+    if (isFirst && !this.willQuitApp) window.reload();
   }
 
   private onClose(window: ShellWindow, event: { preventDefault(): void }): void {

@@ -74,6 +74,12 @@ it('ends a page that hangs only when it would keep the program from quitting', a
   assert.equal(ends, 1);
 });
 
+it('loads a crashed page anew, unless it crashes again at once', async (test) => {
+  const { windows, callsOf } = await new FakeDesktop(test).start();
+  for (const details of ['first', 'second']) windows[0].emit('page-gone', details);
+  assert.equal(callsOf('reload').length, 1);
+});
+
 it('hands a deep link out once, and never logs it', async (test) => {
   const desktop = new FakeDesktop(test);
   const url = 'tolvarin://join?email=%20a@b.example&token=secret';

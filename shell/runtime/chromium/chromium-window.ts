@@ -89,6 +89,11 @@ export class ChromiumWindow extends EventEmitter<WindowEvents> implements ShellW
     });
   }
 
+  /** Outside the line: what stands there may wait for the page that has gone. */
+  reload(): void {
+    this.devtools.send('Page.reload').catch(forgotten);
+  }
+
   send(name: string, ...args: unknown[]): void {
     this.deliver({ name, args: args.map(encodeBytes) });
   }

@@ -77,6 +77,10 @@ export class ElectronWindow extends EventEmitter<WindowEvents> implements ShellW
     this.native.loadURL(address).catch(() => undefined);
   }
 
+  reload(): void {
+    if (!this.native.isDestroyed()) this.native.webContents.reload();
+  }
+
   send(name: string, ...args: unknown[]): void {
     if (!this.native.isDestroyed()) this.native.webContents.send(name, ...args);
   }
