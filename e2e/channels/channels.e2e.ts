@@ -167,7 +167,14 @@ test('somebody whose request is confirmed reads the closed channel, and an invit
   ]);
   const panel = await openPanel(page, 'Pending invitations');
   await press(panel, 'Invite');
-  await page.getByRole('option', { name: 'Ilse Okoro' }).click();
+  for (const name of ['Ilse Okoro', 'Yusuf Adelmann']) await page.getByRole('option', { name }).click();
+  const { state } = server;
+  const { id: yusuf } = state.users.find(({ first_name }) => first_name === 'Yusuf')!;
+  state.memberships.delete(state.membershipsByUser.first(yusuf)!.id);
+  await press(page, 'Send invitation');
+  await expect(page.getByText('Yusuf Adelmann can no longer be chosen')).toBeVisible();
+  await press(page, 'OK');
+  await page.getByRole('button', { name: 'Remove Yusuf Adelmann' }).click();
   await press(page, 'Send invitation');
   await expect(panel).toContainText('Ilse Okoro');
 

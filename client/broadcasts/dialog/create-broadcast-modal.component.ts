@@ -23,6 +23,7 @@ import { findLatest, GONE, injectSharedEdits } from '@kit/modal/shared-edits';
 import { AlertComponent } from '@kit/panels/alert.component';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
 import { SpinnerComponent } from '@kit/spinner/spinner.component';
+import { DepartedPeopleService } from '@messaging/chats/departed-people.service';
 import { TranslatePipe } from '@ngx-translate/core';
 import { UserPickerComponent } from '@widgets/user-picker/user-picker.component';
 import { firstValueFrom } from 'rxjs';
@@ -75,6 +76,7 @@ export class CreateBroadcastModalComponent {
   private readonly service = inject(BroadcastService);
   private readonly api = inject(BroadcastsService);
   private readonly groups = inject(GroupExpansionService);
+  private readonly departed = inject(DepartedPeopleService);
   private readonly lifetime = inject(DestroyRef);
   private readonly query = injectQuery();
 
@@ -114,9 +116,10 @@ export class CreateBroadcastModalComponent {
     this.error.set('');
     const answer = await this.save(this.name());
     this.isLoading.set(false);
-    if (answer instanceof ApiError)
+    if (answer instanceof ApiError) {
       this.error.set(answer.shortMessage === GONE ? 'sharedEdits.gone' : 'dashboard.broadcasts.saveFailed');
-    else if (answer && !this.lifetime.destroyed) this.onClose.emit();
+      void this.departed.explain(answer, this.selectedItems());
+    } else if (answer && !this.lifetime.destroyed) this.onClose.emit();
   }
 
   /** False if the user turns back to the form. */

@@ -30,6 +30,7 @@ import { FormRedirectionGuardComponent } from '@kit/modal/form-redirection-guard
 import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { GONE, injectSharedEdits, orGone } from '@kit/modal/shared-edits';
 import { SelectBoxComponent } from '@kit/selection/select-box.component';
+import { DepartedPeopleService } from '@messaging/chats/departed-people.service';
 import { Store } from '@ngrx/store';
 import { UserPickerComponent } from '@widgets/user-picker/user-picker.component';
 import dayjs, { type Dayjs } from 'dayjs';
@@ -93,6 +94,7 @@ export class EventFormComponent {
   readonly closed = output<void>();
   private readonly api = inject(EventsService);
   private readonly session = inject(TolvarinService);
+  private readonly departed = inject(DepartedPeopleService);
   private readonly destroyRef = inject(DestroyRef);
   private readonly query = injectQuery();
   private readonly dialogs = injectDialogs();
@@ -261,7 +263,10 @@ export class EventFormComponent {
     });
   }
 
-  private onSubmitError({ isUnanswered, shortMessage, status }: ApiError, wasSent: boolean): void {
+  private onSubmitError(error: ApiError, wasSent: boolean): void {
+    const { isUnanswered, shortMessage, status } = error;
+    // Those invited before may stay, also when they have left.
+    if (shortMessage === 'invitaionsFailed') void this.departed.explain(error, this.value().members);
     const known = REFUSALS.find((refusal) => refusal === shortMessage);
     if (wasSent && isUnanswered) this.infoMessage.set(NO_ANSWER);
     else if (shortMessage === GONE) this.infoMessage.set('sharedEdits.gone');

@@ -10,6 +10,7 @@ import { EncryptionService } from '@crypto/encryption.service';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { FullscreenModalComponent } from '@kit/modal/fullscreen-modal.component';
 import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
+import { DepartedPeopleService } from '@messaging/chats/departed-people.service';
 import { Store } from '@ngrx/store';
 import { TranslateService } from '@ngx-translate/core';
 import { UserPickerComponent } from '@widgets/user-picker/user-picker.component';
@@ -54,6 +55,7 @@ export class ChatInvitationComponent {
   readonly closed = output<void>();
   private readonly members = inject(ChatMembersService);
   private readonly encryption = inject(EncryptionService);
+  private readonly departed = inject(DepartedPeopleService);
   private readonly feedback = inject(FeedbackService);
   private readonly translate = inject(TranslateService);
   private readonly destroyRef = inject(DestroyRef);
@@ -75,13 +77,14 @@ export class ChatInvitationComponent {
       this.members.createInvitations(users, groups, this.invitationMessage()),
     );
     this.isSending.set(false);
-    if (!isSent) return this.explainFailure(groups.length > 0);
+    if (!isSent) return this.explainFailure(users, groups.length > 0);
     this.showBanner('success', `${TEXTS}.successMessage`);
     if (!this.destroyRef.destroyed) this.closed.emit();
   }
 
-  private async explainFailure(hasGroups: boolean): Promise<void> {
+  private async explainFailure(users: readonly User[], hasGroups: boolean): Promise<void> {
     const error = this.members.invitationError;
+    if (error !== null && (await this.departed.explain(error, users))) return;
     // Without an error, the user cancelled the warning about keys.
     const isAboutKeys = error === null || isKeysMissing(error);
     if (isAboutKeys && (await this.lacksOwnKey()))

@@ -1,5 +1,6 @@
 import { TestBed } from '@angular/core/testing';
 import { Store } from '@ngrx/store';
+import { User } from '@core/models/people/user';
 import { ApiError } from '@core/request/api-error';
 import { type Chat, ChatTypeEnum } from '@core/models/chats/chat';
 import {
@@ -140,7 +141,7 @@ describe('ChatService', () => {
   });
 
   it('says why there is no conversation, and adds the one that was made', async () => {
-    const create = () => firstValueFrom(chats.createConversation([]));
+    const create = (members: User[] = []) => firstValueFrom(chats.createConversation(members));
     for (const [code, message] of [
       ['no_permission', 'NoPermissionCreateChat'],
       ['invalid_access_key_signature', 'dashboard.chats.chatKeySignature.missingOrInvalid'],
@@ -150,6 +151,11 @@ describe('ChatService', () => {
       expect(await create()).toBeNull();
       expect(harness.questions.at(-1)?.key).toBe(message);
     }
+    harness.server.createConversation = () =>
+      new ApiError().deserialize({ short_message: 'access_to_user_not_allowed' });
+    harness.server.infos = () => [];
+    expect(await create([Object.assign(new User(), { id: 9 })])).toBeNull();
+    expect(harness.questions.at(-1)?.key).toBe('dashboard.departedPeople.message');
     harness.server.createConversation = () => conversation(8);
     expect(await create()).toBe(chats.findChat(8, Conversation));
   });

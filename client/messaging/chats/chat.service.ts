@@ -40,6 +40,7 @@ import { Store } from '@ngrx/store';
 import {
   BehaviorSubject,
   type Observable,
+  concatMap,
   distinctUntilChanged,
   firstValueFrom,
   map,
@@ -52,6 +53,7 @@ import {
   makeFileToSend,
   makeOutgoingMessage,
 } from '../sending/outgoing-message';
+import { DepartedPeopleService } from './departed-people.service';
 import { type ChatChange, changed, mergeRecord } from './merge-record';
 import { PeopleService, withNews } from './people.service';
 import { ReadingPlaceService } from './reading-place.service';
@@ -97,6 +99,7 @@ export class ChatService extends ChatFinder {
   private readonly channelsApi = inject(ChannelsService);
   private readonly places = inject(GeoLocationService);
   private readonly people = inject(PeopleService);
+  private readonly departed = inject(DepartedPeopleService);
   private readonly dialogs = inject(GlobalDialogMessageService);
 
   readonly typeRefs = typeRefs;
@@ -280,9 +283,9 @@ export class ChatService extends ChatFinder {
   createConversation(members: readonly User[]): Observable<Chat | null> {
     const askedAt = performance.now();
     return this.messages.createConversation(members).pipe(
-      map((conversation) => {
+      concatMap(async (conversation) => {
         if (conversation instanceof ApiError) {
-          this.tellWhyNotCreated(conversation);
+          if (!(await this.departed.explain(conversation, members))) this.tellWhyNotCreated(conversation);
           return null;
         }
         if (!conversation) return null;

@@ -30,6 +30,7 @@ import { TabsHeadComponent, TabsHeadItemComponent } from '@kit/tabs/tabs-head.co
 import { WizardNavigationItemComponent } from '@kit/wizard/wizard-navigation.component';
 import { WizardStepBaseDirective } from '@kit/wizard/wizard.directives';
 import { WizardService } from '@kit/wizard/wizard.service';
+import { DepartedPeopleService } from '@messaging/chats/departed-people.service';
 import { Store } from '@ngrx/store';
 import { TranslateService } from '@ngx-translate/core';
 import { map } from 'rxjs';
@@ -78,6 +79,7 @@ const BANNER_MILLISECONDS = 3000;
 export class SurveyCreateComponent implements OnInit {
   readonly surveyId = input<number | null>(null);
   private readonly service = inject(SurveyService);
+  private readonly departed = inject(DepartedPeopleService);
   private readonly wizard = inject(WizardService);
   private readonly feedback = inject(FeedbackService);
   private readonly translate = inject(TranslateService);
@@ -163,6 +165,8 @@ export class SurveyCreateComponent implements OnInit {
     } catch (error) {
       if (!(error instanceof AlreadyPublishedError))
         console.error('[ERROR] SurveyCreateComponent.saveStep failed to save the survey', error);
+      if (error instanceof ApiError && error.shortMessage === 'no_permission')
+        void this.departed.explain(error, form.users);
       return this.errorMessage.set(this.describe(error));
     } finally {
       this.isLoading.set(false);
