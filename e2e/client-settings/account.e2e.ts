@@ -163,7 +163,7 @@ test('a reset that is broken off leaves the codes off, and no secret in the log'
   const { payload } = await (await started).json();
   await says(page, payload.secret);
   await press(page, 'Close dialog');
-  await expect(page.getByRole('switch', { name: 'authentication is disabled' })).not.toBeChecked();
+  await expect(page.getByRole('button', { name: 'authentication is disabled' })).toBeVisible();
   await expectNotInLog(page, '/totp/destroy', [
     mara.password,
     stored().password,
@@ -175,7 +175,7 @@ test('a reset that is broken off leaves the codes off, and no secret in the log'
 
 test('hides the chat from onlookers without a reload', async ({ page }) => {
   await open(page, 'Security');
-  await page.getByRole('switch', { name: 'Chat always visible' }).click();
+  await page.getByRole('button', { name: 'Chat always visible' }).click();
   await page.getByRole('link', { name: 'Chats' }).click();
   await openChat(page, 'canteen');
   for (const [event, filter] of [
@@ -193,7 +193,7 @@ test('sets one-time codes up from the QR picture, and the login then demands the
 }) => {
   await Client.signIn(server, mara.email, mara.password);
   await open(page, 'Security');
-  await page.getByRole('switch', { name: 'Multi-factor' }).click();
+  await page.getByRole('button', { name: 'Multi-factor' }).click();
   await fill(page, 'Account password', 'not it');
   await press(page, 'Continue');
   await says(page, 'Invalid account password');

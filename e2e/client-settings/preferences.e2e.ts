@@ -39,7 +39,7 @@ test('presentation settings are kept only when accepted, and act in the chats wi
   await expect(newLine).not.toBeChecked();
   await expectAccessible(page);
 
-  await page.getByRole('switch', { name: 'Link previews are shown' }).click();
+  await page.getByRole('button', { name: 'Link previews are shown' }).click();
   await page.getByRole('radio', { name: 'Answer' }).click();
   // The answer comes after the page was left.
   server.faults.next('/account/toggle_enter_is_newline', { late: 500 });
@@ -64,7 +64,7 @@ test('presentation settings are kept only when accepted, and act in the chats wi
   await page.reload();
   await expect(lastFirst).toBeChecked();
   await expect(newLine).toBeChecked();
-  await expect(page.getByRole('switch', { name: 'Link previews are hidden' })).toBeVisible();
+  await expect(page.getByRole('button', { name: 'Link previews are hidden' })).toBeVisible();
 });
 
 test('a removed device is signed out; a refused removal and a failed load are shown', async ({
@@ -98,13 +98,13 @@ test('a code from "Invite users" is listed and can be deleted', async ({ page, s
   await expect(page.getByRole('option')).toHaveText(['Member']);
   await page.keyboard.press('Enter');
   await expect(page.getByRole('option')).toHaveCount(0);
-  await page.getByRole('group', { name: 'Account validity' }).getByRole('switch').click();
+  await page.getByRole('group', { name: 'Account validity' }).locator('app-toggle button').click();
   const limit = page.getByRole('group', { name: 'Number of registrations' });
-  await limit.getByRole('switch').click();
+  await limit.locator('app-toggle button').click();
   await limit.getByRole('spinbutton').fill('0');
   await expect(create).toBeDisabled();
   await expectAccessible(page);
-  await limit.getByRole('switch').click();
+  await limit.locator('app-toggle button').click();
 
   server.faults.next('/users/create_register_link', refusal);
   await create.click();
@@ -222,8 +222,8 @@ test('the choices for this client survive a reload', async ({ page }) => {
   const style = await page.getByRole('option').last().innerText();
   await page.getByRole('option').last().click();
   await go(page, 'client-settings/notifications');
-  await page.getByRole('switch', { name: 'Desktop notifications are on' }).click();
-  const off = page.getByRole('switch', { name: 'Desktop notifications are off' });
+  await page.getByRole('button', { name: 'Desktop notifications are on' }).click();
+  const off = page.getByRole('button', { name: 'Desktop notifications are off' });
   await off.waitFor();
 
   await page.reload();

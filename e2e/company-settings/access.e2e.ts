@@ -118,7 +118,7 @@ test('attributes, statuses and the password guidelines change only as the server
   await chooseInRow(page, 'Team', 'Rename');
   await field(page, 'Name').fill('Abandoned');
   await page.keyboard.press('Escape');
-  await row(page, 'Room').getByRole('switch').click();
+  await row(page, 'Room').locator('app-toggle button').click();
   await expect(button(page, 'You can create up to 3 attributes.')).toBeDisabled();
   await expectAccessible(page);
   await button(page, 'Save').click();
@@ -143,8 +143,8 @@ test('attributes, statuses and the password guidelines change only as the server
   await field(page, 'Minimum length').fill('13');
   await page.keyboard.press('Tab');
   await expect(page.getByText('The value must be between 8 and 12')).toBeVisible();
-  await page.getByRole('switch').click();
-  await page.getByRole('switch').click();
+  await page.locator('app-toggle button').click();
+  await page.locator('app-toggle button').click();
   await expect(field(page, 'Minimum length')).toHaveValue('8');
   await field(page, 'Minimum length').fill('12');
   await button(page, 'Save').click();

@@ -72,7 +72,7 @@ test("saves what was changed, keeps a refused change pending, and reaches a coll
 
   const sent = formsTo(page, '/manage/setSettingsKey');
   const changes = () => sent.splice(0).map((form) => `${form['settings_key']}=${form['settings_value']}`);
-  await page.getByRole('switch', { name: 'Users can manage their devices' }).click();
+  await page.getByRole('button', { name: 'Users can manage their devices' }).click();
   await page.getByRole('group', { name: 'Messages on the server' }).getByRole('checkbox').press('Space');
   await expectAccessible(page);
   await page.getByRole('searchbox', { name: 'Search settings' }).fill('storage time');
@@ -90,7 +90,7 @@ test("saves what was changed, keeps a refused change pending, and reaches a coll
   expect(server.state.companies.get(1)!.settings['ttl_server_content']).toBe(365 * 86_400);
 
   await page.getByRole('searchbox', { name: 'Search settings' }).clear();
-  await page.getByRole('switch').first().click();
+  await page.locator('app-toggle button').first().click();
   await button(page, 'Save').click();
   await expect(page.getByText('Your changes were saved.')).toBeVisible();
   expect(changes()).toEqual(['manual_account_creation=0']);
@@ -261,7 +261,7 @@ test('unanswered questions end with their page, and changes do not', async ({ pa
   let answer = () => {};
   server.faults.next('/manage/setSettingsKey', { heldUntil: new Promise<void>((done) => (answer = done)) });
   const sent = page.waitForRequest('**/manage/setSettingsKey');
-  await page.getByRole('switch').first().click();
+  await page.locator('app-toggle button').first().click();
   await button(page, 'Save').click();
   const request = await sent;
   const finished = page.waitForEvent('requestfinished', (one) => one === request);

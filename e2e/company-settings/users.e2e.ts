@@ -158,7 +158,7 @@ test('groups, limits and removes people in bulk', async ({ page, server }) => {
   expect(places().map(({ group_ids }) => group_ids)).toEqual([[onCall], [onCall]]);
 
   await bulk('Edit validity');
-  await dialog(page).getByRole('switch').press('Space');
+  await dialog(page).locator('app-toggle button').press('Space');
   await confirm(page, 'Save');
   await expect(row(page, 'Anneke').getByText(/^\s*\d\d\.\d\d\.\d{4}\s*$/)).toBeVisible();
 

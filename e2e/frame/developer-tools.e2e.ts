@@ -15,7 +15,7 @@ test('the developer window switches its flags and keeps a changed colour', async
   const [master, ...flags] = await tools
     .getByText('VoIP', { exact: true })
     .waitFor()
-    .then(() => tools.getByRole('switch').all());
+    .then(() => tools.locator('app-toggle button').all());
   expect(flags).toHaveLength(11);
   await expectAccessible(page);
   const stored = () => page.evaluate(() => Object.keys(localStorage).length);

@@ -25,7 +25,7 @@ const named = <T extends { name: string }>(
 ) => table.find(({ name }) => names.includes(name))!;
 const fill = (label: string | RegExp, text: string) => (page: Page) =>
   page.getByRole('textbox', { name: label }).first().fill(text);
-const flip = (role: 'switch' | 'checkbox', name: string) => (page: Page) =>
+const flip = (role: 'switch' | 'button' | 'checkbox', name: string) => (page: Page) =>
   page.getByRole(role, { name, exact: true }).press('Space');
 const saveDialog = async (page: Page) => {
   await press(dialog(page), 'Save');
@@ -104,11 +104,11 @@ const rows: Row[] = [
     what: 'the settings',
     open: async (page) => {
       await go(page, '/company-settings/settings');
-      await page.getByRole('switch').first().waitFor();
+      await page.locator('app-toggle button').first().waitFor();
     },
     edits: [
-      flip('switch', 'Users can manage their devices'),
-      (page) => page.getByRole('switch').first().press('Space'),
+      flip('button', 'Users can manage their devices'),
+      (page) => page.locator('app-toggle button').first().press('Space'),
     ],
     save: savePage,
     stored: ({ companies }) => {
@@ -177,7 +177,7 @@ const rows: Row[] = [
     },
     edits: [
       async (page) => {
-        await dialog(page).getByRole('switch').last().press('Space');
+        await dialog(page).locator('app-toggle button').last().press('Space');
         await dialog(page).locator('input[type=password]').fill('open sesame');
       },
       () => Promise.resolve(),

@@ -84,7 +84,7 @@ it('is invalid without a name and for as long as the passwords differ', async ()
 it('starts a new channel without a deletion period, and sends one in seconds', async () => {
   const form = await show({ formData: { ...newChannelData(), messageTtl: 7 } });
   expect(wantedChannel(form.formData(), true).messageTtl).toBe(0);
-  await toggle('auto.msg.delete.off').click();
+  await page.getByRole('button', { name: text('auto.msg.delete.off') }).click();
   expect(wantedChannel(form.formData(), true).messageTtl).toBe(30 * 86_400);
   expect(wantedChannel(form.formData(), false).messageTtl).toBeNull();
 });

@@ -22,11 +22,13 @@ const LONGEST_COVER_MS = 60_000;
       @if (type() === 'success') {
         <app-icon icon="done" />
       }
-      <span role="status">{{ text() }}</span>
+      <span>{{ text() }}</span>
     </button>
   `,
   styleUrl: './feedback.component.css',
   changeDetection: ChangeDetectionStrategy.OnPush,
+  // Not every screen reader speaks a status that enters the page together with its text.
+  host: { role: 'status' },
 })
 export class FeedbackComponent {
   private readonly service = inject(FeedbackService);

@@ -14,6 +14,7 @@ import { PopoverDirective } from '@kit/popover/popover.directive';
 import { TooltipDirective } from '@kit/tooltip/tooltip.directive';
 import { ChatService } from '@messaging/chats/chat.service';
 import { Store } from '@ngrx/store';
+import { TranslatePipe } from '@ngx-translate/core';
 import { CompanyItemComponent } from './company-item.component';
 import { CompanyLogoComponent } from '@kit/avatar/company-logo.component';
 
@@ -29,6 +30,7 @@ const OVERLAP_PX = 9;
     PopoverComponent,
     PopoverDirective,
     TooltipDirective,
+    TranslatePipe,
   ],
   templateUrl: './company-switcher.component.html',
   styleUrl: './company-switcher.component.css',

@@ -6,6 +6,7 @@ import { Brands } from '@base/brands';
 import type { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { TooltipDirective } from '@kit/tooltip/tooltip.directive';
+import { TranslatePipe } from '@ngx-translate/core';
 
 const below: IsActiveMatchOptions = {
   paths: 'subset',
@@ -20,12 +21,13 @@ const settingsAreas = ['/client-settings', '/company-settings'];
 /** One square of the navigation bar. */
 @Component({
   selector: 'app-navigation-item',
-  imports: [IconComponent, NgTemplateOutlet, RouterLink, TooltipDirective],
+  imports: [IconComponent, NgTemplateOutlet, RouterLink, TooltipDirective, TranslatePipe],
   template: `
     @if (routerLink()?.length) {
       <a
         [routerLink]="routerLink()"
         [attr.aria-label]="tip()"
+        [attr.aria-description]="badge() ? ('dashboard.chats.chatList.unread' | translate) : null"
         [attr.aria-current]="isHere() ? 'page' : null"
         [appTooltip]="tip()"
         tooltipSide="right"
@@ -36,6 +38,7 @@ const settingsAreas = ['/client-settings', '/company-settings'];
       <button
         type="button"
         [attr.aria-label]="tip()"
+        [attr.aria-description]="badge() ? ('dashboard.chats.chatList.unread' | translate) : null"
         [attr.aria-current]="isHere() ? 'page' : null"
         [appTooltip]="tip()"
         tooltipSide="right"

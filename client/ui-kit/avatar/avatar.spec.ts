@@ -88,7 +88,10 @@ it('shows the shield of the present user only, however late an answer comes', as
 it('shows nobody online by an older record than what is known', async () => {
   const known$ = new BehaviorSubject(true);
   TestBed.configureTestingModule({
-    providers: [{ provide: OnlineStatusService, useValue: { onlineStatusUpdates: () => known$ } }],
+    providers: [
+      provideTranslateService(),
+      { provide: OnlineStatusService, useValue: { onlineStatusUpdates: () => known$ } },
+    ],
   });
   const fixture = TestBed.createComponent(OnlineIndicatorComponent);
   fixture.componentRef.setInput('userId', 1);

@@ -1,13 +1,19 @@
 import { ChangeDetectionStrategy, Component, effect, inject, input, model } from '@angular/core';
 
 import { OnlineStatusService } from '@core/services/online-status.service';
+import { TranslatePipe } from '@ngx-translate/core';
 
 import { BaseComponent } from '../base.component';
 
 /** The dot of a user who is online; it follows the user as long as it is shown. */
 @Component({
   selector: 'app-online-indicator',
-  template: '@if (isOnline()) { <span></span> }',
+  imports: [TranslatePipe],
+  template: `
+    @if (isOnline()) {
+      <span role="img" [attr.aria-label]="'shared.avatar.online' | translate"></span>
+    }
+  `,
   styles: `
     :host,
     span {

@@ -19,6 +19,8 @@ import { type BalloonPosition, TooltipDirective } from '../tooltip/tooltip.direc
         [class.icon-selected]="iconBtnIsSelected()"
         [appLocked]="!!disabled()"
         [attr.aria-label]="(hoverText() | translate) || null"
+        [attr.aria-description]="badge() || null"
+        [attr.aria-pressed]="iconBtnIsSelected()"
         (pointerenter)="iconBtnIsActive.set(true)"
         (pointerleave)="iconBtnIsActive.set(false)"
         (click)="clicked.emit(true)"
@@ -26,7 +28,7 @@ import { type BalloonPosition, TooltipDirective } from '../tooltip/tooltip.direc
         <app-icon [icon]="icon()" [filled]="!!iconBtnIsActive() || !!iconBtnIsSelected()" />
       </button>
       @if (badge()) {
-        <span class="badge">{{ badge() }}</span>
+        <span class="badge" aria-hidden="true">{{ badge() }}</span>
       }
     </span>
   `,
@@ -44,7 +46,7 @@ export class IconButtonComponent {
   /** The pointer is over it. */
   readonly iconBtnIsActive = model<boolean | null>(false);
   /** What it opens or switches is on. */
-  readonly iconBtnIsSelected = model<boolean | null>(false);
+  readonly iconBtnIsSelected = model<boolean | null>();
   readonly badge = input<string | number | null>();
   readonly clicked = output<true>();
 }

@@ -164,7 +164,7 @@ it('counts false and 0 as chosen filters, an empty list not', async () => {
   ]);
 });
 
-it('moves on from a chosen slide and starts again after the last', async () => {
+it('moves on from a chosen slide, starts again after the last, and can be paused', async () => {
   @Component({
     changeDetection: ChangeDetectionStrategy.OnPush,
     imports: [SliderComponent, SliderItemComponent],
@@ -188,7 +188,10 @@ it('moves on from a chosen slide and starts again after the last', async () => {
     seen.push(active());
     vi.advanceTimersByTime(10_000);
     seen.push(active());
-    expect(seen).toEqual([0, 1, 2, 0]);
+    fixture.nativeElement.querySelector('.pause').click();
+    vi.advanceTimersByTime(10_000);
+    seen.push(active());
+    expect(seen).toEqual([0, 1, 2, 0, 0]);
   } finally {
     vi.useRealTimers();
   }

@@ -1,4 +1,12 @@
-import { ChangeDetectionStrategy, Component, input, model, signal, type TemplateRef } from '@angular/core';
+import {
+  ChangeDetectionStrategy,
+  Component,
+  computed,
+  input,
+  model,
+  signal,
+  type TemplateRef,
+} from '@angular/core';
 import { TranslatePipe } from '@ngx-translate/core';
 
 import { IconComponent } from '../icon/icon.component';
@@ -39,6 +47,10 @@ export class ToggleComponent extends FormControlBase<boolean> {
   /** The two labels side by side in place of the switch. */
   readonly textValue = input(false);
 
+  /** Read out with "on" or "off" behind it, such a text would contradict itself. */
+  protected readonly doesTextTellState = computed(
+    () => !!this.labelOff() && this.labelOff() !== this.labelOn(),
+  );
   protected readonly isAsking = signal(false);
 
   override writeValue(value: boolean): void {

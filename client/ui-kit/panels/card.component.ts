@@ -24,12 +24,12 @@ const toStyle = (length: Length | null | undefined) => (length ? `${length.value
       [style]="box()"
     >
       @if (title()) {
-        <h3>
+        <h2>
           {{ title() | translate }}
           @if (counter(); as count) {
             ({{ count }})
           }
-        </h3>
+        </h2>
       }
       @if (description()) {
         <p [class.untitled]="!title()">{{ description() | translate }}</p>
@@ -55,7 +55,7 @@ const toStyle = (length: Length | null | undefined) => (length ? `${length.value
       padding: 16px !important;
     }
 
-    h3 {
+    h2 {
       font: var(--type-heading);
     }
 
@@ -75,7 +75,7 @@ const toStyle = (length: Length | null | undefined) => (length ? `${length.value
       border-block-end: 1px solid var(--line);
     }
 
-    h3:has(+ .content:not(:empty)) {
+    h2:has(+ .content:not(:empty)) {
       margin-block-end: var(--space-3);
     }
   `,

@@ -8,6 +8,7 @@ import {
   signal,
 } from '@angular/core';
 import { TranslatePipe } from '@ngx-translate/core';
+import { IconComponent } from '../icon/icon.component';
 
 @Component({
   selector: 'app-slider-item',
@@ -34,10 +35,10 @@ export class SliderItemComponent {
   readonly active = signal(false);
 }
 
-/** Slides that lie on top of each other; one is shown. */
+/** Slides that lie on top of each other; one is shown. They change by themselves for those who have nothing against motion. */
 @Component({
   selector: 'app-slider',
-  imports: [TranslatePipe],
+  imports: [IconComponent, TranslatePipe],
   template: `
     <ng-content />
     <div class="bullets">
@@ -49,6 +50,16 @@ export class SliderItemComponent {
           [attr.aria-label]="'shared.slider.slide' | translate: { number: $index + 1 }"
           (click)="show($index)"
         ></button>
+      }
+      @if (isMoving) {
+        <button
+          type="button"
+          class="pause"
+          [attr.aria-label]="(isPaused() ? 'shared.slider.play' : 'shared.slider.pause') | translate"
+          (click)="isPaused.set(!isPaused())"
+        >
+          <app-icon [icon]="isPaused() ? 'play' : 'pause'" />
+        </button>
       }
     </div>
   `,
@@ -77,7 +88,7 @@ export class SliderItemComponent {
       height: 24px;
     }
 
-    button::before {
+    button:not(.pause)::before {
       content: '';
       width: var(--mark-width);
       height: var(--mark-height);
@@ -94,6 +105,16 @@ export class SliderItemComponent {
       opacity: 1;
     }
 
+    .pause {
+      color: var(--on-fill);
+      --icon-ink: currentColor;
+    }
+
+    .pause > app-icon {
+      width: 16px;
+      height: 16px;
+    }
+
     button:focus-visible {
       outline-color: var(--on-fill);
       outline-offset: -2px;
@@ -105,11 +126,15 @@ export class SliderComponent implements AfterContentInit, OnDestroy {
   /** Seconds between two slides; 0 stays. */
   readonly autoplay = input(0);
   protected readonly slides = contentChildren(SliderItemComponent);
+  protected readonly isPaused = signal(false);
+  protected isMoving = false;
   private timer?: ReturnType<typeof setInterval>;
 
   ngAfterContentInit(): void {
     this.show(0);
-    if (this.autoplay() > 0) this.timer = setInterval(() => this.showNext(), this.autoplay() * 1000);
+    this.isMoving = this.autoplay() > 0 && !matchMedia('(prefers-reduced-motion: reduce)').matches;
+    if (this.isMoving)
+      this.timer = setInterval(() => this.isPaused() || this.showNext(), this.autoplay() * 1000);
   }
 
   ngOnDestroy(): void {

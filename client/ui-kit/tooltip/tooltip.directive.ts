@@ -6,6 +6,10 @@ export type BalloonPosition =
   'up' | 'down' | 'left' | 'right' | 'up-left' | 'up-right' | 'down-left' | 'down-right';
 
 const hoverDelay = 300;
+/** Between an element and its tooltip, and a little more. */
+const REACH_PX = 8;
+
+let hideLast = () => {};
 
 /** The first screen does without this code. The page fetches it right after, so that tooltips also work offline. */
 export const loadTooltips = () => import('./tooltip-panel.component').catch(() => null);
@@ -27,6 +31,7 @@ export class TooltipDirective implements OnDestroy {
   private isWanted = false;
   private overlay?: OverlayRef;
   private timer?: ReturnType<typeof setTimeout>;
+  private closing?: AbortController;
 
   constructor() {
     effect(() => {
@@ -35,7 +40,8 @@ export class TooltipDirective implements OnDestroy {
     // Listeners of the host would have its whole view checked whenever the pointer passes, or a row moves under it.
     this.element.addEventListener('pointerenter', (event) => this.onPointerEnter(event));
     this.element.addEventListener('focusin', (event) => this.onFocus(event));
-    for (const type of ['pointerleave', 'pointerdown', 'focusout', 'keydown'])
+    this.element.addEventListener('pointerleave', (event) => this.onPointerLeave(event));
+    for (const type of ['pointerdown', 'focusout', 'keydown'])
       this.element.addEventListener(type, () => this.hide());
   }
 
@@ -57,6 +63,28 @@ export class TooltipDirective implements OnDestroy {
     this.isWanted = false;
     this.overlay?.dispose();
     this.overlay = undefined;
+    this.closing?.abort();
+  }
+
+  /** Who sees a small part of the screen enlarged moves the pointer along the text. What lies below can be pressed. */
+  private onPointerLeave(event: PointerEvent): void {
+    this.hideUnlessRead(event);
+    const signal = this.closing?.signal;
+    if (this.overlay)
+      this.element.ownerDocument.addEventListener('pointermove', (move) => this.hideUnlessRead(move), {
+        signal,
+      });
+  }
+
+  private hideUnlessRead({ clientX, clientY, target }: PointerEvent): void {
+    const text = this.overlay?.overlayElement.getBoundingClientRect();
+    const isOverText =
+      text &&
+      clientX > text.left - REACH_PX &&
+      clientX < text.right + REACH_PX &&
+      clientY > text.top - REACH_PX &&
+      clientY < text.bottom + REACH_PX;
+    if (!isOverText && !(target !== this.element && this.element.contains(target as Node))) this.hide();
   }
 
   private async show(): Promise<void> {
@@ -66,6 +94,12 @@ export class TooltipDirective implements OnDestroy {
     if (!tooltips || !text || !this.isWanted || this.overlay || !this.element.isConnected) return;
     const label = this.tooltipIfCut();
     if (label && label.scrollWidth <= label.clientWidth) return;
+    hideLast();
+    hideLast = () => this.hide();
     this.overlay = tooltips.openTooltip(this.injector, this.element, text, this.tooltipSide() || 'up');
+    const { signal } = (this.closing = new AbortController());
+    const page = this.element.ownerDocument;
+    page.addEventListener('pointerdown', () => this.hide(), { capture: true, signal });
+    page.addEventListener('keydown', ({ key }) => key === 'Escape' && this.hide(), { capture: true, signal });
   }
 }
