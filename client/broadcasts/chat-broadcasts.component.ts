@@ -3,7 +3,7 @@ import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
 import { BroadcastList } from '@api/broadcasts/broadcast-list';
 import { MarketplaceToolsEnum } from '@core/models/company/company-features';
-import { BrowserSupportService } from '@core/services/browser-support.service';
+import { isNarrow } from '@core/services/current-window-width';
 import { selectActiveCompany } from '@core/store/companies';
 import { selectPermissions } from '@core/store/permissions';
 import { TouchHandlerDirective } from '@kit/directives/touch-handler.directive';
@@ -21,7 +21,7 @@ import { BroadcastsHeaderComponent } from './list/broadcasts-header.component';
 import { BroadcastsWrapperComponent } from './list/broadcasts-wrapper.component';
 import { BroadcastsSidebarComponent } from './sidebar/broadcasts-sidebar.component';
 
-/** The user's broadcast lists beside what was sent to the selected one. A phone has room for one of the two. */
+/** The user's broadcast lists beside what was sent to the selected one. A narrow window has room for one of the two. */
 @Component({
   selector: 'app-chat-broadcasts',
   imports: [
@@ -42,7 +42,7 @@ export class ChatBroadcastsComponent {
   private readonly service = inject(BroadcastService);
   private readonly panes = inject(ResponsiveWebAppService);
   private readonly dialogs = injectDialogs();
-  protected readonly isMobile = inject(BrowserSupportService).isMobileBrowser;
+  protected readonly isNarrow = isNarrow;
 
   protected readonly broadcasts = toSignal(this.service.broadcasts$, { requireSync: true });
   protected readonly selectedBroadcast = toSignal(this.service.actualBroadcast$, { requireSync: true });
@@ -52,7 +52,7 @@ export class ChatBroadcastsComponent {
     initialValue: true,
   });
   protected readonly showBroadcastsList = computed(
-    () => !this.isMobile || this.isListWanted() || !this.selectedBroadcast()?.id,
+    () => !isNarrow() || this.isListWanted() || !this.selectedBroadcast()?.id,
   );
 
   constructor() {
@@ -80,7 +80,6 @@ export class ChatBroadcastsComponent {
 
   /** A swipe moves by one pane: navigation bar, lists, conversation, right sidebar. */
   protected leftSwipe(left: boolean): void {
-    if (!this.isMobile) return;
     const { panes } = this;
     const [hasList, hasBar] = [this.showBroadcastsList(), panes.showNavigationbar$.value];
     if (left) {

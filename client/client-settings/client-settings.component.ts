@@ -1,4 +1,4 @@
-import { ChangeDetectionStrategy, Component, computed, DestroyRef, inject } from '@angular/core';
+import { ChangeDetectionStrategy, Component, computed, inject } from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { NavigationEnd, Router, RouterOutlet } from '@angular/router';
 import { AccountService } from '@api/account/account.service';
@@ -7,7 +7,7 @@ import { GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.
 import { settings } from '@core/environment/settings';
 import { User } from '@core/models/people/user';
 import { UserSettings } from '@core/models/people/user-settings';
-import { BrowserSupportService } from '@core/services/browser-support.service';
+import { isNarrow } from '@core/services/current-window-width';
 import { DeveloperFlags, DeveloperToolsService } from '@core/services/developer-tools.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { selectActiveCompany } from '@core/store/companies';
@@ -33,7 +33,7 @@ const GESTURE_TEXT = 'Developer tools enabled !! Please reload to see them.';
   selector: 'app-client-settings',
   imports: [HeadMarkComponent, RouterOutlet, SettingsNavComponent, TouchHandlerDirective],
   template: `
-    @if (!isMobile || showClientSettingsbar()) {
+    @if (!isNarrow() || showClientSettingsbar()) {
       <app-settings-nav
         appTouchHandler
         label="dashboard.navigation.titles.settings"
@@ -72,9 +72,9 @@ const GESTURE_TEXT = 'Developer tools enabled !! Please reload to see them.';
       display: none;
     }
 
-    /* The list fills a small phone. The page would lie beside the screen, where a screen reader still finds it. */
-    @media (max-width: 414px) and (max-height: 915px) {
-      :host-context(.phone) app-settings-nav + .sheet {
+    /* The list fills the window. The page would lie beside it, where a screen reader still finds it. */
+    @media (width < 700px) {
+      app-settings-nav + .sheet {
         display: none;
       }
 
@@ -95,7 +95,7 @@ export class ClientSettingsComponent {
   private readonly panes = inject(ResponsiveWebAppService);
   private readonly developerTools = inject(DeveloperToolsService);
   private readonly messages = inject(GlobalDialogMessageService);
-  protected readonly isMobile = inject(BrowserSupportService).isMobileBrowser;
+  protected readonly isNarrow = isNarrow;
 
   protected readonly showClientSettingsbar = toSignal(this.panes.showClientSettingsbar$);
   private readonly user = this.store.selectSignal(selectUserInfo);
@@ -120,9 +120,9 @@ export class ClientSettingsComponent {
 
   constructor() {
     this.reloadAccount();
+    // A narrow window starts at the list of pages, each time.
+    this.panes.setShowClientSettingsbar(true);
     this.uncoverLinkedPages();
-    // A phone that comes back to the settings starts at their list.
-    inject(DestroyRef).onDestroy(() => this.panes.setShowClientSettingsbar(true));
   }
 
   protected choose({ path }: SettingsNavEntry): void {
@@ -132,7 +132,6 @@ export class ClientSettingsComponent {
 
   /** Swipes step from the list of pages to the right sidebar (true) and back. Without one, the page fills the screen. */
   protected changeSidebarVisibility(direction?: boolean): void {
-    if (!this.isMobile) return;
     const { panes } = this;
     const hasNavigation = panes.showNavigationbar$.value;
     if (direction === undefined) {
@@ -162,7 +161,7 @@ export class ClientSettingsComponent {
   }
 
   private aboutBtnClicked(): void {
-    if (this.isMobile) this.panes.setShowClientSettingsbar(!this.showClientSettingsbar());
+    if (isNarrow()) this.panes.setShowClientSettingsbar(!this.showClientSettingsbar());
     const now = performance.now();
     if (now - this.lastAboutClick >= GESTURE_PAUSE_MS) this.aboutBtnClickCount = 0;
     this.lastAboutClick = now;

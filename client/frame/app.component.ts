@@ -12,6 +12,7 @@ import { Title } from '@angular/platform-browser';
 import { Router, RouterOutlet } from '@angular/router';
 import { ApiError } from '@core/request/api-error';
 import { detectMobile } from '@core/services/browser-detection';
+import { isNarrow } from '@core/services/current-window-width';
 import { DeveloperFlags, DeveloperToolsService } from '@core/services/developer-tools.service';
 import { ShellBridgeService } from '@core/session/shell-bridge.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
@@ -72,6 +73,7 @@ export class AppComponent {
     const router = inject(Router);
     inject(Title).setTitle(this.session.appTitle);
     page.classList.toggle('phone', !this.shell && detectMobile(navigator.userAgent));
+    effect(() => page.classList.toggle('narrow', isNarrow()));
     effect(() => applyTheme(page, this.isLight() ? 'default' : 'dark'));
 
     if (this.shell) {

@@ -1,7 +1,7 @@
 import { ChangeDetectionStrategy, Component, inject, input } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import type { BroadcastList } from '@api/broadcasts/broadcast-list';
-import { BrowserSupportService } from '@core/services/browser-support.service';
+import { isNarrow } from '@core/services/current-window-width';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { IconComponent } from '@kit/icon/icon.component';
 import { ResponsiveWebAppService } from '@kit/layout/responsive-web-app.service';
@@ -14,7 +14,7 @@ import { BroadcastInfoTypeEnum, BroadcastService } from '../broadcast.service';
   imports: [BroadcastMenuComponent, IconButtonComponent, IconComponent, TranslatePipe],
   template: `
     @let list = broadcast();
-    @if (isMobile) {
+    @if (isNarrow()) {
       <app-icon-button
         hoverText="label.back"
         icon="thinArrowLeft"
@@ -81,7 +81,7 @@ export class BroadcastHeadComponent {
   readonly broadcast = input.required<BroadcastList>();
   protected readonly service = inject(BroadcastService);
   private readonly panes = inject(ResponsiveWebAppService);
-  protected readonly isMobile = inject(BrowserSupportService).isMobileBrowser;
+  protected readonly isNarrow = isNarrow;
 
   protected readonly modes = BroadcastInfoTypeEnum;
   protected readonly mode = toSignal(this.service.sidebarMode$, { requireSync: true });

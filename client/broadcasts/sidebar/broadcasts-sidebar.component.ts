@@ -35,7 +35,7 @@ import { BroadcastMembersComponent } from './broadcast-members.component';
       flex: none;
     }
 
-    :host-context(.phone) ::ng-deep app-aside {
+    :host-context(.narrow) ::ng-deep app-aside {
       width: 100%;
     }
   `,

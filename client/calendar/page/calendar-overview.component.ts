@@ -13,6 +13,7 @@ import { Router } from '@angular/router';
 import { type CalendarView, EventsService } from '@api/calendar/events.service';
 import { MarketplaceToolsEnum } from '@core/models/company/company-features';
 import { BrowserSupportService } from '@core/services/browser-support.service';
+import { isNarrow } from '@core/services/current-window-width';
 import { selectActiveCompany } from '@core/store/companies';
 import { selectPermissions } from '@core/store/permissions';
 import { ButtonComponent } from '@kit/button/button.component';
@@ -83,7 +84,8 @@ export class CalendarOverviewComponent {
   protected readonly loaded = inject(LoadedEventsService);
   protected readonly actions = inject(EventActionsService);
   protected readonly panes = inject(ResponsiveWebAppService);
-  protected readonly isMobile = inject(BrowserSupportService).isMobileBrowser;
+  protected readonly isPhone = inject(BrowserSupportService).isMobileBrowser;
+  protected readonly isNarrow = isNarrow;
 
   protected readonly tabs = CALENDAR_VIEWS.map((view) => ({
     view,
@@ -114,7 +116,7 @@ export class CalendarOverviewComponent {
     return !!permissions && this.api.getAvailableEventTypes(permissions, managesChannel).length > 0;
   });
   private readonly isSidebarWanted = toSignal(this.panes.showCalendarSidebar$, { requireSync: true });
-  protected readonly showCalendarSidebar = computed(() => !this.isMobile || this.isSidebarWanted());
+  protected readonly showCalendarSidebar = computed(() => !isNarrow() || this.isSidebarWanted());
 
   constructor() {
     effect(() => {
@@ -128,7 +130,7 @@ export class CalendarOverviewComponent {
     });
   }
 
-  /** A phone shows the sidebar or the month. */
+  /** A narrow window shows the sidebar or the month. */
   protected showSidebar(): void {
     this.panes.setShowCalendarSidebar(true);
     this.panes.setShowNavigationbar(true);

@@ -4,7 +4,7 @@ import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { EventsService } from '@api/calendar/events.service';
 import { CalendarEventType } from '@core/models/calendar/calendar-event';
 import { ApiError } from '@core/request/api-error';
-import { BrowserSupportService } from '@core/services/browser-support.service';
+import { isNarrow } from '@core/services/current-window-width';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { CheckboxComponent } from '@kit/controls/checkbox.component';
 import { IconComponent } from '@kit/icon/icon.component';
@@ -44,7 +44,7 @@ export class EventFilterComponent {
   private readonly api = inject(EventsService);
   protected readonly filter = inject(EventFilterService);
   protected readonly panes = inject(ResponsiveWebAppService);
-  protected readonly showCloseButton = inject(BrowserSupportService).isMobileBrowser;
+  protected readonly showCloseButton = isNarrow;
 
   protected readonly personal = CalendarEventType.Personal;
   protected readonly besideLink = besideLink;

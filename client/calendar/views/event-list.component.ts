@@ -10,6 +10,7 @@ import {
 import { whenIdle } from '@base/when-idle';
 import type { CalendarEvent } from '@core/models/calendar/calendar-event';
 import { BrowserSupportService } from '@core/services/browser-support.service';
+import { currentWindowWidth } from '@core/services/current-window-width';
 import { RovingListDirective } from '@kit/lists/roving-list.directive';
 import { TranslatePipe } from '@ngx-translate/core';
 import { occurrenceKey } from '../calendar-dates';
@@ -34,8 +35,8 @@ function shorten(name: string): string {
       @for (entry of entries(); track entry.key) {
         <li>
           <button [appEventEntry]="entry.event">
-            <span class="kind-dot" [class.bar]="showCompactEventInfo"></span>
-            @if (!showCompactEventInfo) {
+            <span class="kind-dot" [class.bar]="showCompactEventInfo()"></span>
+            @if (!showCompactEventInfo()) {
               <bdi class="cut">{{ entry.name }}</bdi>
             }
           </button>
@@ -51,7 +52,9 @@ function shorten(name: string): string {
 })
 export class EventListComponent {
   readonly events = input.required<readonly CalendarEvent[]>();
-  protected readonly showCompactEventInfo = inject(BrowserSupportService).isMobileBrowser;
+  private readonly isPhone = inject(BrowserSupportService).isMobileBrowser;
+  /** A seventh of such a window is too short for a name. */
+  protected readonly showCompactEventInfo = computed(() => this.isPhone || currentWindowWidth() < 560);
 
   /** At first only what a cell can show without scrolling, so that a full month appears sooner. */
   private readonly drawnRows = signal(

@@ -1,17 +1,17 @@
 import { ChangeDetectionStrategy, Component, computed, inject } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { RouterOutlet } from '@angular/router';
-import { BrowserSupportService } from '@core/services/browser-support.service';
+import { isNarrow } from '@core/services/current-window-width';
 import { ResponsiveWebAppService } from '@kit/layout/responsive-web-app.service';
 import { ContactListComponent } from './contact-list.component';
 
-/** The organisation's people beside the profile of the chosen one. A phone has room for one of the two. */
+/** The organisation's people beside the profile of the chosen one. A narrow window has room for one of the two. */
 @Component({
   selector: 'app-contacts',
   imports: [ContactListComponent, RouterOutlet],
   template: `
-    <app-contact-list [class.hidden]="!showContactList()" [class.wide]="isMobile" />
-    <section class="sheet" [class.hidden]="isMobile && showContactList()"><router-outlet /></section>
+    <app-contact-list [class.hidden]="!showContactList()" [class.wide]="isNarrow()" />
+    <section class="sheet" [class.hidden]="isNarrow() && showContactList()"><router-outlet /></section>
   `,
   styles: `
     :host {
@@ -33,10 +33,10 @@ import { ContactListComponent } from './contact-list.component';
   changeDetection: ChangeDetectionStrategy.OnPush,
 })
 export class ContactsComponent {
-  protected readonly isMobile = inject(BrowserSupportService).isMobileBrowser;
+  protected readonly isNarrow = isNarrow;
 
   private readonly isListWanted = toSignal(inject(ResponsiveWebAppService).showContactlist$, {
     requireSync: true,
   });
-  protected readonly showContactList = computed(() => !this.isMobile || this.isListWanted());
+  protected readonly showContactList = computed(() => !isNarrow() || this.isListWanted());
 }

@@ -6,7 +6,7 @@ import { CallHandlingService, CallType, injectMayCall } from '@calls/entries/sta
 import { User } from '@core/models/people/user';
 import { SocketConnectionService } from '@core/push/socket-connection.service';
 import { ApiError } from '@core/request/api-error';
-import { BrowserSupportService } from '@core/services/browser-support.service';
+import { isNarrow } from '@core/services/current-window-width';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { selectPermissions } from '@core/store/permissions';
 import { ProfileImageComponent } from '@kit/avatar/profile-image.component';
@@ -57,7 +57,7 @@ export class UserProfileComponent {
   private readonly users = inject(UsersService);
   private readonly lifetime = inject(DestroyRef);
   private readonly session = inject(TolvarinService);
-  protected readonly isMobile = inject(BrowserSupportService).isMobileBrowser;
+  protected readonly isNarrow = isNarrow;
   protected readonly opener = injectConversationOpener();
   private readonly calls = inject(CallHandlingService);
   private readonly mayCall = injectMayCall();
@@ -81,7 +81,7 @@ export class UserProfileComponent {
 
   constructor() {
     const panes = inject(ResponsiveWebAppService);
-    inject(TouchHandlerDirective).onRightSwipe.subscribe(() => this.isMobile && this.openContactList());
+    inject(TouchHandlerDirective).onRightSwipe.subscribe(() => this.openContactList());
     inject(ActivatedRoute)
       .paramMap.pipe(takeUntilDestroyed())
       .subscribe((params) => {
@@ -93,7 +93,7 @@ export class UserProfileComponent {
         this.showProfilePreview.set(false);
         this.showVerification.set(false);
         panes.setShowContactlist(false);
-        if (this.isMobile) panes.setShowNavigationbar(false);
+        panes.setShowNavigationbar(false);
         this.load();
       });
     inject(SocketConnectionService)

@@ -59,8 +59,8 @@ import { sidebarPanels } from './sidebar-panels';
       }
     }
 
-    :host-context(.phone).open,
-    :host-context(.phone) ::ng-deep app-aside {
+    :host-context(.narrow).open,
+    :host-context(.narrow) ::ng-deep app-aside {
       width: 100%;
     }
   `,

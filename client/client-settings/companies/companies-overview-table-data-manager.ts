@@ -20,7 +20,6 @@ export interface CompanyRow {
 
 /** What the table needs of its page. */
 export interface CompaniesPage {
-  readonly mobileBrowser: boolean;
   companies(): readonly Company[];
   openExtension(): void;
   showDetails(row: CompanyRow): void;
@@ -66,7 +65,7 @@ export class CompaniesOverviewTableDataManager extends LazyTableLoader<Company> 
   private getDisplayedButtons(company: Company): CompaniesTableButtons[] {
     return [
       ...(company.membership_expiry ? [CompaniesTableButtons.OpenExtendOrganisation] : []),
-      ...(this.page.mobileBrowser ? [CompaniesTableButtons.ShowOrgaDetails] : []),
+      CompaniesTableButtons.ShowOrgaDetails,
       ...(company.settings?.self_deletion ? [CompaniesTableButtons.OpenLeaveOrganisation] : []),
     ];
   }
@@ -82,12 +81,12 @@ export class CompaniesOverviewTableDataManager extends LazyTableLoader<Company> 
     return new TableModel<CompanyRow>({
       lazyLoader: this,
       showCheckboxes: false,
-      showContext: page.mobileBrowser,
-      columns: page.mobileBrowser ? [] : columns,
+      columns,
+      narrowColumns: [],
       predefinedColumns: {
         nameColumn: {
           header: `${prefix}.table.name`,
-          width: page.mobileBrowser ? 100 : 52,
+          width: 52,
           defaultImg: IconBaseEnum.Company,
         },
       },
@@ -102,6 +101,7 @@ export class CompaniesOverviewTableDataManager extends LazyTableLoader<Company> 
           id: CompaniesTableButtons.ShowOrgaDetails,
           displayString: `${prefix}.actionMenu.showInfo`,
           icon: IconBaseEnum.Info,
+          isForNarrow: true,
           callbackFn: ({ data }) => page.showDetails(data),
         },
         {

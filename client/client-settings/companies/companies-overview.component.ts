@@ -1,7 +1,6 @@
 import { ChangeDetectionStrategy, Component, effect, inject, signal } from '@angular/core';
 import { CompanyService } from '@api/company/company.service';
 import { Company } from '@core/models/company/company';
-import { BrowserSupportService } from '@core/services/browser-support.service';
 import { selectCompanies } from '@core/store/companies';
 import { injectDialogs } from '@kit/modal/dialogs';
 import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
@@ -62,7 +61,6 @@ export class CompaniesOverviewComponent implements CompaniesPage {
   private readonly companyApi = inject(CompanyService);
   private readonly data = inject(DataManagerService);
   private readonly dialogs = injectDialogs();
-  readonly mobileBrowser = inject(BrowserSupportService).isMobileBrowser;
   readonly companies = inject(Store).selectSignal(selectCompanies);
 
   protected readonly tableManager = new CompaniesOverviewTableDataManager(this, inject(TranslateService));

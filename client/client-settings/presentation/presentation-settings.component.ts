@@ -32,7 +32,7 @@ import { AccountSetting } from '../account-setting';
       column-gap: var(--space-4);
     }
 
-    :host-context(.phone) [role='radiogroup'] {
+    :host-context(.narrow) [role='radiogroup'] {
       grid-template-columns: 1fr;
     }
 

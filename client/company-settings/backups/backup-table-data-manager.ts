@@ -21,7 +21,6 @@ export enum BackupTableButtons {
 }
 
 export interface BackupPage {
-  readonly isMobile: boolean;
   mayEdit(): boolean;
   translate(key: string): string;
   fetch(): Observable<BackupJob[] | ApiError>;
@@ -98,12 +97,12 @@ export class BackupTableDataManager extends WholeListLoader<StoredJob> {
     return new TableModel<StoredJob>({
       lazyLoader: this,
       showCheckboxes: false,
-      showContext: page.isMobile,
-      columns: page.isMobile ? [] : columns,
+      columns,
+      narrowColumns: [],
       predefinedColumns: {
         nameColumn: {
           header: `${T}.tableHeader.type`,
-          width: page.isMobile ? 100 : 42,
+          width: 42,
           defaultDesc: `${T}.noDescription`,
         },
       },

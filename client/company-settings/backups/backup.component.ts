@@ -2,7 +2,6 @@ import { ChangeDetectionStrategy, Component, computed, DestroyRef, effect, injec
 import { CompanyService } from '@api/company/company.service';
 import { BackupJob } from '@core/models/server/server-administration';
 import { ApiError } from '@core/request/api-error';
-import { BrowserSupportService } from '@core/services/browser-support.service';
 import { SearchInputComponent } from '@kit/controls/search-input.component';
 import { injectDialogs } from '@kit/modal/dialogs';
 import { AddButtonComponent } from '@kit/settings/add-button.component';
@@ -55,7 +54,6 @@ export class BackupComponent implements BackupPage {
   private readonly companyApi = inject(CompanyService);
   private readonly translations = inject(TranslateService);
   private readonly dialogs = injectDialogs();
-  readonly isMobile = inject(BrowserSupportService).isMobileBrowser;
 
   readonly mayEdit = computed(() => this.admin.permissions().adminEditBackups);
   protected readonly tableManager = new BackupTableDataManager(this);

@@ -13,7 +13,6 @@ import { DialogMessageKind, GlobalDialogMessageService } from '@core/dialogs/glo
 import { ChannelTypeEnum, type Chat } from '@core/models/chats/chat';
 import { ApiError } from '@core/request/api-error';
 import { injectQuery } from '@core/request/query';
-import { BrowserSupportService } from '@core/services/browser-support.service';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { SearchInputComponent } from '@kit/controls/search-input.component';
 import { IconBaseEnum } from '@kit/icon/icon-table';
@@ -100,11 +99,7 @@ export class ChannelSettingsComponent implements ChannelTableHost {
   readonly permissions = this.administration.permissions;
 
   protected readonly filterMenus = filterMenus;
-  protected readonly table = new ChannelSettingsTableDataManager(
-    this,
-    this.manage,
-    inject(BrowserSupportService).isMobileBrowser,
-  );
+  protected readonly table = new ChannelSettingsTableDataManager(this, this.manage);
   protected readonly channelsCount = signal<number | null>(null);
   protected readonly showFilter = signal(false);
   protected readonly numSelectedFilters = signal(0);

@@ -75,7 +75,6 @@ export class ChannelSettingsTableDataManager extends LazyTableLoader<Chat, Chann
   constructor(
     private readonly page: ChannelTableHost,
     private readonly manage: ManageService,
-    isMobile: boolean,
   ) {
     super();
     const sorting = new TableSorting({
@@ -95,15 +94,15 @@ export class ChannelSettingsTableDataManager extends LazyTableLoader<Chat, Chann
     this.model = new TableModel({
       lazyLoader: this,
       sorting,
-      columns: isMobile ? [] : columns,
-      showContext: isMobile,
+      columns,
+      narrowColumns: [],
       showTitel: true,
       predefinedColumns: {
         nameColumn: {
           header: `${TEXTS}.sortHeaders.name`,
           defaultDesc: `${TEXTS}.noDescription`,
           defaultImg: IconBaseEnum.Hash,
-          width: isMobile ? 100 : 30,
+          width: 30,
         },
       },
       buttons: channelButtons.map((button) => ({

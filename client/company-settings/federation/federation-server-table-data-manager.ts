@@ -16,7 +16,6 @@ export enum FederationServerTableButtons {
 }
 
 export interface FederationPage {
-  readonly isMobile: boolean;
   fetch(): Observable<FederationServer[] | ApiError>;
   delete(server: FederationServer): unknown;
 }
@@ -70,7 +69,6 @@ export class FederationServerTableDataManager extends WholeListLoader<Federation
       lazyLoader: this,
       showCheckboxes: false,
       showTitel: true,
-      showContext: this.page.isMobile,
       predefinedColumns: { nameColumn: { header: `${T}.tableHeader`, width: 50 } },
       columns: [
         { key: 'addedOn', headerName: `${T}.tableAddedOn`, type, width: 30, classes: 'sm-display-none' },

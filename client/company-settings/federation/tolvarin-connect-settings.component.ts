@@ -1,7 +1,6 @@
 import { ChangeDetectionStrategy, Component, DestroyRef, inject } from '@angular/core';
 import { ManageService } from '@api/manage/manage.service';
 import type { FederationServer } from '@core/models/server/server-administration';
-import { BrowserSupportService } from '@core/services/browser-support.service';
 import { ChipComponent } from '@kit/chips/chip.component';
 import { TableCellDirective } from '@kit/table/table-cell.directive';
 import { FormatDatePipe } from '@kit/text/format-date.pipe';
@@ -72,7 +71,6 @@ export class TolvarinConnectSettingsComponent implements FederationPage {
   private readonly manage = inject(ManageService);
   private readonly dialogs = injectDialogs();
   private readonly companyId = inject(CompanySettingsService).companyId();
-  readonly isMobile = inject(BrowserSupportService).isMobileBrowser;
 
   protected readonly tableManager = new FederationServerTableDataManager(this);
 

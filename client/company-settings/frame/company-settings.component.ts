@@ -9,7 +9,7 @@ import {
 } from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { NavigationEnd, Router, RouterOutlet } from '@angular/router';
-import { BrowserSupportService } from '@core/services/browser-support.service';
+import { isNarrow } from '@core/services/current-window-width';
 import { injectQuery } from '@core/request/query';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { selectActiveCompany, selectCompanies } from '@core/store/companies';
@@ -27,7 +27,7 @@ import { CompanySelectorComponent } from './company-selector.component';
   selector: 'app-company-settings',
   imports: [CompanySelectorComponent, RouterOutlet, SettingsNavComponent, TouchHandlerDirective],
   template: `
-    @if (!isMobile || showSidebar()) {
+    @if (!isNarrow() || showSidebar()) {
       <app-settings-nav
         appTouchHandler
         label="dashboard.navigation.companySettings"
@@ -42,7 +42,7 @@ import { CompanySelectorComponent } from './company-selector.component';
     <div
       appTouchHandler
       class="sheet"
-      [class.covered]="isMobile && showSidebar()"
+      [class.covered]="isNarrow() && showSidebar()"
       [inert]="admin.isSwitching()"
       [disableDefaultCtxMenu]="false"
       (onLeftSwipe)="swipe(true)"
@@ -63,7 +63,7 @@ import { CompanySelectorComponent } from './company-selector.component';
       --nav-title-padding: var(--space-3) var(--space-2) 6px;
     }
 
-    :host-context(.phone) app-settings-nav {
+    :host-context(.narrow) app-settings-nav {
       flex: 1;
     }
 
@@ -87,7 +87,7 @@ import { CompanySelectorComponent } from './company-selector.component';
 export class CompanySettingsComponent {
   protected readonly admin = inject(CompanySettingsService);
   protected readonly panes = inject(ResponsiveWebAppService);
-  protected readonly isMobile = inject(BrowserSupportService).isMobileBrowser;
+  protected readonly isNarrow = isNarrow;
   private readonly edition = inject(TolvarinService).appType;
   private readonly router = inject(Router);
   private readonly store = inject(Store);
@@ -112,11 +112,7 @@ export class CompanySettingsComponent {
 
   constructor() {
     void inject(DataManagerService).loadCompanies(true, injectQuery());
-    inject(DestroyRef).onDestroy(() => {
-      this.admin.endVisit();
-      // A phone that comes back starts at the list of pages.
-      this.panes.setShowOrgaSidebar(true);
-    });
+    inject(DestroyRef).onDestroy(() => this.admin.endVisit());
     this.showPageAskedFor();
     this.leaveWithoutRights();
     this.followOwnRights();
@@ -124,7 +120,6 @@ export class CompanySettingsComponent {
 
   /** Steps from the list of pages to the right sidebar (leftwards) and back. */
   protected swipe(isLeftwards: boolean): void {
-    if (!this.isMobile) return;
     const { panes } = this;
     const hasNavigation = panes.showNavigationbar$.value;
     if (isLeftwards) {
@@ -136,7 +131,7 @@ export class CompanySettingsComponent {
     else panes.setShowNavigationbar(true);
   }
 
-  /** On a phone, the list covers the page. Only the info page is where one arrives without asking for it. */
+  /** In a narrow window, the list covers the page. Only the info page is where one arrives without asking for it. */
   private showPageAskedFor(): void {
     this.router.events.pipe(takeUntilDestroyed()).subscribe((event) => {
       if (event instanceof NavigationEnd)

@@ -22,7 +22,6 @@ export enum LdapSettingsTableButtons {
 }
 
 export interface LdapPage {
-  readonly isMobile: boolean;
   mayEdit(): boolean;
   fetch(): Observable<LdapServer[] | ApiError>;
   run(button: LdapSettingsTableButtons, server: StoredLdap): void;
@@ -86,10 +85,10 @@ export class LdapSettingsTableDataManager extends WholeListLoader<StoredLdap> {
       lazyLoader: this,
       showCheckboxes: false,
       showTitel: true,
-      showContext: page.isMobile,
-      columns: page.isMobile ? [] : columns,
+      columns,
+      narrowColumns: [],
       predefinedColumns: {
-        nameColumn: { header: `${T}.tableHeader.server`, width: page.isMobile ? 100 : 34 },
+        nameColumn: { header: `${T}.tableHeader.server`, width: 34 },
       },
       buttons: Object.values(LdapSettingsTableButtons).map((id) => ({
         id,

@@ -10,7 +10,6 @@ import {
 import { CompanyService } from '@api/company/company.service';
 import { DialogMessageKind, GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
 import { LdapServer } from '@core/models/company/ldap-server';
-import { BrowserSupportService } from '@core/services/browser-support.service';
 import { ChipComponent } from '@kit/chips/chip.component';
 import { SearchInputComponent } from '@kit/controls/search-input.component';
 import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
@@ -54,7 +53,6 @@ export class LdapSettingsComponent implements LdapPage {
   private readonly messages = inject(GlobalDialogMessageService);
   private readonly dialogs = injectDialogs();
   private readonly lifetime = inject(DestroyRef);
-  readonly isMobile = inject(BrowserSupportService).isMobileBrowser;
 
   readonly mayEdit = computed(() => this.admin.permissions().adminEditLdapSettings);
   protected readonly tableManager = new LdapSettingsTableDataManager(this);

@@ -22,7 +22,6 @@ interface RoleRow {
 
 /** What the table needs of its page. */
 export interface RolesPage {
-  readonly isMobile: boolean;
   loadRoles(): Observable<Role[] | ApiError>;
   openModal(role: Role): unknown;
   deleteRole(role: Role): unknown;
@@ -57,11 +56,11 @@ export class PermissionSettingsTableDataManager extends WholeListLoader<Role> {
     this.model = new TableModel<RoleRow>({
       lazyLoader: this,
       showCheckboxes: false,
-      showContext: page.isMobile,
       predefinedColumns: {
         nameColumn: { header: `${TEXTS}.title`, width: 65, defaultImg: IconBaseEnum.PersonSettings },
       },
-      columns: page.isMobile ? columns.slice(1) : columns,
+      columns,
+      narrowColumns: columns.slice(1),
       onRowClick: ({ data }) => page.openModal(data.role),
       buttons: [
         {

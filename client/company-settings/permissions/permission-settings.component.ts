@@ -5,7 +5,6 @@ import { allPages, LARGEST_PAGE, SMALLEST_PAGE } from '@api/page';
 import { Role } from '@core/models/company/role';
 import type { User } from '@core/models/people/user';
 import { ApiError } from '@core/request/api-error';
-import { BrowserSupportService } from '@core/services/browser-support.service';
 import { injectDialogs } from '@kit/modal/dialogs';
 import { AddButtonComponent } from '@kit/settings/add-button.component';
 import { TablePageComponent } from '@kit/settings/table-page.component';
@@ -52,7 +51,6 @@ export class PermissionSettingsComponent implements RolesPage {
   private readonly manage = inject(ManageService);
   private readonly translations = inject(TranslateService);
   private readonly dialogs = injectDialogs();
-  readonly isMobile = inject(BrowserSupportService).isMobileBrowser;
 
   private readonly companyId = this.admin.companyId();
   protected readonly tableManager = new PermissionSettingsTableDataManager(this);

@@ -1,6 +1,6 @@
 import { ChangeDetectionStrategy, Component, computed, inject, input, signal } from '@angular/core';
 import { FormsModule } from '@angular/forms';
-import { BrowserSupportService } from '@core/services/browser-support.service';
+import { isNarrow } from '@core/services/current-window-width';
 import { CheckboxComponent } from '@kit/controls/checkbox.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { ToggleComponent } from '@kit/controls/toggle.component';
@@ -37,7 +37,7 @@ export class SettingCardComponent {
   readonly form = input.required<SettingsForm>();
   readonly mayEdit = input.required<boolean>();
   private readonly translate = inject(TranslateService);
-  protected readonly isMobile = inject(BrowserSupportService).isMobileBrowser;
+  protected readonly isNarrow = isNarrow;
 
   protected readonly isLocked = computed(() => !this.mayEdit() && !this.card().staysUsable);
   /** A field of days shows what is being typed until it is left, and then what the form has made of it. */

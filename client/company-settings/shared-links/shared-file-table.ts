@@ -30,7 +30,6 @@ export class SharedLinksInfoTableDataManager extends WholeListLoader<CloudFile> 
   readonly model: TableModel;
 
   constructor(
-    private readonly isMobile: boolean,
     private readonly collator: Intl.Collator,
     private readonly ownId: number | undefined,
     act: (button: SharedLinksInfoTableButtons, file: CloudFile) => void,
@@ -43,14 +42,14 @@ export class SharedLinksInfoTableDataManager extends WholeListLoader<CloudFile> 
     });
     this.model = new TableModel({
       lazyLoader: this,
-      columns: isMobile ? [] : columns,
-      predefinedColumns: { nameColumn: { header: `${TEXTS}.header.name`, width: isMobile ? 100 : 25 } },
+      columns,
+      narrowColumns: [],
+      predefinedColumns: { nameColumn: { header: `${TEXTS}.header.name`, width: 25 } },
       showCheckboxes: false,
-      showContext: isMobile,
       showTitel: true,
       buttons: [
         button(CreateConversation, `${TEXTS}.button.createCnv`),
-        ...(isMobile ? [button(ShowDetails, `${TEXTS}.context.details`)] : []),
+        { ...button(ShowDetails, `${TEXTS}.context.details`), isForNarrow: true },
       ],
       sorting: new TableSorting({
         header: 'dashboard.companySettings.channels.table.sorting.header',
@@ -70,7 +69,7 @@ export class SharedLinksInfoTableDataManager extends WholeListLoader<CloudFile> 
         new TableRow(
           id,
           { createdOn: dateOf(uploaded), createdBy: owner.name, downloads: timesDownloaded },
-          { name, description: this.isMobile ? owner.name : undefined, noImage: true },
+          { name, narrowDescription: owner.name, noImage: true },
           owner.id && owner.id !== this.ownId ? [CreateConversation, ShowDetails] : [ShowDetails],
         ),
     );

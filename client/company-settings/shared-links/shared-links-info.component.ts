@@ -4,7 +4,6 @@ import { injectConversationOpener } from '@chats/entries/conversation-opener';
 import type { CloudFile } from '@core/models/files/cloud-file';
 import type { ShareLinkDetails } from '@core/models/files/share-link';
 import { ApiError } from '@core/request/api-error';
-import { BrowserSupportService } from '@core/services/browser-support.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { SearchInputComponent } from '@kit/controls/search-input.component';
@@ -59,7 +58,6 @@ export class SharedLinksInfoComponent {
   protected readonly failure = signal<string | null>(null);
   protected readonly selectedFile = signal<CloudFile | null>(null);
   protected readonly table = new SharedLinksInfoTableDataManager(
-    inject(BrowserSupportService).isMobileBrowser,
     new Intl.Collator(this.session.userLanguage),
     this.session.userInfo?.id,
     (button, file) =>

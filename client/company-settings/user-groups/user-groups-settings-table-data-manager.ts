@@ -28,7 +28,6 @@ interface GroupFilters {
 /** What the table needs of its page. */
 export interface UserGroupsPage {
   readonly companyId: number;
-  readonly isMobile: boolean;
   editGroup(group: UserGroup): unknown;
   deleteFromRow(row: TableRow<GroupRow>): unknown;
 }
@@ -115,15 +114,15 @@ export class UserGroupsSettingsTableDataManager extends LazyTableLoader<UserGrou
     ];
     return new TableModel<GroupRow>({
       lazyLoader: this,
-      showContext: page.isMobile,
       predefinedColumns: {
         nameColumn: {
           header: `${TEXTS}.column.name`,
-          width: page.isMobile ? 60 : 30,
+          width: 30,
           defaultImg: IconBaseEnum.At,
         },
       },
       columns,
+      narrowColumns: [{ ...columns[1], width: 12 }],
       onRowClick: ({ data }) => page.editGroup(data.group),
       sorting: new TableSorting({
         header: `${SORTING}.header`,

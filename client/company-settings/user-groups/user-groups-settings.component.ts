@@ -1,7 +1,6 @@
 import { ChangeDetectionStrategy, Component, DestroyRef, inject, signal } from '@angular/core';
 import { ManageService } from '@api/manage/manage.service';
 import { UserGroup } from '@core/models/people/user-group';
-import { BrowserSupportService } from '@core/services/browser-support.service';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { SearchInputComponent } from '@kit/controls/search-input.component';
 import { IconBaseEnum } from '@kit/icon/icon-table';
@@ -74,7 +73,6 @@ export class UserGroupsSettingsComponent implements UserGroupsPage {
   private readonly translations = inject(TranslateService);
   private readonly lifetime = inject(DestroyRef);
   private readonly dialogs = injectDialogs();
-  readonly isMobile = inject(BrowserSupportService).isMobileBrowser;
 
   readonly companyId = this.admin.companyId();
   protected readonly filters = groupFilters;

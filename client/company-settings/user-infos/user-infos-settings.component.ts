@@ -1,7 +1,6 @@
 import { ChangeDetectionStrategy, Component, computed, effect, inject, signal } from '@angular/core';
 import { CompanyUserAttribute } from '@core/models/people/user-attribute';
 import { ApiError, NO_ANSWER } from '@core/request/api-error';
-import { BrowserSupportService } from '@core/services/browser-support.service';
 import { ButtonComponent } from '@kit/button/button.component';
 import { ToggleComponent } from '@kit/controls/toggle.component';
 import { injectDialogs } from '@kit/modal/dialogs';
@@ -76,7 +75,6 @@ export class UserInfosSettingsComponent implements UserInfosPage {
   private readonly translations = inject(TranslateService);
   private readonly dialogs = injectDialogs();
   private readonly tellLateRefusal = injectLateRefusal();
-  readonly isMobile = inject(BrowserSupportService).isMobileBrowser;
 
   protected readonly limit = { maxAttributes: 3 };
   protected readonly tableManager = new UserInfosTableDataManager(this);

@@ -11,7 +11,6 @@ export enum UserAttributesTableButtons {
 
 /** What the table needs of its page. */
 export interface UserInfosPage {
-  readonly isMobile: boolean;
   attributes(): CompanyUserAttribute[];
   rename(attribute: CompanyUserAttribute): unknown;
   askToRemove(attribute: CompanyUserAttribute): unknown;
@@ -28,7 +27,6 @@ export class UserInfosTableDataManager extends LazyTableLoader<CompanyUserAttrib
     this.model = new TableModel<CompanyUserAttribute>({
       lazyLoader: this,
       showCheckboxes: false,
-      showContext: page.isMobile,
       predefinedColumns: { nameColumn: { header: `${TEXTS}.list.attribute`, width: 50 } },
       columns: [
         { key: 'visible', headerName: `${TEXTS}.list.isVisible`, type: ColumnTypes.Template, width: 50 },

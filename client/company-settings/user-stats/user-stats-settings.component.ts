@@ -3,7 +3,6 @@ import { CompanyService } from '@api/company/company.service';
 import { UserStatus } from '@core/models/company/company';
 import { listOf } from '@core/models/reading';
 import { ApiError } from '@core/request/api-error';
-import { BrowserSupportService } from '@core/services/browser-support.service';
 import { ChipComponent } from '@kit/chips/chip.component';
 import { SearchInputComponent } from '@kit/controls/search-input.component';
 import { injectDialogs } from '@kit/modal/dialogs';
@@ -73,7 +72,6 @@ export class UserStatsSettingsComponent implements UserStatsPage {
   private readonly companyApi = inject(CompanyService);
   private readonly translations = inject(TranslateService);
   private readonly dialogs = injectDialogs();
-  readonly isMobile = inject(BrowserSupportService).isMobileBrowser;
 
   private readonly companyId = this.admin.companyId();
   protected readonly tableManager = new UserStatsTableDataManager(this);

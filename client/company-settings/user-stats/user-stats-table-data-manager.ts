@@ -12,7 +12,6 @@ export enum UserStatusTableButtons {
 
 /** What the table needs of its page. */
 export interface UserStatsPage {
-  readonly isMobile: boolean;
   loadStatuses(): Observable<UserStatus[] | ApiError>;
   deleteStatus(status: UserStatus): unknown;
 }
@@ -29,7 +28,6 @@ export class UserStatsTableDataManager extends WholeListLoader<UserStatus> {
     this.model = new TableModel<UserStatus>({
       lazyLoader: this,
       showCheckboxes: false,
-      showContext: page.isMobile,
       predefinedColumns: { nameColumn: { header: NAME, width: 50 } },
       columns: [{ key: 'notifications', headerName: NOTIFICATIONS, type: ColumnTypes.Template, width: 50 }],
       sorting: new TableSorting({

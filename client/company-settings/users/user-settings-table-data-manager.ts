@@ -51,7 +51,6 @@ export interface UserFilters {
 /** What the table needs of its page. */
 export interface UsersPage {
   companyId: number;
-  isMobile: boolean;
   permissions(): Permissions;
   createdLabel(): string;
   view(user: User): void;
@@ -192,11 +191,12 @@ export class UserSettingsTableDataManager extends LazyTableLoader<User, UserFilt
       column('role', 'dashboard.companySettings.user.tablehead.role', 'sm-display-none'),
     ];
     return new TableModel<User>({
-      columns: page.isMobile ? [] : columns,
+      columns,
+      narrowColumns: [],
       predefinedColumns: {
         nameColumn: {
           header: 'dashboard.companySettings.navigation.company.user',
-          width: page.isMobile ? 100 : 40,
+          width: 40,
           defaultImg: IconBaseEnum.Person,
         },
       },
@@ -229,7 +229,6 @@ export class UserSettingsTableDataManager extends LazyTableLoader<User, UserFilt
       }),
       lazyLoader: this,
       onRowClick: ({ data }) => page.view(data),
-      showContext: page.isMobile,
       showTitel: true,
     });
   }

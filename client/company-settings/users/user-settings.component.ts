@@ -16,6 +16,7 @@ import { Brands } from '@base/brands';
 import { Company } from '@core/models/company/company';
 import { User } from '@core/models/people/user';
 import { BrowserSupportService } from '@core/services/browser-support.service';
+import { isNarrow } from '@core/services/current-window-width';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { ActiveSidebarTypeEnum } from '@core/store/active-sidebar';
 import { selectActiveCompany } from '@core/store/companies';
@@ -72,7 +73,8 @@ import { UserStatusComponent, UserValidityComponent } from './user-state.compone
 export class UserSettingsComponent {
   protected readonly admin = inject(CompanySettingsService);
   protected readonly actions = inject(UserActions);
-  protected readonly isMobile = inject(BrowserSupportService).isMobileBrowser;
+  protected readonly isPhone = inject(BrowserSupportService).isMobileBrowser;
+  protected readonly isNarrow = isNarrow;
   private readonly manage = inject(ManageService);
   private readonly companyApi = inject(CompanyService);
   private readonly permissionsApi = inject(PermissionsService);
@@ -85,7 +87,6 @@ export class UserSettingsComponent {
   protected readonly table = new UserSettingsTableDataManager(
     {
       companyId: this.companyId,
-      isMobile: this.isMobile,
       permissions: this.admin.permissions,
       createdLabel: () =>
         this.translations.instant('dashboard.companySettings.user.tablehead.created') as string,

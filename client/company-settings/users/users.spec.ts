@@ -49,7 +49,6 @@ it('lists everybody once although the client drops rows, even whole pages, and o
   };
   const page = {
     companyId: 1,
-    isMobile: false,
     permissions: () => new Permissions(),
     createdLabel: () => '',
     view: vi.fn(),

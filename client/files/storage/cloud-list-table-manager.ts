@@ -133,8 +133,9 @@ export class CloudListTableManager extends LazyTableLoader<StorageItem> {
       lazyLoader: this,
       showTitel: true,
       columns: isCompact ? [] : COLUMNS,
+      narrowColumns: [],
       predefinedColumns: {
-        nameColumn: { header: HEADERS.name, width: isCompact ? 100 : 50, defaultImg: IconBaseEnum.Hash },
+        nameColumn: { header: HEADERS.name, width: 50, defaultImg: IconBaseEnum.Hash },
       },
       buttons: BUTTON_LABELS.map(([id, displayString]) => ({
         id,
@@ -239,14 +240,17 @@ export class CloudListTableManager extends LazyTableLoader<StorageItem> {
     return items.map((item) => {
       const time = dayjs.unix(item.uploaded ?? 0);
       const data = { item, size: sizes.transform(item.kilobytes, 2), created: formatTime(item.uploaded) };
-      const description = this.isCompact
-        ? `${sizes.transform(item.kilobytes)} • ${time.format('DD.MM.YYYY | HH:mm')}`
-        : undefined;
+      const details = `${sizes.transform(item.kilobytes)} • ${time.format('DD.MM.YYYY | HH:mm')}`;
       const image = { type: TableNameColumnImageTypes.FileStorageImg };
       return new TableRow(
         itemKey(item),
         data,
-        { name: item.name, description, image },
+        {
+          name: item.name,
+          description: this.isCompact ? details : undefined,
+          narrowDescription: details,
+          image,
+        },
         this.getDisplayedButtons(item),
       );
     });

@@ -15,7 +15,6 @@ import type { Chat } from '@core/models/chats/chat';
 import type { CloudFile } from '@core/models/files/cloud-file';
 import type { CloudFolder } from '@core/models/files/cloud-folder';
 import { SocketConnectionService } from '@core/push/socket-connection.service';
-import { BrowserSupportService } from '@core/services/browser-support.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { selectActiveCompany } from '@core/store/companies';
 import { selectPermissions } from '@core/store/permissions';
@@ -76,7 +75,6 @@ export class CloudListComponent implements OnInit {
   private readonly session = inject(TolvarinService);
   private readonly store = inject(Store);
   private readonly socket = inject(SocketConnectionService);
-  private readonly isMobile = inject(BrowserSupportService).isMobileBrowser;
   private readonly injector = inject(Injector);
   private readonly lifetime = inject(DestroyRef);
 
@@ -100,7 +98,7 @@ export class CloudListComponent implements OnInit {
     const manager = runInInjectionContext(
       this.injector,
       () =>
-        new CloudListTableManager(this.isSimplified() || this.isMobile, {
+        new CloudListTableManager(this.isSimplified(), {
           open: (item) => this.open(item),
           act: (button, item) => this.act(button, item),
           mayActivateSync: () => this.sync.mayActivate(this.chat()),

@@ -14,7 +14,7 @@ import {
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { Router, RouterOutlet } from '@angular/router';
 import { CallHostComponent } from '@calls/entries/call-host';
-import { BrowserSupportService } from '@core/services/browser-support.service';
+import { isNarrow } from '@core/services/current-window-width';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { GlobalDownloadProgressComponent } from '@files/entries/download-progress';
 import { DeviceRequestsComponent } from '@login/entries/device-requests';
@@ -78,14 +78,13 @@ import { keepMarksOutOfNotices } from './plain-notices';
 })
 export class DashboardComponent {
   private readonly panes = inject(ResponsiveWebAppService);
-  private readonly isMobile = inject(BrowserSupportService).isMobileBrowser;
   private readonly dialogs = injectDialogs();
   protected readonly session = inject(TolvarinService);
   private readonly main = viewChild.required<ElementRef<HTMLElement>>('main');
 
   protected readonly showChangelog = toSignal(this.session.showChangelog$, { requireSync: true });
   private readonly isNavigationWanted = toSignal(this.panes.showNavigationbar$, { requireSync: true });
-  protected readonly showNavigationbar = computed(() => !this.isMobile || this.isNavigationWanted());
+  protected readonly showNavigationbar = computed(() => !isNarrow() || this.isNavigationWanted());
 
   protected readonly keyMigration = signal<Type<unknown> | null>(null);
 
@@ -128,7 +127,7 @@ export class DashboardComponent {
   }
 
   private handleClickOnMain(): void {
-    if (!this.isMobile) return;
+    if (!isNarrow()) return;
     this.panes.setShowNavigationbar(false);
     this.panes.setShowRightSidebar(false);
   }

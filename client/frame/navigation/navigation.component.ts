@@ -1,7 +1,7 @@
 import { ChangeDetectionStrategy, Component, computed, inject, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
-import { BrowserSupportService } from '@core/services/browser-support.service';
+import { isNarrow } from '@core/services/current-window-width';
 import { DeveloperFlags, DeveloperToolsService } from '@core/services/developer-tools.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { selectActiveCompanyChannels } from '@core/store/chats';
@@ -39,14 +39,15 @@ import { NavigationItemComponent } from './navigation-item.component';
 export class NavigationComponent {
   private readonly store = inject(Store);
   private readonly router = inject(Router);
-  private readonly panes = inject(ResponsiveWebAppService);
-  private readonly isMobile = inject(BrowserSupportService).isMobileBrowser;
+  protected readonly panes = inject(ResponsiveWebAppService);
+  protected readonly isNarrow = isNarrow;
 
   protected readonly settingsEntry = '/client-settings/email';
   protected readonly brand = inject(TolvarinService).appType;
   protected readonly user = this.store.selectSignal(selectUserInfo);
   protected readonly companies = this.store.selectSignal(selectCompanies);
   protected readonly isSettingsMenuOpen = signal(false);
+  protected readonly hasSidebar = toSignal(this.panes.showRightSidebar$, { requireSync: true });
   private readonly activeCompany = this.store.selectSignal(selectActiveCompany);
   private readonly permissions = this.store.selectSignal(selectPermissions);
   private readonly channels = this.store.selectSignal(selectActiveCompanyChannels);
@@ -54,11 +55,11 @@ export class NavigationComponent {
   private readonly hasConferences = inject(DeveloperToolsService).isFlagEnabled(DeveloperFlags.Livekit);
 
   private readonly moves = toSignal(this.router.events);
-  /** A second click leaves the open chat where it is, beside its list. A phone shows the list in its place. */
+  /** A second click leaves the open chat where it is, beside its list. A narrow window shows the list in its place. */
   protected readonly chatsLink = computed(() => {
     this.moves();
     const [address] = this.router.url.split('?');
-    return [!this.isMobile && address.startsWith('/chats/') ? address : '/chats'];
+    return [!isNarrow() && address.startsWith('/chats/') ? address : '/chats'];
   });
   protected readonly areas = computed(() =>
     offeredAreas({ company: this.activeCompany(), permissions: this.permissions() }).filter(
@@ -80,9 +81,9 @@ export class NavigationComponent {
     else void this.router.navigateByUrl(target);
   }
 
-  /** A phone shows one pane at a time: the area's own list comes first. */
+  /** Where one pane shows at a time, the area's own list comes first. */
   protected showList({ path }: Area): void {
-    if (!this.isMobile) return;
+    if (!isNarrow()) return;
     if (path === 'chats') this.panes.setShowChatlist(true);
     if (path === 'contacts') this.panes.setShowContactlist(true);
     if (path === 'broadcasts') this.panes.setShowBroadcastsList(true);

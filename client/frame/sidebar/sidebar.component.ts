@@ -12,7 +12,7 @@ import {
 } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
-import { BrowserSupportService } from '@core/services/browser-support.service';
+import { isNarrow } from '@core/services/current-window-width';
 import { DeveloperFlags, DeveloperToolsService } from '@core/services/developer-tools.service';
 import { AppearanceMode, TolvarinService } from '@core/session/tolvarin.service';
 import { persistedField } from '@core/storage/persisted-field';
@@ -52,15 +52,15 @@ const GLOBAL_SEARCH = /^\/global-search\/*$/;
 export class SidebarComponent implements OnDestroy {
   private readonly router = inject(Router);
   private readonly session = inject(TolvarinService);
-  private readonly isMobile = inject(BrowserSupportService).isMobileBrowser;
   protected readonly developerTools = inject(DeveloperToolsService);
   protected readonly sidebar = inject(RightSidebarService);
 
   @persistedField(StorageKey.ActiveSidebarType) accessor activeSidebarType: ActiveSidebarTypeEnum | null =
     null;
   protected readonly types = ActiveSidebarTypeEnum;
-  private readonly isWanted = toSignal(inject(ResponsiveWebAppService).showRightSidebar$);
-  protected readonly showRightSidebar = computed(() => !this.isMobile || this.isWanted());
+  private readonly panes = inject(ResponsiveWebAppService);
+  private readonly isWanted = toSignal(this.panes.showRightSidebar$);
+  protected readonly showRightSidebar = computed(() => !isNarrow() || this.isWanted());
   protected readonly panel = computed(() => {
     const type = this.sidebar.activeSidebarType();
     return type && sidebarPanels[type] ? type : null;
@@ -76,6 +76,10 @@ export class SidebarComponent implements OnDestroy {
   constructor() {
     this.sidebar.setActiveSidebarType(null);
     effect(() => (this.activeSidebarType = this.sidebar.activeSidebarType()));
+    // An open panel stays when the window gets narrow.
+    effect(() => {
+      if (!isNarrow()) this.panes.setShowRightSidebar(!!this.panel());
+    });
     afterNextRender(() => this.loadButtons());
   }
 

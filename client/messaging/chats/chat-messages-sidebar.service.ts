@@ -1,6 +1,6 @@
 import { Injectable, inject } from '@angular/core';
 import { NavigationEnd, Router } from '@angular/router';
-import { BrowserSupportService } from '@core/services/browser-support.service';
+import { isNarrow } from '@core/services/current-window-width';
 import { persistedField } from '@core/storage/persisted-field';
 import { StorageKey } from '@core/storage/storage-keys';
 import { SetActiveSidebarChatTypeAction, selectActiveSidebarType } from '@core/store/active-sidebar';
@@ -22,7 +22,7 @@ export enum ChatSidebarType {
 
 /**
  * Which panel is open beside the chat. A panel of the frame's right sidebar hides it for as long as that one is open;
- * choosing a panel here closes the frame's. On a phone it covers the chat, and closes when the user goes elsewhere.
+ * choosing a panel here closes the frame's. In a narrow window it covers the chat, and closes when the user goes elsewhere.
  */
 @Injectable({ providedIn: 'root' })
 export class ChatMessagesSidebarService {
@@ -38,10 +38,9 @@ export class ChatMessagesSidebarService {
       this.globalActiveSidebar = type;
       this.publish();
     });
-    if (!inject(BrowserSupportService).isMobileBrowser) return;
-    this.activeSidebar = null;
+    if (isNarrow()) this.activeSidebar = null;
     inject(Router)
-      .events.pipe(filter((event) => event instanceof NavigationEnd && !!this.activeSidebar))
+      .events.pipe(filter((event) => event instanceof NavigationEnd && isNarrow() && !!this.activeSidebar))
       .subscribe(() => {
         this.activeSidebar = null;
         this.publish();

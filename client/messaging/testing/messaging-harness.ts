@@ -25,7 +25,7 @@ import { provideAppStore } from '@core/store/app-state';
 import { EncryptionService } from '@crypto/encryption.service';
 import { SecurityService } from '@crypto/security.service';
 import { TranslateService } from '@ngx-translate/core';
-import { BehaviorSubject, Subject, defer, firstValueFrom, of } from 'rxjs';
+import { BehaviorSubject, NEVER, Subject, defer, firstValueFrom, of } from 'rxjs';
 import { vi } from 'vitest';
 import { PushService } from '../notifications/push.service';
 
@@ -82,7 +82,7 @@ export class MessagingHarness {
       return this.hasWindowFocus$.value;
     },
   };
-  readonly router = { url: '/chats', navigateByUrl: this.navigated };
+  readonly router = { url: '/chats', events: NEVER, navigateByUrl: this.navigated };
   /** Each question to the user by its key; a test answers with `next`. */
   readonly questions: { key: string; answer: Subject<string> }[] = [];
 

@@ -5,7 +5,6 @@ import {
   computed,
   effect,
   inject,
-  Injector,
   input,
   linkedSignal,
   output,
@@ -19,7 +18,7 @@ import { EMPTY } from 'rxjs';
 import type { Chat } from '@core/models/chats/chat';
 import { ChatTypeEnum } from '@core/models/chats/chat';
 import type { User } from '@core/models/people/user';
-import { BrowserSupportService } from '@core/services/browser-support.service';
+import { isNarrow } from '@core/services/current-window-width';
 
 import { BaseComponent } from '../base.component';
 import { IconComponent } from '../icon/icon.component';
@@ -65,7 +64,6 @@ export class ProfileImageComponent extends BaseComponent {
   readonly decoClicked = output<void>();
   private readonly verification = inject(UserVerification, { optional: true });
   private readonly contactList = inject(ContactListPane, { optional: true });
-  private readonly injector = inject(Injector);
 
   protected readonly decorations = computed(() =>
     [this.bottomDecoType(), this.topDecoType(), this.bottomLeftDecoType()]
@@ -95,7 +93,6 @@ export class ProfileImageComponent extends BaseComponent {
   }
 
   protected hideContactList(): void {
-    const { isMobileBrowser } = this.injector.get(BrowserSupportService);
-    if (isMobileBrowser) this.contactList?.setShowContactlist(false);
+    if (isNarrow()) this.contactList?.setShowContactlist(false);
   }
 }

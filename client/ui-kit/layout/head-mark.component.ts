@@ -1,12 +1,12 @@
 import { ChangeDetectionStrategy, Component, computed, inject, input } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
-import { BrowserSupportService } from '@core/services/browser-support.service';
+import { isNarrow } from '@core/services/current-window-width';
 import { IconButtonComponent } from '../button/icon-button.component';
 import { IconBaseEnum } from '../icon/icon-table';
 import { IconComponent } from '../icon/icon.component';
 import { ResponsiveWebAppService } from './responsive-web-app.service';
 
-/** The mark of an area. A phone that has put the navigation bar away shows the way back to it there. */
+/** The mark of an area. A narrow window that has put the navigation bar away shows the way back to it there. */
 @Component({
   selector: 'app-head-mark',
   imports: [IconButtonComponent, IconComponent],
@@ -33,7 +33,6 @@ export class HeadMarkComponent {
   readonly icon = input<`${IconBaseEnum}`>();
 
   protected readonly panes = inject(ResponsiveWebAppService);
-  private readonly isMobile = inject(BrowserSupportService).isMobileBrowser;
   private readonly hasNavigation = toSignal(this.panes.showNavigationbar$, { requireSync: true });
-  protected readonly isAlone = computed(() => this.isMobile && !this.hasNavigation());
+  protected readonly isAlone = computed(() => isNarrow() && !this.hasNavigation());
 }

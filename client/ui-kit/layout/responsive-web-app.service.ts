@@ -1,10 +1,12 @@
 import { Injectable } from '@angular/core';
+import { toObservable } from '@angular/core/rxjs-interop';
 import { type ComponentLog, LOG } from '@core/logging/log';
-import { BehaviorSubject } from 'rxjs';
+import { isNarrow } from '@core/services/current-window-width';
+import { BehaviorSubject, filter, skip } from 'rxjs';
 
 /**
- * Which panes a phone shows, as they do not fit side by side. Elsewhere every pane stays, whatever its switch says.
- * Screens hide their own pane; swipes and clicks elsewhere turn the switches.
+ * Which panes a narrow window shows, as they do not fit side by side. Elsewhere every pane stays, whatever its switch
+ * says. Screens hide their own pane; swipes and clicks elsewhere turn the switches.
  */
 @Injectable({ providedIn: 'root' })
 export class ResponsiveWebAppService {
@@ -16,6 +18,18 @@ export class ResponsiveWebAppService {
   readonly showOrgaSettingsSidebar$ = new BehaviorSubject(true);
   readonly showCalendarSidebar$ = new BehaviorSubject(true);
   readonly showBroadcastsList$ = new BehaviorSubject(true);
+
+  constructor() {
+    // A window that gets narrow keeps the page in sight, where something may be half typed, and not the list beside it.
+    toObservable(isNarrow)
+      .pipe(skip(1), filter(Boolean))
+      .subscribe(() => {
+        this.setShowClientSettingsbar(false);
+        this.setShowOrgaSidebar(false);
+        this.setShowCalendarSidebar(false);
+        this.setShowBroadcastsList(false);
+      });
+  }
 
   setShowRightSidebar(visible: boolean): void {
     this.showRightSidebar$.next(visible);

@@ -23,6 +23,8 @@ export interface TableButton<T = any> {
   popover?: PopoverComponent;
   /** Marks in a row's menu what cannot be undone. */
   danger?: boolean;
+  /** Shows what only a narrow window leaves out of the row. */
+  isForNarrow?: boolean;
 }
 
 /** The actions of a table row: icons first, the rest in a menu. */

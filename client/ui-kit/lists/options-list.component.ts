@@ -1,14 +1,6 @@
-import {
-  ChangeDetectionStrategy,
-  Component,
-  inject,
-  input,
-  type OnInit,
-  output,
-  signal,
-} from '@angular/core';
+import { ChangeDetectionStrategy, Component, input, type OnInit, output, signal } from '@angular/core';
 
-import { BrowserSupportService } from '@core/services/browser-support.service';
+import { isNarrow } from '@core/services/current-window-width';
 import { TranslatePipe } from '@ngx-translate/core';
 
 import { type Option, SelectBoxComponent } from '../selection/select-box.component';
@@ -40,7 +32,7 @@ const hasValue = (value: unknown) =>
   imports: [SelectBoxComponent, TranslatePipe],
   template: `
     @for (menu of menus(); track menu.key) {
-      <div class="menu" [class.half]="isMobile">
+      <div class="menu" [class.half]="isNarrow()">
         <span>{{ menu.header | translate }}</span>
         <app-select-box
           [clearable]="true"
@@ -89,7 +81,7 @@ export class OptionsListComponent implements OnInit {
   readonly menus = input<readonly FilterMenu[]>([]);
   readonly onValuesChanged = output<FilterResult>();
 
-  protected readonly isMobile = inject(BrowserSupportService).isMobileBrowser;
+  protected readonly isNarrow = isNarrow;
   protected readonly values = signal<Record<string, any>>({});
 
   ngOnInit(): void {

@@ -1,14 +1,14 @@
-import { ChangeDetectionStrategy, Component, inject, input, output } from '@angular/core';
-import { BrowserSupportService } from '@core/services/browser-support.service';
+import { ChangeDetectionStrategy, Component, input, output } from '@angular/core';
+import { isNarrow } from '@core/services/current-window-width';
 import { ButtonComponent } from '../button/button.component';
 import { IconButtonComponent } from '../button/icon-button.component';
 
-/** The button in a page's head that adds something: with its text, or round on a phone. */
+/** The button in a page's head that adds something: with its text, or round in a narrow window. */
 @Component({
   selector: 'app-add-button',
   imports: [ButtonComponent, IconButtonComponent],
   template: `
-    @if (mobileBrowser) {
+    @if (isNarrow()) {
       <app-icon-button
         [hoverText]="text()"
         icon="add"
@@ -38,5 +38,5 @@ export class AddButtonComponent {
   readonly disabled = input(false);
   readonly clicked = output<void>();
 
-  protected readonly mobileBrowser = inject(BrowserSupportService).isMobileBrowser;
+  protected readonly isNarrow = isNarrow;
 }

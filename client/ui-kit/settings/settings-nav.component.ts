@@ -159,12 +159,12 @@ export interface SettingsNavGroup {
       color: var(--danger);
     }
 
-    :host-context(.phone) a {
+    :host-context(.narrow) a {
       height: 48px;
     }
 
-    @media (max-width: 414px) and (max-height: 915px) {
-      :host-context(.phone) {
+    @media (width < 700px) {
+      :host {
         width: 100%;
       }
     }

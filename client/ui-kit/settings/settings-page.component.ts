@@ -1,6 +1,6 @@
-import { ChangeDetectionStrategy, Component, ElementRef, inject, input } from '@angular/core';
+import { ChangeDetectionStrategy, Component, computed, ElementRef, inject, input } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
-import { BrowserSupportService } from '@core/services/browser-support.service';
+import { isNarrow } from '@core/services/current-window-width';
 import { TranslatePipe } from '@ngx-translate/core';
 import { combineLatest, map } from 'rxjs';
 import { IconButtonComponent } from '../button/icon-button.component';
@@ -114,15 +114,15 @@ export class SettingsPageComponent {
   /** The column is as high as the sheet, for content that grows into the room that is left. */
   readonly fills = input(false);
 
-  private readonly isMobile = inject(BrowserSupportService).isMobileBrowser;
   private readonly panes = inject(ResponsiveWebAppService);
   /** On a wide phone the list and the navigation bar may be there already. */
-  protected readonly hasWayBack = toSignal(
+  protected readonly hasWayBack = computed(() => isNarrow() && !this.showsAll());
+  private readonly showsAll = toSignal(
     combineLatest([
       this.panes.showClientSettingsbar$,
       this.panes.showOrgaSettingsSidebar$,
       this.panes.showNavigationbar$,
-    ]).pipe(map((panes) => this.isMobile && !panes.every(Boolean))),
+    ]).pipe(map((panes) => panes.every(Boolean))),
   );
 
   constructor() {
@@ -131,7 +131,7 @@ export class SettingsPageComponent {
     catchLostFocus(element, () => element.querySelector('h1'));
   }
 
-  /** A phone shows the list of pages, be it the user's own or the administration's, or one of the pages. */
+  /** A narrow window shows the list of pages, be it the user's own or the administration's, or one of the pages. */
   protected showList(): void {
     this.panes.setShowClientSettingsbar(true);
     this.panes.setShowOrgaSidebar(true);

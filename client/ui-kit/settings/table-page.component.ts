@@ -64,7 +64,7 @@ import { SettingsPageComponent } from './settings-page.component';
       margin-inline-start: auto;
     }
 
-    :host-context(.phone) .tools ::ng-deep > app-search-input {
+    :host-context(.narrow) .tools ::ng-deep > app-search-input {
       max-width: none;
     }
 

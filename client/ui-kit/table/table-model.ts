@@ -49,6 +49,8 @@ export enum TableNameColumnImageTypes {
 export interface TableNameData {
   name?: string;
   description?: string;
+  /** In its place in a narrow window, for what a column says elsewhere. */
+  narrowDescription?: string;
   noImage?: boolean;
   image?: { type: TableNameColumnImageTypes; src?: string; user?: User };
   iconName?: IconBaseEnum;
@@ -124,6 +126,8 @@ export class TableModel<Data = any> {
   readonly currentFolder = signal<{ id: number } | null | undefined>(undefined);
 
   columns: TableColumn[] = [];
+  /** In their place in a narrow window. */
+  narrowColumns?: TableColumn[];
   predefinedColumns?: { nameColumn?: TableNameColumn };
   buttons?: TableButton<TableRow<Data>>[];
   sorting?: TableSorting;
@@ -135,8 +139,6 @@ export class TableModel<Data = any> {
   showCheckboxes = true;
   /** Gives each name as a tooltip, too. */
   showTitel = false;
-  /** Shows the buttons of every row, not only those under the pointer. */
-  showContext = false;
 
   /** Rows that are loaded while this is set arrive selected. */
   allItemsSelected = false;

@@ -12,6 +12,7 @@ import type { CloudFile } from '@core/models/files/cloud-file';
 import type { CloudFolder } from '@core/models/files/cloud-folder';
 import { FosTypeName } from '@core/models/files/cloud-item';
 import { typeRefs } from '@core/models/files/file-types';
+import { isNarrow } from '@core/services/current-window-width';
 import { TranslatePipe } from '@ngx-translate/core';
 
 import { ProfileImageComponent } from '../avatar/profile-image.component';
@@ -36,6 +37,7 @@ export class TableNameCellComponent {
   readonly showTitle = input(false);
   private readonly previews = inject(FilePreviews, { optional: true });
 
+  protected readonly isNarrow = isNarrow;
   /** Undefined while it is being decrypted, null if there is none. */
   protected readonly preview = signal<string | null | undefined>(null);
 

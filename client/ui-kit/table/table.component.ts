@@ -15,6 +15,7 @@ import {
   untracked,
   viewChild,
 } from '@angular/core';
+import { isNarrow } from '@core/services/current-window-width';
 import { TranslatePipe } from '@ngx-translate/core';
 import type { Observable } from 'rxjs';
 
@@ -76,6 +77,7 @@ export class TableComponent {
   readonly onBackClicked = output<void>();
   private readonly changes = inject(ChangeDetectorRef);
 
+  protected readonly isNarrow = isNarrow;
   protected readonly canHover = matchMedia('(hover: hover)').matches;
   /** The row that was last focused or clicked. */
   protected readonly activeId = signal<RowId | undefined>(undefined);
@@ -89,6 +91,13 @@ export class TableComponent {
   private lastScrollTop = 0;
 
   protected readonly rows = computed(() => this.model().data());
+  protected readonly columns = computed(() => {
+    const { columns, narrowColumns } = this.model();
+    return isNarrow() ? (narrowColumns ?? columns) : columns;
+  });
+  protected readonly buttons = computed(() =>
+    this.model().buttons?.filter(({ isForNarrow }) => isNarrow() || !isForNarrow),
+  );
   protected readonly hasBackRow = computed(() => !!this.model().currentFolder()?.id);
   protected readonly templates = computed(
     () => new Map(this.cells().map((cell) => [cell.appTableCell(), cell.template])),
@@ -121,7 +130,7 @@ export class TableComponent {
   }
 
   protected buttonsOf(row: TableRow | undefined) {
-    return this.model().buttons?.filter(({ id }) => row?.displayedButtons.includes(id)) ?? [];
+    return this.buttons()?.filter(({ id }) => row?.displayedButtons.includes(id)) ?? [];
   }
 
   protected tooltipSideAt(index: number) {

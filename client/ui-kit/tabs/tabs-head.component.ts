@@ -75,12 +75,12 @@ export class TabsHeadComponent {
     }
 
     /* Long names take two lines there. */
-    :host-context(.phone) {
+    :host-context(.narrow) {
       padding-inline: var(--space-2);
       line-height: 16px;
     }
 
-    :host-context(.phone) .cut {
+    :host-context(.narrow) .cut {
       white-space: normal;
     }
   `,

@@ -42,7 +42,7 @@ import { EmojiSearchService } from '@widgets/emoji/emoji-search.service';
       }
     }
 
-    :host-context(.phone) {
+    :host-context(.narrow) {
       margin: var(--space-2) calc(-1 * var(--space-2)) calc(-1 * var(--space-2));
       padding-inline: var(--space-2);
     }

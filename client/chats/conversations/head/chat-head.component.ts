@@ -3,7 +3,7 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
 import { CallButtonsComponent } from '@calls/entries/call-buttons';
 import { ChannelTypeEnum, ChatTypeEnum } from '@core/models/chats/chat';
-import { BrowserSupportService } from '@core/services/browser-support.service';
+import { isNarrow } from '@core/services/current-window-width';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { selectActiveChat } from '@core/store/chats';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
@@ -41,7 +41,7 @@ export class ChatHeadComponent {
   private readonly sidebar = inject(ChatMessagesSidebarService);
   private readonly ownDialogs = injectDialogs();
   private readonly router = inject(Router);
-  protected readonly isMobile = inject(BrowserSupportService).isMobileBrowser;
+  protected readonly isNarrow = isNarrow;
 
   protected readonly sidebars = ChatSidebarType;
   protected readonly activeSidebar = toSignal(this.sidebar.activeSidebar$, { requireSync: true });
@@ -86,7 +86,7 @@ export class ChatHeadComponent {
     if (this.mayEdit()) void this.ownDialogs.open(load, { chat: this.activeChat()! });
   }
 
-  /** On a phone, the list takes the chat's place: a chat that stayed open behind it would count as read. */
+  /** In a narrow window, the list takes the chat's place: a chat that stayed open behind it would count as read. */
   protected showList(): void {
     void this.router.navigateByUrl('/chats');
   }

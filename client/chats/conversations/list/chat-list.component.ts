@@ -12,7 +12,7 @@ import {
 } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { type Chat, ChatTypeEnum } from '@core/models/chats/chat';
-import { BrowserSupportService } from '@core/services/browser-support.service';
+import { isNarrow } from '@core/services/current-window-width';
 import { DeveloperFlags, DeveloperToolsService } from '@core/services/developer-tools.service';
 import { PerformanceMonitorService, TrackedInteraction } from '@core/services/performance-monitor.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
@@ -77,7 +77,7 @@ interface ChatSection {
   changeDetection: ChangeDetectionStrategy.OnPush,
   host: {
     '[class.hide-chat-list]': 'isHidden()',
-    '[class.phone-list]': 'isMobile',
+    '[class.alone]': 'isNarrow()',
     '(document:pointerup)': 'isPressed.set(false)',
     '(document:pointercancel)': 'isPressed.set(false)',
   },
@@ -91,7 +91,7 @@ export class ChatListComponent implements AfterViewInit {
   private readonly earlyMessages = inject(EarlyMessagesService);
   private readonly earlyTyping = inject(EarlyTypingService);
   private readonly modals = injectDialogs();
-  protected readonly isMobile = inject(BrowserSupportService).isMobileBrowser;
+  protected readonly isNarrow = isNarrow;
 
   protected readonly linkOf = chatLink;
   protected readonly titleOf = chatTitle;
@@ -102,11 +102,12 @@ export class ChatListComponent implements AfterViewInit {
   @persistedField(StorageKey.ChatListWidth) private accessor storedWidth = defaultWidth;
   @persistedField(StorageKey.ChatListCollapsed) private accessor storedCollapsed = false;
   protected readonly chatListWidth = signal(this.storedWidth);
-  protected readonly chatListCollapsed = signal(this.storedCollapsed && !this.isMobile);
-  protected readonly rowHeight = computed(() => (this.isMobile || this.chatListCollapsed() ? 48 : 40));
+  private readonly isCollapsed = signal(this.storedCollapsed);
+  protected readonly chatListCollapsed = computed(() => this.isCollapsed() && !isNarrow());
+  protected readonly rowHeight = computed(() => (isNarrow() || this.chatListCollapsed() ? 48 : 40));
 
   private readonly isWanted = toSignal(this.panes.showChatlist$, { requireSync: true });
-  protected readonly isHidden = computed(() => this.isMobile && !this.isWanted());
+  protected readonly isHidden = computed(() => isNarrow() && !this.isWanted());
   private readonly isInitialized = toSignal(this.data.initialized$);
   protected readonly isLoading = computed(() => !this.isInitialized() && !this.data.initialized);
 
@@ -168,13 +169,13 @@ export class ChatListComponent implements AfterViewInit {
     const size = sizeAfterDrag(change);
     if (!size) return;
     this.chatListWidth.set((this.storedWidth = size.width));
-    this.chatListCollapsed.set((this.storedCollapsed = size.collapsed));
+    this.isCollapsed.set((this.storedCollapsed = size.collapsed));
   }
 
   /** A chat was chosen; without one, the list was swiped away. */
   handleChatListDisplay(chatId?: number): void {
     if (chatId !== undefined) this.performance.startTrackingInteraction(TrackedInteraction.OpenChat, chatId);
-    if (this.isMobile) this.panes.setShowChatlist(false);
+    this.panes.setShowChatlist(false);
   }
 
   protected onChosen(chat: Chat, click: Event): void {
@@ -184,7 +185,7 @@ export class ChatListComponent implements AfterViewInit {
   }
 
   handleRightSwipe(): void {
-    if (this.isMobile) this.panes.setShowNavigationbar(true);
+    this.panes.setShowNavigationbar(true);
   }
 
   protected inviteUsers(): void {

@@ -9,7 +9,7 @@ import {
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { NavigationEnd, Router, RouterOutlet } from '@angular/router';
 import { whenIdle } from '@base/when-idle';
-import { BrowserSupportService } from '@core/services/browser-support.service';
+import { isNarrow } from '@core/services/current-window-width';
 import { persistedField } from '@core/storage/persisted-field';
 import { StorageKey } from '@core/storage/storage-keys';
 import { ResponsiveWebAppService } from '@kit/layout/responsive-web-app.service';
@@ -49,14 +49,13 @@ const CHATS = '/chats';
 export class ChatPageComponent {
   private readonly router = inject(Router);
   private readonly panes = inject(ResponsiveWebAppService);
-  private readonly isMobile = inject(BrowserSupportService).isMobileBrowser;
 
   @persistedField(StorageKey.LastUrl) accessor lastUrl: string | undefined;
   /** Where the user was when the area was left; only its first navigation leads back there. */
   private returnTo?: string;
   private readonly isListWanted = toSignal(this.panes.showChatlist$, { requireSync: true });
-  /** A phone has room for one of the two. */
-  protected readonly isBehindList = computed(() => this.isMobile && this.isListWanted());
+  /** A narrow window has room for one of the two. */
+  protected readonly isBehindList = computed(() => isNarrow() && this.isListWanted());
 
   constructor() {
     const injector = inject(EnvironmentInjector);
@@ -81,10 +80,9 @@ export class ChatPageComponent {
     const returnTo = this.returnTo;
     this.returnTo = undefined;
     this.lastUrl = url;
-    // A phone shows the list first; elsewhere the chat lies beside it.
-    if (url === CHATS && returnTo && !this.isMobile)
+    // A narrow window shows the list first; elsewhere the chat lies beside it.
+    if (url === CHATS && returnTo && !isNarrow())
       return void this.router.navigateByUrl(returnTo, { replaceUrl: true });
-    if (!this.isMobile) return;
     // A chat opened from a dialog or a notice would else lie behind the list.
     this.panes.setShowChatlist(url === CHATS);
     this.panes.setShowNavigationbar(url === CHATS);

@@ -37,7 +37,7 @@ const TEXTS = 'dashboard.chats.chat.chatTyping.';
       font: var(--type-meta);
     }
 
-    :host-context(.phone) {
+    :host-context(.narrow) {
       padding-inline: 52px;
     }
 
