@@ -1,4 +1,5 @@
 import '@core/environment/trusted-scripts';
+import { LocationStrategy } from '@angular/common';
 import {
   provideHttpClient,
   withInterceptors,
@@ -10,7 +11,6 @@ import { bootstrapApplication, REMOVE_STYLES_ON_COMPONENT_DESTROY } from '@angul
 import {
   provideRouter,
   withComponentInputBinding,
-  withHashLocation,
   withNavigationErrorHandler,
   withRouterConfig,
 } from '@angular/router';
@@ -21,6 +21,7 @@ import { provideAppStore } from '@core/store/app-state';
 import { provideAttachmentUploads } from '@files/entries/provide-uploads';
 import { AppComponent } from '@frame/app.component';
 import { tellFailedNavigation } from '@frame/failed-navigation';
+import { LayerHistory } from '@frame/layer-history';
 import { appRoutes } from '@frame/routes';
 import { captureConsole } from '@frame/start/early-console';
 import { cleanUpFormerSession } from '@frame/start/window-session';
@@ -56,12 +57,12 @@ cleanUpFormerSession()
         { provide: ɵREQUESTS_CONTRIBUTE_TO_STABILITY, useValue: false },
         provideRouter(
           appRoutes,
-          withHashLocation(),
           withComponentInputBinding(),
           withNavigationErrorHandler(tellFailedNavigation),
           // The user has been told; whoever waits for the navigation goes on.
           withRouterConfig({ resolveNavigationPromiseOnError: true }),
         ),
+        { provide: LocationStrategy, useClass: LayerHistory },
         provideAppStore(),
         { provide: OnlineUsersSource, useFactory: lazyOnlineUsers },
         provideCoreStart(),

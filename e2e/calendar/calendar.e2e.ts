@@ -83,6 +83,7 @@ test('a colleague sees a series appear, accepts it, and sees it go', async ({ pa
   await press(form(page), 'Save');
   const release = await sent;
   await page.keyboard.press('Escape');
+  await press(page, 'Discard');
   await expect(form(page)).toHaveCount(0);
   await release();
   await expect(page.getByText("You don't have the corresponding permissions")).toBeVisible();

@@ -168,11 +168,12 @@ test.describe('on a phone', () => {
     await writeInCanteen(server, 2, 'Covered');
     await expect.poll(() => unreadInCanteen(server)).toBe(2);
     await page.goBack();
-    await expect(row(page, 'canteen')).toContainText('2');
-    await openChat(page, 'canteen');
     await expect(page.getByText('Covered 2.')).toBeInViewport();
     await expect(page.locator('app-chat-messages-sidebar.open')).toHaveCount(0);
     await expect.poll(() => unreadInCanteen(server)).toBe(0);
+    await page.goBack();
+    await expect(row(page, 'canteen')).toBeVisible();
+    await openChat(page, 'canteen');
 
     await page.locator('app-chat-head').getByRole('button', { name: 'Chats' }).tap();
     await writeInCanteen(server, 3, 'Behind');

@@ -14,6 +14,8 @@ import {
 } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { type Chat, ChatTypeEnum, chatKey } from '@core/models/chats/chat';
+import { isNarrow } from '@core/services/current-window-width';
+import { injectBackLayer } from '@kit/overlay/back-layers';
 import { AsideTitleComponent } from '@kit/panels/aside-title.component';
 import { AsideComponent } from '@kit/panels/aside.component';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
@@ -91,6 +93,11 @@ export class ChatMessagesSidebarComponent {
   protected readonly inputs = computed(() => ({ ...this.panel()?.inputs, chat: this.chat() }));
 
   constructor() {
+    injectBackLayer(
+      () => isNarrow() && !!this.panel(),
+      () =>
+        this.sidebar.setSidebar(this.type() === ChatSidebarType.ChatInfo ? null : ChatSidebarType.ChatInfo),
+    );
     effect(() => {
       this.chatKey();
       untracked(() => {

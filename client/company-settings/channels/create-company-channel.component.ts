@@ -26,33 +26,34 @@ const REFUSALS: Record<string, string | undefined> = {
   selector: 'app-create-company-channel',
   imports: [ChannelFormComponent, DIALOG_PARTS, FormRedirectionGuardComponent],
   template: `
-    <app-form-redirection-guard [visible]="true" [disableAutomaticClosing]="true" />
-    <app-modal [width]="560" [allowClose]="!isSaving()" (close)="closed.emit(false)">
-      <app-modal-head>{{ 'dashboard.companySettings.channels.new.title' | translate }}</app-modal-head>
-      <app-modal-content>
-        <div class="stack">
-          <p>{{ 'dashboard.companySettings.channels.new.description' | translate }}</p>
-          <app-channel-form
-            #form
-            [hideSelectPublicChannels]="true"
-            [hideSelectPasswordProtectedChannels]="true"
-            [hideSelectEncryptedChannels]="true"
-            [hideWritePermissions]="!hasReadOnlyChannels"
-            [hideDisclaimer]="true"
-            [(formData)]="formData"
+    <app-form-redirection-guard [visible]="true" [disableAutomaticClosing]="true">
+      <app-modal [width]="560" [allowClose]="!isSaving()" (close)="closed.emit(false)">
+        <app-modal-head>{{ 'dashboard.companySettings.channels.new.title' | translate }}</app-modal-head>
+        <app-modal-content>
+          <div class="stack">
+            <p>{{ 'dashboard.companySettings.channels.new.description' | translate }}</p>
+            <app-channel-form
+              #form
+              [hideSelectPublicChannels]="true"
+              [hideSelectPasswordProtectedChannels]="true"
+              [hideSelectEncryptedChannels]="true"
+              [hideWritePermissions]="!hasReadOnlyChannels"
+              [hideDisclaimer]="true"
+              [(formData)]="formData"
+            />
+          </div>
+        </app-modal-content>
+        <app-modal-footer>
+          <app-button
+            text="dashboard.chats.chatList.createChannelModal.createChannel.createButton"
+            buttonType="containedButton"
+            [disabled]="!form.isValid()"
+            [loading]="isSaving()"
+            (clicked)="create()"
           />
-        </div>
-      </app-modal-content>
-      <app-modal-footer>
-        <app-button
-          text="dashboard.chats.chatList.createChannelModal.createChannel.createButton"
-          buttonType="containedButton"
-          [disabled]="!form.isValid()"
-          [loading]="isSaving()"
-          (clicked)="create()"
-        />
-      </app-modal-footer>
-    </app-modal>
+        </app-modal-footer>
+      </app-modal>
+    </app-form-redirection-guard>
   `,
   styleUrl: '../cards.css',
   changeDetection: ChangeDetectionStrategy.OnPush,

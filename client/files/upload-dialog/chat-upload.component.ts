@@ -30,6 +30,8 @@ import { IconComponent } from '@kit/icon/icon.component';
 import { ImageLoaderDirective } from '@kit/media/image-loader.directive';
 import { TypeRefIconComponent } from '@kit/media/type-ref-icon.component';
 import { injectDialogs } from '@kit/modal/dialogs';
+import { LOSES_TEXT } from '@kit/modal/form-care';
+import { injectBackLayer } from '@kit/overlay/back-layers';
 import { AlertComponent } from '@kit/panels/alert.component';
 import { ConvertSizePipe } from '@kit/text/convert-size.pipe';
 import { ChatService } from '@messaging/chats/chat.service';
@@ -114,6 +116,10 @@ export class ChatUploadComponent implements OnInit {
   private isSending = false;
 
   constructor() {
+    injectBackLayer(
+      () => true,
+      () => void this.leave(),
+    );
     effect(() => {
       const files = this.insertedFiles();
       if (!files.length) return;
@@ -162,6 +168,15 @@ export class ChatUploadComponent implements OnInit {
     this.dropFiles([...(picker.files ?? [])]);
     // Otherwise choosing the same file again would not count as a change.
     picker.value = '';
+  }
+
+  /** Files are quickly chosen again, but nobody likes to write a caption twice. */
+  protected async leave(): Promise<void> {
+    this.keepCaption();
+    const textOf = (content: string) => (content && this.captionEditor().getText(content)).trim();
+    const known = ['', textOf(this.preEnteredMessage())];
+    const isWritten = this.addedFileMessages().some(({ caption }) => !known.includes(textOf(caption)));
+    if (!isWritten || (await this.dialogs.confirm(LOSES_TEXT))) this.close();
   }
 
   protected close(): void {

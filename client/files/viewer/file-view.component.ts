@@ -24,6 +24,7 @@ import { ShellBridgeService } from '@core/session/shell-bridge.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { TypeRefIconComponent } from '@kit/media/type-ref-icon.component';
+import { injectBackLayer } from '@kit/overlay/back-layers';
 import { rememberFocus } from '@kit/overlay/focus-return';
 import { blockPageBehind } from '@kit/overlay/modal-layers';
 import { ConvertSizePipe } from '@kit/text/convert-size.pipe';
@@ -91,6 +92,13 @@ export class FileViewComponent implements AfterViewInit {
   });
   private readonly layer = viewChild.required<TemplateRef<void>>('layer');
   private readonly lastStepAt = new Map<number, number>();
+
+  constructor() {
+    injectBackLayer(
+      () => true,
+      () => this.closed.emit(),
+    );
+  }
 
   ngAfterViewInit(): void {
     const overlay = createOverlayRef(this.injector, {

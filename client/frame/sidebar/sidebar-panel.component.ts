@@ -19,10 +19,12 @@ import {
 } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
+import { isNarrow } from '@core/services/current-window-width';
 import { ActiveSidebarTypeEnum } from '@core/store/active-sidebar';
 import { selectActiveChat } from '@core/store/chats';
 import { TouchHandlerDirective } from '@kit/directives/touch-handler.directive';
 import { RightSidebarService } from '@kit/layout/right-sidebar.service';
+import { injectBackLayer } from '@kit/overlay/back-layers';
 import { catchLostFocus } from '@kit/overlay/catch-lost-focus';
 import { rememberFocus } from '@kit/overlay/focus-return';
 import { AsideTitleComponent } from '@kit/panels/aside-title.component';
@@ -70,6 +72,7 @@ export class SidebarPanelComponent {
   private shown?: Type<unknown>;
 
   constructor() {
+    injectBackLayer(isNarrow, () => this.goBack());
     effect(() => {
       const type = this.type();
       untracked(() => void this.load(type));

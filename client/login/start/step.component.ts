@@ -13,6 +13,7 @@ import { Brands } from '@base/brands';
 import { startAssetUrl } from '@core/environment/asset-url';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { IconComponent } from '@kit/icon/icon.component';
+import { injectBackLayer } from '@kit/overlay/back-layers';
 import { catchLostFocus } from '@kit/overlay/catch-lost-focus';
 import { TranslatePipe } from '@ngx-translate/core';
 
@@ -117,6 +118,7 @@ export class StepComponent {
   );
 
   constructor() {
+    injectBackLayer(this.canGoBack, () => this.back.emit());
     const element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
     const heading = () => element.querySelector('h1');
     // The focus went with the step before. Where no field takes it, the heading does, and is read out.

@@ -14,6 +14,7 @@ import { ApiError } from '@core/request/api-error';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
+import { FormRedirectionGuardComponent } from '@kit/modal/form-redirection-guard.component';
 import { AlertComponent } from '@kit/panels/alert.component';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
 import { SpinnerComponent } from '@kit/spinner/spinner.component';
@@ -50,6 +51,7 @@ const isFull = ({ shortMessage, message }: ApiError) =>
   imports: [
     AlertComponent,
     DIALOG_PARTS,
+    FormRedirectionGuardComponent,
     IconButtonComponent,
     LoadFailedComponent,
     SpinnerComponent,

@@ -27,7 +27,7 @@ const RELOAD_WINDOW_MS = 2000;
     SurveyTitleComponent,
   ],
   template: `
-    <app-modal [width]="700" [allowClose]="false">
+    <app-modal [width]="700" [hideCloseBtn]="true" (close)="close()">
       <app-modal-head
         ><app-survey-title [details]="loading.survey()?.details" (closed)="close()"
       /></app-modal-head>

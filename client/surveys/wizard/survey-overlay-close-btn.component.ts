@@ -69,7 +69,7 @@ export class SurveyOverlayCloseBtnComponent {
   protected readonly showWarningModal = signal(false);
   protected readonly isDraft = computed(() => this.survey()?.details.status === 'draft');
 
-  protected checkBack(): void {
+  checkBack(): void {
     if (this.survey()) this.showWarningModal.set(true);
     else this.onDiscard.emit();
   }

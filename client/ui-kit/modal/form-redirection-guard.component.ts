@@ -2,6 +2,7 @@ import {
   ChangeDetectionStrategy,
   Component,
   effect,
+  forwardRef,
   inject,
   input,
   model,
@@ -13,20 +14,29 @@ import { Store } from '@ngrx/store';
 
 import { SetCurrentlyEditingFormAction } from '@core/store/currently-editing-form';
 
-/** Wraps a form. While it is open, a click on a desktop notice asks before it leads away; a navigation closes the form. */
+import { injectDialogs } from './dialogs';
+import { FormCare, LOSES_TEXT } from './form-care';
+
+/**
+ * Wraps a form with its dialog. While it is open, a click on a desktop notice asks before it leads away; a navigation
+ * closes the form. Once something is typed, closing the dialog asks as well.
+ */
 @Component({
   selector: 'app-form-redirection-guard',
   template: '<ng-content />',
   changeDetection: ChangeDetectionStrategy.OnPush,
+  providers: [{ provide: FormCare, useExisting: forwardRef(() => FormRedirectionGuardComponent) }],
 })
-export class FormRedirectionGuardComponent implements OnDestroy {
+export class FormRedirectionGuardComponent implements FormCare, OnDestroy {
   readonly visible = model<boolean | null | undefined>(false);
   /** Keeps the form open when the address changes. */
   readonly disableAutomaticClosing = input(false);
   private readonly store = inject(Store);
+  private readonly dialogs = injectDialogs();
 
   /** Only a guard that was open says that editing has ended: another form may be open. */
   private isAnnounced = false;
+  private hasInput = false;
 
   constructor() {
     inject(Router)
@@ -40,6 +50,20 @@ export class FormRedirectionGuardComponent implements OnDestroy {
   ngOnDestroy(): void {
     this.visible.set(false);
     this.announce(false);
+  }
+
+  onInput({ target }: Event): void {
+    this.hasInput ||= !(target as Element).matches('[role="searchbox"]');
+  }
+
+  leave(close: () => void): void {
+    if (this.hasInput && this.visible()) void this.askAndClose(close);
+    else close();
+  }
+
+  private async askAndClose(close: () => void): Promise<void> {
+    const isAgreed = await this.dialogs.confirm(LOSES_TEXT);
+    if (isAgreed) close();
   }
 
   private announce(isEditing: boolean): void {

@@ -15,8 +15,10 @@ import {
 import { TranslatePipe } from '@ngx-translate/core';
 
 import { IconComponent } from '../icon/icon.component';
+import { injectBackLayer } from '../overlay/back-layers';
 import { rememberFocus } from '../overlay/focus-return';
 import { blockPageBehind } from '../overlay/modal-layers';
+import { FormCare } from './form-care';
 
 let lastId = 0;
 
@@ -32,6 +34,7 @@ let lastId = 0;
         role="dialog"
         aria-modal="true"
         cdkTrapFocus
+        (input)="form?.onInput($event)"
         animate.enter="fade-enter"
         animate.leave="fade-leave"
       >
@@ -42,7 +45,7 @@ let lastId = 0;
             icon="close"
             [hasButtonBehaviour]="true"
             [ariaLable]="'label.closeModal' | translate"
-            (click)="visible.set(false)"
+            (click)="leave()"
           />
         }
       </div>
@@ -56,6 +59,7 @@ export class FullscreenModalComponent {
   readonly allowClose = input(true);
   readonly visible = model(true);
 
+  protected readonly form = inject(FormCare, { host: true, optional: true });
   private readonly document = inject(DOCUMENT);
   private readonly injector = inject(Injector);
   private readonly host = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
@@ -65,6 +69,7 @@ export class FullscreenModalComponent {
   private returnFocus?: (inside: Element) => void;
 
   constructor() {
+    injectBackLayer(this.visible, () => this.leave());
     // Runs before the layer is drawn, whose content may take the focus at once.
     effect(() => {
       if (this.visible()) this.returnFocus = rememberFocus(this.document);
@@ -96,6 +101,13 @@ export class FullscreenModalComponent {
 
   /** Leaves the key to others: every layer reacts to the same press, unless a menu or dialog has used it up. */
   protected onEscape(event: Event): void {
-    if (!event.defaultPrevented && this.allowClose()) this.visible.set(false);
+    if (!event.defaultPrevented) this.leave();
+  }
+
+  protected leave(): void {
+    const close = () => this.visible.set(false);
+    if (!this.allowClose()) return;
+    if (this.form) this.form.leave(close);
+    else close();
   }
 }

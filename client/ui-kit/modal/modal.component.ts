@@ -24,10 +24,12 @@ import {
 import { TranslatePipe } from '@ngx-translate/core';
 
 import { IconComponent } from '../icon/icon.component';
+import { injectBackLayer } from '../overlay/back-layers';
 import { catchLostFocus } from '../overlay/catch-lost-focus';
 import { rememberFocus } from '../overlay/focus-return';
 import { blockPageBehind } from '../overlay/modal-layers';
 import { ActiveThemeService } from '../theme/active-theme.service';
+import { FormCare } from './form-care';
 
 let lastId = 0;
 
@@ -66,6 +68,7 @@ export class ModalComponent implements AfterViewInit, OnDestroy {
   private readonly viewContainer = inject(ViewContainerRef);
   private readonly focusTraps = inject(FocusTrapFactory);
 
+  protected readonly form = inject(FormCare, { host: true, optional: true });
   protected readonly themes = inject(ActiveThemeService);
   protected readonly titleId = `modal-title-${++lastId}`;
   private readonly panel = viewChild.required<TemplateRef<void>>('panel');
@@ -75,6 +78,13 @@ export class ModalComponent implements AfterViewInit, OnDestroy {
   private focusTrap?: FocusTrap;
   private releasePage?: () => void;
   private returnFocus?: (inside: Element) => void;
+
+  constructor() {
+    injectBackLayer(
+      () => true,
+      () => this.leave(),
+    );
+  }
 
   ngAfterViewInit(): void {
     this.overlay = createOverlayRef(this.injector, {
@@ -92,7 +102,7 @@ export class ModalComponent implements AfterViewInit, OnDestroy {
     this.overlay.keydownEvents().subscribe((event) => {
       if (event.key !== 'Escape' || event.isComposing) return;
       event.preventDefault();
-      if (this.allowClose()) this.closeModal();
+      this.leave();
     });
     // Not earlier: of two dialogs that open together, the second gives the focus back to the first.
     this.returnFocus = rememberFocus(this.document);
@@ -119,12 +129,18 @@ export class ModalComponent implements AfterViewInit, OnDestroy {
   }
 
   closeModal(): void {
-    this.close.emit();
+    const close = () => this.close.emit();
+    if (this.form) this.form.leave(close);
+    else close();
   }
 
   protected onEnter(event: Event): void {
     // A key that is still held was pressed for what lies below.
     if (event.target === event.currentTarget && !(event as KeyboardEvent).repeat) this.enter.emit(event);
+  }
+
+  private leave(): void {
+    if (this.allowClose()) this.closeModal();
   }
 
   /** The control that had the focus may have gone with its step. The next Tab then begins at the dialog's start. */

@@ -5,8 +5,10 @@ import type {
 } from '@angular/cdk/overlay';
 import { TemplatePortal } from '@angular/cdk/portal';
 import { DOCUMENT, inject, Injector, type TemplateRef, type ViewContainerRef } from '@angular/core';
+import { isNarrow } from '@core/services/current-window-width';
 import { BehaviorSubject, type Subscription } from 'rxjs';
 
+import { BackLayers } from './back-layers';
 import { createConnectedOverlay } from './connected-overlay';
 import { rememberFocus } from './focus-return';
 
@@ -25,6 +27,7 @@ export interface PanelSettings {
 export abstract class ConnectedPanel {
   private readonly injector = inject(Injector);
   private readonly document = inject(DOCUMENT);
+  private readonly layers = inject(BackLayers);
 
   private readonly isOpen = new BehaviorSubject(false);
   /** True while the panel is shown; replays its last value. */
@@ -33,12 +36,14 @@ export abstract class ConnectedPanel {
   anchor?: HTMLElement;
   private overlay?: OverlayRef;
   private backdropClicks?: Subscription;
+  private releaseBack?: () => void;
   private returnFocus?: (inside: Element) => void;
 
   close(): void {
     const overlay = this.overlay;
     this.overlay = undefined;
     this.backdropClicks?.unsubscribe();
+    this.releaseBack?.();
     if (overlay) {
       this.returnFocus?.(overlay.overlayElement);
       overlay.dispose();
@@ -69,6 +74,8 @@ export abstract class ConnectedPanel {
         }),
       );
     }
+    // Elsewhere, few expect it, and a step forward would be lost with each menu.
+    if (isNarrow()) this.releaseBack = this.layers.open(() => this.close());
     this.isOpen.next(true);
     return overlay;
   }

@@ -15,7 +15,6 @@ import { ChannelsService } from '@api/channels/channels.service';
 import { Chat, ChatMembership } from '@core/models/chats/chat';
 import { ApiError } from '@core/request/api-error';
 import { TolvarinService } from '@core/session/tolvarin.service';
-import { injectDialogs } from '@kit/modal/dialogs';
 import { FormRedirectionGuardComponent } from '@kit/modal/form-redirection-guard.component';
 import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { injectSharedEdits } from '@kit/modal/shared-edits';
@@ -32,42 +31,43 @@ const TEXTS = 'dashboard.chatPage.chatMessages.editDisclaimerModal';
   imports: [AlertComponent, DIALOG_PARTS, DisplayTextPipe, FormRedirectionGuardComponent],
   template: `
     @if (chat().membership.mayManage) {
-      <app-form-redirection-guard [visible]="true" [disableAutomaticClosing]="true" />
-      <app-modal [width]="500" (close)="closeEditDisclaimerModal()">
-        <app-modal-head>{{
-          'dashboard.chatPage.chatMessages.editDisclaimerModal.head' | translate
-        }}</app-modal-head>
-        <app-modal-content>
-          @let label = 'dashboard.chatPage.chatMessages.editDisclaimerModal.label' | translate;
-          <textarea
-            #field
-            class="text-area"
-            rows="6"
-            [placeholder]="label"
-            [attr.aria-label]="label"
-            [readOnly]="isSaving()"
-            [value]="channelDisclaimer()"
-            (input)="channelDisclaimer.set(field.value)"
-          ></textarea>
-          <p class="hint">
-            {{
-              'dashboard.chats.chatList.createChannelModal.createChannel.disclaimerDescription' | translate
-            }}
-          </p>
-          @if (error(); as error) {
-            <app-alert type="danger">{{ error | translate }}</app-alert>
-          }
-        </app-modal-content>
-        <app-modal-footer>
-          <app-button
-            text="dashboard.chatPage.chatMessages.editDisclaimerModal.okBtn"
-            buttonType="containedButton"
-            [disabled]="channelDisclaimer() === chat().disclaimer"
-            [loading]="isSaving()"
-            (clicked)="saveChannelDisclaimer()"
-          />
-        </app-modal-footer>
-      </app-modal>
+      <app-form-redirection-guard [visible]="true" [disableAutomaticClosing]="true">
+        <app-modal [width]="500" (close)="closed.emit()">
+          <app-modal-head>{{
+            'dashboard.chatPage.chatMessages.editDisclaimerModal.head' | translate
+          }}</app-modal-head>
+          <app-modal-content>
+            @let label = 'dashboard.chatPage.chatMessages.editDisclaimerModal.label' | translate;
+            <textarea
+              #field
+              class="text-area"
+              rows="6"
+              [placeholder]="label"
+              [attr.aria-label]="label"
+              [readOnly]="isSaving()"
+              [value]="channelDisclaimer()"
+              (input)="channelDisclaimer.set(field.value)"
+            ></textarea>
+            <p class="hint">
+              {{
+                'dashboard.chats.chatList.createChannelModal.createChannel.disclaimerDescription' | translate
+              }}
+            </p>
+            @if (error(); as error) {
+              <app-alert type="danger">{{ error | translate }}</app-alert>
+            }
+          </app-modal-content>
+          <app-modal-footer>
+            <app-button
+              text="dashboard.chatPage.chatMessages.editDisclaimerModal.okBtn"
+              buttonType="containedButton"
+              [disabled]="channelDisclaimer() === chat().disclaimer"
+              [loading]="isSaving()"
+              (clicked)="saveChannelDisclaimer()"
+            />
+          </app-modal-footer>
+        </app-modal>
+      </app-form-redirection-guard>
     } @else {
       <app-modal [width]="400" (close)="closed.emit()">
         <app-modal-head>{{
@@ -106,7 +106,6 @@ export class ChannelTermsModalComponent {
   private readonly chats = inject(ChatService);
   private readonly session = inject(TolvarinService);
   private readonly lifetime = inject(DestroyRef);
-  private readonly dialogs = injectDialogs();
 
   protected readonly channelDisclaimer = linkedSignal(() => this.chat().disclaimer);
   protected readonly isSaving = signal(false);
@@ -134,17 +133,6 @@ export class ChannelTermsModalComponent {
       membership: Object.assign(new ChatMembership(), membership, { disclaimerAcceptedAt }),
     }));
     if (!this.lifetime.destroyed) this.closed.emit();
-  }
-
-  protected async closeEditDisclaimerModal(): Promise<void> {
-    const mayClose =
-      this.channelDisclaimer() === this.chat().disclaimer ||
-      (await this.dialogs.confirm({
-        title: 'globalError.ChannelTerms.discardModal.title',
-        message: 'globalError.ChannelTerms.discardModal.message',
-        confirm: 'globalError.action.Discard',
-      }));
-    if (mayClose) this.closed.emit();
   }
 
   /** Yields the channel as it is then. */

@@ -1,0 +1,135 @@
+import {
+  APP_BASE_HREF,
+  HashLocationStrategy,
+  type LocationChangeEvent,
+  PlatformLocation,
+} from '@angular/common';
+import { inject, Injectable } from '@angular/core';
+import { BackLayers } from '@kit/overlay/back-layers';
+
+/** Where an entry of the browser's history stands. */
+interface Place {
+  /** Grows with each entry. */
+  at: number;
+  /** The first entry of the same page. The ones after it are for the layers over the page. */
+  page: number;
+}
+
+type EntryState = { place?: Place } | null;
+
+/**
+ * Gives each open layer an entry of its own in the browser's history, so that a step back can close it.
+ *
+ * The entry stays when the layer closes in another way: taking it back would take time, and could undo a click made
+ * meanwhile. The next layer or page uses it, and a step back passes over it.
+ */
+@Injectable()
+export class LayerHistory extends HashLocationStrategy {
+  private readonly layers = inject(BackLayers);
+  private readonly browser: PlatformLocation;
+
+  private here: Place;
+  /** The first and the last known entry of the page that is shown. */
+  private first: number;
+  private last: number;
+  private address: string;
+  /** Where a step of this class leads that is still under way. */
+  private target?: number;
+
+  constructor() {
+    const browser = inject(PlatformLocation);
+    super(browser, inject(APP_BASE_HREF, { optional: true }) ?? undefined);
+    this.browser = browser;
+    this.here = (browser.getState() as EntryState)?.place ?? { at: 0, page: 0 };
+    this.first = this.here.page;
+    this.last = this.here.at;
+    this.address = browser.href;
+    this.layers.onOpen = () => this.provideEntries();
+  }
+
+  override onPopState(listener: (event: LocationChangeEvent) => void): void {
+    super.onPopState((event) => {
+      if (event.type !== 'popstate' || !this.staysOnPage(event.state)) listener(event);
+    });
+  }
+
+  override pushState(state: unknown, title: string, path: string, query: string): void {
+    const isOverPage = this.here.at > this.here.page;
+    this.show(isOverPage ? this.here.at : this.here.at + 1);
+    if (isOverPage) super.replaceState(this.marked(state), title, path, query);
+    else super.pushState(this.marked(state), title, path, query);
+    this.address = this.browser.href;
+    // Most layers close with the page over which they lie.
+    setTimeout(() => this.provideEntries());
+  }
+
+  override replaceState(state: unknown, title: string, path: string, query: string): void {
+    super.replaceState(this.marked(state), title, path, query);
+    this.address = this.browser.href;
+  }
+
+  /** False if the router has to open another page. */
+  private staysOnPage(state: EntryState): boolean {
+    const from = this.here;
+    const ownTarget = this.target;
+    this.target = undefined;
+    const place = state?.place;
+    if (!place) {
+      // A typed address or a plain link has made the entry.
+      this.show(from.at + 1);
+      return false;
+    }
+    this.here = place;
+    if (place.at === ownTarget) {
+      this.provideEntries();
+      return true;
+    }
+    if (this.layers.count) {
+      if (place.at < from.at) this.layers.goBack();
+      setTimeout(() => {
+        this.layers.settle();
+        this.provideEntries();
+      });
+      return true;
+    }
+    if (place.page === from.page && place.at < from.at) {
+      // Only layers have been there, and they are closed.
+      this.historyGo(place.page - 1 - place.at);
+      return true;
+    }
+    this.first = place.page;
+    this.last = place.at;
+    this.address = this.browser.href;
+    return false;
+  }
+
+  private show(at: number): void {
+    this.here = { at, page: at };
+    this.first = this.last = at;
+    this.address = this.browser.href;
+    this.target = undefined;
+  }
+
+  /** Also leads back to the page if a step went further than the layer that it closed. */
+  private provideEntries(): void {
+    if (this.target !== undefined) return;
+    const wanted = this.first + this.layers.count;
+    const known = Math.min(wanted, this.last);
+    if (this.here.page !== this.first || this.here.at < known) {
+      this.target = known;
+      return this.historyGo(known - this.here.at);
+    }
+    // The address may have changed under the layer.
+    if (this.browser.href !== this.address)
+      this.browser.replaceState(this.browser.getState(), '', this.address);
+    while (this.here.at < wanted) {
+      this.here = { at: this.here.at + 1, page: this.first };
+      this.last = this.here.at;
+      this.browser.pushState(this.marked(this.browser.getState()), '', this.address);
+    }
+  }
+
+  private marked(state: unknown): object {
+    return { ...(state as object | null), place: this.here };
+  }
+}

@@ -1,0 +1,51 @@
+import { computed, effect, inject, Injectable } from '@angular/core';
+
+interface Layer {
+  goBack: () => void;
+  /** It was asked to close and may still be about to. */
+  isAsked: boolean;
+}
+
+/** What lies over the page. A step back in the browser is for the topmost of them, and not for the page. */
+@Injectable({ providedIn: 'root' })
+export class BackLayers {
+  private layers: readonly Layer[] = [];
+  /** Set by whoever keeps the browser's history. */
+  onOpen: () => void = () => undefined;
+
+  get count(): number {
+    return this.layers.length;
+  }
+
+  /** Returns the function to call once the layer has closed. */
+  open(goBack: () => void): () => void {
+    const layer: Layer = { goBack, isAsked: false };
+    this.layers = [...this.layers, layer];
+    this.onOpen();
+    return () => {
+      this.layers = this.layers.filter((other) => other !== layer);
+    };
+  }
+
+  /** Several quick steps close as many layers. */
+  goBack(): void {
+    const top = this.layers.findLast(({ isAsked }) => !isAsked);
+    if (!top) return;
+    top.isAsked = true;
+    top.goBack();
+  }
+
+  /** Those that are still open stay, and take the next step again. */
+  settle(): void {
+    for (const layer of this.layers) layer.isAsked = false;
+  }
+}
+
+/** While `isOpen`, a step back calls `goBack`, which closes the layer, asks first, or does nothing where it must stay. */
+export function injectBackLayer(isOpen: () => boolean, goBack: () => void): void {
+  const layers = inject(BackLayers);
+  const isShown = computed(isOpen);
+  effect((onCleanup) => {
+    if (isShown()) onCleanup(layers.open(goBack));
+  });
+}
