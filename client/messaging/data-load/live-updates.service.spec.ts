@@ -128,6 +128,21 @@ describe('what follows the push server', () => {
     expect([chats.activeChat, harness.navigated.mock.calls]).toEqual([null, []]);
   });
 
+  it('looks for the many conversations that a broadcast begins in the list, page by page', async () => {
+    const listed = Array.from({ length: 90 }, (_, at) => conversation(100 + at));
+    harness.server.getConversations = ({ offset, limit }: Required<ConversationListing>) => {
+      const items = listed.slice(offset, offset + Math.min(limit, 20));
+      return { items, received: items.length };
+    };
+    for (let id = 100; id < 150; id++) change('created', 'conversation', { id });
+    await pass();
+    expect(harness.calls.map((call) => call.split(' ')[0])).toEqual([
+      'getConversation',
+      ...Array.from({ length: 3 }, () => 'getConversations'),
+    ]);
+    expect(chats.conversations.filter(({ id }) => id >= 100 && id < 150)).toHaveLength(50);
+  });
+
   it('asks after a disconnect about the channels that are missing, and drops those that are gone', async () => {
     TestBed.inject(Store).dispatch(new SetActiveCompanyAction(company(1)));
     const listed = (id: number, companyId = 1) => channel(id, { companyId });

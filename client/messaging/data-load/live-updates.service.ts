@@ -33,6 +33,7 @@ import {
   switchMap,
   takeUntil,
   tap,
+  throttleTime,
 } from 'rxjs';
 import { ChannelMembershipChange } from '../events/channel-changes';
 import { ChannelSocketService } from '../events/channel-socket.service';
@@ -46,8 +47,10 @@ import { SocketService } from '../events/socket.service';
 import { GoneChatsService } from './gone-chats.service';
 import { ReadingPlaceService } from '../chats/reading-place.service';
 
-/** Changed channels of this time are fetched together. */
-const CHANNEL_BATCH_MS = 200;
+/** Changed chats of this time are fetched together. */
+const BATCH_MS = 200;
+/** More conversations than these are looked for in the list. */
+const FEW_CONVERSATIONS = 3;
 const FILE_BURST_ENDS_MS = 350;
 /** The server needs a while until its quota counts the last files. */
 const QUOTA_SETTLES_MS = 10_000;
@@ -77,6 +80,7 @@ export class LiveUpdatesService {
 
   private readonly quota = this.store.selectSignal(selectQuota);
   private readonly changedChannels$ = new Subject<number>();
+  private readonly changedConversations$ = new Subject<number>();
   /** Channels that the user seems to be no member of any more, until the server has answered about them. */
   private readonly lostChannels = new Set<number>();
   private follows = false;
@@ -102,7 +106,7 @@ export class LiveUpdatesService {
     objectChanges.messageDeleted$.subscribe(({ chat }) => this.messageDeleted(chat));
     objectChanges.chatCreated$.subscribe(({ chat }) => this.fetchChat(chat));
     objectChanges.conversationArchived$.subscribe(({ chat }) => this.goneChats.conversationArchived(chat));
-    objectChanges.conversationUnarchived$.subscribe(({ chat }) => this.fetchConversation(chat.id));
+    objectChanges.conversationUnarchived$.subscribe(({ chat }) => this.fetchChat(chat));
     objectChanges.messageRead$.subscribe(({ conversationId, channelId }) =>
       this.messageRead(chatOfRecord({ conversation_id: conversationId, channel_id: channelId })),
     );
@@ -117,6 +121,7 @@ export class LiveUpdatesService {
         this.fetchChat({ id, type });
     });
     this.followChangedChannels();
+    this.followChangedConversations();
     this.followFiles();
     // the first value is the language that the names were made in
     this.session.userLanguage$.pipe(skip(1)).subscribe(() => this.renameConversations());
@@ -226,15 +231,7 @@ export class LiveUpdatesService {
   }
 
   private fetchChat({ id, type }: ChatReference): void {
-    if (type === ChatTypeEnum.Channel) this.changedChannels$.next(id);
-    else this.fetchConversation(id);
-  }
-
-  private fetchConversation(id: number): void {
-    const askedAt = performance.now();
-    this.messages.getConversation(id).subscribe((conversation) => {
-      if (conversation instanceof Chat) this.chats.takeRecords([conversation], askedAt);
-    });
+    (type === ChatTypeEnum.Channel ? this.changedChannels$ : this.changedConversations$).next(id);
   }
 
   /** Of a channel, no event tells that one of its unread messages is gone. */
@@ -271,7 +268,7 @@ export class LiveUpdatesService {
       if (change === ChannelMembershipChange.Lost) lost.add(channelId);
       else lost.delete(channelId);
     });
-    changedChannels$.pipe(buffer(changedChannels$.pipe(auditTime(CHANNEL_BATCH_MS)))).subscribe((ids) => {
+    changedChannels$.pipe(buffer(changedChannels$.pipe(auditTime(BATCH_MS)))).subscribe((ids) => {
       const askedAt = performance.now();
       this.channelsApi.infos([...new Set(ids)]).subscribe((channels) => {
         if (channels instanceof ApiError) return;
@@ -282,6 +279,36 @@ export class LiveUpdatesService {
             this.goneChats.channelDeleted(id);
         }
       });
+    });
+  }
+
+  /** The first broadcast to a list begins as many conversations as it has recipients. */
+  private followChangedConversations(): void {
+    const { changedConversations$: changed$ } = this;
+    const isTime$ = changed$.pipe(throttleTime(BATCH_MS, undefined, { leading: true, trailing: true }));
+    changed$.pipe(buffer(isTime$)).subscribe((batch) => {
+      const ids = new Set(batch);
+      const askedAt = performance.now();
+      if (ids.size > FEW_CONVERSATIONS) return void this.findConversations(ids, askedAt);
+      for (const id of ids)
+        this.messages.getConversation(id).subscribe((conversation) => {
+          if (conversation instanceof Chat) this.chats.takeRecords([conversation], askedAt);
+        });
+    });
+  }
+
+  /** In the list, which begins with the newest. */
+  private async findConversations(ids: Set<number>, askedAt: number): Promise<void> {
+    const limit = Math.min(SMALLEST_PAGE + ids.size, LARGEST_PAGE);
+    await allPages(SMALLEST_PAGE, (offset) => {
+      if (!ids.size) return of({ items: [], received: 0 });
+      return this.messages.getConversations({ limit, offset, archive: false }).pipe(
+        tap((page) => {
+          if (page instanceof ApiError) return;
+          this.chats.takeRecords(page.items, askedAt);
+          for (const { id } of page.items) ids.delete(id);
+        }),
+      );
     });
   }
 
