@@ -42,7 +42,6 @@ export function eventView(viewer: Viewer, event: StoredEvent) {
       created: invite.created,
       responded: invite.responded,
       status: invite.status,
-      inviter: creator,
       user: person(invite.user_id) ?? invite.user_id,
     })),
     channel_invites: channels.map((channel) => ({

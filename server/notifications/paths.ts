@@ -32,7 +32,7 @@ path('/notifications/get', { limit: integer, offset: integer }, (call, { limit, 
 });
 
 path('/notifications/count', {}, (call) => ({
-  count: listed(call).filter(({ item }) => OPEN_TYPES.has(item.type)).length,
+  count: listed(call, ({ type }) => OPEN_TYPES.has(type)).length,
 }));
 
 path('/notifications/delete', { notification_id: integer }, ({ state, user }, { notification_id }) => {
@@ -42,9 +42,10 @@ path('/notifications/delete', { notification_id: integer }, ({ state, user }, { 
 });
 
 /** Newest first, without those whose matter is settled or gone. */
-const listed = (call: Call) =>
+const listed = (call: Call, isWanted: (item: Readonly<NotificationRecord>) => boolean = () => true) =>
   call.state.notificationsByUser
     .get(call.user.id)
+    .filter(isWanted)
     .reverse()
     .flatMap((item) => {
       const content = contentOf(call, item);

@@ -4,6 +4,7 @@ import { firstValueFrom } from 'rxjs';
 
 import { UsersService } from '@api/users/users.service';
 import { User } from '@core/models/people/user';
+import type { ApiError } from '@core/request/api-error';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { selectVerifiedUsers } from '@core/store/verified-users';
 import { EncryptionService } from '@crypto/encryption.service';
@@ -21,13 +22,23 @@ class KeyVerificationService extends UserVerification {
 
   override readonly changes$ = this.store.select(selectVerifiedUsers);
   private readonly verifiedUsers = this.store.selectSignal(selectVerifiedUsers);
+  /** Requests that are under way: many pictures of one person appear at the same time. */
+  private readonly requests = new Map<number, Promise<User | null | ApiError>>();
 
   override async isVerified(user: User): Promise<boolean> {
     if (user.id === this.session.userInfo?.id) return false;
     // Most users were never verified; their keys need not be fetched to know it.
     if (!this.verifiedUsers().some((record) => record.userId === user.id)) return false;
-    const withKey = user.publicSigningKey ? user : await firstValueFrom(this.users.info(user.id, true));
+    const withKey = user.publicSigningKey ? user : await this.fetchWithKey(user.id);
     return withKey instanceof User && (await this.encryption.isUserVerified(withKey));
+  }
+
+  private fetchWithKey(id: number): Promise<User | null | ApiError> {
+    const known = this.requests.get(id);
+    if (known) return known;
+    const request = firstValueFrom(this.users.info(id, true)).finally(() => this.requests.delete(id));
+    this.requests.set(id, request);
+    return request;
   }
 }
 
