@@ -1,21 +1,20 @@
-import { ChangeDetectionStrategy, Component, computed, input, signal } from '@angular/core';
+import { ChangeDetectionStrategy, Component, computed, input } from '@angular/core';
 import type { User } from '@core/models/people/user';
 import { ProfileImageComponent } from '@kit/avatar/profile-image.component';
-import { InfiniteScrollDirective } from '@kit/directives/infinite-scroll.directive';
 import { IconComponent } from '@kit/icon/icon.component';
+import { RowWindowDirective } from '@kit/lists/row-window.directive';
 import { TranslatePipe } from '@ngx-translate/core';
 import { injectNames } from './people';
 
-const LIMIT_STEP = 20;
-
-/** People with their pictures, in the user's order of names. The list grows while it is scrolled. */
+/** People with their pictures, in the user's order of names. */
 @Component({
   selector: 'app-survey-people',
-  imports: [IconComponent, InfiniteScrollDirective, ProfileImageComponent, TranslatePipe],
+  imports: [IconComponent, ProfileImageComponent, RowWindowDirective, TranslatePipe],
   template: `
-    <ul tabindex="0" (appInfiniteScroll)="shownCount.set(shownCount() + limitStep)">
-      @for (user of sorted().slice(0, shownCount()); track user.id) {
-        <li>
+    @let rowHeight = sizePx() + 8;
+    <ul #near="rowWindow" [appRowWindow]="sorted()" [rowHeight]="rowHeight">
+      @for (user of near.drawn(); track user.id) {
+        <li [style.height.px]="rowHeight">
           <app-profile-image [user]="user" [sizePx]="sizePx()" />
           <bdi class="cut">{{ names.nameOf(user) }}</bdi>
           @if (participants()) {
@@ -31,10 +30,9 @@ const LIMIT_STEP = 20;
     </ul>
   `,
   styles: `
-    ul {
+    :host {
+      display: block;
       max-height: 260px;
-      margin: 0;
-      padding: 0;
       overflow: hidden auto;
       scrollbar-width: thin;
     }
@@ -43,7 +41,6 @@ const LIMIT_STEP = 20;
       display: flex;
       align-items: center;
       gap: var(--space-3);
-      padding-block: var(--space-1);
       color: var(--text);
     }
     app-icon {
@@ -54,6 +51,7 @@ const LIMIT_STEP = 20;
     }
   `,
   changeDetection: ChangeDetectionStrategy.OnPush,
+  host: { tabindex: '0' },
 })
 export class SurveyPeopleComponent {
   readonly users = input.required<readonly User[]>();
@@ -62,8 +60,6 @@ export class SurveyPeopleComponent {
   readonly sizePx = input(30);
 
   protected readonly names = injectNames();
-  protected readonly limitStep = LIMIT_STEP;
-  protected readonly shownCount = signal(LIMIT_STEP);
   protected readonly participantIds = computed(() => new Set(this.participants()?.map(({ id }) => id)));
   protected readonly sorted = computed(() => {
     const done = this.participantIds();

@@ -8,6 +8,7 @@ import { injectQuery } from '@core/request/query';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { RovingListDirective } from '@kit/lists/roving-list.directive';
+import { RowWindowDirective } from '@kit/lists/row-window.directive';
 import { AsideTitleComponent } from '@kit/panels/aside-title.component';
 import { AsideComponent } from '@kit/panels/aside.component';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
@@ -26,6 +27,7 @@ import { BroadcastMemberComponent } from './broadcast-member.component';
     IconButtonComponent,
     LoadFailedComponent,
     RovingListDirective,
+    RowWindowDirective,
     SpinnerComponent,
     TranslatePipe,
   ],
@@ -48,8 +50,8 @@ import { BroadcastMemberComponent } from './broadcast-member.component';
         />
       </app-aside-title>
       @if (shown) {
-        <ul appRovingList>
-          @for (member of shown; track member.id) {
+        <ul appRovingList #near="rowWindow" [appRowWindow]="shown" [rowHeight]="56">
+          @for (member of near.drawn(); track member.id) {
             <li>
               <app-broadcast-member
                 [member]="member"
@@ -73,9 +75,7 @@ import { BroadcastMemberComponent } from './broadcast-member.component';
     }
 
     ul {
-      margin: 0;
-      padding: var(--space-2);
-      list-style: none;
+      margin: var(--space-2);
     }
 
     app-spinner {

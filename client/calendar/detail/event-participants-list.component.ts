@@ -9,6 +9,7 @@ import { TolvarinService } from '@core/session/tolvarin.service';
 import { ProfileImageComponent } from '@kit/avatar/profile-image.component';
 import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
+import { RowWindowDirective } from '@kit/lists/row-window.directive';
 import { TranslatePipe, TranslateService } from '@ngx-translate/core';
 import { map, switchMap } from 'rxjs';
 import { getMembersFromInvites, inviteeOf } from '../invitees';
@@ -23,7 +24,7 @@ const answers: Partial<Record<string, { icon: IconBaseEnum; label: string }>> = 
 /** The creator of an event, and the invited people with their answers. */
 @Component({
   selector: 'app-event-participants-list',
-  imports: [IconComponent, NgTemplateOutlet, ProfileImageComponent, TranslatePipe],
+  imports: [IconComponent, NgTemplateOutlet, ProfileImageComponent, RowWindowDirective, TranslatePipe],
   template: `
     @if (event().creator; as user) {
       <h3>{{ 'dashboard.calendar.eventDetail.eventParticipantsList.creator' | translate }}</h3>
@@ -39,8 +40,8 @@ const answers: Partial<Record<string, { icon: IconBaseEnum; label: string }>> = 
           participants().length
         }})
       </h3>
-      <ul>
-        @for (one of participants(); track $index) {
+      <ul #near="rowWindow" [appRowWindow]="participants()" [rowHeight]="40">
+        @for (one of near.drawn(); track one) {
           <li class="person">
             <ng-container *ngTemplateOutlet="person; context: one" />
             @if (one.answer; as answer) {

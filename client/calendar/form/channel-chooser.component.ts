@@ -3,6 +3,7 @@ import type { Chat } from '@core/models/chats/chat';
 import { ChipComponent } from '@kit/chips/chip.component';
 import { SearchSelectComponent } from '@kit/controls/search-select.component';
 import { IconComponent } from '@kit/icon/icon.component';
+import { RowWindowDirective } from '@kit/lists/row-window.directive';
 import { SelectionListComponent, SelectionListItemComponent } from '@kit/lists/selection-list.component';
 import { ChannelLabelComponent } from '../channel-label.component';
 
@@ -13,6 +14,7 @@ import { ChannelLabelComponent } from '../channel-label.component';
     ChannelLabelComponent,
     ChipComponent,
     IconComponent,
+    RowWindowDirective,
     SearchSelectComponent,
     SelectionListComponent,
     SelectionListItemComponent,
@@ -33,16 +35,18 @@ import { ChannelLabelComponent } from '../channel-label.component';
       </div>
     }
     <app-search-select [selectionOverlay]="true" [disabled]="disabled()" [(searchInput)]="searchTerm">
-      <app-selection-list>
-        @for (channel of filteredChannels(); track channel.id) {
-          <app-selection-list-item (select)="addChannel(channel)">
-            <span class="entry"
-              ><app-channel-label [channel]="channel" /><app-icon icon="contact" />{{
-                channel.userCount
-              }}</span
-            >
-          </app-selection-list-item>
-        }
+      <app-selection-list [searchedBy]="searchTerm() ?? ''">
+        <div #near="rowWindow" role="presentation" [appRowWindow]="filteredChannels()" [rowHeight]="50">
+          @for (channel of near.drawn(); track channel.id) {
+            <app-selection-list-item (select)="addChannel(channel)">
+              <span class="entry"
+                ><app-channel-label [channel]="channel" /><app-icon icon="contact" />{{
+                  channel.userCount
+                }}</span
+              >
+            </app-selection-list-item>
+          }
+        </div>
       </app-selection-list>
     </app-search-select>
   `,

@@ -13,6 +13,7 @@ import { ToggleComponent } from '@kit/controls/toggle.component';
 import { InfiniteScrollDirective } from '@kit/directives/infinite-scroll.directive';
 import { IconComponent } from '@kit/icon/icon.component';
 import { PagedList } from '@kit/lists/paged-list';
+import { RowWindowDirective } from '@kit/lists/row-window.directive';
 import { SelectScrollerItemComponent } from '@kit/lists/select-scroller-item.component';
 import { SelectionListComponent } from '@kit/lists/selection-list.component';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
@@ -29,6 +30,7 @@ const PAGE_SIZE = 75;
     IconComponent,
     InfiniteScrollDirective,
     LoadFailedComponent,
+    RowWindowDirective,
     SelectScrollerItemComponent,
     SelectionListComponent,
     SpinnerComponent,
@@ -49,18 +51,20 @@ const PAGE_SIZE = 75;
           [label]="'dashboard.companySettings.userGroups.title' | translate"
           (appInfiniteScroll)="groups.loadNext()"
         >
-          @for (group of otherGroups(); track group.id) {
-            @let isChosen = selectedGroupsIncludesId(group.id);
-            <app-select-scroller-item [attr.aria-checked]="isChosen" (select)="toggleGroupSelected(group)">
-              <app-icon icon="group" [filled]="isChosen" />
-              <span class="cut"
-                ><bdi>{{ group.name }}</bdi></span
-              >
-              @if (isChosen) {
-                <app-icon icon="check" />
-              }
-            </app-select-scroller-item>
-          }
+          <div #near="rowWindow" role="presentation" [appRowWindow]="otherGroups()" [rowHeight]="40">
+            @for (group of near.drawn(); track group.id) {
+              @let isChosen = selectedGroupsIncludesId(group.id);
+              <app-select-scroller-item [attr.aria-checked]="isChosen" (select)="toggleGroupSelected(group)">
+                <app-icon icon="group" [filled]="isChosen" />
+                <span class="cut"
+                  ><bdi>{{ group.name }}</bdi></span
+                >
+                @if (isChosen) {
+                  <app-icon icon="check" />
+                }
+              </app-select-scroller-item>
+            }
+          </div>
         </app-selection-list>
       }
       @if (groups.hasFailed()) {
@@ -94,7 +98,7 @@ const PAGE_SIZE = 75;
       display: flex;
       align-items: center;
       gap: var(--space-3);
-      height: var(--target);
+      height: 40px;
       padding-inline: var(--space-2);
     }
 

@@ -1,5 +1,13 @@
 import { NgTemplateOutlet } from '@angular/common';
-import { ChangeDetectionStrategy, Component, computed, inject, input, signal } from '@angular/core';
+import {
+  ChangeDetectionStrategy,
+  Component,
+  computed,
+  inject,
+  input,
+  linkedSignal,
+  signal,
+} from '@angular/core';
 import { ChannelsService } from '@api/channels/channels.service';
 import { SurveyInviteType } from '@api/surveys/survey.service';
 import type { Chat } from '@core/models/chats/chat';
@@ -12,6 +20,7 @@ import { SearchInputComponent } from '@kit/controls/search-input.component';
 import { SearchSelectComponent } from '@kit/controls/search-select.component';
 import { IconComponent } from '@kit/icon/icon.component';
 import { loadedList } from '@kit/lists/loaded-list';
+import { RowWindowDirective } from '@kit/lists/row-window.directive';
 import { SelectScrollerItemComponent } from '@kit/lists/select-scroller-item.component';
 import { SelectScrollerComponent } from '@kit/lists/select-scroller.component';
 import { SelectionListComponent, SelectionListItemComponent } from '@kit/lists/selection-list.component';
@@ -48,6 +57,7 @@ export function injectWritableChannels(): () => Observable<Chat[] | ApiError> {
     IconComponent,
     LoadFailedComponent,
     NgTemplateOutlet,
+    RowWindowDirective,
     SearchInputComponent,
     SearchSelectComponent,
     SelectScrollerComponent,
@@ -64,11 +74,12 @@ export function injectWritableChannels(): () => Observable<Chat[] | ApiError> {
   templateUrl: './invite-panel.component.html',
   styleUrl: './fields.css',
   styles: `
-    /* The picker loads more people as its own list is scrolled. */
+    /* A long list scrolls by itself. */
     .fields.bounded {
       height: 100%;
     }
-    .bounded > app-user-picker {
+    .bounded > app-user-picker,
+    .bounded > app-select-scroller {
       flex: 1;
       min-height: 200px;
     }
@@ -77,7 +88,7 @@ export function injectWritableChannels(): () => Observable<Chat[] | ApiError> {
       align-items: center;
       gap: var(--space-3);
       width: 100%;
-      min-height: var(--target);
+      height: 40px;
     }
     .channel app-checkbox {
       margin-inline-start: auto;
@@ -104,13 +115,18 @@ export class InvitePanelComponent {
       .filter(({ name }) => !parts.length || parts.some((part) => name.toLowerCase().includes(part)));
   });
 
+  private readonly chosenIds = linkedSignal(() => new Set(this.form().channels.map(({ id }) => id)));
+  protected readonly otherChannels = computed(() =>
+    this.filteredChannels().filter(({ id }) => !this.chosenIds().has(id)),
+  );
+
   protected changeActiveTab(kind: SurveyInviteType): void {
     this.form().activeInvitingTab = kind;
     this.searchText.set('');
   }
 
   protected isChannelSelected(channel: Chat): boolean {
-    return this.form().channels.some(({ id }) => id === channel.id);
+    return this.chosenIds().has(channel.id);
   }
 
   protected onSelect(channel: Chat): void {
@@ -118,5 +134,6 @@ export class InvitePanelComponent {
     form.channels = this.isChannelSelected(channel)
       ? form.channels.filter(({ id }) => id !== channel.id)
       : [...form.channels, channel];
+    this.chosenIds.set(new Set(form.channels.map(({ id }) => id)));
   }
 }

@@ -6,6 +6,7 @@ import { TranslateService } from '@ngx-translate/core';
 import { CheckboxComponent } from '../controls/checkbox.component';
 import { SearchInputComponent } from '../controls/search-input.component';
 import { IconComponent } from '../icon/icon.component';
+import { RowWindowDirective } from '../lists/row-window.directive';
 import { SelectScrollerComponent } from '../lists/select-scroller.component';
 import { SelectScrollerItemComponent } from '../lists/select-scroller-item.component';
 import { DIALOG_PARTS } from '../modal/dialog-parts';
@@ -22,6 +23,7 @@ import { ChipComponent } from './chip.component';
     ContactGroupNamePipe,
     DIALOG_PARTS,
     IconComponent,
+    RowWindowDirective,
     SearchInputComponent,
     SelectScrollerComponent,
     SelectScrollerItemComponent,

@@ -64,7 +64,7 @@ export class RovingListDirective {
       return;
     const row = this.rows().find((one) => one.contains(from));
     if (!row && from !== this.list) return;
-    if (key.startsWith('Arrow')) this.rowWindow?.returnToFocus();
+    if (key.startsWith('Arrow')) this.rowWindow?.returnToKept();
     if (key === 'ArrowDown' || key === 'ArrowUp') this.moveToRow(row, key === 'ArrowDown');
     else if (row && (key === 'ArrowLeft' || key === 'ArrowRight')) this.moveInRow(row, from, key);
     else if (row && (key === 'Home' || key === 'End')) this.moveToEdge(key === 'End');

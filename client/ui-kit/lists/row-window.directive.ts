@@ -1,5 +1,6 @@
 import {
   afterEveryRender,
+  afterRenderEffect,
   ChangeDetectorRef,
   computed,
   Directive,
@@ -11,14 +12,18 @@ import {
   signal,
 } from '@angular/core';
 
+import { SelectScrollerService } from './select-scroller.service';
+
 const rowsAround = 10;
 /** Fills a window of usual height; taller ones get more once they are measured. */
 const firstRows = 24;
 /** Of a list out of sight: something for Tab to reach. */
 const fewestRows = 4;
+/** The entries of a keyboard list cost little: a short one is drawn whole, for the browser's own search. */
+const fewestEntries = 40;
 
-/** The row that has the focus: what it shows, and its control. */
-interface FocusedRow {
+/** A row that stays drawn: what it shows, and the control or entry that it is kept for. */
+interface KeptRow {
   item: unknown;
   control: HTMLElement;
 }
@@ -26,23 +31,26 @@ interface FocusedRow {
 /**
  * Draws only the rows near the visible part of a long list of equally high rows:
  *   <ul [appRowWindow]="chats()" [rowHeight]="40" #near="rowWindow">
- *     @for (chat of near.drawn(chats()); track chat.id) { … }
- * The list lies somewhere inside the scroller's one child, and each of its own children is a row.
+ *     @for (chat of near.drawn(); track chat.id) { … }
+ * Each of its own children is a row, and tells screen readers its place by itself. What may grow above the list lies in
+ * the scroller's first child.
  *
- * The row with the focus stays drawn wherever the list is scrolled and its rows move: Enter would else act on another.
+ * The row with the focus, or with the highlight of an `app-select-scroller`, stays drawn wherever the list is scrolled
+ * and its rows move: Enter would else act on another.
  */
 @Directive({
   selector: '[appRowWindow]',
   exportAs: 'rowWindow',
   host: {
     '[style.height.px]': 'appRowWindow().length * rowHeight()',
-    '[style.padding-block-start.px]': '(start() - (isFocusAbove() ? 1 : 0)) * rowHeight()',
+    '[style.padding-block-start.px]': '(start() - (isKeptAbove() ? 1 : 0)) * rowHeight()',
   },
 })
-export class RowWindowDirective implements OnInit, OnDestroy {
+export class RowWindowDirective<T = unknown> implements OnInit, OnDestroy {
   /** What the rows of the whole list show. */
-  readonly appRowWindow = input.required<readonly unknown[]>();
+  readonly appRowWindow = input.required<readonly T[]>();
   readonly rowHeight = input.required<number>();
+  private readonly fewest = inject(SelectScrollerService, { optional: true }) ? fewestEntries : fewestRows;
   private readonly changes = inject(ChangeDetectorRef);
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
 
@@ -53,30 +61,36 @@ export class RowWindowDirective implements OnInit, OnDestroy {
   );
   readonly start = computed(() => {
     const first = Math.floor(this.visible().from / this.rowHeight()) - rowsAround;
-    return Math.max(0, Math.min(first, this.appRowWindow().length - firstRows));
+    return Math.max(0, Math.min(first, this.appRowWindow().length - Math.max(firstRows, this.fewest)));
   });
   readonly end = computed(() => {
     const { to } = this.visible();
-    const rows = this.isMeasured() ? fewestRows : firstRows;
+    const rows = this.isMeasured() ? this.fewest : firstRows;
     return Math.max(this.start() + rows, Math.ceil(to / this.rowHeight()) + rowsAround);
   });
   private readonly isMeasured = signal(false);
-  private readonly focused = signal<FocusedRow | undefined>(undefined);
-  /** Where the row with the focus lies in the list, else -1. */
-  private readonly focusPlace = computed(() => {
-    const focused = this.focused();
-    return focused ? placeIn(this.appRowWindow(), focused.item) : -1;
+  private readonly kept = signal<KeptRow | undefined>(undefined, {
+    equal: (a, b) => a?.item === b?.item && a?.control === b?.control,
+  });
+  /** Where the kept row lies in the list, else -1. */
+  private readonly keptPlace = computed(() => {
+    const kept = this.kept();
+    return kept ? placeIn(this.appRowWindow(), kept.item) : -1;
   });
   /** The same, if that is not near the visible part, else -1. */
   private readonly farPlace = computed(() => {
-    const place = this.focusPlace();
+    const place = this.keptPlace();
     return place < this.start() || place >= this.end() ? place : -1;
   });
-  protected readonly isFocusAbove = computed(() => this.farPlace() >= 0 && this.farPlace() < this.start());
+  protected readonly isKeptAbove = computed(() => this.farPlace() >= 0 && this.farPlace() < this.start());
   /** What the children of the list show now. */
   private shown: readonly unknown[] = [];
-  private scroller?: HTMLElement;
-  private readonly sizes = new ResizeObserver(() => this.measure());
+  private scroller?: HTMLElement | null;
+  private readonly sizes = new ResizeObserver(() => {
+    if (this.scroller) this.measure();
+    // What is observed from here on would be told too late, which counts as an error of the page.
+    else requestAnimationFrame(() => this.follow());
+  });
   /** Runs by itself on scrolling. A host calls it when it needs the new rows before the scroll event. */
   readonly measure = () => {
     const { scroller, element } = this;
@@ -91,14 +105,15 @@ export class RowWindowDirective implements OnInit, OnDestroy {
 
   constructor() {
     const { element } = this;
-    element.addEventListener('focusin', ({ target }) => this.onFocus(target as HTMLElement));
+    element.addEventListener('focusin', ({ target }) => this.keep(target as HTMLElement));
     element.addEventListener('focusout', () => queueMicrotask(() => this.onBlur()));
     afterEveryRender(() => this.keepFocus());
+    afterRenderEffect({ write: () => this.tellPlaces() });
   }
 
   ngOnInit(): void {
-    // Styles and the elements above are there only after the first drawing.
-    requestAnimationFrame(() => this.follow());
+    // The list of a panel has no place on the page before that is opened.
+    this.sizes.observe(this.element);
   }
 
   ngOnDestroy(): void {
@@ -106,25 +121,32 @@ export class RowWindowDirective implements OnInit, OnDestroy {
     this.scroller?.removeEventListener('scroll', this.measure);
   }
 
-  /** The rows to draw, of the same items as in `appRowWindow`. */
-  drawn<T>(items: readonly T[]): readonly T[] {
+  /** The rows to draw. */
+  drawn(): readonly T[] {
+    const items = this.appRowWindow();
     const near = items.slice(this.start(), this.end());
     const far = this.farPlace();
-    const rows = far < 0 ? near : this.isFocusAbove() ? [items[far], ...near] : [...near, items[far]];
+    const rows = far < 0 ? near : this.isKeptAbove() ? [items[far], ...near] : [...near, items[far]];
     this.shown = rows;
     return rows;
   }
 
+  /** Keeps the row of an element drawn, if it is one of this list, and no other. */
+  keep(control: HTMLElement | undefined): void {
+    const index = control ? [...this.element.children].findIndex((row) => row.contains(control)) : -1;
+    this.kept.set(index < 0 ? undefined : { item: this.shown[index], control: control! });
+  }
+
   /** The place in the whole list of a row that is drawn. */
   placeOf(index: number): number {
-    if (this.isFocusAbove()) return index ? this.start() + index - 1 : this.farPlace();
+    if (this.isKeptAbove()) return index ? this.start() + index - 1 : this.farPlace();
     const place = this.start() + index;
     return place < this.end() ? place : this.farPlace();
   }
 
-  /** Draws the neighbours of the row with the focus, wherever the list was scrolled meanwhile. */
-  returnToFocus(): void {
-    const place = this.focusPlace();
+  /** Draws the neighbours of the kept row, wherever the list was scrolled meanwhile. */
+  returnToKept(): void {
+    const place = this.keptPlace();
     const last = this.appRowWindow().length - 1;
     const areDrawn = Math.max(place - 1, 0) >= this.start() && Math.min(place + 1, last) < this.end();
     if (place >= 0 && !areDrawn) this.show(place);
@@ -146,26 +168,30 @@ export class RowWindowDirective implements OnInit, OnDestroy {
     this.keepFocus();
   }
 
-  private onFocus(control: HTMLElement): void {
-    const index = [...this.element.children].findIndex((row) => row.contains(control));
-    this.focused.set(index < 0 ? undefined : { item: this.shown[index], control });
+  private onBlur(): void {
+    if (!this.element.contains(this.element.ownerDocument.activeElement)) this.kept.set(undefined);
   }
 
-  private onBlur(): void {
-    if (!this.element.contains(this.element.ownerDocument.activeElement)) this.focused.set(undefined);
+  /** Of all entries, not just those drawn. Tables count their rows by themselves. */
+  private tellPlaces(): void {
+    const count = this.appRowWindow().length;
+    [...this.element.children].forEach((row, index) => {
+      if (!row.matches('li, [role="listitem"], [role="option"]')) return;
+      row.setAttribute('aria-posinset', String(this.placeOf(index) + 1));
+      row.setAttribute('aria-setsize', String(count));
+    });
   }
 
   /** The browser takes the focus from an element that changes its place among others. */
   private keepFocus(): void {
-    const control = this.focused()?.control;
+    const control = this.kept()?.control;
     const { activeElement, body } = this.element.ownerDocument;
     if (control?.isConnected && activeElement === body) control.focus({ preventScroll: true });
   }
 
   private follow(): void {
-    const scroller = scrollingAncestor(this.element);
+    const scroller = (this.scroller = scrollingAncestor(this.element));
     if (!scroller) return;
-    this.scroller = scroller;
     scroller.addEventListener('scroll', this.measure, { passive: true });
     this.sizes.observe(scroller);
     // What grows above the list moves it without any scrolling.
@@ -173,13 +199,15 @@ export class RowWindowDirective implements OnInit, OnDestroy {
   }
 }
 
-/** A record that has changed is a new object with the same id. */
 function placeIn(items: readonly unknown[], item: unknown): number {
   const place = items.indexOf(item);
-  const { id } = Object(item) as { id?: unknown };
-  return place < 0 && id !== undefined
-    ? items.findIndex((one) => (one as { id?: unknown }).id === id)
-    : place;
+  return place < 0 ? items.findIndex((one) => isSameRow(one, item)) : place;
+}
+
+/** A record that has changed is a new object with the same id. */
+export function isSameRow(one: unknown, other: unknown): boolean {
+  const [{ id }, { id: otherId }] = [Object(one), Object(other)] as { id?: unknown }[];
+  return one === other || (id !== undefined && id === otherId);
 }
 
 export function scrollingAncestor(element: HTMLElement): HTMLElement | null {

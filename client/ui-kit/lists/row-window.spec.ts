@@ -10,8 +10,8 @@ import { RowWindowDirective } from './row-window.directive';
     <div class="scroller" style="height: 200px; overflow: auto" [style.display]="isHidden() ? 'none' : ''">
       <div>
         <ul appRovingList style="margin: 0" #near="rowWindow" [appRowWindow]="rows()" [rowHeight]="40">
-          @for (row of near.drawn(rows()); track row.id) {
-            <li [attr.aria-posinset]="near.placeOf($index) + 1">
+          @for (row of near.drawn(); track row.id) {
+            <li>
               <button type="button" style="height: 40px">{{ row.id }}</button>
             </li>
           }

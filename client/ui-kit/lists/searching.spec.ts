@@ -4,6 +4,7 @@ import { provideTranslateService } from '@ngx-translate/core';
 
 import { SearchInputComponent } from '../controls/search-input.component';
 import { SearchSelectComponent } from '../controls/search-select.component';
+import { RowWindowDirective } from './row-window.directive';
 import { SelectScrollerItemComponent } from './select-scroller-item.component';
 import { SelectScrollerComponent } from './select-scroller.component';
 import { SelectionListComponent, SelectionListItemComponent } from './selection-list.component';
@@ -129,4 +130,62 @@ it('chooses from a search select by keyboard, and only while its list is open', 
   field.dispatchEvent(new FocusEvent('focus'));
   await press('ArrowDown', 'Enter', 'Escape', 'Enter');
   expect(fixture.componentInstance.chosen).toEqual(['Ben']);
+});
+
+@Component({
+  changeDetection: ChangeDetectionStrategy.OnPush,
+  imports: [RowWindowDirective, SearchSelectComponent, SelectionListComponent, SelectionListItemComponent],
+  template: `
+    <app-search-select [selectionOverlay]="true">
+      <app-selection-list [searchedBy]="search()">
+        <div #near="rowWindow" [appRowWindow]="found()" [rowHeight]="50">
+          @for (row of near.drawn(); track row.id) {
+            <app-selection-list-item (select)="chosen.push(row.id)">{{ row.id }}</app-selection-list-item>
+          }
+        </div>
+      </app-selection-list>
+    </app-search-select>
+  `,
+})
+class LongListHostComponent {
+  readonly search = signal('');
+  readonly found = signal(Array.from({ length: 500 }, (_, id) => ({ id })));
+  readonly chosen: number[] = [];
+}
+
+it('keeps the highlight of a long list on its entry while others are scrolled to, and begins other results at the top', async () => {
+  TestBed.configureTestingModule({ providers: [provideTranslateService()] });
+  const fixture = TestBed.createComponent(LongListHostComponent);
+  const { search, found, chosen } = fixture.componentInstance;
+  await fixture.whenStable();
+  const field: HTMLInputElement = fixture.nativeElement.querySelector('input');
+  field.dispatchEvent(new FocusEvent('focus'));
+  const list = await vi.waitFor(() => document.querySelector('.cdk-overlay-pane app-selection-list')!);
+  const highlighted = () => {
+    const entry = list.querySelector('.highlighted')!;
+    return [entry.textContent, entry.getAttribute('aria-posinset'), entry.getAttribute('aria-setsize')];
+  };
+  const press = async (...keys: string[]) => {
+    for (const key of keys) {
+      field.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }));
+      await fixture.whenStable();
+    }
+  };
+  const scrollTo = async (row: number) => {
+    list.scrollTop = row * 50;
+    await vi.waitFor(() => expect(list.textContent).toContain(`${row}`));
+  };
+
+  await press('ArrowDown', 'ArrowDown');
+  expect(highlighted()).toEqual(['2', '3', '500']);
+  await scrollTo(300);
+  expect(list.querySelectorAll('[role="option"]').length).toBeLessThan(60);
+  expect(highlighted()).toEqual(['2', '3', '500']);
+  await press('Enter', 'ArrowDown', 'Enter');
+  expect(chosen).toEqual([2, 3]);
+
+  await scrollTo(300);
+  search.set('a');
+  found.update((rows) => rows.slice(100));
+  await vi.waitFor(() => expect(highlighted()).toEqual(['100', '1', '400']));
 });

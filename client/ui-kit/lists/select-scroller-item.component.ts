@@ -1,12 +1,4 @@
-import {
-  ChangeDetectionStrategy,
-  Component,
-  ElementRef,
-  inject,
-  input,
-  type OnInit,
-  output,
-} from '@angular/core';
+import { ChangeDetectionStrategy, Component, ElementRef, inject, output } from '@angular/core';
 
 import { SelectScrollerService } from './select-scroller.service';
 
@@ -36,8 +28,7 @@ let lastId = 0;
     '(click)': 'onClick()',
   },
 })
-export class SelectScrollerItemComponent implements OnInit {
-  readonly initialHighlighted = input(false);
+export class SelectScrollerItemComponent {
   readonly select = output<void>();
   readonly highlighted = output<void>();
   readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
@@ -52,19 +43,15 @@ export class SelectScrollerItemComponent implements OnInit {
     this.element.id ||= `list-entry-${++lastId}`;
   }
 
-  ngOnInit(): void {
-    if (this.initialHighlighted()) this.list.selectedItem.set(this);
-  }
-
   /** The list calls this on Enter, too. */
   onClick(): void {
-    this.list.selectedItem.set(this);
+    this.list.chosen.set(this);
     this.select.emit();
   }
 
   protected onEnter(): void {
     if (this.list.isScrolling) return;
-    this.list.selectedItem.set(this);
+    this.list.chosen.set(this);
     this.highlighted.emit();
   }
 }

@@ -1,6 +1,8 @@
 import {
+  afterRenderEffect,
   ChangeDetectionStrategy,
   Component,
+  computed,
   contentChildren,
   DOCUMENT,
   effect,
@@ -13,6 +15,7 @@ import {
 } from '@angular/core';
 import { TranslateService } from '@ngx-translate/core';
 
+import { isSameRow, RowWindowDirective } from './row-window.directive';
 import { ScrolledDirective } from './scrolled.directive';
 import { SelectScrollerItemComponent } from './select-scroller-item.component';
 import { SelectScrollerService } from './select-scroller.service';
@@ -46,7 +49,10 @@ export class SelectScrollerComponent implements OnDestroy {
   readonly disableEnterEvent = input(false);
   /** Its name for screen readers, already translated. */
   readonly label = input('');
-  /** What the entries were searched by. While it stays the same, the highlight stays on its entry, whichever come or go. */
+  /**
+   * What the entries were searched by. While it stays the same, the highlight stays on its entry, whichever come or go.
+   * Other results begin at the top.
+   */
   readonly searchedBy = input<string>();
   private readonly state = inject(SelectScrollerService);
   private readonly document = inject(DOCUMENT);
@@ -56,15 +62,26 @@ export class SelectScrollerComponent implements OnDestroy {
     'shared.components.selectionList',
   ) as string;
   protected readonly focused = signal<EventTarget | null>(null);
-  protected readonly items = contentChildren(SelectScrollerItemComponent);
-  private former: readonly SelectScrollerItemComponent[] = [];
+  protected readonly items = contentChildren(SelectScrollerItemComponent, { descendants: true });
+  /** Long lists draw only some of their entries. */
+  private readonly windows = contentChildren(RowWindowDirective, { descendants: true });
+  private readonly all = computed((): readonly unknown[] =>
+    this.windows().length ? this.windows().flatMap((window) => window.appRowWindow()) : this.items(),
+  );
+  private former: readonly unknown[] = [];
   private formerSearch?: string;
   private timer?: ReturnType<typeof setTimeout>;
 
   constructor() {
+    this.state.items = this.items;
     effect(() => {
-      const items = this.items();
-      untracked(() => this.onItems(items));
+      const all = this.all();
+      untracked(() => this.onEntries(all));
+    });
+    afterRenderEffect(() => {
+      const highlighted = this.state.selectedItem();
+      this.state.chosen.set(highlighted);
+      for (const window of this.windows()) window.keep(highlighted?.element);
     });
     // Screen readers follow the focus. It stays in the search field, which therefore names the highlighted entry.
     effect((onCleanup) => {
@@ -86,11 +103,12 @@ export class SelectScrollerComponent implements OnDestroy {
   protected move(event: Event, by: 1 | -1): void {
     if (event.defaultPrevented || this.isOutOfReach(event.target)) return;
     if (event.target === this.element) event.preventDefault();
+    for (const window of this.windows()) window.returnToKept();
     const highlighted = this.state.selectedItem();
     const at = highlighted ? this.items().indexOf(highlighted) : 0;
     const target = this.items()[at + by];
     if (!target) return;
-    this.state.selectedItem.set(target);
+    this.state.chosen.set(target);
     this.scrollTo(target.element);
     target.highlighted.emit();
   }
@@ -116,16 +134,19 @@ export class SelectScrollerComponent implements OnDestroy {
   }
 
   /** A new list begins with its first entry; one that has only grown, or is still the same search, keeps its highlight. */
-  private onItems(items: readonly SelectScrollerItemComponent[]): void {
+  private onEntries(all: readonly unknown[]): void {
     const hasGrown =
-      this.former.length > 0 && this.former.every((item, position) => items[position] === item);
+      this.former.length > 0 && this.former.every((entry, place) => isSameRow(entry, all[place]));
     const search = this.searchedBy();
-    const highlighted = this.state.selectedItem();
-    const isKept = search !== undefined && search === this.formerSearch && items.includes(highlighted!);
-    this.former = items;
+    const isOther = search === undefined || search !== this.formerSearch;
+    this.former = all;
     this.formerSearch = search;
     if (hasGrown) return;
-    if (!isKept) this.state.selectedItem.set(items[0]);
+    if (isOther) this.state.chosen.set(undefined);
+    if (isOther && search !== undefined) {
+      this.element.scrollTop = 0;
+      for (const window of this.windows()) window.measure();
+    }
     this.markScrolling();
   }
 

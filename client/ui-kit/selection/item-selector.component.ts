@@ -15,6 +15,7 @@ import { SearchInputComponent } from '../controls/search-input.component';
 import { FocusOnInitDirective } from '../directives/focus-on-init.directive';
 import { IconBaseEnum } from '../icon/icon-table';
 import { IconComponent } from '../icon/icon.component';
+import { RowWindowDirective } from '../lists/row-window.directive';
 import { SelectScrollerItemComponent } from '../lists/select-scroller-item.component';
 import { SelectScrollerComponent } from '../lists/select-scroller.component';
 import { TooltipDirective } from '../tooltip/tooltip.directive';
@@ -33,6 +34,7 @@ export interface SelectableItem {
     FocusOnInitDirective,
     IconComponent,
     NgTemplateOutlet,
+    RowWindowDirective,
     SearchInputComponent,
     SelectScrollerComponent,
     SelectScrollerItemComponent,

@@ -24,7 +24,7 @@ export interface SimpleColumn {
       </div>
       @if (virtualized()) {
         <div #near="rowWindow" role="rowgroup" [appRowWindow]="records" [rowHeight]="40">
-          @for (record of near.drawn(records); track $index) {
+          @for (record of near.drawn(); track $index) {
             <div class="row table-item" role="row" [attr.aria-rowindex]="near.placeOf($index) + 2">
               <ng-container *ngTemplateOutlet="cells; context: { $implicit: record }" />
             </div>

@@ -9,6 +9,7 @@ import { selectPermissions } from '@core/store/permissions';
 import { ProfileImageComponent } from '@kit/avatar/profile-image.component';
 import { ChipContainerComponent } from '@kit/chips/chip-container.component';
 import { SearchInputComponent } from '@kit/controls/search-input.component';
+import { RowWindowDirective } from '@kit/lists/row-window.directive';
 import { SelectScrollerItemComponent } from '@kit/lists/select-scroller-item.component';
 import { SelectScrollerComponent } from '@kit/lists/select-scroller.component';
 import { AlertComponent } from '@kit/panels/alert.component';
@@ -32,6 +33,7 @@ const TYPING_PAUSE_MS = 300;
     InfoBannerComponent,
     LoadFailedComponent,
     ProfileImageComponent,
+    RowWindowDirective,
     SearchInputComponent,
     SelectScrollerComponent,
     SelectScrollerItemComponent,

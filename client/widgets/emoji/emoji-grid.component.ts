@@ -38,7 +38,7 @@ let lastId = 0;
   imports: [EmojiCellDirective, RowWindowDirective, TooltipDirective, TranslatePipe],
   template: `
     <div #near="rowWindow" [appRowWindow]="rows()" [rowHeight]="cellSize">
-      @for (row of near.drawn(rows()); track row.key) {
+      @for (row of near.drawn(); track row.key) {
         <div class="row">
           @for (emoji of row.emojis; track emoji.code) {
             <!-- eslint-disable-next-line @angular-eslint/template/click-events-have-key-events, @angular-eslint/template/interactive-supports-focus -- the list takes the keys -->

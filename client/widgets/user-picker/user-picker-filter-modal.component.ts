@@ -14,6 +14,7 @@ import { SearchFilter } from '@core/models/people/user-search';
 import type { UserGroup } from '@core/models/people/user-group';
 import { CheckboxComponent } from '@kit/controls/checkbox.component';
 import { SearchInputComponent } from '@kit/controls/search-input.component';
+import { RowWindowDirective } from '@kit/lists/row-window.directive';
 import { SelectScrollerComponent } from '@kit/lists/select-scroller.component';
 import { SelectScrollerItemComponent } from '@kit/lists/select-scroller-item.component';
 import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
@@ -26,6 +27,7 @@ import { ContactGroupNamePipe } from '@kit/text/contact-group-name.pipe';
     CheckboxComponent,
     ContactGroupNamePipe,
     DIALOG_PARTS,
+    RowWindowDirective,
     SearchInputComponent,
     SelectScrollerComponent,
     SelectScrollerItemComponent,
@@ -44,14 +46,16 @@ import { ContactGroupNamePipe } from '@kit/text/contact-group-name.pipe';
           @if (!userGroups().length) {
             <p>{{ 'shared.components.userPicker.filterModal.noGroups' | translate }}</p>
           }
-          <app-select-scroller>
-            @for (group of shownGroups(); track group.id) {
-              <app-select-scroller-item (select)="toggleFilterGroup(group)">
-                <span class="group">{{ group.name | contactGroupName }}</span>
-                <span class="cut" dir="auto">{{ group.name }}</span>
-                <app-checkbox inert [isSelected]="isFilterGroupSelected(group)" />
-              </app-select-scroller-item>
-            }
+          <app-select-scroller [searchedBy]="term()">
+            <div #near="rowWindow" role="presentation" [appRowWindow]="shownGroups()" [rowHeight]="50">
+              @for (group of near.drawn(); track group.id) {
+                <app-select-scroller-item (select)="toggleFilterGroup(group)">
+                  <span class="group">{{ group.name | contactGroupName }}</span>
+                  <span class="cut" dir="auto">{{ group.name }}</span>
+                  <app-checkbox inert [isSelected]="isFilterGroupSelected(group)" />
+                </app-select-scroller-item>
+              }
+            </div>
           </app-select-scroller>
         </div>
       </app-modal-content>
@@ -111,7 +115,7 @@ export class UserPickerFilterModalComponent {
   private readonly account = inject(AccountService);
   private readonly dialogs = inject(GlobalDialogMessageService);
 
-  private readonly term = signal('');
+  protected readonly term = signal('');
   protected readonly chosenGroups = linkedSignal(() => [...this.selectedUserGroups()]);
   protected readonly shownGroups = computed(() =>
     this.userGroups().filter(({ name }) => name.toLowerCase().includes(this.term())),

@@ -33,6 +33,7 @@ import type { ChipItem } from '@kit/chips/chip-name';
 import { SearchInputComponent } from '@kit/controls/search-input.component';
 import { InfiniteScrollDirective } from '@kit/directives/infinite-scroll.directive';
 import { IconComponent } from '@kit/icon/icon.component';
+import { RowWindowDirective } from '@kit/lists/row-window.directive';
 import { SelectScrollerItemComponent } from '@kit/lists/select-scroller-item.component';
 import { SelectionListComponent } from '@kit/lists/selection-list.component';
 import { FieldPanel } from '@kit/overlay/field-panel';
@@ -69,6 +70,7 @@ const without = <T extends Identified>(list: readonly T[], { id }: Identified): 
     LoadFailedComponent,
     NgTemplateOutlet,
     ProfileImageComponent,
+    RowWindowDirective,
     TranslatePipe,
     SearchInputComponent,
     SelectionListComponent,
@@ -297,7 +299,8 @@ export class UserPickerComponent implements OnInit {
   }
 
   private notAmongChips<T extends Identified>(listed: readonly T[], chosen: readonly T[]): readonly T[] {
-    return this.showChips() ? listed.filter((item) => !has(chosen, item)) : listed;
+    const ids = new Set(chosen.map(({ id }) => id));
+    return this.showChips() ? listed.filter(({ id }) => !ids.has(id)) : listed;
   }
 
   private clearSearch(): void {
@@ -340,8 +343,8 @@ export class UserPickerComponent implements OnInit {
   }
 
   private prepare(users: User[]): User[] {
-    const excluded = this.usersToExclude() ?? [];
-    return this.named(users).filter((user) => !has(excluded, user));
+    const excluded = new Set(this.usersToExclude()?.map(({ id }) => id));
+    return this.named(users).filter(({ id }) => !excluded.has(id));
   }
 
   private named(users: User[]): User[] {

@@ -106,8 +106,8 @@ describe('user picker', () => {
   });
 
   it('shows after a disconnect who joined, left or has a new name, on all pages that were scrolled to', async () => {
-    const { fixture, picker, element, requests, rows, answer, type, reconnect$ } = await setUp();
-    const names = () => rows().map(({ textContent }) => textContent.trim().split(' ')[0]);
+    const { fixture, picker, element, requests, answer, type, reconnect$ } = await setUp();
+    const names = () => picker['listedUsers']().map(({ firstName }) => firstName);
     const asked = () => requests.at(-1)!.request;
     await answer(people(10, 50));
     picker['listing'].loadNext();

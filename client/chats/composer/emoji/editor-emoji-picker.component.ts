@@ -50,7 +50,7 @@ let lastId = 0;
         (mousedown)="$event.preventDefault()"
       >
         <div #near="rowWindow" [appRowWindow]="results()" [rowHeight]="rowHeight">
-          @for (emoji of near.drawn(results()); track emoji.code) {
+          @for (emoji of near.drawn(); track emoji.code) {
             @let index = near.placeOf($index);
             <div
               role="option"

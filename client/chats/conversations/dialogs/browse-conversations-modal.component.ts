@@ -70,8 +70,8 @@ const TYPING_PAUSE_MS = 300;
           </p>
         }
         <ul appRovingList #rows="rowWindow" [appRowWindow]="conversations()" [rowHeight]="rowHeight">
-          @for (chat of rows.drawn(conversations()); track chat.id) {
-            <li [attr.aria-posinset]="rows.placeOf($index) + 1" [attr.aria-setsize]="conversations().length">
+          @for (chat of rows.drawn(); track chat.id) {
+            <li>
               <app-chat-list-item
                 [name]="chat.name"
                 [chat]="chat"

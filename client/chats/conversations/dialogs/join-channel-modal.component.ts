@@ -10,6 +10,7 @@ import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { SearchInputComponent } from '@kit/controls/search-input.component';
 import { InfiniteScrollDirective } from '@kit/directives/infinite-scroll.directive';
 import { IconComponent } from '@kit/icon/icon.component';
+import { RowWindowDirective } from '@kit/lists/row-window.directive';
 import { SelectScrollerItemComponent } from '@kit/lists/select-scroller-item.component';
 import { SelectScrollerComponent } from '@kit/lists/select-scroller.component';
 import { SpinnerComponent } from '@kit/spinner/spinner.component';
@@ -36,6 +37,7 @@ const TRENDING_FROM = 15;
     IconComponent,
     InfiniteScrollDirective,
     LoadFailedComponent,
+    RowWindowDirective,
     TranslatePipe,
     SearchInputComponent,
     SelectScrollerComponent,

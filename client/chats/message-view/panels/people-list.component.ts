@@ -4,6 +4,7 @@ import type { User } from '@core/models/people/user';
 import { ProfileImageComponent } from '@kit/avatar/profile-image.component';
 import { InfiniteScrollDirective } from '@kit/directives/infinite-scroll.directive';
 import type { PagedList } from '@kit/lists/paged-list';
+import { RowWindowDirective } from '@kit/lists/row-window.directive';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
 import { SpinnerComponent } from '@kit/spinner/spinner.component';
 import { FormatDatePipe } from '@kit/text/format-date.pipe';
@@ -28,6 +29,7 @@ export interface PersonEntry {
     LoadFailedComponent,
     NgTemplateOutlet,
     ProfileImageComponent,
+    RowWindowDirective,
     SpinnerComponent,
     TranslatePipe,
   ],

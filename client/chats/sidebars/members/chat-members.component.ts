@@ -18,6 +18,7 @@ import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { SearchInputComponent } from '@kit/controls/search-input.component';
 import { InfiniteScrollDirective } from '@kit/directives/infinite-scroll.directive';
 import { RovingListDirective } from '@kit/lists/roving-list.directive';
+import { RowWindowDirective } from '@kit/lists/row-window.directive';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
 import { SpinnerComponent } from '@kit/spinner/spinner.component';
 import { ChatService } from '@messaging/chats/chat.service';
@@ -39,6 +40,7 @@ const { Members, MembershipPending, MembershipRequested } = ChannelMembersFilter
     InfiniteScrollDirective,
     LoadFailedComponent,
     RovingListDirective,
+    RowWindowDirective,
     SearchInputComponent,
     SpinnerComponent,
     TranslatePipe,
@@ -63,8 +65,14 @@ const { Members, MembershipPending, MembershipRequested } = ChannelMembersFilter
           />
         }
         <div class="scroller" (appInfiniteScroll)="service.loadNext()">
-          <div role="list" appRovingList="app-chat-member">
-            @for (member of members(); track member.id) {
+          <div
+            #near="rowWindow"
+            role="list"
+            appRovingList="app-chat-member"
+            [appRowWindow]="members()"
+            [rowHeight]="56"
+          >
+            @for (member of near.drawn(); track member.id) {
               <app-chat-member role="listitem" [member]="member" [chat]="chat()" />
             }
           </div>
