@@ -136,8 +136,13 @@ describe('ResumableFileUploadService', () => {
   it('runs three at once, fills a freed place, and holds the queue when all are paused', async () => {
     const uploads = await add([1, 2, 3, 4, 5, 6].map((number) => fileOf(10, `${number}.bin`)));
     expect(states(uploads)).toBe('uploading,uploading,uploading,waiting,waiting,waiting');
+    const last = await server.next();
+    expect(last.chunk.upload).toBe(uploads[0]);
     queue.cancelUpload(uploads[0].resumeIdentifier);
     expect(await firstValueFrom(uploads[0].$uploadFinished)).toBeNull();
+    last.accept();
+    // By the next task, the late answer has been heard.
+    await new Promise((resolve) => setTimeout(resolve));
     queue.pauseAll();
     expect(states(uploads)).toBe('canceled,paused,paused,paused,waiting,waiting');
     for (const { resumeIdentifier } of [uploads[1], uploads[1], uploads[2]])
