@@ -233,6 +233,8 @@ test('a spreadsheet of 400 people takes nobody else their access while another a
   await expect(page.getByRole('cell', { name: 'Joerg' })).toBeVisible();
   await goToConfirmation(page);
   await expect(page.getByText(/To create: 1\s.*: 397\sTo deactivate: 2/)).toBeVisible();
+  // Whoever is removed meanwhile must not have the change refused for all the others.
+  state.memberships.delete(crew[0].membership.id);
   state.memberships.update(moved.membership, { role_ids: [] });
   await press(page, 'Confirm');
   await expect(page.getByText('The user comparison in Norrvik Grid is complete.')).toBeVisible();
@@ -240,7 +242,7 @@ test('a spreadsheet of 400 people takes nobody else their access while another a
   const out = [gone, moved, ...crew].filter(({ membership }) => membership.deactivated);
   expect(out.map(({ user }) => user.last_name)).toEqual(['Müller 398']);
   const addresses = new Set(crew.map(({ membership }) => membership.attributes[address.id]));
-  expect([...addresses]).toEqual(['Kaistraße 1, Hof 2,\n20457 Hamburg, HH, DE', undefined]);
+  expect([...addresses]).toEqual([undefined, 'Kaistraße 1, Hof 2,\n20457 Hamburg, HH, DE']);
   expect(allMembersOf(state, COMPANY).at(-1)!.first_name).toBe('Änne');
 });
 

@@ -316,7 +316,7 @@ export class UserWizardComponent {
   private async finishMatching(): Promise<void> {
     const latest = await this.compare();
     if (this.lifetime.destroyed) return;
-    if (latest instanceof ApiError) return this.showFailure(latest);
+    if (latest instanceof ApiError) return latest.shortMessage ? this.showFailure(latest) : undefined;
     const comparison = whatStillHolds(this.comparison()!, latest);
     const plan = planMatching(this.list()!, comparison, this.shouldNotDeactivate());
     const error = await this.matchService.start(plan, this.target(), this.company().name);

@@ -158,6 +158,16 @@ describe('table paging', () => {
     ]);
   });
 
+  it('keeps "select all" over a new search where the list says so', async () => {
+    const table = await show(range(0, 3));
+    Object.assign(table.loader, { keepsSelectAll: true });
+    table.element.querySelector<HTMLElement>('.head input')!.click();
+    table.loader.search('x');
+    expect(table.selection).toEqual([]);
+    await table.answer(range(5, 2));
+    expect(table.selection).toEqual([5, 6]);
+  });
+
   it('loads on when every loaded row has been removed', async () => {
     const table = await show(range(0, 75));
     table.loader.removeItems(table.loader.items);
