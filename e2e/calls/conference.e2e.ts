@@ -52,7 +52,7 @@ async function enter(page: Page, server: RunningServer, name: string): Promise<v
 async function openJoinDialog(page: Page, ...presses: string[]): Promise<void> {
   await page.getByRole('link', { name: 'control-room' }).first().click();
   await button(page, 'Video call').click();
-  await expect(page.getByRole('dialog')).toContainText('control-room');
+  await expect(page.getByRole('dialog')).toContainText('#control-room');
   for (const name of presses) await button(page, name).click();
 }
 

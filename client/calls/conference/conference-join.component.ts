@@ -17,6 +17,7 @@ import { TolvarinService } from '@core/session/tolvarin.service';
 import { ProfileImageComponent } from '@kit/avatar/profile-image.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
+import { chatTitle } from '@messaging/chats/chat-title';
 import { type ChatReference, ChatService } from '@messaging/chats/chat.service';
 import { CameraPreviewComponent } from '@widgets/media/camera-preview.component';
 import { CallControlComponent } from '../call-control.component';
@@ -127,7 +128,7 @@ export class ConferenceJoinComponent {
   /** Who was only invited to the conference may not know the chat. */
   protected readonly chatName = computed(() => {
     const chat = this.chat.value();
-    return chat instanceof Chat ? chat.name : '';
+    return chat instanceof Chat ? chatTitle(chat) : '';
   });
   protected readonly vidOn = signal(this.conference.videoOnJoin);
   protected readonly micOn = signal(this.conference.micOnJoin);

@@ -4,7 +4,7 @@ import type { Chat } from '@core/models/chats/chat';
 import type { User } from '@core/models/people/user';
 import { ChatService } from '@messaging/chats/chat.service';
 import { firstValueFrom } from 'rxjs';
-import { chatLink } from '../conversations/list/chat-title';
+import { chatLink } from '@messaging/chats/chat-title';
 
 /** Opens the conversation with one person, creating it if need be. Whoever has moved on meanwhile is not led there. */
 export function injectConversationOpener() {

@@ -1,3 +1,3 @@
 export { ChatListItemComponent } from '../conversations/list/chat-list-item.component';
 export { ChatPictureComponent } from '../conversations/list/chat-picture.component';
-export { chatLink, chatTitle } from '../conversations/list/chat-title';
+export { chatLink, chatTitle } from '@messaging/chats/chat-title';

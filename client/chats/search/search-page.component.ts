@@ -9,7 +9,7 @@ import { LoadFailedComponent } from '@kit/panels/load-failed.component';
 import { SpinnerComponent } from '@kit/spinner/spinner.component';
 import { ChatService } from '@messaging/chats/chat.service';
 import { TranslatePipe } from '@ngx-translate/core';
-import { chatLink } from '../conversations/list/chat-title';
+import { chatLink } from '@messaging/chats/chat-title';
 import { QuotedMessagesService } from '../message-view/bubble/quoted-messages.service';
 import { GlobalSearchComponent } from './global-search.component';
 

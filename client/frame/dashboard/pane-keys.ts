@@ -2,7 +2,7 @@ import { DestroyRef, inject } from '@angular/core';
 import { controls } from '@kit/overlay/keyboard-control';
 
 /** In their order on the screen. What of an area does not lie on its sheet is its list. */
-const PANES = ['app-navigation', 'main', 'main .sheet', 'app-sidebar'];
+const PANES = ['app-navigation', 'main', 'main .sheet', 'app-sidebar', 'app-floating-windows'];
 
 const paneOf = (element: Element): Element | null => element.closest(PANES.join());
 

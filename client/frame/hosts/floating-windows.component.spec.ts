@@ -35,6 +35,9 @@ it('draws each window in a place of its own, and leaves the others as they are w
   (both[1] as HTMLElement).focus();
   await userEvent.keyboard('{ArrowDown}');
   expect(both[1].getBoundingClientRect().top).toBeGreaterThan(second.top);
+  (both[1] as HTMLElement).style.left = '5000px';
+  window.dispatchEvent(new Event('resize'));
+  expect(both[1].getBoundingClientRect().right).toBeLessThanOrEqual(innerWidth);
   windows.closeWindow(call);
   expect((await drawn()).map((element) => both.indexOf(element))).toEqual([1]);
 });

@@ -29,9 +29,9 @@ import { TranslatePipe } from '@ngx-translate/core';
       pointer-events: none;
     }
 
-    /* A new window covers neither the chat's head nor the icon column. */
+    /* A new window covers neither the icon column nor the buttons in the heads of the chat and of its dialogs. */
     app-draggable-window {
-      inset-block-start: 80px;
+      inset-block-start: 148px;
       inset-inline-end: 72px;
       pointer-events: auto;
     }

@@ -43,6 +43,7 @@ const KEYS: Readonly<Record<string, readonly [number, number]>> = {
     tabindex: '0',
     '(mousedown)': 'startDrag($event)',
     '(keydown)': 'moveByKey($event)',
+    '(window:resize)': 'stayInside()',
   },
 })
 export class DraggableWindowComponent implements OnDestroy {
@@ -95,6 +96,11 @@ export class DraggableWindowComponent implements OnDestroy {
     if (!direction || press.target !== this.element) return;
     press.preventDefault();
     this.moveBy(direction[0] * KEY_STEP, direction[1] * KEY_STEP);
+  }
+
+  /** What was moved no longer follows the edge of a page that becomes smaller. */
+  protected stayInside(): void {
+    if (this.element.style.left) this.moveBy(0, 0);
   }
 
   /** Beside the windows that are open already: below, else left or right of one of them. */

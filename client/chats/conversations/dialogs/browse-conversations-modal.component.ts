@@ -18,7 +18,7 @@ import { EarlyTypingService } from '../../composer/early-typing.service';
 import { ChatListItemComponent } from '../list/chat-list-item.component';
 import { inChatOrder } from '../list/chat-order';
 import { ChatPictureComponent } from '../list/chat-picture.component';
-import { chatLink } from '../list/chat-title';
+import { chatLink } from '@messaging/chats/chat-title';
 import { ConversationPager } from '../list/conversation-pager.service';
 
 const TYPING_PAUSE_MS = 300;

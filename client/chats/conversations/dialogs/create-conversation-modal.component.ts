@@ -5,7 +5,7 @@ import type { User } from '@core/models/people/user';
 import { ButtonComponent } from '@kit/button/button.component';
 import { ChatService } from '@messaging/chats/chat.service';
 import { TranslatePipe } from '@ngx-translate/core';
-import { chatLink } from '../list/chat-title';
+import { chatLink } from '@messaging/chats/chat-title';
 import { UserPickerComponent } from '@widgets/user-picker/user-picker.component';
 import { finalize } from 'rxjs';
 import { EarlyTypingService } from '../../composer/early-typing.service';

@@ -16,7 +16,7 @@ import { SelectScrollerComponent } from '@kit/lists/select-scroller.component';
 import { SpinnerComponent } from '@kit/spinner/spinner.component';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ChatPictureComponent } from '../list/chat-picture.component';
-import { chatLink } from '../list/chat-title';
+import { chatLink } from '@messaging/chats/chat-title';
 import { PagedList } from '@kit/lists/paged-list';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
 import { DisplayTextPipe } from '@kit/text/display-text.pipe';

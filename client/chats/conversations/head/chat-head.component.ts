@@ -17,7 +17,7 @@ import { ChatService } from '@messaging/chats/chat.service';
 import { Store } from '@ngrx/store';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ChatPictureComponent } from '../list/chat-picture.component';
-import { chatTitle } from '../list/chat-title';
+import { chatTitle } from '@messaging/chats/chat-title';
 
 /** The title bar of the open chat. */
 @Component({

@@ -40,7 +40,7 @@ import { ChatDialogsComponent } from '../dialogs/chat-dialogs.component';
 import { ChatListItemComponent } from './chat-list-item.component';
 import { chatsNamed, inChatOrder } from './chat-order';
 import { ChatPictureComponent } from './chat-picture.component';
-import { chatLink, chatTitle } from './chat-title';
+import { chatLink, chatTitle } from '@messaging/chats/chat-title';
 import { ConversationPager } from './conversation-pager.service';
 import { defaultWidth, sizeAfterDrag } from './list-size';
 

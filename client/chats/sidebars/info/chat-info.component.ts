@@ -23,7 +23,7 @@ import { type ChatDialogRequest, ChatService } from '@messaging/chats/chat.servi
 import { Store } from '@ngrx/store';
 import { TranslatePipe, TranslateService } from '@ngx-translate/core';
 import type { Subject } from 'rxjs';
-import { chatTitle } from '../../conversations/list/chat-title';
+import { chatTitle } from '@messaging/chats/chat-title';
 import { ChatInfoService } from '../bookmarks/chat-info.service';
 import {
   type InfoEntry,
