@@ -158,6 +158,11 @@ test('somebody whose request is confirmed reads the closed channel, and an invit
   await expect(page.locator('app-chat-head')).toContainText('Planning');
   await chooseFromMenu(page, 'budget', 'Invite members');
   await expect(page.getByRole('searchbox')).toBeFocused();
+  await page.getByRole('option', { name: 'Tobias Ferrenbach' }).click();
+  await press(page, 'Send invitation');
+  await expect(page.getByText('That needs their own key')).toBeVisible();
+  await press(page, 'OK');
+  await press(page, 'Remove Tobias Ferrenbach');
   await page.getByRole('option', { name: 'Petra Szolnay' }).click();
   await page.getByLabel('Message (optional)').fill('Welcome');
   await page.keyboard.press('Enter');

@@ -438,8 +438,9 @@ export class ChannelsService extends ChannelExtensions {
     before: Record<string, number>,
     after: Record<string, string> = {},
   ): Promise<boolean | ApiError> {
-    if (!(await this.chatKeys.mayHandOut(entries))) return false;
+    // First: whatever the user answered would not help people who have no keys at all.
     if (entries.some(({ key }) => !key)) return keysMissing();
+    if (!(await this.chatKeys.mayHandOut(entries))) return false;
     return firstValueFrom(this.call(path, { ...before, users: json(entries), ...after }, success));
   }
 }

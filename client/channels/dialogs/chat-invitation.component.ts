@@ -90,6 +90,7 @@ export class ChatInvitationComponent {
     if (isAboutKeys && (await this.lacksOwnKey()))
       this.showBanner('error', `${TEXTS}.errorMessage.encryptedChat`);
     else if (isAboutKeys && hasGroups && !this.destroyRef.destroyed) this.notice.set(notices.groupLacksKeys);
+    else if (error !== null && isAboutKeys && !this.destroyRef.destroyed) this.notice.set(notices.whyNot);
     else this.showBanner('error', `${TEXTS}.errorMessage`);
   }
 
