@@ -66,7 +66,11 @@ it('lets one device at a time replace the keys, and none forever', async () => {
   assert.equal(await lock(ada), true);
   assert.equal(await lock(second), false);
   assert.equal((await second.call('/security/reset_encryption')).status.short_message, 'lock_active');
-  server.state.keyLocks.update(server.state.keyLocks.get(ada.user.id)!, { until: 0 });
+  const held = () => server.state.keyLocks.get(ada.user.id)!;
+  server.state.keyLocks.update(held(), { until: 0 });
+  await ada.call('/security/reset_encryption');
+  assert.equal(await lock(second), false, 'the holder has gone on');
+  server.state.keyLocks.update(held(), { until: 0 });
   assert.equal(await lock(second), true);
   await second.call('/auth/logout');
   assert.equal(await lock(ada), true);

@@ -6,8 +6,8 @@ import { refuse } from '../kernel/refusal';
 import { fingerprintOf, keyPairId, signedKeyText, type KeyPairRecord } from './tables';
 import { unixNow } from '../kernel/clock';
 
-/** Long enough for a slow machine to make two key pairs and send them. */
-const LOCK_SECONDS = 300;
+/** Devices make their keys first, so the lock covers only their upload, of which each part renews it. */
+const LOCK_SECONDS = 60;
 
 const type = oneOf('encryption', 'signing');
 const format = oneOf('pem', 'jwk');
@@ -45,9 +45,8 @@ path(
 );
 
 path('/security/lock_key_generation', {}, (call) => {
-  const { state, user, device } = call;
   if (hasForeignLock(call)) return { lock_created: false };
-  state.keyLocks.put({ id: user.id, device_id: device.device_id, until: unixNow() + LOCK_SECONDS });
+  lock(call);
   return { lock_created: true };
 });
 
@@ -154,4 +153,8 @@ function hasForeignLock({ state, user, device }: Call): boolean {
 
 function requireNoForeignLock(call: Call): void {
   if (hasForeignLock(call)) refuse('lock_active', 'Another device is making keys');
+  if (call.state.keyLocks.get(call.user.id)?.device_id === call.device.device_id) lock(call);
 }
+
+const lock = ({ state, user, device }: Call) =>
+  state.keyLocks.put({ id: user.id, device_id: device.device_id, until: unixNow() + LOCK_SECONDS });
