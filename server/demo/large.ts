@@ -11,6 +11,7 @@ import type { State } from '../kernel/state';
 import { sealedKey } from './chat-writer';
 import { fillWith } from './demo';
 import { storeKeySet, type OpenKeys } from './key-sets';
+import { addLongLists } from './long-lists';
 import { people } from './people';
 import { readyKeys } from './test-keys';
 
@@ -40,7 +41,10 @@ const EXTRAS: Record<number, (words: string) => string> = {
   37: (words) => `${words}\n\`\`\`json\n{ "station": 9, "load": 0.82 }\n\`\`\``,
 };
 
-/** The demo organisation grown large, for measuring: 10,000 people and 1,000 chats, one of them with 10,000 messages. */
+/**
+ * The demo organisation grown large, for measuring: 10,000 people and 1,000 chats, one of them with 10,000 messages, and
+ * a long list of each kind.
+ */
 export async function fillLargeDemo(state: State, server: ServerKeys): Promise<void> {
   const keys = await fillWith(state, server, readyKeys);
   const [owner] = state.users.all();
@@ -60,7 +64,8 @@ export async function fillLargeDemo(state: State, server: ServerKeys): Promise<v
     for (const receipt of waiting.slice(0, waiting.length - (index % 3)))
       state.receipts.update(receipt, { seen: unixNow() });
   }
-  addStaff(state);
+  const mara = state.users.find(({ first_name }) => first_name === 'Mara')!;
+  addLongLists(state, owner.id, mara.id, addStaff(state));
 }
 
 function addGuests(state: State): number[] {
@@ -76,13 +81,14 @@ function addGuests(state: State): number[] {
 }
 
 /** People without keys or chats, as an import leaves them: each with an external ID and a group. */
-function addStaff(state: State): void {
+function addStaff(state: State): number[] {
   const { password } = state.users.all()[0];
   const [company] = state.companies.all();
   const [role] = state.roles.all();
   const groups = Array.from({ length: 20 }, (_, index) =>
     state.groups.add({ company_id: company.id, name: `Region ${index + 1}`, description: '' }),
   );
+  const ids: number[] = [];
   for (let number = state.membershipsByCompany.count(company.id); number < ALL_PEOPLE; number++) {
     const first_name = people[number % people.length].first;
     const last_name = `${people[Math.floor(number / people.length) % people.length].last} ${number}`;
@@ -94,7 +100,9 @@ function addStaff(state: State): void {
     });
     const group_ids = [groups[number % groups.length].id];
     join(state, company.id, id, [role.id], { tag: `ST-${number}`, group_ids });
+    ids.push(id);
   }
+  return ids;
 }
 
 /** Several people share a key pair: making one for each would take a minute, and nobody here has secrets. */

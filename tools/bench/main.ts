@@ -9,8 +9,10 @@ import { measureDesktopStart } from './measures/desktop-start';
 import { measureDecryption } from './measures/decryption';
 import { measureFileSync } from './measures/file-sync';
 import { measureHistory } from './measures/history';
+import { measureLongLists } from './measures/long-lists';
 import { measureOpening } from './measures/open-chat';
 import { measureEventLoad } from './measures/event-load';
+import { measureProcessorTime } from './measures/processor-time';
 import { measureSearch } from './measures/search';
 import { measureStart, measureStartOverLine } from './measures/start';
 import { measureTransfers } from './measures/transfers';
@@ -23,6 +25,7 @@ const MEASURES = {
   'slow-start': measureStartOverLine,
   open: measureOpening,
   write: measureWriting,
+  cpu: measureProcessorTime,
   events: measureEventLoad,
   burst: measureBurst,
   history: measureHistory,
@@ -34,6 +37,7 @@ const MEASURES = {
   desktop: measureDesktopStart,
   sync: measureFileSync,
   decryption: measureDecryption,
+  lists: measureLongLists,
 };
 
 const { values } = parseArgs({
