@@ -1,6 +1,63 @@
+import type { Page } from '@playwright/test';
 import { expect, test } from '../support/fixtures';
 import { signIn } from '../support/sign-in';
-import { row } from '../support/steps';
+import { press, row } from '../support/steps';
+
+/** Each area and what people mostly do there. Without an address, it is where the click before has led. */
+const areas = [
+  ['chats', 'link', 'control-room'],
+  ['', 'button', 'information'],
+  ['cloud', 'button', 'Add'],
+  ['contacts', 'option', 'Mara Lindqvist'],
+  ['', 'button', 'Message'],
+  ['marketplace', 'searchbox', 'Search for tools'],
+  ['broadcasts', 'button', 'Site contacts'],
+  ['', 'button', 'Back'],
+  ['calendar', 'button', 'Create an event'],
+  ['conference', 'heading', 'You are not in a conference'],
+  ['surveys', 'button', 'Create survey'],
+  ['global-search//', 'searchbox', 'Search term'],
+  ['client-settings/email', 'link', 'Language'],
+  ['', 'radio', 'Deutsch'],
+  ['company-settings/info', 'link', 'Users'],
+  ['', 'button', 'New user'],
+] as const;
+
+/** What could be pressed, but lies beside the window, where nothing scrolls to it. */
+const controlsOutside = (page: Page) =>
+  page.evaluate(() =>
+    [...document.querySelectorAll<HTMLElement>('a[href], button, input, textarea, [tabindex="0"]')]
+      .filter((control) => control.checkVisibility({ opacityProperty: true, visibilityProperty: true }))
+      .filter((control) => {
+        const { left, right, width } = control.getBoundingClientRect();
+        return width > 1 && (left < -1 || right > innerWidth + 1);
+      })
+      .map((control) => control.outerHTML.slice(0, 200)),
+  );
+
+test('every area can be used in a narrow and in a low window', async ({ page }) => {
+  await signIn(page);
+  for (const [width, height] of [
+    [320, 640],
+    [640, 400],
+  ]) {
+    await page.setViewportSize({ width, height });
+    for (const [area, role, name] of areas) {
+      if (area) await page.evaluate((hash) => (location.hash = hash), `#/${area}`);
+      const control = page.getByRole(role, { name }).first();
+      await control.click({ trial: true });
+      expect.soft(await controlsOutside(page), `${area || name} at ${width} × ${height}`).toEqual([]);
+      if (['chats', 'contacts', 'broadcasts'].includes(area) || role === 'link') await control.click();
+    }
+  }
+  await press(page, 'Back');
+  const navigation = page.getByRole('navigation', { name: 'Areas' });
+  await press(page, 'Sidebar');
+  await press(page, 'Transfers');
+  await expect(page.getByRole('complementary', { name: 'Sidebar' })).toBeVisible();
+  await navigation.getByRole('button', { name: 'Settings' }).click();
+  await page.getByRole('menuitem', { name: 'Organisation Settings' }).click({ trial: true });
+});
 
 test('a window that gets narrow keeps the open chat in sight, and what is half typed', async ({ page }) => {
   await signIn(page);

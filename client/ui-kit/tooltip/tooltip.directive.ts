@@ -69,22 +69,21 @@ export class TooltipDirective implements OnDestroy {
   /** Who sees a small part of the screen enlarged moves the pointer along the text. What lies below can be pressed. */
   private onPointerLeave(event: PointerEvent): void {
     this.hideUnlessRead(event);
-    const signal = this.closing?.signal;
-    if (this.overlay)
-      this.element.ownerDocument.addEventListener('pointermove', (move) => this.hideUnlessRead(move), {
-        signal,
-      });
+    if (!this.overlay) return;
+    const onMove = (move: PointerEvent) =>
+      this.element.contains(move.target as Node) || this.hideUnlessRead(move);
+    this.element.ownerDocument.addEventListener('pointermove', onMove, { signal: this.closing?.signal });
   }
 
-  private hideUnlessRead({ clientX, clientY, target }: PointerEvent): void {
+  private hideUnlessRead({ clientX, clientY }: PointerEvent): void {
     const text = this.overlay?.overlayElement.getBoundingClientRect();
-    const isOverText =
+    const isRead =
       text &&
       clientX > text.left - REACH_PX &&
       clientX < text.right + REACH_PX &&
       clientY > text.top - REACH_PX &&
       clientY < text.bottom + REACH_PX;
-    if (!isOverText && !(target !== this.element && this.element.contains(target as Node))) this.hide();
+    if (!isRead) this.hide();
   }
 
   private async show(): Promise<void> {
