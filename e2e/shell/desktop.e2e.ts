@@ -273,6 +273,14 @@ test('foreign pages get no bridge, and only known kinds of links are opened', as
       return element.dispatchEvent(new MouseEvent('contextmenu', where));
     });
   expect(await Promise.all(['h1', 'input[name=email]'].map(offersBrowserMenu))).toEqual([false, true]);
+  const opensBrowser = (key: string) =>
+    page.evaluate((init) => document.body.dispatchEvent(new KeyboardEvent('keydown', init)), {
+      key,
+      ctrlKey: true,
+      bubbles: true,
+      cancelable: true,
+    });
+  expect(await Promise.all(['n', 'T', 'v'].map(opensBrowser))).toEqual([false, false, true]);
   await page.locator('h1').selectText();
   expect(await Promise.all(['body', 'h1'].map(offersBrowserMenu))).toEqual([false, true]);
 

@@ -23,6 +23,7 @@ if (window === top && isOwnPage(location.href, SETUP.ownPage)) {
   const value = Object.freeze(SETUP.kind === 'main' ? bridge : createCaptureBridge(channel));
   Object.defineProperty(window, ShellBridgeName, { value });
   limitBrowserMenu();
+  catchBrowserKeys();
   if (SETUP.kind === 'main') {
     catchNewWindows();
     catchLeaving();
@@ -83,6 +84,13 @@ function limitBrowserMenu(): void {
   };
   addEventListener('contextmenu', (event) => {
     if (!isText(event.composedPath()[0] as HTMLElement) && !isSelected(event)) event.preventDefault();
+  });
+}
+
+/** With these the browser would open a window of its own. */
+function catchBrowserKeys(): void {
+  addEventListener('keydown', (event) => {
+    if (event.ctrlKey && !event.altKey && /^[nth]$/i.test(event.key)) event.preventDefault();
   });
 }
 
