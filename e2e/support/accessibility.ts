@@ -7,7 +7,8 @@ export async function expectAccessible(page: Page): Promise<void> {
   await page.waitForFunction(() =>
     document
       .getAnimations()
-      .every((one) => one.playState !== 'running' || Number(one.effect!.getComputedTiming().endTime) > 2000),
+      .filter(({ timeline, playState }) => timeline === document.timeline && playState === 'running')
+      .every(({ effect }) => Number(effect!.getComputedTiming().endTime) > 2000),
   );
   const { violations } = await new AxeBuilder({ page }).setLegacyMode().options({ iframes: false }).analyze();
   const findings = violations

@@ -30,7 +30,7 @@ import { ChannelCreationErrors, wantedChannel } from './channel-requests';
   imports: [AlertComponent, ButtonComponent, ChannelFormComponent, TranslatePipe],
   template: `
     <div class="dialog">
-      <div class="body">
+      <div class="body fades-below">
         <app-channel-form
           #form
           [defaultType]="closedType"

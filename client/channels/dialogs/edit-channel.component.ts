@@ -44,7 +44,7 @@ const { channelExists, invalidParameters, invalidValue } = ChannelCreationErrors
       <app-fullscreen-modal (visibleChange)="closed.emit()">
         <div class="dialog full-window">
           <h1>{{ 'dashboard.chats.editChannelModal.head' | translate }}</h1>
-          <div class="body">
+          <div class="body fades-below">
             <app-channel-form
               #form
               [editMode]="true"

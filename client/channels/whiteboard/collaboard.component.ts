@@ -5,6 +5,7 @@ import {
   computed,
   effect,
   inject,
+  signal,
   viewChild,
 } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
@@ -13,6 +14,8 @@ import { settings } from '@core/environment/settings';
 import { MarketplaceToolsEnum } from '@core/models/company/company-features';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { IconComponent } from '@kit/icon/icon.component';
+import { LoadFailedComponent } from '@kit/panels/load-failed.component';
+import { ServerLine } from '@kit/panels/server-line';
 import { ChatMessagesSidebarService, ChatSidebarType } from '@messaging/chats/chat-messages-sidebar.service';
 import { TranslatePipe } from '@ngx-translate/core';
 import { leaveWithoutTool } from '../extensions/marketplace-tool';
@@ -21,7 +24,7 @@ import { mayBeFramed } from './board-address';
 /** The open board in a frame; without one, the sign-in page of the whiteboard service. */
 @Component({
   selector: 'app-collaboard',
-  imports: [IconButtonComponent, IconComponent, TranslatePipe],
+  imports: [IconButtonComponent, IconComponent, LoadFailedComponent, TranslatePipe],
   template: `
     @if (collaboard(); as board) {
       <header>
@@ -39,15 +42,20 @@ import { mayBeFramed } from './board-address';
         />
       </header>
     }
+    @if (isCutOff()) {
+      <!-- The frame would show the browser's own page for such faults, and keep it. -->
+      <app-load-failed (retry)="isCutOff.set(line.isInterrupted)" />
+    }
     <!-- A new frame for each address: changing its source would add to the window's history. -->
-    @for (address of boardLink() ? [boardLink()] : []; track address) {
+    @for (address of boardLink() && !isCutOff() ? [boardLink()] : []; track address) {
       <iframe
         #frame
         sandbox="allow-scripts allow-same-origin allow-forms allow-popups allow-downloads"
         referrerpolicy="no-referrer"
         [title]="collaboard()?.name || ('dashboard.navigation.titles.collaboard' | translate)"
       ></iframe>
-    } @empty {
+    }
+    @if (!boardLink()) {
       <p>{{ 'dashboard.collaboard.notConfigured' | translate }}</p>
     }
   `,
@@ -81,6 +89,10 @@ import { mayBeFramed } from './board-address';
       border: 0;
     }
 
+    app-load-failed {
+      margin: auto;
+    }
+
     p {
       margin: auto;
       padding: var(--space-6);
@@ -92,6 +104,8 @@ import { mayBeFramed } from './board-address';
 export class CollaboardComponent {
   protected readonly channels = inject(ChannelsService);
   private readonly sidebar = inject(ChatMessagesSidebarService);
+  protected readonly line = inject(ServerLine);
+  protected readonly isCutOff = signal(this.line.isInterrupted);
 
   protected readonly collaboard = toSignal(this.channels.openCollaboard$, { requireSync: true });
   private readonly panel = toSignal(this.sidebar.activeSidebar$, { requireSync: true });

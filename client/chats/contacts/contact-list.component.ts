@@ -35,7 +35,7 @@ import { filter, map, startWith } from 'rxjs';
       flex: none;
       display: flex;
       flex-direction: column;
-      width: 280px;
+      width: 240px;
       min-width: 0;
       padding-inline: var(--space-2);
       --under: var(--desk);

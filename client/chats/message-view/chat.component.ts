@@ -23,10 +23,14 @@ import type { Message } from '@core/models/chats/message';
 import { DeveloperFlags, DeveloperToolsService } from '@core/services/developer-tools.service';
 import { WindowFocusService } from '@core/services/window-focus.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
+import { selectPermissions } from '@core/store/permissions';
 import { FileViewService } from '@files/entries/file-view';
 import { IconComponent } from '@kit/icon/icon.component';
 import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
+import { ChatService } from '@messaging/chats/chat.service';
+import { Store } from '@ngrx/store';
+import { canInvite } from '../chat-rights';
 import { ChatInputComponent } from '../composer/chat-input.component';
 import { EarlyTypingService } from '../composer/early-typing.service';
 import { MessageQueueService } from '@messaging/sending/message-queue.service';
@@ -81,6 +85,8 @@ export class ChatComponent {
   protected readonly selection = inject(MessageSelectionService);
   protected readonly viewer = inject(FileViewService);
   private readonly quotes = inject(QuotedMessagesService);
+  private readonly chats = inject(ChatService);
+  private readonly permissions = inject(Store).selectSignal(selectPermissions);
   private readonly router = inject(Router);
   private readonly hidesOnBlur = inject(TolvarinService).hideChatOnBlur;
   private readonly hasFocus = toSignal(inject(WindowFocusService).hasWindowFocus$, { requireSync: true });
@@ -111,6 +117,7 @@ export class ChatComponent {
     () =>
       this.chat().type === ChatTypeEnum.Conversation || (this.isMember() && this.chat().membership.canWrite),
   );
+  protected readonly mayInvite = computed(() => canInvite(this.chat(), this.permissions()));
   protected readonly hideChat = computed(
     () => this.hidesOnBlur && !this.hasFocus() && !this.uploads.isDragging(),
   );
@@ -172,6 +179,10 @@ export class ChatComponent {
   protected answer(message: Message): void {
     this.answerOnMessage.set(message);
     this.composer()?.focus();
+  }
+
+  protected invite(): void {
+    this.chats.showMemberInvite$.next({ visible: true, chat: this.chat() });
   }
 
   protected reload(): void {

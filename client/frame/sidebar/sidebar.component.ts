@@ -45,7 +45,6 @@ const GLOBAL_SEARCH = /^\/global-search\/*$/;
   changeDetection: ChangeDetectionStrategy.OnPush,
   host: {
     '[class.active]': 'panel()',
-    '[class.docked]': 'panel() && panel() !== types.UserInfo',
     '(window:beforeunload)': 'sidebar.setActiveSidebarType(null)',
   },
 })
@@ -57,7 +56,6 @@ export class SidebarComponent implements OnDestroy {
 
   @persistedField(StorageKey.ActiveSidebarType) accessor activeSidebarType: ActiveSidebarTypeEnum | null =
     null;
-  protected readonly types = ActiveSidebarTypeEnum;
   private readonly panes = inject(ResponsiveWebAppService);
   private readonly isWanted = toSignal(this.panes.showRightSidebar$);
   protected readonly showRightSidebar = computed(() => !isNarrow() || this.isWanted());

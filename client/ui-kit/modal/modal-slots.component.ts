@@ -32,6 +32,7 @@ export class ModalHeadComponent {}
     }
   `,
   changeDetection: ChangeDetectionStrategy.OnPush,
+  host: { class: 'fades-below' },
 })
 export class ModalContentComponent {}
 

@@ -29,7 +29,8 @@ import { IconComponent } from '../icon/icon.component';
     }
 
     .info {
-      color: var(--news-text);
+      border-color: var(--line-control);
+      color: var(--text);
     }
 
     .danger {

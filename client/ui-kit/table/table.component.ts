@@ -32,7 +32,7 @@ import { LoadFailedComponent } from '../panels/load-failed.component';
 import { PopoverDirective } from '../popover/popover.directive';
 import { SpinnerComponent } from '../spinner/spinner.component';
 import { TableCellDirective } from './table-cell.directive';
-import { type RowId, type SortingConfig, type TableModel, type TableRow } from './table-model';
+import { type RowId, type SortingConfig, SortingOrder, type TableModel, type TableRow } from './table-model';
 import { TableNameCellComponent } from './table-name-cell.component';
 import { selectionOf, selectRange, toggleAll, toggleRow } from './table-selection';
 import { TableSortMenuComponent } from './table-sort-menu.component';
@@ -122,6 +122,11 @@ export class TableComponent {
         if (isAtEnd && loader?.expectsMore) loader.loadNextBatch();
       });
     });
+  }
+
+  protected orderOf(key: string, sortedBy: SortingConfig | undefined): 'ascending' | 'descending' | null {
+    if (!sortedBy || ![sortedBy.criteria, sortedBy.criteriaKey].includes(key)) return null;
+    return sortedBy.order === SortingOrder.Desc ? 'descending' : 'ascending';
   }
 
   protected tabStopAmong(drawn: readonly TableRow[]): RowId | undefined {

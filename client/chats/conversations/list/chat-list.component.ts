@@ -27,10 +27,12 @@ import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { SearchInputComponent } from '@kit/controls/search-input.component';
 import { InfiniteScrollDirective } from '@kit/directives/infinite-scroll.directive';
 import { TouchHandlerDirective } from '@kit/directives/touch-handler.directive';
+import { IconComponent } from '@kit/icon/icon.component';
 import { RovingListDirective } from '@kit/lists/roving-list.directive';
 import { RowWindowDirective } from '@kit/lists/row-window.directive';
 import { injectDialogs } from '@kit/modal/dialogs';
 import { type PanelResize, ResizableDirective, ResizeHandleDirective } from '@kit/panels/resizable.directive';
+import { TooltipDirective } from '@kit/tooltip/tooltip.directive';
 import { DataManagerService } from '@messaging/data-load/data-manager.service';
 import { Store } from '@ngrx/store';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -48,8 +50,9 @@ interface ChatSection {
   type: ChatTypeEnum;
   chats: readonly Chat[];
   isMarkedAsUnread: (chat: Chat) => boolean;
-  /** Texts: above the rows, instead of them, and on the button that adds one. */
+  /** Texts: above the rows, on the button there, instead of the rows, and on the button that adds one. */
   title: string;
+  browse: string;
   none: string;
   create: string;
 }
@@ -63,6 +66,7 @@ interface ChatSection {
     ChatPictureComponent,
     HeadMarkComponent,
     IconButtonComponent,
+    IconComponent,
     InfiniteScrollDirective,
     ResizableDirective,
     ResizeHandleDirective,
@@ -70,6 +74,7 @@ interface ChatSection {
     RowWindowDirective,
     TranslatePipe,
     SearchInputComponent,
+    TooltipDirective,
     TouchHandlerDirective,
   ],
   templateUrl: './chat-list.component.html',
@@ -126,6 +131,7 @@ export class ChatListComponent implements AfterViewInit {
       chats: this.listed(this.allChannels().filter(({ membership }) => membership.isMember)),
       isMarkedAsUnread: ({ membership }) => membership.isMarkedAsUnread,
       title: 'dashboard.chats.chatList.subscriptedChannels',
+      browse: 'dashboard.chats.chatList.createChannelModal.overview.title',
       none: 'dashboard.chats.chatList.noChannels',
       create: 'dashboard.chats.chatList.createChannelModal.createChannel.title',
     },
@@ -134,6 +140,7 @@ export class ChatListComponent implements AfterViewInit {
       chats: this.listed(this.allConversations()),
       isMarkedAsUnread: (chat) => chat.isMarkedAsUnread,
       title: 'dashboard.chats.chatList.privateChat',
+      browse: 'dashboard.chats.chatList.browseConversationsModal.title',
       none: 'dashboard.chats.chatList.noConversations',
       create: 'dashboard.chats.chatList.createConversationModal.title',
     },
@@ -144,6 +151,7 @@ export class ChatListComponent implements AfterViewInit {
     source: () => ({ latest: this.latestSections(), isPressed: this.isPressed() }),
     computation: ({ latest, isPressed }, former) => (isPressed && former ? former.value : latest),
   });
+  readonly chatDialogs = viewChild(ChatDialogsComponent);
   private readonly scroller = viewChild.required<ElementRef<HTMLElement>>('scroller');
   private readonly sizes = new ResizeObserver(() => this.fill());
 

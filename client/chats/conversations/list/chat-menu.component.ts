@@ -77,6 +77,7 @@ export class ChatMenuComponent implements AfterViewInit {
           },
           {
             text: 'deleteChannel',
+            danger: true,
             disabled: isKeptByCompany,
             run: () => this.showDeleteChannel(),
           },

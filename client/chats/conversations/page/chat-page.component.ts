@@ -5,6 +5,7 @@ import {
   computed,
   EnvironmentInjector,
   inject,
+  viewChild,
 } from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { NavigationEnd, Router, RouterOutlet } from '@angular/router';
@@ -54,6 +55,9 @@ export class ChatPageComponent {
   /** Where the user was when the area was left; only its first navigation leads back there. */
   private returnTo?: string;
   private readonly isListWanted = toSignal(this.panes.showChatlist$, { requireSync: true });
+  private readonly list = viewChild(ChatListComponent);
+  /** They lead to a chat, for whoever has none open. */
+  readonly dialogs = computed(() => this.list()?.chatDialogs());
   /** A narrow window has room for one of the two. */
   protected readonly isBehindList = computed(() => isNarrow() && this.isListWanted());
 

@@ -42,6 +42,8 @@ const BUTTON_ZONE = 80;
 const LEAD = 100;
 /** So much of a message must be on the screen to be seen, or all of it. */
 const SEEN_HEIGHT = 32;
+/** The floating label stays for as long after the list was scrolled. */
+const REST_MS = 1500;
 /** Where the floating label lies. */
 const LABEL_ZONE = 40;
 const HIGHLIGHT_MS = 3000;
@@ -121,6 +123,9 @@ export class ChatScrollerComponent {
     return { before: heightOf(heights, 0, start), after: heightOf(heights, end, heights.length) };
   });
   protected readonly hoverDate = signal<Date | null>(null);
+  /** Then the floating label makes room for the words below it. */
+  protected readonly isAtRest = signal(true);
+  private restTimer?: ReturnType<typeof setTimeout>;
   protected readonly showScrollBottomButton = signal(false);
   protected readonly highlighted = signal<number | null>(null);
 
@@ -145,6 +150,7 @@ export class ChatScrollerComponent {
       this.isGone = true;
       observer.disconnect();
       clearTimeout(this.highlightTimer);
+      clearTimeout(this.restTimer);
     });
   }
 
@@ -161,6 +167,9 @@ export class ChatScrollerComponent {
     this.change(this.place.note() ? { followsEnd, restsAt: null } : { followsEnd });
     this.drawWhatIsNear();
     this.tellPosition();
+    this.isAtRest.set(false);
+    clearTimeout(this.restTimer);
+    this.restTimer = setTimeout(() => this.isAtRest.set(true), REST_MS);
   }
 
   protected goToBottom({ currentTarget }: Event): void {

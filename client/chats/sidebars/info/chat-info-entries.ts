@@ -12,6 +12,7 @@ import type { Permissions } from '@core/models/company/permissions';
 import { type ChatKeySignatureResult, KeySignatureStatusEnum } from '@crypto/encryption-records';
 import { IconBaseEnum as Icon } from '@kit/icon/icon-table';
 import { ChatSidebarType as Sidebar } from '@messaging/chats/chat-messages-sidebar.service';
+import { hasInviteRight, isCompanyChannel } from '../../chat-rights';
 
 /** A row of the chat information. */
 export interface InfoEntry {
@@ -39,24 +40,13 @@ export interface InfoSources {
 const INFO = 'dashboard.chats.sidebar.chatInfo';
 const SIGNATURE = 'dashboard.chats.sidebar.chatKeySignature';
 const HISTORY = 'dashboard.chats.chatList.createChannelModal.createChannel.shareHistory';
-const { Closed, Company: CompanyChannel, Encrypted, Password } = ChannelTypeEnum;
+const { Closed, Encrypted, Password } = ChannelTypeEnum;
 
 const historyTexts: Record<ChatHistorySharingTypes, string | undefined> = {
   [ChatHistorySharingTypes.All]: `${HISTORY}.all.title`,
   [ChatHistorySharingTypes.MembersOnly]: `${HISTORY}.membersOnly.title`,
   [ChatHistorySharingTypes.PendingMembers]: `${HISTORY}.sinceInvite.title`,
 };
-
-export const isCompanyChannel = (chat: Chat): boolean => chat.channelType === CompanyChannel;
-
-const hasInviteRight = ({ inviteable, membership }: Chat): boolean =>
-  membership.isMember && (inviteable === ChannelInvitePermission.All || membership.mayManage);
-
-export const canInvite = (chat: Chat, permissions: Permissions | null): boolean =>
-  chat.type === ChatTypeEnum.Channel &&
-  !chat.isKeptByCompany &&
-  hasInviteRight(chat) &&
-  !!permissions?.listUsers;
 
 /** What the chat holds: people, files, bookmarks and tools. */
 export function contentEntries({

@@ -24,15 +24,9 @@ import { Store } from '@ngrx/store';
 import { TranslatePipe, TranslateService } from '@ngx-translate/core';
 import type { Subject } from 'rxjs';
 import { chatTitle } from '@messaging/chats/chat-title';
+import { canInvite, isCompanyChannel } from '../../chat-rights';
 import { ChatInfoService } from '../bookmarks/chat-info.service';
-import {
-  type InfoEntry,
-  type InfoSources,
-  canInvite,
-  contentEntries,
-  isCompanyChannel,
-  settingEntries,
-} from './chat-info-entries';
+import { type InfoEntry, type InfoSources, contentEntries, settingEntries } from './chat-info-entries';
 import { ChatInfoPictureComponent } from './chat-info-picture.component';
 import { injectKeySignature } from './key-signature';
 

@@ -25,7 +25,7 @@ import { ChatService } from '@messaging/chats/chat.service';
 import { Store } from '@ngrx/store';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ChatPanelComponent } from '@widgets/chat-panel/chat-panel.component';
-import { canInvite } from '../info/chat-info-entries';
+import { canInvite } from '../../chat-rights';
 import { ChatMemberComponent } from './chat-member.component';
 
 const { Members, MembershipPending, MembershipRequested } = ChannelMembersFilter;
@@ -153,9 +153,10 @@ export class ChatMembersComponent {
   protected readonly emptyText = computed(() => {
     if (this.members().length) return null;
     if (this.searchTerm()) return 'dashboard.chats.sidebar.chatMembers.noSearchResult';
+    if (this.membersToShow() === Members) return 'dashboard.chats.sidebar.chatMembers.nobodyElse';
     if (this.membersToShow() === MembershipPending)
       return 'dashboard.chats.sidebar.chatMembers.noMorePending';
-    return this.membersToShow() === Members ? null : 'dashboard.chats.sidebar.chatMembers.noMoreRequests';
+    return 'dashboard.chats.sidebar.chatMembers.noMoreRequests';
   });
 
   constructor() {
