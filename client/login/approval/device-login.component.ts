@@ -38,7 +38,7 @@ import { LoginRequestService } from './login-request.service';
             (clicked)="close.emit()"
         /></app-modal-footer>
       </app-modal>
-    } @else {
+    } @else if (!requests.isKeyShown()) {
       <app-modal [width]="560" [centerVertically]="true" (close)="askToCancel()">
         <app-modal-head>{{ 'login.loginForm.device.title' | translate }}</app-modal-head>
         <app-modal-content>

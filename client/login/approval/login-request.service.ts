@@ -46,6 +46,8 @@ export class LoginRequestService {
 
   /** The approving device wraps the user's keys for this pair. */
   readonly tempKeyPair = signal<CryptoKeyPair | null>(null);
+  /** The user compares the key that has come; what they compared before is done with. */
+  readonly isKeyShown = signal(false);
   /** A request ended without a session: it was refused, the server dropped it, or the server was gone after the approval. */
   readonly failed$ = new Subject<Failure>();
   private pending?: PendingRequest;
@@ -166,6 +168,7 @@ export class LoginRequestService {
       const keys = await readPrivateKeys(encKey, signKey);
       const key = await RSA_OAEP_publicKeyFromPrivateKey(keys.key);
       const load = () => import('./key-comparison.component').then((m) => m.KeyComparisonComponent);
+      this.isKeyShown.set(true);
       // Keys of another form, also the user's own, come here only in ways that need no comparison.
       if (isUsualRsaKey(key) && (await this.dialogs.open(load, { key, isReceived: true }))) return keys;
       this.tell('login.loginForm.error.keyNotConfirmed');
@@ -193,6 +196,7 @@ export class LoginRequestService {
     const pair = this.tempKeyPair();
     if (pair) this.socket.removeTemRSAKeyPair(pair);
     this.tempKeyPair.set(null);
+    this.isKeyShown.set(false);
     this.pending = undefined;
   }
 
