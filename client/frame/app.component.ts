@@ -23,6 +23,7 @@ import { DeveloperToolsComponent } from './developer-tools/developer-tools.compo
 import { FeedbackComponent } from './hosts/feedback.component';
 import { GlobalErrorMessageComponent } from './hosts/global-error-message.component';
 import { SplashScreenComponent } from './hosts/splash-screen.component';
+import { MissingCodeService } from './missing-code.service';
 import { NoConnectionModalComponent } from './no-connection/no-connection-modal.component';
 import { NoticesComponent } from './notices/notices.component';
 import { ServerTroubleService } from './no-connection/server-trouble.service';
@@ -80,6 +81,7 @@ export class AppComponent {
       applyShellPolicy(this.session, this.shell);
       this.shell.onOpenSettings(() => void router.navigateByUrl('/client-settings/email'));
     }
+    inject(MissingCodeService);
     void this.checkServer();
     void this.startPageServices();
   }

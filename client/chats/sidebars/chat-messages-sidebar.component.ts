@@ -13,6 +13,7 @@ import {
   untracked,
 } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
+import { tellMissingCode } from '@core/dialogs/missing-code';
 import { type Chat, ChatTypeEnum, chatKey } from '@core/models/chats/chat';
 import { isNarrow } from '@core/services/current-window-width';
 import { injectBackLayer } from '@kit/overlay/back-layers';
@@ -89,7 +90,14 @@ export class ChatMessagesSidebarComponent {
     const type = this.type();
     return type ? sidebarPanels[type] : undefined;
   });
-  protected readonly component = resource({ params: this.panel, loader: ({ params }) => params.load() });
+  protected readonly component = resource({
+    params: this.panel,
+    loader: ({ params }) =>
+      params.load().catch((error: unknown) => {
+        tellMissingCode(error);
+        throw error;
+      }),
+  });
   protected readonly inputs = computed(() => ({ ...this.panel()?.inputs, chat: this.chat() }));
 
   constructor() {

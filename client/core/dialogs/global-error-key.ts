@@ -39,6 +39,7 @@ export enum GlobalErrorKey {
   CloudUnknownErrorWithName = 'CloudUnknownErrorWithName',
   NoPermissionCreateChat = 'NoPermissionCreateChat',
   TimeoutError = 'TimeoutError',
+  MissingCode = 'MissingCode',
   NoPermission = 'NoPermission',
   Unknown = 'Unknown',
   GeneralRequestError = 'RequestFailed',

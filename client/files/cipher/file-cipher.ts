@@ -1,3 +1,4 @@
+import { tellMissingCode } from '@core/dialogs/missing-code';
 import type { Bytes } from '@base/crypto/constants';
 import type { ChunkRequest, ChunkResult, FileCipherReply } from '@workers/file-cipher-messages';
 
@@ -61,11 +62,17 @@ function startWorker(): Worker {
     type: 'module',
   });
   started.onmessage = ({ data }: MessageEvent<FileCipherReply>) => settle(data);
-  // Usually its script could not be fetched. The next chunk tries again.
-  started.onerror = started.onmessageerror = () => {
+  // The next chunk tries again.
+  const fail = () => {
     started.terminate();
     worker = undefined;
     for (const job of [...waiting.keys()]) settle({ job, error: 'The cipher worker failed.' });
+  };
+  started.onmessageerror = fail;
+  started.onerror = (event: Event) => {
+    // What fails inside the script comes with its place there.
+    if (!(event instanceof ErrorEvent)) tellMissingCode(event);
+    fail();
   };
   return started;
 }

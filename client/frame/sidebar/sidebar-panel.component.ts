@@ -19,6 +19,7 @@ import {
 } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
+import { tellMissingCode } from '@core/dialogs/missing-code';
 import { isNarrow } from '@core/services/current-window-width';
 import { ActiveSidebarTypeEnum } from '@core/store/active-sidebar';
 import { selectActiveChat } from '@core/store/chats';
@@ -87,10 +88,7 @@ export class SidebarPanelComponent {
 
   protected async load(type: ActiveSidebarTypeEnum): Promise<void> {
     this.hasFailed.set(false);
-    const component = await sidebarPanels[type]?.().catch((error: unknown) => {
-      console.error(`[ERROR] SidebarPanelComponent the panel "${type}" could not be fetched`, error);
-      return undefined;
-    });
+    const component = await sidebarPanels[type]?.().catch(tellMissingCode);
     if (this.lifetime.destroyed || type !== this.type()) return;
     this.hasFailed.set(!component);
     if (component !== this.shown) this.show(component);

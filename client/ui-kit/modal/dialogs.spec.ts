@@ -4,6 +4,7 @@ import {
   ErrorMessageReaction,
   GlobalDialogMessageService,
 } from '@core/dialogs/global-dialog-message.service';
+import { missingCode$ } from '@core/dialogs/missing-code';
 import { provideTranslateService } from '@ngx-translate/core';
 import { of } from 'rxjs';
 import { page } from 'vitest/browser';
@@ -35,7 +36,6 @@ class OwnerComponent {
 
 function setUp() {
   const messages = {
-    showErrorWithCustomReactions: () => of(ErrorMessageReaction.Retry),
     showToastWithHtml: vi.fn(() => of(ErrorMessageReaction.Ok)),
   };
   TestBed.configureTestingModule({
@@ -47,10 +47,14 @@ function setUp() {
 const load = async () => NameDialogComponent;
 const button = (name: string) => page.getByRole('button', { name, exact: true });
 
-it('opens only the dialog asked for last, retries a failed download and yields the result', async () => {
+it('opens only the dialog asked for last, yields its result, and tells a failed download', async () => {
   const { dialogs } = setUp();
-  const flaky = vi.fn(load).mockRejectedValueOnce(new Error('offline'));
-  const results = Promise.all([dialogs.open(load, { name: 'Ada' }), dialogs.open(flaky, { name: 'Ben' })]);
+  const told = vi.fn();
+  const subscription = missingCode$.subscribe(told);
+  await dialogs.open(() => Promise.reject(new Error('offline')));
+  subscription.unsubscribe();
+  expect(told).toHaveBeenCalledTimes(1);
+  const results = Promise.all([dialogs.open(load, { name: 'Ada' }), dialogs.open(load, { name: 'Ben' })]);
   await button('Ben').click();
   expect(await results).toEqual([undefined, 'Ben']);
   expect(document.querySelector('[role=dialog]')).toBeNull();

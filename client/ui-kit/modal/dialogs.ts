@@ -11,12 +11,7 @@ import {
   type OutputRef,
   type Type,
 } from '@angular/core';
-import {
-  ErrorMessageReaction,
-  GlobalDialogMessageService,
-  GlobalErrorKey,
-} from '@core/dialogs/global-dialog-message.service';
-import { firstValueFrom } from 'rxjs';
+import { tellMissingCode } from '@core/dialogs/missing-code';
 import { ConfirmDialogComponent, type Question } from './confirm-dialog.component';
 
 /** A component around an `app-modal` or `app-fullscreen-modal`. It emits `closed`, with its result if it has one, and is then destroyed. */
@@ -55,21 +50,16 @@ export class Dialogs {
 
   /**
    * `open(() => import('./rename.component').then((m) => m.RenameComponent), { file })`. Resolves to the dialog's
-   * result, or to undefined if it never opened or was closed from outside. A failed download offers a retry.
+   * result, or to undefined if it never opened or was closed from outside.
    */
   async open<C extends Dialog>(
     load: () => Promise<Type<C>>,
     inputs: NoInfer<InputsOf<C>> = {},
   ): Promise<ResultOf<C> | undefined> {
     const request = ++this.newestRequest;
-    const component = await load().catch((error: unknown) => {
-      console.error('[ERROR] Dialogs.open the dialog could not be fetched', error);
-    });
+    const component = await load().catch(tellMissingCode);
     // Of several clicks made while code was loading, the last one counts.
-    if (request !== this.newestRequest) return undefined;
-    if (component) return this.show(component, inputs);
-    const isRetried = await this.offerRetry();
-    return isRetried && request === this.newestRequest ? this.open(load, inputs) : undefined;
+    return component && request === this.newestRequest ? this.show(component, inputs) : undefined;
   }
 
   /** True once the user has agreed and the question's action, if any, has succeeded. */
@@ -108,12 +98,5 @@ export class Dialogs {
     host.style.display = 'contents';
     document.body.append(host);
     return dialog;
-  }
-
-  private async offerRetry(): Promise<boolean> {
-    const { Cancel, Retry } = ErrorMessageReaction;
-    const messages = this.injector.get(GlobalDialogMessageService);
-    const answer$ = messages.showErrorWithCustomReactions(GlobalErrorKey.TimeoutError, [Cancel, Retry]);
-    return (await firstValueFrom(answer$)) === Retry;
   }
 }

@@ -69,6 +69,7 @@ export class FormRedirectionGuardComponent implements FormCare, OnDestroy {
   private announce(isEditing: boolean): void {
     if (isEditing === this.isAnnounced) return;
     this.isAnnounced = isEditing;
+    this.hasInput = false;
     this.store.dispatch(new SetCurrentlyEditingFormAction(isEditing));
   }
 }

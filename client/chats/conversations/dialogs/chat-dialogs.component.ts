@@ -8,21 +8,14 @@ import {
   inputBinding,
   viewChild,
 } from '@angular/core';
-import {
-  ErrorMessageReaction,
-  GlobalDialogMessageService,
-  GlobalErrorKey,
-} from '@core/dialogs/global-dialog-message.service';
+import { tellMissingCode } from '@core/dialogs/missing-code';
 import { ChatTypeEnum } from '@core/models/chats/chat';
 import { selectPermissions } from '@core/store/permissions';
 import { ChatService } from '@messaging/chats/chat.service';
 import { Store } from '@ngrx/store';
-import { firstValueFrom } from 'rxjs';
 import { loadFindDialogs } from '../../chat-screen';
 import type { FindChatDialogsComponent } from './find-chat-dialogs.component';
 import { hostRequestedDialog } from './requested-dialog';
-
-const { Cancel, Retry } = ErrorMessageReaction;
 
 const loadPartDialog = () =>
   import('./part-from-channel-modal.component').then((m) => m.PartFromChannelModalComponent);
@@ -38,7 +31,6 @@ const loadPartDialog = () =>
 })
 export class ChatDialogsComponent {
   private readonly chats = inject(ChatService);
-  private readonly messages = inject(GlobalDialogMessageService);
 
   private readonly permissions = inject(Store).selectSignal(selectPermissions);
   private readonly mayCreateConversation = computed(() => {
@@ -89,23 +81,15 @@ export class ChatDialogsComponent {
     const isLoading = !!this.awaited;
     this.awaited = show;
     if (isLoading) return;
-    const component = await loadFindDialogs().catch((error: unknown) => {
-      console.error('[ERROR] ChatDialogsComponent.open the dialog could not be fetched', error);
-    });
+    const component = await loadFindDialogs().catch(tellMissingCode);
     const wanted = this.awaited;
     this.awaited = undefined;
-    if (this.isGone) return;
-    if (!component) return this.tellFailure(wanted);
+    if (this.isGone || !component) return;
     const bindings = [
       inputBinding('mayCreateConversation', this.mayCreateConversation),
       inputBinding('mayCreateChannel', this.mayCreateChannel),
     ];
     this.finders = this.container().createComponent(component, { bindings }).instance;
     wanted(this.finders);
-  }
-
-  private async tellFailure(wanted: (finders: FindChatDialogsComponent) => void): Promise<void> {
-    const question = this.messages.showErrorWithCustomReactions(GlobalErrorKey.TimeoutError, [Cancel, Retry]);
-    if ((await firstValueFrom(question)) === Retry) await this.open(wanted);
   }
 }

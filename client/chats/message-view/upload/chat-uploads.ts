@@ -10,7 +10,7 @@ import {
 } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ActivatedRoute, Router } from '@angular/router';
-import { GlobalDialogMessageService, GlobalErrorKey } from '@core/dialogs/global-dialog-message.service';
+import { tellMissingCode } from '@core/dialogs/missing-code';
 import { type Chat, chatKey } from '@core/models/chats/chat';
 import type { Message } from '@core/models/chats/message';
 import type { CloudFile } from '@core/models/files/cloud-file';
@@ -29,7 +29,6 @@ interface UploadHost {
 /** Opens and closes the upload dialog of the chat view: by button, drag, paste or address. Made in an injection context. */
 export class ChatUploads {
   private readonly pending = inject(PendingUploadsService);
-  private readonly messages = inject(GlobalDialogMessageService);
   private readonly router = inject(Router);
   private readonly query = toSignal(inject(ActivatedRoute).queryParamMap);
 
@@ -64,9 +63,9 @@ export class ChatUploads {
     this.isUploadModalVisible.set(true);
     import('./upload-dialog.component').then(
       ({ UploadDialogComponent }) => this.component.set(UploadDialogComponent),
-      () => {
+      (error: unknown) => {
         this.closeChatUpload();
-        this.messages.showToastError(GlobalErrorKey.TimeoutError);
+        tellMissingCode(error);
       },
     );
   }
