@@ -85,7 +85,7 @@ test('a file reaches the list that was shown at Send, whichever is shown later',
   expect((await download).suggestedFilename()).toBe('rota.txt');
 });
 
-test('a failed text and a draft stay with their list, and both get out after all', async ({
+test('a failed text and a draft stay with their list, also over a reload, and both get out after all', async ({
   page,
   server,
 }) => {
@@ -98,6 +98,9 @@ test('a failed text and a draft stay with their list, and both get out after all
   await press(page, 'Visitor days');
   await expect(composer(page)).toHaveValue('');
   await expect(bubble(page, 'Gate closed')).toHaveCount(0);
+  await press(page, 'Site contacts');
+  await expect(composer(page)).toHaveValue('Gate open');
+  await page.reload();
   await press(page, 'Site contacts');
   await expect(composer(page)).toHaveValue('Gate open');
 

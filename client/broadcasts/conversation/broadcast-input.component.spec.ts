@@ -71,7 +71,7 @@ it.each([
 it('holds a text back for five seconds after a broadcast to any list', async () => {
   const { sent, enter } = setUp();
   vi.useFakeTimers();
-  await TestBed.inject(BroadcastOutboxService).send(2, new Message());
+  await TestBed.inject(BroadcastOutboxService).send(2, Object.assign(new Message(), { text: 'Hi' }));
   vi.advanceTimersByTime(4999);
   enter();
   expect(sent).toEqual([]);

@@ -48,7 +48,7 @@ export class BroadcastInputComponent {
   private readonly isMobile = inject(BrowserSupportService).isMobileBrowser;
 
   protected readonly secondsRemaining = this.outbox.secondsRemaining;
-  protected readonly text = linkedSignal(() => this.outbox.drafts.get(this.broadcast().id!) ?? '');
+  protected readonly text = linkedSignal(() => this.outbox.draftFor(this.broadcast().id!));
   protected readonly isReady = computed(
     () => !!this.text().trim() && !this.isLoading() && !this.secondsRemaining(),
   );
@@ -67,7 +67,7 @@ export class BroadcastInputComponent {
 
   protected edit(text: string): void {
     this.text.set(text);
-    this.outbox.drafts.set(this.broadcast().id!, text);
+    this.outbox.setDraft(this.broadcast().id!, text);
   }
 
   protected onKey(event: KeyboardEvent): void {

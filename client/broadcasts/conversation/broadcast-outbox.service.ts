@@ -5,10 +5,13 @@ import { DialogMessageKind, GlobalDialogMessageService } from '@core/dialogs/glo
 import { Message } from '@core/models/chats/message';
 import { FileEncryptionMethod } from '@core/models/files/cloud-file';
 import { ApiError } from '@core/request/api-error';
+import { PersistedCollection } from '@core/storage/persisted-collection';
+import { StorageKey } from '@core/storage/storage-keys';
 import { injectDialogs } from '@kit/modal/dialogs';
 import { GONE } from '@kit/modal/shared-edits';
 import { ChatService } from '@messaging/chats/chat.service';
 import { MessageAttachmentsService } from '@messaging/sending/message-attachments.service';
+import { UnsentMessagesService } from '@messaging/sending/unsent-messages.service';
 import { Subject, firstValueFrom, timer, take, type Subscription } from 'rxjs';
 import { BroadcastService } from '../broadcast.service';
 
@@ -37,16 +40,30 @@ export class BroadcastOutboxService {
   private readonly messages = inject(GlobalDialogMessageService);
   private readonly lists = inject(BroadcastService);
   private readonly dialogs = injectDialogs();
+  private readonly unsent = inject(UnsentMessagesService);
 
-  /** What was typed and not sent, by list id. */
-  readonly drafts = new Map<number, string>();
   /** The server's copy of each message that got out. */
   readonly sent$ = new Subject<Outgoing>();
   /** Until a text may be sent again, to any list. */
   readonly secondsRemaining = signal(0);
-  private readonly outgoing = signal<readonly Pending[]>([]);
+  private readonly drafts = new PersistedCollection<string>(StorageKey.BroadcastDrafts);
+  private readonly outgoing = signal<readonly Pending[]>(
+    this.unsent.broadcasts().map((entry) => {
+      entry.message.broadcast = true;
+      return entry;
+    }),
+  );
   private countdown?: Subscription;
-  private lastId = 0;
+
+  /** What was typed and not sent. */
+  draftFor(listId: number): string {
+    return this.drafts.get(`${listId}`) ?? '';
+  }
+
+  setDraft(listId: number, text: string): void {
+    if (text) this.drafts.set(`${listId}`, text);
+    else this.drafts.delete(`${listId}`);
+  }
 
   /** Those on their way and those that failed, in the order of their writing. */
   pendingFor(listId: number): Message[] {
@@ -55,7 +72,10 @@ export class BroadcastOutboxService {
 
   async sendText(listId: number, text: string, newestId?: number): Promise<void> {
     const entry = this.hold({ listId, message: this.chats.createMessage(text), newestId });
-    if (await this.parser.isMessageMarkdownStyled(text)) entry.message.setMetainfo(true);
+    if (await this.parser.isMessageMarkdownStyled(text)) {
+      entry.message.setMetainfo(true);
+      this.keep(entry);
+    }
     await this.transmit(entry);
   }
 
@@ -68,18 +88,27 @@ export class BroadcastOutboxService {
     if (entry?.message.sendingError) await this.transmit(entry);
   }
 
-  discard({ localId }: Message): void {
+  discard(message: Message): void {
+    const { localId } = message;
+    this.unsent.forget(message);
     this.outgoing.update((all) => all.filter(({ message }) => message.localId !== localId));
   }
 
   private hold(entry: Pending): Pending {
-    Object.assign(entry.message, { localId: `broadcast-${++this.lastId}`, broadcast: true, location: null });
+    Object.assign(entry.message, { localId: crypto.randomUUID(), broadcast: true, location: null });
+    this.keep(entry);
     this.outgoing.update((all) => [...all, entry]);
     return entry;
   }
 
+  private keep({ listId, message, newestId }: Pending): void {
+    this.unsent.keep(message, { type: 'broadcast', id: listId }, newestId);
+  }
+
   private async transmit(entry: Pending): Promise<void> {
     const { listId, message } = entry;
+    // Of a file that was not sent, only the name outlives the page.
+    if (!message.text && !message.files.length) return;
     this.show(entry, false);
     if (!(await this.hasKnownRecipients(listId))) return this.show(entry, true);
     const fileIds = await this.upload(message);

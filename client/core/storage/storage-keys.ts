@@ -74,6 +74,7 @@ export enum StorageKey {
   InlineEditor = 'inlineEditor',
   MessageStore = 'messageStore',
   UnsentMessages = 'unsentMessages',
+  BroadcastDrafts = 'broadcastDrafts',
   /** Organisations whose server may read the files of encrypted chats; the user has agreed. */
   ReadableFiles = 'readableFiles',
   LivekitId = 'livekit_id',

@@ -4,7 +4,6 @@ import { GeoLocation, Message } from '@core/models/chats/message';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { PersistedCollection } from '@core/storage/persisted-collection';
 import { StorageKey } from '@core/storage/storage-keys';
-import { isSameChat } from '../chats/chat-records';
 import type { ChatReference } from '../chats/chat.service';
 import { makeOutgoingMessage } from './outgoing-message';
 
@@ -21,11 +20,16 @@ const keptFields = [
   'lostFiles',
 ] as const satisfies readonly (keyof Message)[];
 
+/** A chat or a broadcast list. */
+type Destination = ChatReference | { type: 'broadcast'; id: number };
+
 interface UnsentMessage {
   /** Later ones have higher numbers, also those of one millisecond. */
   order: number;
   senderId: number;
-  chat: ChatReference;
+  chat: Destination;
+  /** The newest message there when this one was written, if that was known. */
+  newestId?: number;
   position: Pick<GeoLocation, 'latitude' | 'longitude'> | null;
   message: Pick<Message, (typeof keptFields)[number]>;
 }
@@ -38,7 +42,7 @@ export class UnsentMessagesService {
   private lastOrder = 0;
 
   /** Files are too large to be kept: of them the names remain, so that the user knows what to pick again. */
-  keep(message: Message, { type, id }: ChatReference): void {
+  keep(message: Message, { type, id }: Destination, newestId?: number): void {
     const { location, files, lostFiles } = message;
     const fields = Object.fromEntries(keptFields.map((name) => [name, message[name]]));
     const known = this.stored.get(message.localId);
@@ -46,7 +50,8 @@ export class UnsentMessagesService {
     this.stored.set(message.localId, {
       order: known?.order ?? this.lastOrder,
       senderId: message.sender.id,
-      chat: { type, id },
+      chat: { type, id } as Destination,
+      newestId,
       position: location && { latitude: location.latitude, longitude: location.longitude },
       message: {
         ...(fields as UnsentMessage['message']),
@@ -66,18 +71,30 @@ export class UnsentMessagesService {
 
   /** What an earlier run could not send to this chat, as failed messages. */
   of(chat: Chat): Message[] {
-    const user = this.session.userInfo;
+    return this.listed(chat.type)
+      .filter((unsent) => unsent.chat.id === chat.id)
+      .map((unsent) => this.restore(unsent, chat));
+  }
+
+  /** What an earlier run could not send to the broadcast lists. */
+  broadcasts(): { listId: number; newestId?: number; message: Message }[] {
+    return this.listed('broadcast').map((unsent) => {
+      const { chat, newestId } = unsent;
+      return { listId: chat.id, newestId, message: this.restore(unsent, null) };
+    });
+  }
+
+  private listed(type: Destination['type']): UnsentMessage[] {
     return this.stored
       .values()
-      .filter((unsent) => unsent.senderId === user?.id && isSameChat(unsent.chat, chat))
-      .sort((a, b) => a.order - b.order)
-      .map(({ message, position }) => {
-        const { text, microTime } = message;
-        const location = position && Object.assign(new GeoLocation(), position);
-        const restored = makeOutgoingMessage(user, text, null, chat, { location });
-        const time = new Date(microTime);
-        const dayMicroTime = new Date(time).setHours(0, 0, 0, 0);
-        return Object.assign(restored, message, { time, dayMicroTime, sendingError: true });
-      });
+      .filter(({ chat, senderId }) => senderId === this.session.userInfo?.id && chat.type === type)
+      .sort((a, b) => a.order - b.order);
+  }
+
+  private restore({ message, position }: UnsentMessage, chat: Chat | null): Message {
+    const { text, microTime } = message;
+    const location = position && Object.assign(new GeoLocation(), position);
+    const restored = makeOutgoingMessage(this.session.userInfo, text, null, chat, { location });
+    return Object.assign(restored, message, { time: new Date(microTime), sendingError: true });
   }
 }
