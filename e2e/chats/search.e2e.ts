@@ -70,6 +70,9 @@ test('the search in all chats survives a reload, and draws only the hits near th
   await searchFor(page, 'parallel gateway');
   await hits(page).click();
   await expect(page.locator('app-chat-head').getByRole('heading')).toHaveText('#control-room');
+  await page.goBack();
+  await expect(page.getByRole('searchbox', { name: 'Search term' })).toHaveValue('parallel gateway');
+  await expect(hits(page)).toHaveText([/Gateways can run in parallel/]);
 });
 
 test('the filled cache is searched in place of the server, and brings no deleted message back', async ({

@@ -42,6 +42,10 @@ test('a few letters and Enter open a chat or a view, also without the cache', as
   await page.keyboard.type('ctrlroom');
   await page.keyboard.press('Enter');
   await expect(page.locator('app-chat-head')).toContainText('control-room');
+  await open(page);
+  await page.keyboard.type('Dijkhorster Anneke');
+  await expect(dialog.locator('#users0')).toContainText('Anneke Dijkhorster');
+  await page.keyboard.press('Escape');
 
   await open(page);
   await page.keyboard.type('si');

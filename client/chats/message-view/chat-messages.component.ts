@@ -24,6 +24,7 @@ import { selectActiveChat } from '@core/store/chats';
 import { TouchHandlerDirective } from '@kit/directives/touch-handler.directive';
 import { ResponsiveWebAppService } from '@kit/layout/responsive-web-app.service';
 import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
+import { injectBackLayer } from '@kit/overlay/back-layers';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
 import { DisplayTextPipe } from '@kit/text/display-text.pipe';
 import { ChannelMembershipChange } from '@messaging/events/channel-changes';
@@ -112,6 +113,7 @@ export class ChatMessagesComponent {
 
   constructor() {
     hostLocationsDialog(this.chat);
+    injectBackLayer(this.globalSearch, () => this.closeSearch());
     effect(() => {
       this.reference();
       untracked(() => {

@@ -1,7 +1,10 @@
 import {
   ChangeDetectionStrategy,
   Component,
+  DestroyRef,
   type ElementRef,
+  Injector,
+  afterNextRender,
   afterRenderEffect,
   computed,
   effect,
@@ -60,6 +63,8 @@ export class GlobalSearchComponent {
   /** The user wants to go back to the chat. */
   readonly back = output<void>();
   private readonly messages = inject(MessageService);
+  private readonly injector = inject(Injector);
+  private readonly lifetime = inject(DestroyRef);
   private readonly sources = inject(SearchSourcesService);
   protected readonly selection = inject(MessageSelectionService);
 
@@ -96,6 +101,7 @@ export class GlobalSearchComponent {
         following.unsubscribe();
         this.search.clear();
       });
+      untracked(() => void this.resume());
     });
     afterRenderEffect(() => {
       if (this.search.state() === 'paused') untracked(() => this.onScroll());
@@ -104,6 +110,7 @@ export class GlobalSearchComponent {
 
   protected onSearchTermChanged(term: string | null | undefined): void {
     this.searchTerm.set(term ?? '');
+    this.sources.left.delete(this.place());
     this.search.clear();
   }
 
@@ -129,6 +136,9 @@ export class GlobalSearchComponent {
 
   /** The chat screen closes the search when the address names the message. */
   protected info(message: Message): void {
+    const { scrollTop } = this.scroller().nativeElement;
+    const hits = this.search.hits().length;
+    this.sources.left.set(this.place(), { term: this.searchTerm(), range: this.range(), hits, scrollTop });
     if (this.selection.selectMode()) this.selection.select(message, message.chat ?? null);
     this.messages.showMessageInChat(message);
   }
@@ -136,5 +146,21 @@ export class GlobalSearchComponent {
   protected scrollToTop(): void {
     this.scroller().nativeElement.scrollTo({ top: 0 });
     this.field().focus.set(true);
+  }
+
+  /** Whoever opened one hit may want the next. */
+  private async resume(): Promise<void> {
+    const left = this.sources.left.get(this.place());
+    if (!left) return;
+    this.searchTerm.set(left.term);
+    this.range.set(left.range);
+    await this.search.start(left.term, this.sources.open(this.chat(), left.range), left.hits);
+    const read = () => this.scroller().nativeElement.scrollTo({ top: left.scrollTop });
+    if (!this.lifetime.destroyed) afterNextRender({ read }, { injector: this.injector });
+  }
+
+  private place(): string {
+    const chat = this.chat();
+    return chat ? chatKey(chat) : '';
   }
 }

@@ -24,6 +24,9 @@ export type SearchState = 'idle' | 'searching' | 'paused' | 'done' | 'failed';
 /** More than fill a window. */
 const HITS_PER_STEP = 30;
 
+/** Some write an accent as a character of its own. */
+const comparable = (text: string): string => text.normalize('NFC').toLowerCase();
+
 interface Run {
   source: SearchSource;
   words: string[];
@@ -40,19 +43,20 @@ export class MessageSearch {
   readonly state = signal<SearchState>('idle');
   private run?: Run;
 
-  async start(term: string, source: SearchSource): Promise<void> {
+  /** `wanted` hits at once, where there are as many. */
+  async start(term: string, source: SearchSource, wanted = HITS_PER_STEP): Promise<void> {
     this.clear();
-    const words = term.toLowerCase().split(/\s+/).filter(Boolean);
+    const words = comparable(term).split(/\s+/).filter(Boolean);
     if (!words.length) return;
     this.run = { source, words, seen: new Set(), waiting: [], isExhausted: false };
-    await this.loadMore();
+    await this.loadMore(wanted);
   }
 
-  async loadMore(): Promise<void> {
+  async loadMore(count = HITS_PER_STEP): Promise<void> {
     const { run } = this;
     if (!run || this.state() === 'searching' || this.state() === 'done') return;
     this.state.set('searching');
-    const state = await this.findHits(run, this.hits().length + HITS_PER_STEP);
+    const state = await this.findHits(run, this.hits().length + count);
     if (run === this.run) this.state.set(state);
   }
 
@@ -89,9 +93,7 @@ async function matchNextSlice(run: Run): Promise<boolean> {
   if (slice instanceof ApiError) return false;
   const fresh = slice.messages.filter(({ id }) => !run.seen.has(id));
   for (const { id } of fresh) run.seen.add(id);
-  const texts = await Promise.all(
-    fresh.map(async (message) => (await run.source.textOf(message)).toLowerCase()),
-  );
+  const texts = await Promise.all(fresh.map(async (message) => comparable(await run.source.textOf(message))));
   run.waiting = fresh.filter((_, at) => run.words.every((word) => texts[at].includes(word)));
   run.isExhausted = slice.isLast;
   return true;

@@ -8,6 +8,7 @@ import { CacheService } from '@messaging/cache/cache.service';
 import { firstValueFrom } from 'rxjs';
 import { wordsOf } from '../message-view/bubble/message-content';
 import { ParserService, hasMarks } from '../message-view/text/parser.service';
+import { mergeSlices, type NextSlice } from './merge-slices';
 import type { SearchSource, Slice } from './message-search';
 import type { DateRange } from './search-range';
 
@@ -15,64 +16,86 @@ const SERVER_SLICE = 100;
 /** The first slice is small, so that the first hits come at once. */
 const FIRST_CACHE_SLICE = 200;
 const CACHE_SLICE = 1000;
+/** With more chats that the cache lacks, one question for all is cheaper. */
+const MAX_MISSING_CHATS = 10;
 
-/** Reads the messages of a chat, or of all chats, for a search: from the local cache if it has them all. */
+interface LeftSearch {
+  term: string;
+  range: DateRange;
+  hits: number;
+  scrollTop: number;
+}
+
+/** Reads the messages of a chat, or of all chats, for a search: as far as it can from the local cache. */
 @Injectable({ providedIn: 'root' })
 export class SearchSourcesService {
+  /** The searches that were left for one of their hits, by chat. */
+  readonly left = new Map<string, LeftSearch>();
   private readonly cache = inject(CacheService);
   private readonly server = inject(SearchService);
   private readonly parser = inject(ParserService);
 
+  /** Whether the cache has the chat, or nearly all of the chats. */
   isCached(chat: Chat | null): boolean {
-    const chats = chat ? [chat] : [...this.cache.chats.values()];
-    return chats.length > 0 && chats.every((one) => this.cache.isComplete(one));
+    return !!this.missingFrom(chat);
   }
 
   open(chat: Chat | null, range: DateRange): SearchSource {
-    let isCached = this.isCached(chat);
-    let offset = 0;
+    const missing = this.missingFrom(chat);
+    const cached = mergeSlices(
+      [this.cacheSlices(chat, range), ...(missing ?? []).map((one) => this.serverSlices(one, range))],
+      (answer): answer is Slice => answer !== null && !(answer instanceof ApiError),
+    );
+    const fromServer = this.serverSlices(chat, range);
+    let isCached = !!missing;
     return {
       nextSlice: async () => {
-        if (isCached) {
-          const limit = offset ? CACHE_SLICE : FIRST_CACHE_SLICE;
-          const slice = await this.readCache(chat, range, offset, limit);
-          // The cache also counts deleted messages and notices, so its offset means nothing to the server.
-          offset = slice ? offset + limit : 0;
-          if (slice) return slice;
-          isCached = false;
-        }
-        const slice = await this.askServer(chat, range, offset);
-        if (!(slice instanceof ApiError)) offset += SERVER_SLICE;
-        return slice;
+        const slice = isCached ? await cached() : null;
+        if (slice !== null) return slice;
+        isCached = false;
+        return fromServer();
       },
       textOf: (message) => this.textOf(message),
       withoutDeleted: async (matches) => (isCached ? this.withoutDeleted(matches) : matches),
     };
   }
 
-  private async readCache(
-    chat: Chat | null,
-    { start, end }: DateRange,
-    offset: number,
-    limit: number,
-  ): Promise<Slice | null> {
-    const query = { chatId: chat?.id, chatType: chat?.type, startTime: start, endTime: end, offset, limit };
-    const messages = await this.cache.getAllMessages(query).catch(() => null);
-    // A cache that was stopped or emptied meanwhile answers as if the history had ended.
-    return messages && this.isCached(chat) ? { messages, isLast: messages.length < limit } : null;
+  /** The chats for which the server must be asked beside the cache. Null if the cache is of no use. */
+  private missingFrom(chat: Chat | null): Chat[] | null {
+    const chats = chat ? [chat] : [...this.cache.chats.values()];
+    const missing = chats.filter((one) => !this.cache.isComplete(one));
+    return missing.length < chats.length && missing.length <= MAX_MISSING_CHATS ? missing : null;
   }
 
-  private async askServer(chat: Chat | null, range: DateRange, offset: number): Promise<Slice | ApiError> {
-    const page = await firstValueFrom(
-      this.server.messages({
-        ...range,
-        channelId: chat?.type === ChatTypeEnum.Channel ? chat.id : null,
-        conversationId: chat?.type === ChatTypeEnum.Conversation ? chat.id : null,
-        offset,
-        limit: SERVER_SLICE,
-      }),
-    );
-    return page instanceof ApiError ? page : { messages: page.items, isLast: page.received < SERVER_SLICE };
+  /** Yields null once the cache can no longer be trusted: stopped or emptied, it answers as if the history had ended. */
+  private cacheSlices(chat: Chat | null, { start, end }: DateRange): NextSlice<null> {
+    let offset = 0;
+    return async () => {
+      const limit = offset ? CACHE_SLICE : FIRST_CACHE_SLICE;
+      const query = { chatId: chat?.id, chatType: chat?.type, startTime: start, endTime: end, offset, limit };
+      const messages = await this.cache.getAllMessages(query).catch(() => null);
+      if (!messages || !this.isCached(chat)) return null;
+      offset += limit;
+      return { messages, isLast: messages.length < limit };
+    };
+  }
+
+  private serverSlices(chat: Chat | null, range: DateRange): NextSlice<ApiError> {
+    let offset = 0;
+    return async () => {
+      const page = await firstValueFrom(
+        this.server.messages({
+          ...range,
+          channelId: chat?.type === ChatTypeEnum.Channel ? chat.id : null,
+          conversationId: chat?.type === ChatTypeEnum.Conversation ? chat.id : null,
+          offset,
+          limit: SERVER_SLICE,
+        }),
+      );
+      if (page instanceof ApiError) return page;
+      offset += SERVER_SLICE;
+      return { messages: page.items, isLast: page.received < SERVER_SLICE };
+    };
   }
 
   private textOf(message: Message): string | Promise<string> {

@@ -33,7 +33,8 @@ export const dashboardRoutes: Routes = [
         loadChildren: () => import('@chats/entries/contacts').then((m) => m.contactsRoutes),
       },
       { path: 'global-search/:chatType/:chatId', loadComponent: loadSearch },
-      // A reload drops the last of the two empty parameters that stand for all chats.
+      { path: 'global-search', loadComponent: loadSearch },
+      // Stored addresses: empty parameters stood for all chats, and each reload drops one.
       { path: 'global-search/:chatType', loadComponent: loadSearch },
       { path: 'broadcasts', loadChildren: () => import('@broadcasts/index').then((m) => m.broadcastsRoutes) },
       {

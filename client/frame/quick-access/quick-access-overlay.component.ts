@@ -98,6 +98,10 @@ export class QuickAccessOverlayComponent {
       const companyId = this.finder.companyId();
       if (companyId) void this.finder.initUsers(companyId);
     });
+    effect(() => {
+      const [companyId, term] = [this.finder.companyId(), this.term()];
+      if (companyId) untracked(() => void this.finder.askForUsers(companyId, term));
+    });
   }
 
   protected toggleFilter(filter: Filter): void {

@@ -1,20 +1,24 @@
 import { computed, inject, Injectable, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
+import { UsersService } from '@api/users/users.service';
 import { mayOpen } from '@company-settings/entries/pages';
 import type { Chat } from '@core/models/chats/chat';
 import type { User } from '@core/models/people/user';
+import { ApiError } from '@core/request/api-error';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { selectActiveCompanyChannels, selectConversations } from '@core/store/chats';
 import { selectActiveCompany } from '@core/store/companies';
-import { toUser, type UserRecord } from '@messaging/cache/cache-records';
+import { toUser, toUserRecord, type UserRecord } from '@messaging/cache/cache-records';
 import { CacheService } from '@messaging/cache/cache.service';
 import { Store } from '@ngrx/store';
 import { TranslateService } from '@ngx-translate/core';
+import { firstValueFrom } from 'rxjs';
 import { fuzzySearch, prepare, type Target } from '@base/text/fuzzy-search';
 import { adminViews, userViews, type View } from './views';
 
 const MAX_CHAT_RESULTS = 4;
 const MAX_UNREAD_CHATS = 5;
+const MAX_ASKED_USERS = 40;
 
 export interface SearchResults {
   chats: Chat[];
@@ -22,12 +26,13 @@ export interface SearchResults {
   users: User[];
 }
 
-/** Finds chats, views and users among what is on this device; it never asks the server. */
+/** Finds chats, views and users among what is on this device. Without a cache, it asks the server for users. */
 @Injectable({ providedIn: 'root' })
 export class QuickAccessSearchService {
   private readonly store = inject(Store);
   private readonly cache = inject(CacheService);
   private readonly translate = inject(TranslateService);
+  private readonly usersApi = inject(UsersService);
   private readonly edition = inject(TolvarinService).appType;
   private readonly language = toSignal(inject(TolvarinService).userLanguage$);
   private readonly company = this.store.selectSignal(selectActiveCompany);
@@ -42,6 +47,7 @@ export class QuickAccessSearchService {
       .sort((a, b) => b.unreadMessages - a.unreadMessages)
       .slice(0, MAX_UNREAD_CHATS),
   );
+  private newestRequest = 0;
   private readonly users = signal<{ companyId?: number; targets: Target<UserRecord>[] }>({ targets: [] });
   private readonly chats = computed(() =>
     [...this.channels(), ...this.conversations().filter(({ deleted }) => !deleted)]
@@ -59,10 +65,22 @@ export class QuickAccessSearchService {
   });
 
   async initUsers(companyId: number): Promise<void> {
-    const users = await this.cache.getAllOrganizationUsers(companyId);
-    // Some write the last name first.
-    const targets = users.map((user) => prepare(user, `${user.name} ${user.name.split(' ')[0]}`));
-    if (companyId === this.companyId()) this.users.set({ companyId, targets });
+    this.setUsers(companyId, await this.cache.getAllOrganizationUsers(companyId));
+  }
+
+  /** Only who stays signed in has a cache. */
+  async askForUsers(companyId: number, term: string): Promise<void> {
+    // The server knows names in one order, and the search finds both.
+    const [search = ''] = term.split(/\s+/).sort((a, b) => b.length - a.length);
+    if (this.cache.running || !search) return;
+    const request = ++this.newestRequest;
+    const options = { search, limit: MAX_ASKED_USERS, withKey: false };
+    const users = await firstValueFrom(this.usersApi.listing(companyId, options));
+    if (request !== this.newestRequest || users instanceof ApiError) return;
+    this.setUsers(
+      companyId,
+      users.map((user) => toUserRecord(user, companyId)),
+    );
   }
 
   /** Reads signals, so a computed search follows its lists. */
@@ -76,6 +94,12 @@ export class QuickAccessSearchService {
       locations: fuzzySearch(term, this.views(), 5),
       users: companyId === this.companyId() ? fuzzySearch(term, targets, 5).map(toUser) : [],
     };
+  }
+
+  private setUsers(companyId: number, users: readonly UserRecord[]): void {
+    // Some write the last name first.
+    const targets = users.map((user) => prepare(user, `${user.name} ${user.name.split(' ')[0]}`));
+    if (companyId === this.companyId()) this.users.set({ companyId, targets });
   }
 }
 

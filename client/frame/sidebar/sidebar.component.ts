@@ -86,7 +86,7 @@ export class SidebarComponent implements OnDestroy {
   }
 
   protected openSearch(): void {
-    void this.router.navigate(['/global-search', '', '']);
+    void this.router.navigate(['/global-search']);
   }
 
   protected changeTheme(): void {
