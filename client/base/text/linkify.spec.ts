@@ -15,7 +15,8 @@ it('finds addresses with and without scheme, mail addresses and network shares',
   expect(findLinks(text).map(({ index, lastIndex }) => text.slice(index, lastIndex))[1]).toBe(
     'http://a.test/x?y=1',
   );
-  expect(findLinks('')).toEqual([]);
+  for (const plain of ['', 'see README.md, setup.py', 'That is ok.So we go'])
+    expect(findLinks(plain), plain).toEqual([]);
 });
 
 it.each([

@@ -35,10 +35,15 @@ const isTooMuchToSearch = (text: string): boolean =>
 /** Most texts have no sign of an address, and a matcher takes a while to get ready when it is first used. */
 const mayHoldLink = (text: string): boolean => /[.:][^\s\d]|@\S|\/\//.test(text);
 
+/** The names of files, and sentences without a space between them, look like addresses of far countries. */
+const isPlainText = ({ schema, raw }: { schema: string; raw: string }): boolean =>
+  !schema && (/^[\w-]+\.(?:md|mov|py|sh|zip)$/i.test(raw) || /[a-z]\.[A-Z][a-z]+$/.test(raw));
+
 export function findLinks(text: string | null | undefined): LinkMatch[] {
   if (!text || !mayHoldLink(text) || isTooMuchToSearch(text)) return [];
   const matcher = text.includes('@') ? withMail : withoutMail;
-  return (matcher.match(text) ?? []).map(({ schema, index, lastIndex, raw, url }) => ({
+  const matches = (matcher.match(text) ?? []).filter((match) => !isPlainText(match));
+  return matches.map(({ schema, index, lastIndex, raw, url }) => ({
     schema,
     index,
     lastIndex,

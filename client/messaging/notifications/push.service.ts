@@ -144,7 +144,9 @@ export class PushService {
     const notice = this.pushSourceMap.get(key);
     if (!notice) return;
     if (permission !== 'granted') return void this.pushSourceMap.delete(key);
-    notice.shown = new Notification(title, { body, icon: icon || DEFAULT_ICON, tag: key, silent });
+    // Of the same message in several tabs, the browser shows one.
+    const tag = notice.source instanceof Message && notice.source.id ? `message-${notice.source.id}` : key;
+    notice.shown = new Notification(title, { body, icon: icon || DEFAULT_ICON, tag, silent });
     notice.shown.onclick = () => this.onClick(key);
   }
 }

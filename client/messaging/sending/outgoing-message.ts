@@ -37,7 +37,6 @@ export function makeOutgoingMessage(
   if (sender) message.sender = sender;
   message.time = new Date();
   message.microTime = message.time.getTime();
-  message.dayMicroTime = new Date(message.time).setHours(0, 0, 0, 0);
   message.location = details.location ?? null;
   message.metaInfo = details.metaInfo ?? null;
   message.isForwarded = details.isForwarded ?? false;

@@ -28,7 +28,12 @@ export const placeOf = (message: Message): Coordinates | null =>
 
 /** Nothing of the message is left, though nobody deleted it as a whole. */
 export const hasLostContent = (message: Message): boolean =>
-  !isUnreadable(message) && !message.text && !message.files.length && !message.deleted && !isPlace(message);
+  !isUnreadable(message) &&
+  !message.text &&
+  !message.files.length &&
+  !message.lostFiles.length &&
+  !message.deleted &&
+  !isPlace(message);
 
 /** What a bubble shows in place of its content; nothing while the content is there. */
 export function noticeOf(message: Message): string | null {

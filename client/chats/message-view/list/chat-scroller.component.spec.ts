@@ -12,6 +12,7 @@ import { BehaviorSubject } from 'rxjs';
 import { beforeEach, describe, expect, it } from 'vitest';
 import { ChatMessageComponent } from '../bubble/chat-message.component';
 import { ChatScrollerComponent } from './chat-scroller.component';
+import { dayOf } from './message-rows';
 
 /** Heights by message id; a test lets a row grow. */
 const heights = signal<Record<number, number>>({});
@@ -35,13 +36,11 @@ class BubbleComponent {
 }
 
 const sender = new User();
-const DAY = 86_400_000;
 const messages = (from: number, to: number): Message[] =>
   Array.from({ length: to - from + 1 }, (_, at) => {
     const id = from + at;
     const microTime = id * 600_000;
-    const dayMicroTime = Math.floor(microTime / DAY) * DAY;
-    return Object.assign(new Message(), { id, microTime, dayMicroTime, time: new Date(microTime), sender });
+    return Object.assign(new Message(), { id, microTime, time: new Date(microTime), sender });
   });
 
 const frames = async () => {
@@ -214,7 +213,8 @@ describe('ChatScrollerComponent', () => {
     await open({ messages: messages(1, 300) });
     const floating = () => fixture.nativeElement.querySelector('app-day-label.floating')?.textContent;
     expect(floating()).toMatch(/1970/);
-    await open({ messages: messages(1, 100).filter(({ dayMicroTime }) => dayMicroTime === 0) });
+    const [first, ...others] = messages(1, 100);
+    await open({ messages: [first, ...others.filter((other) => dayOf(other) === dayOf(first))] });
     expect(floating()).toBeUndefined();
   });
 });

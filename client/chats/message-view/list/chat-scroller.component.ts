@@ -30,7 +30,7 @@ import type { Sight } from '../history/open-chat';
 import { ChatMetaMessageComponent } from './chat-meta-message.component';
 import { DayLabelComponent } from './day-label.component';
 import { type ListView, FIRST_ROWS, nextView, rowsAround } from './list-view';
-import { rowAt } from './message-rows';
+import { dayOf, rowAt } from './message-rows';
 import { NewMessagesLabelComponent } from './new-messages-label.component';
 import { ReadingPlace } from './reading-place';
 import { RowHeights } from './row-heights';
@@ -291,7 +291,7 @@ export class ChatScrollerComponent {
   /** The day at the upper edge, unless a label of the list stands there or there is only one day. */
   private findHoverDate(isScrolledDown: boolean, { top }: DOMRect, places: readonly DOMRect[]): Date | null {
     const messages = this.messages();
-    const isOneDay = messages[0].dayMicroTime === messages.at(-1)!.dayMicroTime;
+    const isOneDay = dayOf(messages[0]) === dayOf(messages.at(-1)!);
     if (!isScrolledDown || isOneDay) return null;
     const first = places.findIndex(({ bottom }) => bottom > top);
     const rows = this.rows();

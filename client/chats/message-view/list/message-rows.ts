@@ -22,8 +22,11 @@ const QUOTE_HEIGHT = 52;
 export const estimateHeight = ({ files, replyTo }: Message): number =>
   files.reduce((sum, file) => sum + estimateFileHeight(file), ROW_HEIGHT + (replyTo ? QUOTE_HEIGHT : 0));
 
+/** Not kept with the message: travellers change their time zone. */
+export const dayOf = ({ time }: Message): number => new Date(time).setHours(0, 0, 0, 0);
+
 export const startsDay = (messages: readonly Message[], at: number): boolean =>
-  at === 0 || messages[at].dayMicroTime > messages[at - 1].dayMicroTime;
+  at === 0 || dayOf(messages[at]) > dayOf(messages[at - 1]);
 
 export function rowAt(messages: readonly Message[], at: number, firstUnread: Message | null): MessageRow {
   const message = messages[at];

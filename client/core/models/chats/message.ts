@@ -126,7 +126,6 @@ export class Message {
   /** milliseconds with fraction */
   microTime = NaN;
   /** local midnight at the start of the message's day */
-  dayMicroTime = NaN;
   hash = '';
   /** by which the sender's client knows its own message again */
   verification = '';
@@ -186,7 +185,6 @@ export class Message {
     this.sender = new User().deserialize(json.sender);
     this.time = time(json.time);
     this.microTime = (float(json.time) ?? NaN) * 1000;
-    this.dayMicroTime = new Date(this.time).setHours(0, 0, 0, 0);
     this.hash = text(json.hash);
     this.verification = text(json.verification);
 
