@@ -44,7 +44,7 @@ const SCREENS: Record<string, Screen> = {
       await scrollThrough(page, 'app-event-participants-list');
       await page.getByRole('dialog').getByRole('button', { name: 'More' }).click();
       await page.getByRole('menuitem', { name: 'Edit' }).click();
-      await page.locator('app-event-form app-user-picker').waitFor();
+      await page.getByRole('dialog', { name: /an event$/ }).waitFor();
     },
   ],
   group: [
