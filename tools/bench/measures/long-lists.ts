@@ -92,8 +92,8 @@ export async function measureLongLists(stage: Stage): Promise<Figure[]> {
       await page.evaluate((hash) => (location.hash = `#/${hash}`), address);
       await use(page);
     });
-    // Leaves every dialog behind.
-    await page.reload();
+    // Leaves every dialog behind, and lets the start end before the next screen.
+    await page.reload({ waitUntil: 'networkidle' });
   }
   await page.evaluate(() => (location.hash = '#/chats'));
   await openChat(page, busyConversations(stage)[0]);
