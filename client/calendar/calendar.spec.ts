@@ -1,6 +1,13 @@
+import { TestBed } from '@angular/core/testing';
+import { EventsService } from '@api/calendar/events.service';
 import { CalendarEvent, CalendarEventType } from '@core/models/calendar/calendar-event';
+import { SocketConnectionService } from '@core/push/socket-connection.service';
+import { TolvarinService } from '@core/session/tolvarin.service';
+import { ChannelSocketService } from '@messaging/events/channel-socket.service';
+import { ObjectChangeSocketService } from '@messaging/events/object-change-socket.service';
 import { ObjectChangeEvent as Change } from '@messaging/events/object-changes';
 import dayjs from 'dayjs';
+import { NEVER, Subject } from 'rxjs';
 import { matchEventsToDays, rangeOfView, readViewDate } from './calendar-dates';
 import { EventRepeatOption } from './event-repeat-option';
 import {
@@ -9,6 +16,7 @@ import {
   startDateBeforeEndDateValidations,
 } from './form/event-form-rules';
 import { applyNotice } from './page/event-notices';
+import { LoadedEventsService } from './page/loaded-events.service';
 import { layOutDay } from './views/slot-layout';
 
 const unix = (time: string) => dayjs(time).unix();
@@ -58,6 +66,28 @@ it.each([
       .map(({ left, right, top, height }) => [Math.round(left), Math.round(right), top, height].join('/'))
       .join(' '),
   ).toBe(expected);
+});
+
+it('shows the days that were asked for last, whichever answer comes first', () => {
+  const answers: Subject<CalendarEvent[]>[] = [];
+  const list = () => answers[answers.push(new Subject()) - 1];
+  const silent = new Proxy({}, { get: () => NEVER });
+  TestBed.configureTestingModule({
+    providers: [
+      LoadedEventsService,
+      { provide: EventsService, useValue: { list } },
+      { provide: TolvarinService, useValue: {} },
+      ...[ChannelSocketService, ObjectChangeSocketService, SocketConnectionService].map((provide) => ({
+        provide,
+        useValue: silent,
+      })),
+    ],
+  });
+  const loaded = TestBed.inject(LoadedEventsService);
+  for (const month of ['2024-05', '2024-06']) loaded.load(rangeOfView('monthly', dayjs(month)));
+  answers[1].next([event({ id: 6 })]);
+  answers[0].next([event({ id: 5 })]);
+  expect(loaded.events().map(({ id }) => id)).toEqual([6]);
 });
 
 describe('a push notice', () => {

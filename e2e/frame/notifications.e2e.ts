@@ -58,6 +58,7 @@ test('what happens elsewhere appears in the open panel, and an invitation stays 
 
   await card(page, 'Channel invitation').getByRole('button', { name: 'Decline' }).press('Enter');
   await expect(card(page, 'Channel invitation')).toBeHidden();
+  await expect(page.locator('app-notification-center')).toBeFocused();
   await page.keyboard.press('Escape');
   await expect(page.locator('app-notification-center')).toBeHidden();
 });

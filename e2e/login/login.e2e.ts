@@ -129,6 +129,19 @@ test('what is typed before the password field is there does not show behind the 
   await expectAccessible(page);
 });
 
+test('a login that is answered after a step back signs nobody in', async ({ page, server }) => {
+  let answer!: (value?: unknown) => void;
+  server.faults.next('/auth/login', { heldUntil: new Promise((resolve) => (answer = resolve)) });
+  const answered = page.waitForResponse('**/auth/login');
+  await logIn(page, withKeys);
+  await press(page, 'Back');
+  answer();
+  await answered;
+  // Whoever signs in next meets the steps of their own account.
+  await logIn(page, newcomer);
+  await expect(page.getByLabel('New encryption password')).toBeVisible();
+});
+
 test('a server that fails while keys are set up costs no keys and no second typing', async ({
   page,
   server,

@@ -71,6 +71,21 @@ async function typeCode(page: Page, code: string): Promise<void> {
     await page.getByLabel(`Digit ${place + 1} of 6`).fill(digit);
 }
 
+test('somebody learns that their rejection has not kept the new device out', async ({
+  page,
+  otherPage: old,
+  server,
+}) => {
+  await signIn(old);
+  await old.locator('app-device-requests').waitFor({ state: 'attached' });
+  await choose(page, 'Approve on another device');
+  await waitingRequest(server);
+  server.faults.next('/auth/verify', { refuse: 'operation_failed' });
+  await press(old, 'allow');
+  await press(old, 'Reject');
+  await expect(old.locator('app-global-error-message .toast')).toBeVisible();
+});
+
 test('another device rejects a login, then approves one, which reads old messages at once', async ({
   page,
   otherPage: old,

@@ -78,11 +78,11 @@ describe('handing over a chat key', () => {
     ['a member, but the entry belongs to an earlier key', 'kept', { unique_identifier: 'earlier' }],
   ])('to %s: %s', async (_, outcome, changes, prepare) => {
     const keys = new Map(server.keys);
+    onTestFinished(() => keys.forEach((key, name) => server.keys.set(name, key)));
     server.handedOver.length = 0;
     prepare?.();
     await handler.sendKeys(await entry(changes), ChatTypeEnum.Conversation);
     expect(server.handedOver.length).toBe(outcome === 'kept' ? 0 : 1);
-    keys.forEach((key, name) => server.keys.set(name, key));
   });
 
   it('asks once about a member who lacks the keys of many chats', async () => {
@@ -91,6 +91,7 @@ describe('handing over a chat key', () => {
     confirm.mockReturnValue(answer);
     const wrapped = vi.spyOn(device.encryption, 'encryptAndSignKey');
     const keys = new Map(server.keys);
+    onTestFinished(() => keys.forEach((key, name) => server.keys.set(name, key)));
     forget();
     const sent = [1, 2, 3].map(async (id) =>
       handler.sendKeys({ ...(await entry()), id }, ChatTypeEnum.Channel),
@@ -103,7 +104,6 @@ describe('handing over a chat key', () => {
     const { key } = server.handedOver.at(-1)!;
     expect(await csw.decryptRSA_OAEP(memberPrivateKey, key, DataEncoding.BASE64)).toEqual(accessKey);
     expect(confirm).toHaveBeenCalledTimes(1);
-    keys.forEach((record, name) => server.keys.set(name, record));
   });
 });
 

@@ -9,7 +9,7 @@ import { StoredKeysService } from '@crypto/stored-keys.service';
 import { DeviceStorage, startDevice } from '@crypto/testing/device';
 import { KeyServer } from '@crypto/testing/key-server';
 import { hashSync } from 'bcryptjs';
-import { BehaviorSubject, of } from 'rxjs';
+import { BehaviorSubject, lastValueFrom, of } from 'rxjs';
 import { KeyMigrationComponent } from './key-migration.component';
 
 const PASSWORD = 'key password';
@@ -155,10 +155,9 @@ describe('a signing key of the server, made for the public key of the user', () 
 });
 
 describe('a missing signing key', () => {
-  async function openDashboard(device: ReturnType<typeof startNewDevice>) {
+  function openDashboard(device: ReturnType<typeof startNewDevice>) {
     vi.spyOn(device.security, 'getPassword').mockReturnValue(of(hashSync('account password', 4)));
     const dashboard = createComponent(KeyMigrationComponent, { environmentInjector: device.injector });
-    await sleep(300);
     return dashboard;
   }
 
@@ -167,7 +166,7 @@ describe('a missing signing key', () => {
     server.keys.delete(`${USER} signing jwk`);
     const device = startNewDevice();
     await device.storedKeys.unlock(PASSWORD);
-    await openDashboard(device);
+    openDashboard(device);
     await vi.waitFor(() => expect(server.record(USER, 'signing', 'jwk')).toBeTruthy(), 15_000);
     const { public_key } = server.record(USER, 'encryption', 'pem')!;
     expect(await userKeyFingerprint(await csw.RSA_OAEP_publicKeyFromPem(public_key))).toBe(known);
@@ -179,7 +178,11 @@ describe('a missing signing key', () => {
     await device.encryption.setPrivateSigningKey(null);
     server.failing.set('get_private_key', 1);
     const begin = vi.spyOn(device.storedKeys, 'test');
-    await openDashboard(device);
+    const asked = vi.spyOn(device.security, 'getPrivateKey');
+    openDashboard(device);
+    await vi.waitFor(() => expect(asked).toHaveBeenCalled());
+    await Promise.allSettled(asked.mock.results.map(({ value }) => lastValueFrom(value)));
+    await sleep();
     expect(begin).not.toHaveBeenCalled();
   });
 });

@@ -1,5 +1,4 @@
 import { TestBed } from '@angular/core/testing';
-import { sleep } from '@base/sleep';
 import { Store } from '@ngrx/store';
 import { ApiError } from '@core/request/api-error';
 import { ChatTypeEnum } from '@core/models/chats/chat';
@@ -17,10 +16,12 @@ describe('DataManagerService', () => {
   let harness: MessagingHarness;
   let data: DataManagerService;
   let chats: ChatService;
-  const settle = () => sleep(10);
+  /** Whatever the machine is busy with: everything that was due by then has run. */
+  const settle = () => vi.advanceTimersByTimeAsync(10);
   const count = (name: string) => harness.calls.filter((call) => call.startsWith(name)).length;
 
   beforeEach(() => {
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval'] });
     harness = new MessagingHarness();
     harness.encryption.initialized = false;
     harness.server.companyMember = () => [company(3), company(4)];
@@ -29,6 +30,8 @@ describe('DataManagerService', () => {
     data = harness.inject(DataManagerService);
     chats = harness.inject(ChatService);
   });
+
+  afterEach(() => void vi.useRealTimers());
 
   it('fills the store, and loads nothing twice when it is called again', async () => {
     const splash: boolean[] = [];

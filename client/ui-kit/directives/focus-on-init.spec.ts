@@ -1,7 +1,6 @@
 import { ChangeDetectionStrategy, Component } from '@angular/core';
 import { TestBed } from '@angular/core/testing';
 
-import { sleep } from '@base/sleep';
 import { FocusOnInitDirective } from './focus-on-init.directive';
 
 @Component({
@@ -11,6 +10,9 @@ import { FocusOnInitDirective } from './focus-on-init.directive';
 })
 class HostComponent {}
 
+beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] }));
+afterEach(() => void vi.useRealTimers());
+
 it('puts the cursor into its field at once, and selects the text only of somebody who waits there', async () => {
   const selectedAfter = async (act: (field: HTMLInputElement, next: HTMLButtonElement) => void) => {
     const fixture = TestBed.createComponent(HostComponent);
@@ -19,7 +21,7 @@ it('puts the cursor into its field at once, and selects the text only of somebod
     expect(document.activeElement).toBe(field);
     act(field, next);
     const { activeElement } = document;
-    await sleep(150);
+    vi.advanceTimersByTime(100);
     expect(document.activeElement).toBe(activeElement);
     fixture.destroy();
     return field.value.slice(field.selectionStart!, field.selectionEnd!);

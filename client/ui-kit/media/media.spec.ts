@@ -1,7 +1,6 @@
 import { ChangeDetectionStrategy, Component, signal } from '@angular/core';
 import { TestBed } from '@angular/core/testing';
 
-import { sleep } from '@base/sleep';
 import { GifPlaybackDirective } from './gif-playback.directive';
 import { ImageLoaderDirective } from './image-loader.directive';
 
@@ -62,8 +61,10 @@ it('shows the picture that was asked for last, once it is there', async () => {
   expect(box.style.backgroundImage).toContain(gif);
   host.address.set(`${gif}#first`);
   await fixture.whenStable();
+  const first = Object.assign(new Image(), { src: `${gif}#first` }).decode();
   host.address.set('data:,broken');
   await fixture.whenStable();
-  await sleep(100);
+  await first;
+  await fixture.whenStable();
   expect([box.style.backgroundImage.includes('loading'), box.className]).toEqual([true, '']);
 });
