@@ -5,6 +5,7 @@ import { expectAccessible } from '../support/accessibility';
 import { expect, test } from '../support/fixtures';
 import { openChat, write } from '../support/messages';
 import { signIn, signInWithForm } from '../support/sign-in';
+import { chooseFromMenu, row } from '../support/steps';
 
 async function openSettings(page: Page): Promise<void> {
   await page.getByRole('button', { name: 'Settings', exact: true }).click();
@@ -154,6 +155,23 @@ test('says when a screen cannot be fetched, and opens it after a reload', async 
   await page.unrouteAll();
   await retry.click();
   await expect(page.getByRole('heading', { name: 'Email', exact: true })).toBeVisible();
+});
+
+test('notices a new build of the client when it opens a dialog, and loads the page anew', async ({
+  page,
+}) => {
+  await signIn(page);
+  await row(page, 'canteen').waitFor();
+  await page.route('**/*.js', (route) => route.fulfill({ status: 404 }));
+  await chooseFromMenu(page, 'canteen', 'Leave Channel');
+  const hint = page.getByRole('dialog').filter({ hasText: 'Please reload the page' });
+  await hint.waitFor();
+  await expectAccessible(page);
+  await page.unrouteAll();
+  await hint.getByRole('button', { name: 'Retry' }).click();
+  await expect(hint).toHaveCount(0);
+  await chooseFromMenu(page, 'canteen', 'Leave Channel');
+  await expect(page.getByRole('dialog')).toContainText('canteen');
 });
 
 test('works for as long as the page is open in a browser that keeps no site data', async ({ page }) => {
