@@ -152,6 +152,9 @@ test('a page that crashes comes back, raises notices, and its close button hides
   await ask("ShellBridge.closeNotification('key')");
   await desktop.closeWindow('main');
   await expect.poll(kinds(desktop)).toEqual([]);
+
+  devtools.send('Page.crash').catch(() => undefined);
+  await expect.poll(() => desktop.log.match(/render-process-gone/g)?.length).toBe(2);
 });
 
 test('a start follows a run that quits while its page hangs', async ({ desktop }) => {
@@ -273,14 +276,15 @@ test('foreign pages get no bridge, and only known kinds of links are opened', as
       return element.dispatchEvent(new MouseEvent('contextmenu', where));
     });
   expect(await Promise.all(['h1', 'input[name=email]'].map(offersBrowserMenu))).toEqual([false, true]);
-  const opensBrowser = (key: string) =>
+  const reachesBrowser = (keys: string) =>
     page.evaluate((init) => document.body.dispatchEvent(new KeyboardEvent('keydown', init)), {
-      key,
-      ctrlKey: true,
+      key: keys.replace('Ctrl ', ''),
+      ctrlKey: keys.startsWith('Ctrl'),
       bubbles: true,
       cancelable: true,
     });
-  expect(await Promise.all(['n', 'T', 'v'].map(opensBrowser))).toEqual([false, false, true]);
+  const seen = await Promise.all(['Ctrl n', 'Ctrl T', 'F1', 'Ctrl v', 'n'].map(reachesBrowser));
+  expect(seen).toEqual([false, false, false, true, true]);
   await page.locator('h1').selectText();
   expect(await Promise.all(['body', 'h1'].map(offersBrowserMenu))).toEqual([false, true]);
 
@@ -357,6 +361,11 @@ test('a scanned PDF shows its pictures', async ({ desktop }) => {
       ...drawn.getContext('2d')!.getImageData(drawn.width / 2, drawn.height / 2, 1, 1).data,
     ]);
   await expect.poll(middle).toEqual([128, 128, 128, 255]);
+  const offersBrowserMenu = () =>
+    canvas.evaluate((drawn) =>
+      drawn.dispatchEvent(new MouseEvent('contextmenu', { bubbles: true, cancelable: true })),
+    );
+  expect(await offersBrowserMenu()).toBe(false);
 });
 
 test('single sign-on goes through a window of its own', async ({ desktop }) => {

@@ -20,7 +20,7 @@ import { WindowsBadge } from './windows-badge';
 const MINIMUM = { minWidth: 850, minHeight: 600 };
 /** A page that hangs must not keep the program from quitting. */
 const PAGE_PATIENCE_MS = 2000;
-/** A page that crashes again so soon after it was loaded anew is left to the user. */
+/** A page that crashes again and again is loaded anew no more often. */
 const CRASH_PAUSE_MS = 60_000;
 const DEVELOPMENT_PAGE = 'http://localhost:4201/';
 /** Those that become links in a message. Others could start any program that has registered one. */
@@ -35,7 +35,8 @@ export class TolvarinWindow {
   windowNetReqSuccessCount = 0;
   windowNetReqFailureCount = 0;
   private isAsking = false;
-  private lastCrash = 0;
+  private lastReload = 0;
+  private reload?: NodeJS.Timeout;
   private deepLinkData: DeepLinkData | null = null;
   private readonly desktopNotificationsMap = new Map<string, { close(): void }>();
 
@@ -70,7 +71,11 @@ export class TolvarinWindow {
 
     window
       .once('ready-to-show', () => window.show())
-      .on('loaded', () => window.setTitle(edition.appName))
+      .on('loaded', () => {
+        window.setTitle(edition.appName);
+        // The user may have been quicker.
+        clearTimeout(this.reload);
+      })
       .on('link', (address) => this.openLink(address))
       .on('close', (event) => this.onClose(window, event))
       .on('page-gone', (details) => this.onCrash(window, details))
@@ -137,9 +142,12 @@ export class TolvarinWindow {
   /** Nobody would see it in a hidden window, and messages would come without a notice. */
   private onCrash(window: ShellWindow, details: string): void {
     this.logger.write(`[ERROR] render-process-gone: ${details}`);
-    const isFirst = Date.now() - this.lastCrash > CRASH_PAUSE_MS;
-    this.lastCrash = Date.now();
-    if (isFirst && !this.willQuitApp) window.reload();
+    clearTimeout(this.reload);
+    const reload = () => {
+      this.lastReload = Date.now();
+      if (!this.willQuitApp) window.reload();
+    };
+    this.reload = setTimeout(reload, Math.max(0, this.lastReload + CRASH_PAUSE_MS - Date.now()));
   }
 
   private onClose(window: ShellWindow, event: { preventDefault(): void }): void {

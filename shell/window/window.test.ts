@@ -74,10 +74,20 @@ it('ends a page that hangs only when it would keep the program from quitting', a
   assert.equal(ends, 1);
 });
 
-it('loads a crashed page anew, unless it crashes again at once', async (test) => {
+it('loads a crashed page anew, after a pause if it was not the first', async (test) => {
   const { windows, callsOf } = await new FakeDesktop(test).start();
-  for (const details of ['first', 'second']) windows[0].emit('page-gone', details);
-  assert.equal(callsOf('reload').length, 1);
+  const { timers } = test.mock;
+  timers.enable({ apis: ['setTimeout', 'Date'], now: Date.now() });
+  const reloadsAfter = (time: number) => (timers.tick(time), callsOf('reload').length);
+  const crash = () => windows[0].emit('page-gone', 'crashed');
+  crash();
+  assert.equal(reloadsAfter(1), 1);
+  crash();
+  assert.deepEqual([reloadsAfter(50_000), reloadsAfter(10_000)], [1, 2]);
+  crash();
+  // The user has loaded it.
+  windows[0].emit('loaded');
+  assert.equal(reloadsAfter(70_000), 2);
 });
 
 it('hands a deep link out once, and never logs it', async (test) => {

@@ -12,6 +12,7 @@ import type {
 } from '../desktop-runtime';
 import { ASK_FOR_OBJECTION, isOwnPage } from '../own-page';
 import type { Browser } from './browser';
+import { limitBrowser } from './limit-browser';
 import { type Answer, BINDING, FOCUS, type PageSetup, type ToHost, type ToPage } from './page-protocol';
 import { watchActiveWindow, xdotool } from './x11';
 
@@ -221,14 +222,14 @@ export class ChromiumWindow extends EventEmitter<WindowEvents> implements ShellW
     const devtools = (this.devtools = await page.context().newCDPSession(page));
     page
       .on('close', () => this.emit('closed'))
-      .on('crash', () => this.emit('page-gone', 'crashed'))
-      .on('load', () => isOwnPage(page.url(), this.ownPage) && this.emit('loaded'))
       .on('requestfailed', (request) => {
         if (isOwnPage(request.url(), this.ownPage))
           this.emit('load-failed', request.failure()?.errorText ?? '');
       });
     // Unlike the page's own events, those of this session go on after a crash.
     devtools
+      .on('Inspector.targetCrashed', () => this.emit('page-gone', 'crashed'))
+      .on('Page.loadEventFired', () => isOwnPage(page.url(), this.ownPage) && this.emit('loaded'))
       .on('Page.javascriptDialogOpening', ({ type }) => {
         if (type === 'beforeunload') this.onClosing({ isAsked: true });
       })
@@ -269,6 +270,8 @@ export class ChromiumWindow extends EventEmitter<WindowEvents> implements ShellW
       devtools.send('Runtime.enable'),
       devtools.send('Runtime.addBinding', { name: BINDING }),
       devtools.send('Page.addScriptToEvaluateOnNewDocument', { source }),
+      // The page script does not reach sandboxed frames, such as the viewer of documents.
+      this.page.addInitScript(limitBrowser),
       devtools.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] }),
     ]);
   }

@@ -2,6 +2,7 @@
 import { ShellBridgeName } from '@base/shell-bridge';
 import { type Channel, createCaptureBridge, createShellBridge } from '../../bridge/create-bridge';
 import { isOwnPage } from '../own-page';
+import { limitBrowser } from './limit-browser';
 import { type Answer, BINDING, FOCUS, type PageSetup, type ToHost, type ToPage } from './page-protocol';
 
 declare const SETUP: PageSetup;
@@ -22,8 +23,7 @@ if (window === top && isOwnPage(location.href, SETUP.ownPage)) {
   const { getMediaSources: _, ...bridge } = createShellBridge(channel, SETUP.info);
   const value = Object.freeze(SETUP.kind === 'main' ? bridge : createCaptureBridge(channel));
   Object.defineProperty(window, ShellBridgeName, { value });
-  limitBrowserMenu();
-  catchBrowserKeys();
+  limitBrowser();
   if (SETUP.kind === 'main') {
     catchNewWindows();
     catchLeaving();
@@ -69,29 +69,6 @@ function openChannel(): Channel {
       return valueOf(JSON.parse(request.responseText));
     },
   };
-}
-
-/** The browser's own menu offers what belongs to a browser, except on text. */
-function limitBrowserMenu(): void {
-  const isText = (target: HTMLElement) =>
-    target.isContentEditable ||
-    target.matches('textarea, input:not([type=checkbox], [type=radio], [type=range], [type=color])');
-  const isSelected = ({ clientX: x, clientY: y }: MouseEvent) => {
-    const selection = getSelection();
-    if (!selection || selection.isCollapsed) return false;
-    const places = [...selection.getRangeAt(0).getClientRects()];
-    return places.some(({ left, right, top, bottom }) => x >= left && x <= right && y >= top && y <= bottom);
-  };
-  addEventListener('contextmenu', (event) => {
-    if (!isText(event.composedPath()[0] as HTMLElement) && !isSelected(event)) event.preventDefault();
-  });
-}
-
-/** With these the browser would open a window of its own. */
-function catchBrowserKeys(): void {
-  addEventListener('keydown', (event) => {
-    if (event.ctrlKey && !event.altKey && /^[nth]$/i.test(event.key)) event.preventDefault();
-  });
 }
 
 /** The host closes new windows too, but only after they have flashed up. */
