@@ -3,7 +3,7 @@ const MAILS = {
   channel_notification: ['There is a new message in [[CHANNEL_NAME]].', 'Read it', 'BASE_URL'],
   conversation_notification: ['There is a new message from [[MEMBERSTRING]].', 'Read it', 'BASE_URL'],
   email_validation: ['Hello [[FIRST_NAME]], is [[EMAIL]] yours?', 'Confirm your address', 'LINK'],
-  invite_notification: ['You are invited to [[CHANNEL_NAME]]. [[TEXT]]', 'Open the invitation', 'BASE_URL'],
+  invite_notification: ['You are invited to [[CHANNEL_NAME]]. [[TEXT]]', 'Sign in', 'BASE_URL'],
   send_register_key: ['[[COMPANY_NAME]] has made an account for you.', 'Activate your account', 'LINK'],
   send_restore_key: ['Hello [[FIRST_NAME]], have you forgotten your password?', 'Set a new password', 'LINK'],
   membership_expiry: [
