@@ -25,11 +25,12 @@ describe('SocketService', () => {
   const arrive = async (record: object, count = heard.length + 1) => {
     harness.raise('notification', { message: record });
     await vi.waitFor(() => expect(heard).toHaveLength(count));
-    await sleep(60); // the store changes in batches
+    await vi.advanceTimersByTimeAsync(60); // the store changes in batches
   };
   const unread = (type = ChatTypeEnum.Conversation) => chats.findChat(5, type)?.unreadMessages;
 
   beforeEach(() => {
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval'] });
     harness = new MessagingHarness();
     chats = harness.inject(ChatService);
     heard = [];
@@ -37,6 +38,8 @@ describe('SocketService', () => {
     harness.server.hash = (hash: string) => Object.assign(new Message(), { hash, sender, ...answer });
     harness.inject(SocketService).notifications$.subscribe((message) => heard.push(message));
   });
+
+  afterEach(() => void vi.useRealTimers());
 
   it('counts a message where it is not being read', async () => {
     // The server counted it already.
@@ -163,10 +166,8 @@ describe('SocketService', () => {
     it('waits for no timer in a hidden window, where one can take a minute', async () => {
       harness.server.getMessagesByIds = (ids: number[]) => ids.map((id) => signed(id));
       harness.inject(WindowFocusService).isWindowVisible$.next(false);
-      vi.useFakeTimers();
       announce([4, 5, 6]);
       await vi.advanceTimersByTimeAsync(0);
-      vi.useRealTimers();
       expect(heard.map(({ id }) => id)).toEqual([4, 5, 6]);
     });
 
