@@ -62,16 +62,16 @@ export async function captureArea({ x, y, width, height }: Bounds, file: string)
 export function createTray({ icon, tooltip, entries, click }: TrayOptions, log: (line: string) => void) {
   const menu = entries.map(({ label }, at) => `${label}!echo ${at}`).join('|');
   const args = ['--notification', '--listen', '--no-middle', `--image=${icon}`, `--text=${tooltip}`];
-  const yad = spawn('yad', [...args, '--command=echo click', `--menu=${menu}`], {
+  args.push('--command=echo click', `--menu=${menu}`);
+  // It ends only when told so, and must not outlive this process, which may be killed.
+  const tray = spawn('sh', ['-c', '(cat; echo quit) | yad "$@"', 'tray', ...args], {
     stdio: ['pipe', 'pipe', 'ignore'],
   });
-  yad.on('error', (error) => log(`[ERROR] There is no tray icon: ${error.message}`));
-  createInterface(yad.stdout).on('line', (line) =>
+  tray.on('exit', (code) => code && log(`[ERROR] There is no tray icon: yad has ended with ${code}.`));
+  createInterface(tray.stdout).on('line', (line) =>
     line === 'click' ? click() : entries[parseInt(line)]?.click(),
   );
-  const destroy = () => void yad.kill();
-  process.once('exit', destroy);
-  return { destroy };
+  return { destroy: () => void tray.stdin.end() };
 }
 
 /** Ends with the number of the button. */
