@@ -11,6 +11,7 @@ import { ResponsiveWebAppService } from '@kit/layout/responsive-web-app.service'
 import { injectDialogs } from '@kit/modal/dialogs';
 import { FormRedirectionGuardComponent } from '@kit/modal/form-redirection-guard.component';
 import { FullscreenModalComponent } from '@kit/modal/fullscreen-modal.component';
+import { injectBackLayer } from '@kit/overlay/back-layers';
 import { ChatMessagesSidebarService } from '@messaging/chats/chat-messages-sidebar.service';
 import { Store } from '@ngrx/store';
 import { filter, skip } from 'rxjs';
@@ -67,6 +68,13 @@ export class ChatBroadcastsComponent {
       .activeSidebar$.pipe(takeUntilDestroyed())
       .subscribe(() => this.closeBroadcastSidebar());
     leaveUnlessAllowed();
+    injectBackLayer(
+      () => !this.showBroadcastsList(),
+      () => {
+        this.panes.setShowBroadcastsList(true);
+        this.panes.setShowNavigationbar(true);
+      },
+    );
   }
 
   protected closedCreateModal(): void {

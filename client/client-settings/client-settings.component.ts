@@ -115,6 +115,8 @@ export class ClientSettingsComponent {
       aboutLabel: `${this.about()} ${this.session.appTitle}`,
     }),
   );
+  /** The last one that was chosen in the list of pages. */
+  private chosenPage?: string;
   private aboutBtnClickCount = 0;
   private lastAboutClick = 0;
 
@@ -126,6 +128,7 @@ export class ClientSettingsComponent {
   }
 
   protected choose({ path }: SettingsNavEntry): void {
+    this.chosenPage = path;
     if (path === ClientSettingsSidebarType.AboutTolvarin) this.aboutBtnClicked();
     else this.changeSidebarVisibility();
   }
@@ -146,7 +149,10 @@ export class ClientSettingsComponent {
     else panes.setShowNavigationbar(true);
   }
 
-  /** On a phone the list would cover the very page that a notification or quick access has led to. */
+  /**
+   * In a narrow window the list would cover the very page that a notification or quick access has led to. A step back
+   * to the entrance leads to the list.
+   */
   private uncoverLinkedPages(): void {
     this.router.events
       .pipe(
@@ -155,8 +161,9 @@ export class ClientSettingsComponent {
         takeUntilDestroyed(),
       )
       .subscribe(() => {
-        const isEntrance = ENTRANCES.some((page) => this.router.url.endsWith(page));
-        if (!isEntrance && this.showClientSettingsbar()) this.changeSidebarVisibility();
+        const entrance = ENTRANCES.find((page) => this.router.url.endsWith(page));
+        if (!entrance && this.showClientSettingsbar()) this.changeSidebarVisibility();
+        else if (entrance && entrance !== this.chosenPage) this.panes.setShowClientSettingsbar(true);
       });
   }
 

@@ -115,3 +115,16 @@ it('keeps the address that the page was given under a layer', async () => {
   await step();
   expect([shown, browser.hash]).toEqual([[], '#/b2']);
 });
+
+it('passes over a page that is shown already, and leaves no wrong address where the browser has no earlier one', async () => {
+  const { browser, history, step, visit, open, shown } = await setUp();
+  await visit('/c');
+  history.replaceState(null, '', '/b', '');
+  await step();
+  expect([shown, browser.hash]).toEqual([['#/a'], '#/a']);
+
+  open('dialog')();
+  history.replaceState(null, '', '/d', '');
+  await step();
+  expect([shown, browser.hash]).toEqual([['#/a'], '#/d']);
+});

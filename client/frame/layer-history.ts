@@ -92,8 +92,9 @@ export class LayerHistory extends HashLocationStrategy {
       });
       return true;
     }
-    if (place.page === from.page && place.at < from.at) {
-      // Only layers have been there, and they are closed.
+    if (place.at < from.at && (place.page === from.page || this.browser.href === this.address)) {
+      // Only layers have been there, and they are closed; or it is the page that is shown already.
+      this.keepAddress();
       this.historyGo(place.page - 1 - place.at);
       return true;
     }
@@ -119,14 +120,18 @@ export class LayerHistory extends HashLocationStrategy {
       this.target = known;
       return this.historyGo(known - this.here.at);
     }
-    // The address may have changed under the layer.
-    if (this.browser.href !== this.address)
-      this.browser.replaceState(this.browser.getState(), '', this.address);
+    this.keepAddress();
     while (this.here.at < wanted) {
       this.here = { at: this.here.at + 1, page: this.first };
       this.last = this.here.at;
       this.browser.pushState(this.marked(this.browser.getState()), '', this.address);
     }
+  }
+
+  /** It may have changed under a layer, which has an entry of its own. */
+  private keepAddress(): void {
+    if (this.browser.href !== this.address)
+      this.browser.replaceState(this.browser.getState(), '', this.address);
   }
 
   private marked(state: unknown): object {

@@ -209,6 +209,23 @@ test('three meet and share a screen, and a fourth joins by invitation', async ({
   await leave(lene);
 });
 
+test('a step back from the dialog before a conference leads to the chat, and nothing leads back into the dialog', async ({
+  page,
+  server,
+}) => {
+  await enter(page, server, 'Greta');
+  const composer = page.getByRole('textbox', { name: 'Write to' });
+  await openJoinDialog(page);
+  await page.goBack();
+  await expect(page.getByRole('dialog')).toHaveCount(0);
+  await expect(composer).toBeVisible();
+  await openJoinDialog(page);
+  await page.keyboard.press('Escape');
+  await expect(composer).toBeVisible();
+  await page.goBack();
+  await expect(page).toHaveURL(/\/chats$/);
+});
+
 test('only what the user switched on is open, whatever becomes of the conference', async ({
   page,
   server,

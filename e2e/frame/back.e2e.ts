@@ -9,6 +9,9 @@ import { press } from '../support/steps';
 const { userAgent, viewport, hasTouch, isMobile } = devices['Pixel 7'];
 const dialog = (page: Page, name: string) => page.getByRole('dialog', { name });
 const question = (page: Page) => dialog(page, 'Discard changes');
+/** Resolves once the browser's history has an entry for each of so many layers. */
+const layersInHistory = (page: Page, count: number) =>
+  page.waitForFunction((wanted) => history.state?.place.at - history.state?.place.page === wanted, count);
 const area = (page: Page, name: string) =>
   page.getByRole('navigation', { name: 'Areas' }).getByRole('link', { name, exact: true });
 
@@ -41,6 +44,7 @@ for (const [place, options] of [
       await page.getByRole('textbox', { name: 'Description for' }).fill('Three courses');
       await page.goBack();
       await expect(question(page)).toBeVisible();
+      await layersInHistory(page, 2);
       await page.goBack();
       await expect(question(page)).toHaveCount(0);
       await expect(page.getByText('Three courses')).toBeVisible();

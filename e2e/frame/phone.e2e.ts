@@ -66,3 +66,24 @@ test('on a phone, each area leads back to the navigation bar', async ({ page }) 
     await expect(navigation).toBeVisible();
   }
 });
+
+test('on a phone, a step back leads from what was chosen to the list', async ({ page }) => {
+  await signIn(page);
+  await page.evaluate(() => (location.hash = '#/surveys'));
+  await expect(page).toHaveURL(/surveys/);
+  for (const [area, entry, role] of [
+    ['client-settings/email', 'Language', 'link'],
+    ['company-settings/info', 'Contact groups', 'link'],
+    ['broadcasts', 'Site contacts', 'button'],
+  ] as const) {
+    await page.evaluate((hash) => (location.hash = hash), `#/${area}`);
+    const choice = page.getByRole(role, { name: entry }).first();
+    await choice.tap();
+    await expect(page.getByRole('heading', { name: entry, exact: true })).toBeVisible();
+    await expect(choice).toBeHidden();
+    await page.goBack();
+    await expect(choice).toBeVisible();
+    await page.goBack();
+    await expect(page).toHaveURL(/surveys/);
+  }
+});

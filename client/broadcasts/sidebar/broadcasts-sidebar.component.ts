@@ -10,7 +10,9 @@ import {
 } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import type { BroadcastList } from '@api/broadcasts/broadcast-list';
+import { isNarrow } from '@core/services/current-window-width';
 import { RightSidebarService } from '@kit/layout/right-sidebar.service';
+import { injectBackLayer } from '@kit/overlay/back-layers';
 import { BroadcastInfoTypeEnum, BroadcastService } from '../broadcast.service';
 import { BroadcastInfoComponent } from './broadcast-info.component';
 import { BroadcastMembersComponent } from './broadcast-members.component';
@@ -46,7 +48,8 @@ export class BroadcastsSidebarComponent {
   private readonly frame = inject(RightSidebarService);
   private readonly document = inject(DOCUMENT);
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
-  private readonly chosen = toSignal(inject(BroadcastService).sidebarMode$, { requireSync: true });
+  private readonly service = inject(BroadcastService);
+  private readonly chosen = toSignal(this.service.sidebarMode$, { requireSync: true });
 
   protected readonly mode = computed(() =>
     this.frame.activeSidebarType() ? BroadcastInfoTypeEnum.Hidden : this.chosen(),
@@ -54,6 +57,11 @@ export class BroadcastsSidebarComponent {
   private opener?: HTMLElement;
 
   constructor() {
+    const { Hidden, Info, Members } = BroadcastInfoTypeEnum;
+    injectBackLayer(
+      () => isNarrow() && this.mode() !== Hidden,
+      () => this.service.setSidebarMode(this.mode() === Members ? Info : Hidden),
+    );
     let shown = this.mode();
     afterRenderEffect(() => {
       if (this.mode() === shown) return;

@@ -39,7 +39,7 @@ import { DeviceTogglesComponent } from './device-toggles.component';
     ProfileImageComponent,
   ],
   template: `
-    <app-modal [width]="510" (close)="abortJoin()">
+    <app-modal [width]="510" [isPage]="true" (close)="abortJoin()">
       <app-modal-head>{{ 'dashboard.conference.join.joinBtn' | translate }}</app-modal-head>
       <app-modal-content>
         @if (chatName()) {
@@ -157,6 +157,7 @@ export class ConferenceJoinComponent {
   }
 
   protected abortJoin(): void {
-    void this.router.navigateByUrl('/chats');
+    // A step back would else open the dialog again.
+    void this.router.navigateByUrl('/chats', { replaceUrl: true });
   }
 }

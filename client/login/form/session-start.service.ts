@@ -18,7 +18,7 @@ export class SessionStartService {
   private readonly push = inject(SocketConnectionService);
   private readonly router = inject(Router);
 
-  /** Leads to the chats, or to the keys when this device has none that open them. `takeKeys` stores those that came with the login. */
+  /** Leads to the chats, or to the keys when this device has none that open them, and no step back to the login. `takeKeys` stores those that came with the login. */
   async enter(user: User, clientKey: string, takeKeys?: () => Promise<void>): Promise<void> {
     const isTakenOver = await this.isLeftByAnother(user);
     if (isTakenOver) await this.session.forgetUser();
@@ -29,12 +29,12 @@ export class SessionStartService {
     if (isTakenOver) return this.restart();
 
     if (!this.session.encryptionEnabled) {
-      await this.router.navigateByUrl('/chats');
+      await this.router.navigateByUrl('/chats', { replaceUrl: true });
     } else if (await this.hasPrivateKey()) {
       this.push.checkAuthentification();
-      await this.router.navigateByUrl('/chats');
+      await this.router.navigateByUrl('/chats', { replaceUrl: true });
     } else {
-      await this.router.navigateByUrl('/start/set-private-key');
+      await this.router.navigateByUrl('/start/set-private-key', { replaceUrl: true });
     }
   }
 

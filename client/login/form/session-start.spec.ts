@@ -27,10 +27,10 @@ it('opens the chats for the owner of the keys on this device, and starts afresh 
   const userWith = (id: number, email = 'ada@one.example') => Object.assign(new User(), { id, email });
 
   await start.enter(userWith(5), 'new client key');
-  expect(router.navigateByUrl).toHaveBeenLastCalledWith('/start/set-private-key');
+  expect(router.navigateByUrl).toHaveBeenLastCalledWith('/start/set-private-key', { replaceUrl: true });
   await encryption.generateKeys('key password', new BehaviorSubject<any[]>([]));
   await start.enter(userWith(5), 'new client key');
-  expect(router.navigateByUrl).toHaveBeenLastCalledWith('/chats');
+  expect(router.navigateByUrl).toHaveBeenLastCalledWith('/chats', { replaceUrl: true });
   expect(restart).not.toHaveBeenCalled();
 
   for (const other of [userWith(12), userWith(5, 'eve@other-server.example')])

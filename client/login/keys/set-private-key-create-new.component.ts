@@ -82,7 +82,7 @@ export class SetPrivateKeyCreateNewComponent {
     this.isEncrypting.set(true);
     const result = await this.encryption.generateKeys(password, this.keyGenerationSteps, this.lostKey());
     if (result === true) {
-      setTimeout(() => void this.router.navigateByUrl('/chats'), LAST_LOOK_MS);
+      setTimeout(() => void this.router.navigateByUrl('/chats', { replaceUrl: true }), LAST_LOOK_MS);
       return;
     }
     if (result.message === KeyGenerationError.Exists) return this.keyFound.emit();

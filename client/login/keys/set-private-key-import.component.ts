@@ -61,7 +61,7 @@ export class SetPrivateKeyImportComponent {
       (text) => this.storedKeys.importFile(text),
       () => 'invalidFile' as const,
     );
-    if (outcome === 'done') await this.router.navigateByUrl('/chats');
+    if (outcome === 'done') await this.router.navigateByUrl('/chats', { replaceUrl: true });
     else if (outcome === 'noKey') this.keyGone.emit();
     else this.error.set(ERROR_TEXTS[outcome] ?? INVALID);
     this.isLoading.set(false);

@@ -97,7 +97,7 @@ export class SetPrivateKeyOtherDeviceComponent {
     }
     this.isLoading.set(true);
     const outcome = await this.open(code);
-    if (outcome === 'done') await this.router.navigateByUrl('/chats');
+    if (outcome === 'done') await this.router.navigateByUrl('/chats', { replaceUrl: true });
     this.isLoading.set(false);
     if (outcome === 'done') return;
     if (code !== this.code()) return this.submitKey();

@@ -88,7 +88,7 @@ export class SetPrivateKeyPasswordComponent {
     this.isLoading.set(true);
     const outcome = await this.storedKeys.unlock(this.password());
     // The first chats take a moment to load.
-    if (outcome === 'done') await this.router.navigateByUrl('/chats');
+    if (outcome === 'done') await this.router.navigateByUrl('/chats', { replaceUrl: true });
     else if (outcome === 'noKey') this.keyGone.emit();
     else this.error.set(ERROR_TEXTS[outcome] ?? 'login.encryPassModal.error');
     this.isLoading.set(false);

@@ -61,6 +61,8 @@ export class ModalComponent implements AfterViewInit, OnDestroy {
   readonly postitionTop = input(true);
   /** Height of the layer that holds the dialog, with its unit. */
   readonly overlayConfigHeight = input<string>();
+  /** The dialog is all that its page shows: a step back in the browser leaves the page, as anywhere. */
+  readonly isPage = input(false);
   readonly close = output<void>();
   /** Enter, while the dialog as a whole has the focus. A host that uses it prevents its default: a list may want it, too. */
   readonly enter = output<Event>();
@@ -81,7 +83,7 @@ export class ModalComponent implements AfterViewInit, OnDestroy {
 
   constructor() {
     injectBackLayer(
-      () => true,
+      () => !this.isPage(),
       () => this.leave(),
     );
   }
