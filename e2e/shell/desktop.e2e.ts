@@ -90,6 +90,20 @@ test('a person chats, closes the window, is told of news, and finds everything a
     await expect.poll(() => page.evaluate(() => document.hasFocus())).toBe(true);
   });
 
+  await test.step('a second start shows it, as large as it was', async () => {
+    const setState = (change: string) =>
+      desktop.run('wmctrl', ['-ir', id, '-b', `${change},maximized_vert,maximized_horz`]);
+    const width = async () => (await bounds())?.[2];
+    await setState('add');
+    await expect.poll(width).toBe(1600);
+    await desktop.closeWindow('main');
+    await expect.poll(kinds(desktop)).toEqual([]);
+    desktop.spawnShell(keyring);
+    await expect.poll(width).toBe(1600);
+    await setState('remove');
+    await expect.poll(bounds).toEqual(placed);
+  });
+
   await test.step('a second start shows the same page', async () => {
     await desktop.closeWindow('main');
     await expect.poll(kinds(desktop)).not.toContain('main');

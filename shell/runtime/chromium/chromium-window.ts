@@ -44,6 +44,8 @@ const NOTIFY = `function ({ title, ...options }) {
 /** What is asked of a page that has gone needs no answer. */
 const forgotten = () => undefined;
 
+const placeOf = ({ x, y, width, height }: Bounds) => ({ left: x, top: y, width, height });
+
 const encodeBytes = (value: unknown) =>
   value instanceof Uint8Array ? { $bytes: Buffer.from(value).toString('base64') } : value;
 
@@ -107,7 +109,9 @@ export class ChromiumWindow extends EventEmitter<WindowEvents> implements ShellW
         this.isHidden = false;
         this.setActive(true);
         // The window manager has placed it anew.
-        if (!this.seen.isMaximized) await this.moveTo(this.seen.bounds);
+        await this.setBounds(
+          this.seen.isMaximized ? { windowState: 'maximized' } : placeOf(this.seen.bounds),
+        );
       }
       await xdotool('windowactivate', xWindow);
     });
@@ -244,7 +248,7 @@ export class ChromiumWindow extends EventEmitter<WindowEvents> implements ShellW
     ]);
     this.target = { targetId: targetInfo.targetId, windowId };
     // A window that a running browser opens ignores the switches for this.
-    if (this.options.kind === 'capture') await this.moveTo(this.seen.bounds);
+    if (this.options.kind === 'capture') await this.setBounds(placeOf(this.seen.bounds));
   }
 
   private async installBridge(kind: PageSetup['kind']): Promise<void> {
@@ -350,8 +354,7 @@ export class ChromiumWindow extends EventEmitter<WindowEvents> implements ShellW
       this.seen = { bounds: { x, y, width, height }, isMaximized: windowState === 'maximized' };
   }
 
-  private async moveTo({ x, y, width, height }: Bounds): Promise<void> {
-    const bounds = { left: x, top: y, width, height };
+  private async setBounds(bounds: ReturnType<typeof placeOf> | { windowState: 'maximized' }): Promise<void> {
     await this.devtools.send('Browser.setWindowBounds', { windowId: this.target.windowId, bounds });
   }
 
