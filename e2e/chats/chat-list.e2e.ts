@@ -115,11 +115,15 @@ test('somebody joins an open channel and one with a password, and leaves again',
   await expect(password).toBeFocused();
   await expect(page.getByText('Closed channel')).toHaveCount(0);
   await password.fill('eastwind');
+  // Enter sends only a form whose button is ready.
+  const join = page.getByRole('dialog').getByRole('button', { name: 'Join channel' });
+  await expect(join).toBeEnabled();
   await page.keyboard.press('Enter');
   await expect(page.getByText('The password entered was incorrect.')).toBeVisible();
   await expectAccessible(page);
   await expect(row(page, 'storm-desk')).toHaveCount(0);
   await password.fill('westwind');
+  await expect(join).toBeEnabled();
   await page.keyboard.press('Enter');
   await expect(row(page, 'storm-desk')).toBeVisible();
   await expect(page.getByRole('dialog', { name: 'Channel terms' })).toBeFocused();

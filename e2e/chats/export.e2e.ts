@@ -74,6 +74,7 @@ test("a manager's archive holds every attachment, and its viewer works from disk
   await page
     .getByLabel('CSV file:')
     .setInputFiles({ name: 'a.csv', mimeType: 'text/csv', buffer: Buffer.from(hostile) });
+  await expect(page.getByRole('article')).toHaveCount(1);
   await expect(page.locator('.text')).toHaveText('<b>www.a.example</b>');
   expect(
     await page.getByRole('link').evaluateAll((links) => links.map((link) => link.getAttribute('href'))),
