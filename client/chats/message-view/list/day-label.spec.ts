@@ -8,7 +8,7 @@ describe('dayLabel', () => {
   it.each([
     ['en', ['Today', 'Yesterday', 'Friday', 'Tuesday', '03/23/2026', 'Tomorrow']],
     ['de', ['Heute', 'Gestern', 'Freitag', 'Dienstag', '23.03.2026', 'Morgen']],
-    ['ar', ['اليوم', 'أمس', 'الجمعة', 'الثلاثاء', '2026/03/23', 'غداً']],
+    ['ar', ['اليوم', 'أمس', 'الجمعة', 'الثلاثاء', '2026/03/23', 'غدًا']],
   ])('names days in "%s" as people do', async (language, labels) => {
     await Promise.all([import('dayjs/locale/de'), import('dayjs/locale/ar')]);
     expect([0, 1, 3, 6, 7, -1].map((days) => dayLabel(ago(days), language, today))).toEqual(labels);
