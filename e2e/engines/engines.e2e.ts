@@ -45,9 +45,13 @@ for (const [name, Browser] of Object.entries({ Firefox, WebKit }))
         .locator('input[type=file]')
         .setInputFiles([large, { name: 'Minutes.pdf', mimeType: 'application/pdf', buffer: minutes }]);
       await dialog.getByRole('button', { name: 'Send', exact: true }).click();
-      await engine.click('app-chat-message button', large.name);
       const saved = () => readFile(join(engine.home, large.name)).catch(() => undefined);
-      await expect.poll(async () => (await saved())?.equals(large.buffer)).toBe(true);
+      // These browsers click at a place, and the second message moves what lay there.
+      await engine.see('app-chat-message button', 'Minutes.pdf');
+      await expect(async () => {
+        await engine.click('app-chat-message button', large.name);
+        await expect.poll(async () => (await saved())?.equals(large.buffer), { timeout: 15_000 }).toBe(true);
+      }).toPass();
 
       await engine.click('app-chat-message button', 'Minutes.pdf');
       await engine.enterFrame('app-pdf-viewer iframe');
