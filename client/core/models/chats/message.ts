@@ -125,7 +125,6 @@ export class Message {
   time = new Date(NaN);
   /** milliseconds with fraction */
   microTime = NaN;
-  /** local midnight at the start of the message's day */
   hash = '';
   /** by which the sender's client knows its own message again */
   verification = '';
