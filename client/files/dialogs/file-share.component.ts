@@ -123,6 +123,4 @@ export class FileShareComponent {
     // A message there holds either a text or a file.
     return [...(text.trim() ? [write(text)] : []), ...files.map((file) => write('', file))];
   }
-
-  /** They wait in their chats, where the user can send them again. */
 }

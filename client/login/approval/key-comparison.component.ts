@@ -1,13 +1,6 @@
 import { ChangeDetectionStrategy, Component, input, output } from '@angular/core';
-import { ButtonComponent } from '@kit/button/button.component';
 import { EmojiSasComponent } from '@kit/keys/emoji-sas.component';
-import {
-  ModalContentComponent,
-  ModalFooterComponent,
-  ModalHeadComponent,
-} from '@kit/modal/modal-slots.component';
-import { ModalComponent } from '@kit/modal/modal.component';
-import { TranslatePipe } from '@ngx-translate/core';
+import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 
 /**
  * The user's own key in pictures, on the device that has sent it and on the one that got it. Whatever carried it
@@ -15,15 +8,7 @@ import { TranslatePipe } from '@ngx-translate/core';
  */
 @Component({
   selector: 'app-key-comparison',
-  imports: [
-    ButtonComponent,
-    EmojiSasComponent,
-    ModalComponent,
-    ModalContentComponent,
-    ModalFooterComponent,
-    ModalHeadComponent,
-    TranslatePipe,
-  ],
+  imports: [DIALOG_PARTS, EmojiSasComponent],
   template: `
     <app-modal [width]="560" [centerVertically]="true" [allowClose]="false">
       <app-modal-head>{{ 'login.keyComparison.title' | translate }}</app-modal-head>

@@ -18,7 +18,10 @@ export class SessionStartService {
   private readonly push = inject(SocketConnectionService);
   private readonly router = inject(Router);
 
-  /** Leads to the chats, or to the keys when this device has none that open them, and no step back to the login. `takeKeys` stores those that came with the login. */
+  /**
+   * Leads to the chats, or to the keys when this device has none that open them, with no step back to the login.
+   * `takeKeys` stores those that came with the login.
+   */
   async enter(user: User, clientKey: string, takeKeys?: () => Promise<void>): Promise<void> {
     const isTakenOver = await this.isLeftByAnother(user);
     if (isTakenOver) await this.session.forgetUser();
