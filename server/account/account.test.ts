@@ -94,4 +94,11 @@ it('gives an account back to whoever had its address before a borrowed session c
   const change = { old_password: PASSWORD, new_password: 'one more password' };
   assert.equal((await again.call('/account/change_password', change)).status.value, 'OK');
   assert.deepEqual([await first(), await second()], [410, 410]);
+
+  // After a while, the former mailbox may be somebody else's.
+  assert.equal(await (await move(again, 'new@example.org'))(), 200);
+  const { users } = server.state;
+  const user = users.get(again.user.id)!;
+  users.update(user, { former_email: { ...user.former_email!, expiry: 1 } });
+  assert.equal(await reset('ada@example.org', PASSWORD), 'invalid_token');
 });

@@ -102,6 +102,7 @@ it('counts wrong codes of all networks together, as whoever sends them knows the
   for (let count = 0; count < 11; count++)
     codes.push(await codeOf(server, { token: 'wrong' }, `127.0.0.${count + 1}`));
   assert.deepEqual(codes, [...Array<string>(10).fill('totp_validation_failed'), 'account_locked']);
+  assert.equal(await codeOf(server, { recoveryCode: 'wrong' }), 'account_locked');
 });
 
 it('keeps the password of a reset that comes while the old one is being changed', async (t) => {

@@ -35,9 +35,10 @@ it('refuses what the channel form does not offer', async (t) => {
   state.companies.update(company, { settings: { ...company.settings, open_channels: false } });
   assert.equal(await create(manager, 'public'), 'no_permission');
   assert.equal(await create(member, 'closed'), 'OK');
-  // With the room of another channel, its members would hand their keys to those of the new one.
+  // With the room or identifier of another chat, its members would hand their keys to those of the new one.
   const vault = state.channels.find(({ mx_room_id }) => !!mx_room_id)!;
-  assert.equal(await create(member, 'encrypted', vault.unique_identifier), 'invalid_value');
+  for (const { unique_identifier } of [vault, state.conversations.all()[0]])
+    assert.equal(await create(member, 'encrypted', unique_identifier), 'invalid_value');
 
   putMember(state, ofGroup, manager.user.id, { manager: true });
   const edit = async (form: object) =>

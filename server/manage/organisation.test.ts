@@ -240,15 +240,12 @@ it('changes the type of open channels only, with a password exactly while it nee
 
 it("asks for the right to each part of an organisation's data, and lets its quota bind", async () => {
   const edit = (client: Client, form: Form) =>
-    outcome(client, '/server/edit_company', {
-      company_id: 2,
-      manager_id: client.user.id,
-      name: 'Coast',
-      quota: 1024000,
-      ...form,
-    });
+    outcome(client, '/server/edit_company', { company_id: 2, manager_id: client.user.id, ...form });
   assert.equal(await edit(lene, { company_id: 1, domain: 'grid.example' }), 'OK');
+  assert.equal(await set('company_domains_act_as_whitelist_for_emailaddress', 1), 'OK');
   const cases: [Client, Form, string][] = [
+    [lene, { company_id: 1, domain: '' }, 'invalid_domains'],
+    [mara, { name: 'Coast' }, 'OK'],
     [mara, { quota: 2048000 }, 'no_permission'],
     [mara, { max_users: 50 }, 'no_permission'],
     [mara, { domain: 'coast' }, 'invalid_domains'],

@@ -38,6 +38,8 @@ it('serves a protected link only after its password', async () => {
   assert.doesNotMatch(JSON.stringify(share), /hash/);
   const open = (password: string) =>
     fetch(share.url, { method: 'POST', body: new URLSearchParams({ password }) });
+  // Another device asks for the address, and knows of no password.
+  await create({ file_id });
   assert.match(await (await fetch(share.url)).text(), /type="password"/);
   assert.equal((await open('open sesame')).status, 403);
   assert.match(await (await open(' open sesame')).text(), /^Radio channels/);

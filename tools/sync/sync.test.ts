@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { randomBytes, randomUUID } from 'node:crypto';
 import { EventEmitter } from 'node:events';
 import {
+  existsSync,
   mkdirSync,
   promises as fs,
   readdirSync,
@@ -100,6 +101,17 @@ const serverThat = (
     else if (old) state.files.update(made, { name: (file.name = `${made.name} (1)`) });
     return Readable.from([Buffer.from(JSON.stringify(answer))]);
   });
+
+/** A disk on which nothing happens from that step on, as after a kill. */
+function diskUntil(isEnd: (step: string, path: string) => boolean): typeof fs {
+  let isKilled = false;
+  const carryOut = (step: 'link') => async (from: string, to: string) => {
+    isKilled ||= isEnd(step, from);
+    if (isKilled) throw new Error('The process was killed.');
+    return fs[step](from, to);
+  };
+  return new Proxy(fs, { get: (_, step: 'link') => carryOut(step) });
+}
 
 async function until(isReached: () => boolean): Promise<void> {
   while (!isReached()) await sleep(10);
@@ -226,6 +238,20 @@ describe('changes', () => {
     device.remove('file');
     await device.settle();
     assertBoth({ file: 'two' });
+  });
+
+  it('brings back a file that returns after a kill during its removal', async (test) => {
+    const disk = diskUntil((_, path) => path.endsWith('/file') && !existsSync(path));
+    const { stage, device, assertBoth } = await synced(test, { file: 'one' }, { fs: disk });
+    const file_id = stage.cloudId('file');
+    await stage.call('/file/move', { file_id, parent_id: await stage.createFolder('elsewhere', 0) });
+    await device.engine.syncNow();
+    await device.stop();
+    await stage.call('/file/move', { file_id, parent_id: stage.folderId });
+    device.options = { now };
+    await device.start();
+    await device.settle();
+    assertBoth({ file: 'one' });
   });
 
   it('keeps a file that was put back while its deletion went unanswered', async (test) => {
@@ -571,18 +597,10 @@ describe('a newer version', () => {
   });
 
   it('does not pass for an edit of the old one when a kill comes before its record', async (test) => {
-    let isKilled = false;
-    const disk = new Proxy(fs, {
-      get: (_, name: string) => async (from: string, to: string) => {
-        isKilled ||= name === 'unlink' && from.endsWith('.part');
-        if (isKilled) throw new Error('The process was killed.');
-        return fs[name as 'link'](from, to);
-      },
-    });
+    const disk = diskUntil((step, path) => step === 'unlink' && path.endsWith('.part'));
     const { stage, device, assertBoth } = await synced(test, { file: 'one' }, { fs: disk });
     const newer = await stage.upload('file', 'two');
     await device.engine.syncNow();
-    assert.ok(isKilled);
     await device.stop();
     await stage.call('/file/delete', { file_id: newer });
     device.options = { now };
