@@ -33,7 +33,7 @@
   const { signedIn } = document.currentScript.dataset;
   if (signedIn && [localStorage, sessionStorage].some((store) => store.getItem('__ENC__clientSecret')))
     document.head.append(
-      Object.assign(document.createElement('link'), { rel: 'modulepreload', href: signedIn }),
+      Object.assign(document.createElement('link'), { rel: 'preload', as: 'script', href: signedIn }),
     );
 
   const shell = window.ShellBridge;

@@ -1,5 +1,6 @@
 import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
+import { buildSync, transformSync } from 'esbuild';
 import { rollup } from 'rollup';
 
 interface BuildRecord {
@@ -40,10 +41,13 @@ const STAGES = {
 };
 type Stage = keyof typeof STAGES;
 const COMPILED_AHEAD: readonly string[] = ['chat'] satisfies Stage[];
+/** Chromium then compiles the file in the background as it arrives, not each function when it is first called. */
+const COMPILE_ALL = '//# allFunctionsCalledOnLoad\n';
 
 /**
  * The builder makes a file for every combination of screens that share some code: a hundred, most of them tiny, and a
- * start waits for half of them. This puts together what is needed together. `folder` holds the build and its record.
+ * start waits for half of them. This puts together what is needed together, as classic scripts, whose compiled code the
+ * browser keeps. `folder` holds the build and its record.
  */
 export async function mergeChunks(folder: string): Promise<void> {
   const record = join(folder, 'stats.json');
@@ -57,11 +61,23 @@ export async function mergeChunks(folder: string): Promise<void> {
     input: join(folder, main),
     treeshake: false,
     preserveEntrySignatures: false,
+    onLog: (level, log, handle) => {
+      if (log.code === 'CIRCULAR_CHUNK') throw new Error(`${log.message} They would wait for each other.`);
+      handle(level, log);
+    },
   });
+  const loader = partLoader();
   const { output } = await bundle.generate({
-    compact: true,
-    // Chromium then compiles the file in the background as it arrives, not each function when it is first called.
-    banner: ({ name }) => (COMPILED_AHEAD.includes(name) ? '//# allFunctionsCalledOnLoad\n' : ''),
+    format: 'system',
+    plugins: [
+      {
+        name: 'finish',
+        renderChunk: (code, { name, isEntry }) =>
+          (COMPILED_AHEAD.includes(name) ? COMPILE_ALL : '') +
+          (isEntry ? loader : '') +
+          transformSync(code, { minify: true }).code,
+      },
+    ],
     entryFileNames: 'main-[hash].js',
     chunkFileNames: ({ name }) => `${name.replace(/-[A-Z0-9]{8}$/, '')}-[hash].js`,
     manualChunks: (path) => nameFor(stages.get(basename(path))),
@@ -72,7 +88,16 @@ export async function mergeChunks(folder: string): Promise<void> {
   for (const file of output) if (file.type === 'chunk') writeFileSync(join(folder, file.fileName), file.code);
   rmSync(record);
   const [{ fileName }] = output;
-  writeFileSync(page, html.replace(/<link rel="modulepreload"[^>]*>/g, '').replace(main, fileName));
+  const script = `<script src="${fileName}" defer>`;
+  writeFileSync(
+    page,
+    html.replace(/<link rel="modulepreload"[^>]*>/g, '').replace(/<script src="main-[^>]*>/, script),
+  );
+}
+
+export function partLoader(): string {
+  const entryPoints = [join(import.meta.dirname, 'part-loader.ts')];
+  return buildSync({ entryPoints, bundle: true, minify: true, write: false }).outputFiles[0].text;
 }
 
 /** The stages that cannot do without a file. */

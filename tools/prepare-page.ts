@@ -30,8 +30,8 @@ export function preparePage(folder: string): void {
   for (const path of START_ASSETS) html = html.replace(`assets/${path}"`, `assets/${path}?${query}"`);
   const head = [
     `<meta name="asset-query" content="${query}">`,
-    `<link rel="modulepreload" href="${script('main')}">`,
-    `<link rel="modulepreload" href="${script('common')}">`,
+    `<link rel="preload" as="script" href="${script('main')}">`,
+    `<link rel="preload" as="script" href="${script('common')}">`,
     // Every other language falls back on English.
     `<link rel="preload" as="fetch" crossorigin href="assets/i18n/en.json?${query}">`,
   ];

@@ -11,8 +11,8 @@ import { firstValueFrom } from 'rxjs';
 const { Cancel, Retry } = ErrorMessageReaction;
 
 /**
- * Code could not be fetched: the network is gone, or a new version has replaced it on the server. The browser does not
- * ask again for a script that it failed to fetch, so only a new start of the page helps.
+ * Code could not be fetched: the network is gone, or a new version has replaced it on the server, and then only a new
+ * start of the page helps.
  */
 @Injectable({ providedIn: 'root' })
 export class MissingCodeService {
