@@ -21,6 +21,8 @@ describe('markdown worker', () => {
     ['2 * 3 * 4', '2 * 3 * 4'],
     ['Order 3*4*5, code 12**34**56, *3*4*', 'Order 3*4*5, code 12**34**56, <em>3*4</em>'],
     ['half*way*, 5*th*', 'half<em>way</em>, 5<em>th</em>'],
+    ['Gäst*innen/Kund*innen, **Kolleg*innen**', 'Gäst*innen/Kund*innen, <strong>Kolleg*innen</strong>'],
+    ['__init__.py, __init__', '__init__.py, <strong>init</strong>'],
     ['# a\n- b\n[c](d) ![e](f) https://g.de', '# a\n- b\n[c](d) ![e](f) https://g.de'],
     ['a\\\nb', 'a<br>b'],
     ['a\n\n \nb', 'a\n<br><br>b'],

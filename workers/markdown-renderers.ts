@@ -40,7 +40,7 @@ export function createRenderers(enableHighlighting: boolean): MarkdownRenderers 
   styled.block.ruler.at('paragraph', paragraph('<br>'));
   plain.block.ruler.at('paragraph', paragraph('\n'));
   for (const parser of [styled, plain]) {
-    parser.inline.ruler.before('strikethrough', 'address', markInAddress);
+    parser.inline.ruler.before('strikethrough', 'plain', markInPlainText);
     parser.inline.ruler.before('strikethrough', 'number', markInNumber);
     parser.renderer.rules['text'] = (tokens, index) => tokens[index].content;
     parser.renderer.rules['paragraph_open'] = () => '';
@@ -67,22 +67,33 @@ export function createRenderers(enableHighlighting: boolean): MarkdownRenderers 
 const address = /(?::\/\/|\.[a-z]{2,24}\/)[^\s<`]*/gi;
 /** Punctuation after an address, and the marks that close what was opened before it. */
 const afterAddress = /(?:[*_~.,;:!?)\]'"]|&(?:quot|gt|#\w+);){1,12}$/;
-const addressesOf = new WeakMap<StateInline, { start: number; end: number }[]>();
+/** Words with a single star inside, as in "Kund*innen", and names from programs, as in "__init__.py". */
+const plainWord =
+  /(?<![\p{L}\p{M}\p{N}*~])[\p{L}\p{M}\p{N}]+\*[\p{L}\p{M}\p{N}]+(?![\p{L}\p{M}\p{N}*~])|(?<!\w)__\w+__(?=\.[a-z]|\()/gu;
+const mark = /[*_~]/g;
+const plainMarksOf = new WeakMap<StateInline, ReadonlySet<number>>();
 
-/** Takes a mark inside an address as text: "pkg/__init__.py" names a file. */
-function markInAddress(state: StateInline, silent: boolean): boolean {
+/** Takes a mark inside an address or a plain word as text: "pkg/__init__.py" names a file. */
+function markInPlainText(state: StateInline, silent: boolean): boolean {
   const { src, pos } = state;
   if (!'*_~'.includes(src[pos])) return false;
-  let addresses = addressesOf.get(state);
-  addresses ??= Array.from(src.matchAll(address), ({ 0: found, index: start }) => ({
-    start,
-    end: start + found.replace(afterAddress, '').length,
-  }));
-  addressesOf.set(state, addresses);
-  if (!addresses.some(({ start, end }) => start < pos && pos < end)) return false;
+  let plain = plainMarksOf.get(state);
+  if (!plain) plainMarksOf.set(state, (plain = new Set(plainMarksIn(src))));
+  if (!plain.has(pos)) return false;
   if (!silent) state.pending += src[pos];
   state.pos++;
   return true;
+}
+
+function* plainMarksIn(text: string): Generator<number> {
+  const parts = [
+    ...Array.from(text.matchAll(address), ({ 0: found, index }) => ({
+      found: found.replace(afterAddress, ''),
+      index,
+    })),
+    ...Array.from(text.matchAll(plainWord), ({ 0: found, index }) => ({ found, index })),
+  ];
+  for (const { found, index } of parts) for (const { index: at } of found.matchAll(mark)) yield index + at;
 }
 
 const marksInNumber = /(?<=\d)[*_~]+(?=\d)/y;

@@ -45,7 +45,7 @@ export function transformToMarkdown({ ops }: EditorDocument): string {
     if (piece.isSpace) return void (space += piece.text);
     const isInsideWord = !space && !!result;
     const next = isInsideWord
-      ? changeInsideWord(open, pieces, index, lastOf(result))
+      ? changeInsideWord(open, pieces, index, result)
       : changeBetweenWords(open, pieces, index);
     const kept = open.findIndex((format, position) => format !== next[position]);
     const from = kept < 0 ? open.length : kept;
@@ -126,8 +126,9 @@ interface Change {
 }
 
 /** Inside a word, the nearest change that its neighbours allow; in doubt none. */
-function changeInsideWord(open: OpenFormat[], pieces: Piece[], index: number, before: string): OpenFormat[] {
+function changeInsideWord(open: OpenFormat[], pieces: Piece[], index: number, written: string): OpenFormat[] {
   const { wanted, text } = pieces[index];
+  const before = lastOf(written);
   const after = firstOf(text);
   return candidates(open, wanted)
     .map((formats) => {
@@ -145,7 +146,7 @@ function changeInsideWord(open: OpenFormat[], pieces: Piece[], index: number, be
         opened[0].marker = OTHER_ITALIC;
       return { kept, closed, opened };
     })
-    .filter((change) => canChange(change, before, after))
+    .filter((change) => canChange(change, before, after) && !isLoneStar(change, pieces, index, written))
     .map(({ kept, opened }) => (opened.length ? [...kept, ...opened] : kept))[0];
 }
 
@@ -180,6 +181,17 @@ function canChange({ kept, closed, opened }: Change, before: string, after: stri
     format.marker[0] === '*' &&
     ((format.stars + stars) % 3 !== 0 || (format.stars % 3 === 0 && stars % 3 === 0));
   return closed.length ? closes(closed.at(-1)!) : !kept.some(closes);
+}
+
+/** A star is read as text if it is the only one inside its word, as in "Kund*innen". */
+function isLoneStar({ closed, opened }: Change, pieces: Piece[], index: number, written: string): boolean {
+  if (starsOf([...closed, ...opened]) !== 1) return false;
+  if (closed.length) return !/\*[\p{L}\p{M}\p{N}]*$/u.test(written);
+  const end = pieces.findIndex(
+    ({ isSpace, wanted }, at) => at > index && !isSpace && !wanted.includes(TextFormat.Italic),
+  );
+  const stretch = pieces.slice(index, end < 0 ? undefined : end).map(({ text }) => text);
+  return !/^[\p{L}\p{M}\p{N}]+\s*$/u.test(stretch.join(''));
 }
 
 /** The other marker must not follow or meet a letter at its end. */
