@@ -61,7 +61,7 @@ export class BroadcastOutboxService {
   }
 
   setDraft(listId: number, text: string): void {
-    if (text) this.drafts.set(`${listId}`, text);
+    if (text) void this.drafts.set(`${listId}`, text);
     else this.drafts.delete(`${listId}`);
   }
 

@@ -85,9 +85,9 @@ it('keeps the values of a collection apart, so that windows do not undo each oth
     storage,
     drafts: new PersistedCollection<string>(StorageKey.UnsentMessages, storage),
   }));
-  one.drafts.set('a', 'of one');
-  two.drafts.set('b', 'of two');
-  two.drafts.set('c', 'sent at once');
+  void one.drafts.set('a', 'of one');
+  void two.drafts.set('b', 'of two');
+  void two.drafts.set('c', 'sent at once');
   two.drafts.delete('c');
   await Promise.all([written(`${StorageKey.UnsentMessages}/a`), written(`${StorageKey.UnsentMessages}/b`)]);
   expect(stores()).not.toContain('of one');
@@ -104,7 +104,7 @@ it('keeps the values of a collection apart, so that windows do not undo each oth
 it('hides from the next user what the last one left, but keeps what belongs to the machine', async () => {
   const { storage, fields } = await openPage();
   const drafts = new PersistedCollection<string>(StorageKey.UnsentMessages, storage);
-  drafts.set('a', 'private');
+  void drafts.set('a', 'private');
   fields.name = 'ada';
   fields.notices = [7];
   await storage.setLSVAr(StorageKey.PrivateKey, 'key');

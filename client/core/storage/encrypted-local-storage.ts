@@ -73,7 +73,7 @@ export class PersistedValues {
     return true;
   }
 
-  /** Keeps a value; none removes it. Answers whether the web store has taken it. */
+  /** Keeps a value; none removes it. Answers whether the web store has taken it, or is given a newer one. */
   setLSVAr(key: string, value: unknown): Promise<boolean> {
     const write = this.write(key, value);
     this.writing = Promise.all([this.writing, write]).then(() => undefined);
@@ -154,7 +154,7 @@ export class PersistedValues {
     }
     try {
       const entry = await encrypt(JSON.stringify(value), this.key);
-      if (this.newest.get(key) !== write) return false;
+      if (this.newest.get(key) !== write) return this.newest.has(key);
       return keepIn(this.activeStorage, entryName(key), entry);
     } catch (error) {
       console.warn(`[LS] Failed to store ${key}`, error);

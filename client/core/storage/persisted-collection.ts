@@ -26,8 +26,9 @@ export class PersistedCollection<T> {
     return this.storage.CACHE.get(this.prefix + name) as T | undefined;
   }
 
-  set(name: string, value: T): void {
-    void this.storage.setLSVAr(this.prefix + name, value);
+  /** Answers like `setLSVAr`. */
+  set(name: string, value: T): Promise<boolean> {
+    return this.storage.setLSVAr(this.prefix + name, value);
   }
 
   delete(name: string): void {

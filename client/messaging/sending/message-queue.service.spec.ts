@@ -168,6 +168,19 @@ it('keeps what is not sent over a reload, and sends it again only when the user 
   expect((await pending(openPage(), conversation(5))).map(({ text }) => text)).toEqual(['third']);
 });
 
+it('asks before the page closes over a message that no store has taken', async () => {
+  const asks = () => !dispatchEvent(new Event('beforeunload', { cancelable: true }));
+  let answer = (_: Message | null) => {};
+  server = () => new Promise((resolve) => (answer = resolve));
+  const message = write('kept nowhere', channel(5));
+  openPage().add(message);
+  await passing(0);
+  expect(asks()).toBe(true);
+  answer(stored(message));
+  await passing(0);
+  expect(asks()).toBe(false);
+});
+
 it('forgets a failed message that the history shows to have arrived', async () => {
   server = () => Promise.reject(new NotSendable());
   const queue = openPage();

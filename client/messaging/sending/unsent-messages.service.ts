@@ -40,14 +40,22 @@ export class UnsentMessagesService {
   private readonly session = inject(TolvarinService);
   private readonly stored = new PersistedCollection<UnsentMessage>(StorageKey.UnsentMessages);
   private lastOrder = 0;
+  /** Those that a full store has refused: they end with the page. */
+  private readonly refused = new Set<string>();
+
+  constructor() {
+    addEventListener('beforeunload', (event) => {
+      if ([...this.refused].some((id) => this.stored.get(id))) event.preventDefault();
+    });
+  }
 
   /** Files are too large to be kept: of them the names remain, so that the user knows what to pick again. */
   keep(message: Message, { type, id }: Destination, newestId?: number): void {
-    const { location, files, lostFiles } = message;
+    const { localId, location, files, lostFiles } = message;
     const fields = Object.fromEntries(keptFields.map((name) => [name, message[name]]));
-    const known = this.stored.get(message.localId);
+    const known = this.stored.get(localId);
     if (!known) this.lastOrder = Math.max(this.lastOrder + 1, Date.now());
-    this.stored.set(message.localId, {
+    const isStored = this.stored.set(localId, {
       order: known?.order ?? this.lastOrder,
       senderId: message.sender.id,
       chat: { type, id } as Destination,
@@ -58,6 +66,7 @@ export class UnsentMessagesService {
         lostFiles: [...lostFiles, ...files.map(({ name }) => name)],
       },
     });
+    void isStored.then((stored) => (stored ? this.refused.delete(localId) : this.refused.add(localId)));
   }
 
   forget({ localId }: Message): void {
