@@ -301,6 +301,18 @@ describe('what follows the push server', () => {
       'pushNotification.event.title',
       'Lunch',
     ]);
+    change('deleted', 'event', event);
+    const [[isOver]] = harness.withdrawNotices.mock.calls;
+    expect(harness.notices.mock.calls.map(([, , , source]) => isOver(source))).toEqual([true, true]);
+  });
+
+  it('shows no chat as muted after its time', async () => {
+    chats.addChannel(channel(8, { muted: new Date(Date.now() + 90_000) }));
+    const muted = () => chats.findChat(8, Channel)?.muted;
+    await pass(60_100);
+    expect(muted()).toBeInstanceOf(Date);
+    await pass(60_100);
+    expect(muted()).toBeNull();
   });
 
   it('names the chat of a bookmarked message, and takes back the notice of a deleted one', async () => {

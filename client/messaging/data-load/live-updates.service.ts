@@ -26,6 +26,7 @@ import {
   defer,
   delay,
   first,
+  interval,
   merge,
   of,
   repeat,
@@ -55,6 +56,7 @@ const FILE_BURST_ENDS_MS = 350;
 /** The server needs a while until its quota counts the last files. */
 const QUOTA_SETTLES_MS = 10_000;
 const QUOTA_RETRY_MS = 15_000;
+const MINUTE = 60_000;
 
 /** Of chats of one type. */
 const idsOf = (chats: readonly Chat[]) => new Set(chats.map(({ id }) => id));
@@ -125,6 +127,9 @@ export class LiveUpdatesService {
     this.followFiles();
     // the first value is the language that the names were made in
     this.session.userLanguage$.pipe(skip(1)).subscribe(() => this.renameConversations());
+    interval(MINUTE)
+      .pipe(takeUntilDestroyed(this.lifetime))
+      .subscribe(() => this.endSilences());
   }
 
   loadSettings(end$: Observable<unknown> = NEVER): void {
@@ -228,6 +233,13 @@ export class LiveUpdatesService {
         }),
       };
     });
+  }
+
+  /** No event tells that the time is over for which a chat was muted. */
+  private endSilences(): void {
+    for (const chat of [...this.chats.channels, ...this.chats.conversations])
+      if (chat.muted && !chat.isMuted)
+        this.chats.changeChat(chat, ({ isMuted }) => (isMuted ? {} : { muted: null }));
   }
 
   private fetchChat({ id, type }: ChatReference): void {

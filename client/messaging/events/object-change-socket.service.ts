@@ -114,7 +114,11 @@ export class ObjectChangeSocketService {
         action: event as unknown as FileNotice['action'],
       });
     const toFolder: Handler = (object, payload) => this.onFolder(object, payload);
-    const toEventDeleted = this.publish(this.eventDeleted$, readEvent);
+    const toEventDeleted: Handler = (object, payload) => {
+      const { event } = readEvent(object);
+      this.push.withdraw((source) => source instanceof CalendarEvent && source.id === event.id);
+      this.eventDeleted$.next({ ...about(payload), event });
+    };
     const toMessageDeleted: Handler = (object, payload) => {
       const id = integerOr(object.id, 0);
       this.push.msgDeleted(id);
@@ -149,9 +153,10 @@ export class ObjectChangeSocketService {
         ({ company_id }) => ({ company_id }),
       ),
       [`${Change.Edited} ${Poll}`]: (object, payload) => {
-        this.pollEdited$.next({ ...about(payload), ...readPoll(object) });
+        const { poll } = readPoll(object);
+        this.pollEdited$.next({ ...about(payload), poll });
         const { event } = readEvent(object); // a survey names its creator as an event does
-        if (!this.isOwn(event)) this.announce(event, 'pollEdited', { poll: event.name });
+        if (!this.isOwn(event)) this.announce(event, 'pollEdited', { poll: event.name }, poll);
       },
       [`${Change.Deleted} ${Poll}`]: this.publish(this.pollDeleted$, readPoll),
       [`${Change.AnswerStored} ${Poll}`]: this.publish(this.answerStored$, readPoll),
@@ -168,7 +173,7 @@ export class ObjectChangeSocketService {
       [Change.RespondToEvent]: (object, payload) => {
         const { event } = readEvent(object);
         this.responseToEventInvite$.next({ ...about(payload), event });
-        if (this.isOwn(event)) this.announce(event, 'eventResponse', { event: event.name });
+        if (this.isOwn(event)) this.announce(event, 'eventResponse', { event: event.name }, event);
       },
       [Change.EventEdited]: this.publish(this.eventEdited$, readEvent),
       [Change.Liked]: toLikes,
@@ -248,10 +253,15 @@ export class ObjectChangeSocketService {
     this.push.emit(title, body, event.creator?.image ?? '', event);
   }
 
-  private announce(event: CalendarEvent, name: string, parameters: Record<string, string>): void {
+  private announce(
+    { creator }: CalendarEvent,
+    name: string,
+    parameters: Record<string, string>,
+    source: object,
+  ): void {
     const title = this.text(`pushNotification.${name}.title`);
     const body = this.text(`pushNotification.${name}`, parameters);
-    this.push.emit(title, body, event.creator?.image ?? '', event);
+    this.push.emit(title, body, creator?.image ?? '', source);
   }
 
   private isOwn({ creator }: CalendarEvent): boolean {

@@ -85,6 +85,11 @@ describe('SocketService', () => {
     expect(closed![1]).toBe('dashboard.chats.chat.encryptedContent');
     expect((await said({ text: 'Hi' }, { hash: 'a', channel_id: 6 }))![0]).toBe('Ben Else @ news');
     expect(await said({ text: 'Hi' }, { hash: 'a', channel_id: 7 })).toBeUndefined();
+
+    // The maker of a webhook counts as its sender, and their other messages come the same way.
+    harness.raise('message_sync', { hash: 'a', channel_id: 6 });
+    harness.raise('message_sync', { hash: 'a', channel_id: 6, webhook: { id: 1, name: 'Pumps' } });
+    await vi.waitFor(() => expect(harness.notices).toHaveBeenCalledOnce());
   });
 
   it('publishes the messages of a chat in their order, and the event itself when the server is not heard', async () => {

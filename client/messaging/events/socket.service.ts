@@ -94,6 +94,9 @@ export class SocketService {
       // Afterwards: an unknown chat is being asked for by now, and its record may lack the message.
       this.countMessage(message);
     });
+    on(SocketEvent.MessageSync, (record) => {
+      if (record.webhook) void this.announceWebhook(record);
+    });
     on(SocketEvent.ChatMarkedAsReadChanged, ({ chatId, chatType, isMarkedAsUnread }) =>
       this.chats.changeChat({ id: Number(chatId), type: chatType }, unreadMark(flag(isMarkedAsUnread))),
     );
@@ -224,6 +227,14 @@ export class SocketService {
     } finally {
       this.onTheirWay.delete(Number(record.id));
     }
+  }
+
+  /** What a webhook posts counts as written by its maker, who has yet to see it. */
+  private async announceWebhook(record: Json): Promise<void> {
+    const { id, type } = chatOfRecord(record);
+    const chat = this.chats.findChat(id, type);
+    const message = chat && (await this.announced.fetch(record, chat));
+    if (message) void this.messageNotices.announce(Object.assign(message, { chat }), chat);
   }
 
   private countMessage(record: Json): void {

@@ -62,6 +62,7 @@ export class MessagingHarness {
   readonly calls: string[] = [];
   readonly notices = vi.fn();
   readonly closedNotices = vi.fn();
+  readonly withdrawNotices = vi.fn<PushService['withdraw']>();
   readonly navigated = vi.fn(() => Promise.resolve(true));
   readonly sentEvents: unknown[][] = [];
   readonly connected$ = new Subject<boolean>();
@@ -139,7 +140,14 @@ export class MessagingHarness {
         { provide: BrowserSupportService, useValue: { browser: 'chrome' } },
         { provide: LoggerService, useValue: { ephemeral: vi.fn() } },
         { provide: TranslateService, useValue: { instant: (key: string) => key } },
-        { provide: PushService, useValue: { emit: this.notices, msgDeleted: this.closedNotices } },
+        {
+          provide: PushService,
+          useValue: {
+            emit: this.notices,
+            msgDeleted: this.closedNotices,
+            withdraw: this.withdrawNotices,
+          },
+        },
         {
           provide: MessageFactory,
           useValue: {
