@@ -21,6 +21,8 @@ import { ChatScrollerComponent, MessageChangesService, MessageHistory } from '@c
 import type { Message } from '@core/models/chats/message';
 import type { CloudFile } from '@core/models/files/cloud-file';
 import { FileFactoryService } from '@core/models/files/file-factory.service';
+import { flag } from '@core/models/reading';
+import { SocketConnectionService } from '@core/push/socket-connection.service';
 import { ApiError } from '@core/request/api-error';
 import { FileViewService } from '@files/entries/file-view';
 import type { RecordingTarget } from '@files/entries/screen-recorder';
@@ -28,14 +30,17 @@ import { ChatUploadComponent } from '@files/entries/upload-dialog';
 import { IconComponent } from '@kit/icon/icon.component';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
 import { SpinnerComponent } from '@kit/spinner/spinner.component';
+import { MessageSyncSocketService } from '@messaging/events/message-sync-socket.service';
 import { TranslatePipe } from '@ngx-translate/core';
-import { firstValueFrom } from 'rxjs';
+import { debounceTime, filter, firstValueFrom, merge } from 'rxjs';
 import { BroadcastService } from '../broadcast.service';
 import { BroadcastHeadComponent } from './broadcast-head.component';
 import { BroadcastInputComponent } from './broadcast-input.component';
 import { BroadcastOutboxService } from './broadcast-outbox.service';
 
 const PAGE_SIZE = 50;
+/** A broadcast is as many messages as it has recipients. */
+const BROADCAST_ENDS_MS = 500;
 
 /** What the user has sent to one list, and the means to send more. Its host makes a new one for another list. */
 @Component({
@@ -92,6 +97,13 @@ export class BroadcastComponent {
       .select(null, (id) => history.has(id))
       .pipe(takeUntilDestroyed())
       .subscribe((change) => history.apply(change));
+    const { messageSyncSource } = inject(MessageSyncSocketService);
+    merge(
+      messageSyncSource.pipe(filter(({ broadcast }) => flag(broadcast))),
+      inject(SocketConnectionService).reconnect$,
+    )
+      .pipe(debounceTime(BROADCAST_ENDS_MS), takeUntilDestroyed())
+      .subscribe(() => void this.takeNewest());
     this.openUploadByAddress();
   }
 
@@ -119,6 +131,15 @@ export class BroadcastComponent {
     const page = await firstValueFrom(this.api.content(this.listId(), { limit, offset: offset ?? 0 }));
     if (page instanceof ApiError) return page;
     return { items: page.map((message) => this.asOwn(message)), received: page.length };
+  }
+
+  /** What the user has written to the list on another device. */
+  private async takeNewest(): Promise<void> {
+    const list = this.listId();
+    const page = await this.loadContent({ limit: PAGE_SIZE, offset: 0 });
+    // The answer may hold a message that this device is just sending.
+    if (page instanceof ApiError || list !== this.listId() || this.isLoading()) return;
+    for (const message of page.items) this.history.add(message);
   }
 
   private newestId(): number | undefined {
