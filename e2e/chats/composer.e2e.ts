@@ -95,6 +95,18 @@ test('what is written stays with its chat over a reload, and goes out once', asy
   await expect(field(page)).toHaveText('');
 });
 
+test('another window shows the same draft, until it was sent', async ({ page, server }) => {
+  await signIn(page, { ...demoAccounts[0], stays: true });
+  const other = await page.context().newPage();
+  await other.goto(server.url);
+  for (const one of [page, other]) await openChat(one, 'canteen');
+  await field(page).fill('Soup');
+  await expect(field(other)).toHaveText('Soup');
+  await field(other).press('Enter');
+  await expect(bubbles(page, 'Soup')).toHaveCount(1);
+  await expect(field(page)).toHaveText('');
+});
+
 test('whoever clicks a chat and types at once finds each letter there', async ({ page }) => {
   await signIn(page);
   // The keys are there before the page can do anything about the click.

@@ -150,6 +150,11 @@ export class ChatInputComponent {
     effect(() => {
       if (this.answerOnMessage()) untracked(() => this.focus());
     });
+    // What is written or sent in another window shows here, too, unless something else was written here.
+    this.drafts.replaced$.pipe(takeUntilDestroyed()).subscribe((formerDraft) => {
+      const chat = this.chat();
+      if (chat && this.editorContent === formerDraft(chat)) this.showDraft(chat);
+    });
     inject(ChannelSocketService)
       .channelDeleted$.pipe(takeUntilDestroyed())
       .subscribe(({ channelId }) => this.returnText(channelId));
@@ -295,9 +300,13 @@ export class ChatInputComponent {
     this.showEmojiPicker.set(false);
     this.completion()?.reset();
     this.lastTypingSignal = 0;
+    this.showDraft(chat);
+    this.hideLinkPreviewForCurrentMessage.set(false);
+  }
+
+  private showDraft(chat: Chat): void {
     this.editorContent = this.drafts.getStoredMessage(chat);
     this.written.set(this.editorContent);
-    this.hideLinkPreviewForCurrentMessage.set(false);
   }
 
   private continueEarlyTyping(): void {

@@ -3,6 +3,7 @@ import { type Chat, ChatTypeEnum, chatKey } from '@core/models/chats/chat';
 import { EncryptedLocalStorage, entryName } from '@core/storage/encrypted-local-storage';
 import { persistedField } from '@core/storage/persisted-field';
 import { StorageKey } from '@core/storage/storage-keys';
+import { Subject } from 'rxjs';
 import { joinContents } from './editor-document';
 
 type ChatReference = Pick<Chat, 'id' | 'type'>;
@@ -19,10 +20,15 @@ interface Draft {
 
 const PAUSE_MS = 300;
 
+const draftIn = (store: MessageStore | null, { id, type }: ChatReference): string =>
+  store?.[type]?.[id] ?? '';
+
 /** What was written and not sent, chat by chat. It is stored encrypted while the user types. */
 @Injectable({ providedIn: 'root' })
 export class DraftsService {
   @persistedField(StorageKey.MessageStore) accessor messageStore: MessageStore | null = null;
+  /** Another window of the user has stored its drafts. Yields what was stored for a chat before. */
+  readonly replaced$ = new Subject<(chat: ChatReference) => string>();
   /** Drafts of this run that the store may not have yet. */
   private readonly changed = new Map<string, Draft>();
   private timer?: ReturnType<typeof setTimeout>;
@@ -37,7 +43,7 @@ export class DraftsService {
   }
 
   getStoredMessage(chat: ChatReference): string {
-    return this.changed.get(chatKey(chat))?.content ?? this.messageStore?.[chat.type]?.[chat.id] ?? '';
+    return this.changed.get(chatKey(chat))?.content ?? draftIn(this.messageStore, chat);
   }
 
   storeMessage(chat: ChatReference, content: string): void {
@@ -56,10 +62,13 @@ export class DraftsService {
     };
   }
 
-  /** Another window of the user has stored its drafts: the next ones of this window must not undo them. */
+  /** The next drafts of this window must not undo those of another one. */
   private async takeStored(): Promise<void> {
     const stored = (await EncryptedLocalStorage.readStored(StorageKey.MessageStore)) as MessageStore | null;
-    if (stored) EncryptedLocalStorage.CACHE.set(StorageKey.MessageStore, stored);
+    if (!stored) return;
+    const former = this.messageStore;
+    EncryptedLocalStorage.CACHE.set(StorageKey.MessageStore, stored);
+    this.replaced$.next((chat) => draftIn(former, chat));
   }
 
   private draftOf(chat: ChatReference): Draft {
