@@ -55,6 +55,7 @@ const durations = [
         <app-button
           text="dashboard.chats.sidebar.chatInfo.notifications.save"
           buttonType="containedButton"
+          [disabled]="!duration() && !chat().isMuted"
           [loading]="isSaving()"
           (clicked)="submit()"
         />
