@@ -755,8 +755,9 @@ describe('a disk that ignores letter case and Unicode form', () => {
     assertBoth({ 'Caf\u00e9/': '', 'Caf\u00e9/PLAN.txt': 'one', '\u00dcber': 'two' });
     device.remove('Cafe\u0301/PLAN.txt');
     device.write({ 'Cafe\u0301/plan.txt': 'new' });
+    device.remove('U\u0308ber');
     await device.settle();
-    assertBoth({ 'Caf\u00e9/': '', 'Caf\u00e9/plan.txt': 'new', '\u00dcber': 'two' });
+    assertBoth({ 'Caf\u00e9/': '', 'Caf\u00e9/plan.txt': 'new' });
   });
 });
 

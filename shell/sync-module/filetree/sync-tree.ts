@@ -96,16 +96,14 @@ export async function createCloudTree(
 ): Promise<CloudTree> {
   const tree: CloudTree = new SyncTree();
 
-  /** Yields the name that the local entry has already where the disk takes both for one. */
+  /** Yields the name that the entry has here already where the disk takes both for one. */
   function spell(path: string, knownPath: string | undefined): string {
+    const isKnownAs = (one: string) =>
+      !!knownPath && collisionKey(knownPath, platform) === collisionKey(one, platform);
     const there = known.spellingOf(path);
-    if (!there || parentOf(there) !== parentOf(path)) return nameOf(path);
+    if (!there || parentOf(there) !== parentOf(path)) return nameOf(isKnownAs(path) ? knownPath! : path);
     // A rename that changes only letter case is followed. Nobody sees one that changes only the Unicode form.
-    const isRenamed =
-      there.normalize() !== path.normalize() &&
-      !!knownPath &&
-      collisionKey(knownPath, platform) === collisionKey(there, platform);
-    return nameOf(isRenamed ? path : there);
+    return nameOf(there.normalize() !== path.normalize() && isKnownAs(there) ? path : there);
   }
 
   async function add(folder: FolderTree, path: string, depth: number): Promise<void> {
