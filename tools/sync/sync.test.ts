@@ -581,19 +581,22 @@ describe('a newer version', () => {
     let isInPlace: boolean | undefined;
     const { stage, device, assertBoth } = await synced(
       test,
-      { file: 'one' },
+      { file: 'one', deleted: 'one' },
       through((post, send) => {
         if (post.url.pathname === '/file/download') isInPlace ??= 'file' in device.list();
         return send(post);
       }),
     );
-    const old = stage.cloudId('file');
+    const old = ['file', 'deleted'].map((path) => stage.cloudId(path));
     await stage.upload('file', 'two');
+    await stage.upload('deleted', 'two');
+    device.remove('deleted');
     await device.engine.syncNow();
-    assert.deepEqual([device.list(), isInPlace], [{ file: 'two' }, true]);
-    await stage.call('/file/delete', { file_id: old });
+    const newer = { file: 'two', deleted: 'two' };
+    assert.deepEqual([device.list(), isInPlace], [newer, true]);
+    for (const id of old) await stage.call('/file/delete', { file_id: id });
     await device.settle();
-    assertBoth({ file: 'two' });
+    assertBoth(newer);
   });
 
   it('does not pass for an edit of the old one when a kill comes before its record', async (test) => {

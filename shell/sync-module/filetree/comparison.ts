@@ -164,14 +164,15 @@ export class Comparison {
     { path: to, name }: CloudFile | CloudDirectory,
   ): Move | undefined {
     const { local } = this;
-    if (to === path || parentOf(to) !== parentOf(path) || !local.get(path)) return undefined;
-    const directory = local.directories.get(path);
+    if (to === path || parentOf(to) !== parentOf(path)) return undefined;
     // A newer version, whose author is about to delete this one, replaces the file in its place.
-    if (!directory && this.cloud.files.get(path)?.name === name) {
+    if (!isDirPath(path) && this.cloud.files.get(path)?.name === name) {
       this.held.set(to, 'stays');
       this.plan.isPartial = true;
       return undefined;
     }
+    if (!local.get(path)) return undefined;
+    const directory = local.directories.get(path);
     const operation = directory ? new RenameLocalDir(directory, to) : new RenameLocalFile(path, to);
     return { to, from: [path], isTargetTaken: !!(local.get(to) ?? local.get(otherKind(to))), operation };
   }
