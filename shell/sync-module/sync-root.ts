@@ -96,9 +96,7 @@ export class SyncRoot {
     }
     this.stopped.throwIfAborted();
     if (identity && identity === (this.identity ?? identity)) {
-      const marker = await this.folder.mark();
-      this.stopped.throwIfAborted();
-      this.base.startAnew({ folderId, path, marker, owner: this.knownOwner });
+      await this.folder.mark();
       this.identity = identity;
       return true;
     }

@@ -48,8 +48,8 @@ export class LocalFolder {
     return join(this.root, ...path.split('/'));
   }
 
-  /** Yields the new marker's name. */
-  async mark(): Promise<string> {
+  /** Begins without a base. Only a marker that the base names already is written, so that a kill leaves no other one. */
+  async mark(): Promise<void> {
     await this.fs.mkdir(this.hidden).catch((error: unknown) => {
       if (!hasCode(error, 'EEXIST')) throw error;
     });
@@ -58,8 +58,8 @@ export class LocalFolder {
       .hide(this.hidden)
       .catch((error: unknown) => SyncLogger.error(this, `${this.hidden} stays visible: ${messageOf(error)}`));
     const marker = `${randomUUID()}.root`;
+    this.base.startAnew({ ...this.base.setup!, marker });
     await this.fs.writeFile(join(this.hidden, marker), '');
-    return marker;
   }
 
   /** False for a folder that was made anew, and for the empty place of an unmounted disk. */
