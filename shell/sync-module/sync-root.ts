@@ -149,10 +149,10 @@ export class SyncRoot {
   /** Thousands of new files in one folder share a recent look; each listing it anew would take hours. */
   filesIn(folderId: number, signal: AbortSignal, when: 'afresh' | 'recently'): Promise<File[]> {
     const known = this.looks.get(folderId);
-    if (when === 'recently' && known && Date.now() - known.time < this.environment.times.quiet)
+    if (when === 'recently' && known && performance.now() - known.time < this.environment.times.quiet)
       return known.files;
     const files = this.syncService.folder.get(folderId, this.owner, signal).then((content) => content.files);
-    this.looks.set(folderId, { time: Date.now(), files });
+    this.looks.set(folderId, { time: performance.now(), files });
     files.catch(() => this.looks.delete(folderId));
     return files;
   }

@@ -92,9 +92,9 @@ export class CloudWatcher {
   noteLocalChange(path: string): void {
     // A file that keeps growing must not hold up the others.
     if (this.preQueueItems.has(path)) return;
-    if (!this.preQueueItems.size) this.firstChangeTime = Date.now();
+    if (!this.preQueueItems.size) this.firstChangeTime = performance.now();
     this.preQueueItems.add(path);
-    if (Date.now() - this.firstChangeTime <= this.root.environment.times.quiet * MAX_QUIET_TIMES)
+    if (performance.now() - this.firstChangeTime <= this.root.environment.times.quiet * MAX_QUIET_TIMES)
       this.awaitQuiet();
   }
 

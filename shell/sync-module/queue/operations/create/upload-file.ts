@@ -143,7 +143,7 @@ export class UploadFile extends QueueOperation implements UploadControls {
     let mimeType: string | undefined;
 
     for (let chunkNumber = 1, position = 0; ; chunkNumber++) {
-      const started = Date.now();
+      const started = performance.now();
       const buffer = room.subarray(0, size - position);
       const bytesRead = await readChunk(handle, position, buffer, sent);
       const isLast = chunkNumber >= totalChunks;
@@ -179,7 +179,7 @@ export class UploadFile extends QueueOperation implements UploadControls {
       this.update({ uploadProgress });
       SyncLogger.out(this, `[${'='.repeat(Math.ceil(uploadProgress)).padEnd(100)}] => ${uploadProgress}/100`);
       position += bytesRead;
-      const seconds = (Date.now() - started) / 1000;
+      const seconds = (performance.now() - started) / 1000;
       if (this.uploadFile!.isUploading) this.uploadFile!.uploadSpeed = seconds && bytesRead / seconds;
       else await this.waitForResume();
       await this.requireSpace(Math.min(CHUNK_SIZE, size - position), root.syncService.file.quotaCache);
