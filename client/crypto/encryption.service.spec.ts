@@ -170,6 +170,14 @@ describe('keys of a user', () => {
         replaced,
         { message: 'exists' },
       ]);
+    // They may also come while this device makes its own.
+    const stored = server.record(5, 'encryption', 'pem')!;
+    server.keys.delete('5 encryption pem');
+    const steps = progress();
+    steps.subscribe((made) => {
+      if (made.some(({ done }) => done)) server.keys.set('5 encryption pem', stored);
+    });
+    expect(await second.generateKeys(PASSWORD, steps, null)).toMatchObject({ message: 'exists' });
     await storage.setLSVAr('im_mek', null);
     server.failing.set('get_master_encryption_key', 1);
     expect(await startDevice(server, 5, storage).encryption.init()).toBe(true);

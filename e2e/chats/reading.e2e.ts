@@ -131,9 +131,13 @@ test('a step back leads out of a chat after a jump, and the last chat is there a
   await expect(row(page, 'canteen')).not.toContainText('unread');
   await openChat(page, 'canteen');
   await quote.waitFor();
-  faults.next('/message/content', { late: 500 });
+  let answer!: (value?: unknown) => void;
+  faults.next('/message/content', { heldUntil: new Promise((resolve) => (answer = resolve)) });
+  const jumped = page.locator('.row.highlighted').waitFor();
+  // The message is there after the click on the calendar, and before its screen.
   await page.route('**/*.js', async (route) => {
-    await new Promise((resolve) => setTimeout(resolve, 1500));
+    answer();
+    await jumped;
     await route.continue();
   });
   await quote.click();

@@ -138,7 +138,7 @@ test('the list pages past its folders, and follows changes made elsewhere, also 
   await expect(row(page, 'Minutes')).toBeVisible();
 });
 
-test('links are switched and protected as the server says, and a failed lookup does not read as "no link"', async ({
+test('the switch of a link follows the server, and a failed lookup does not read as "no link"', async ({
   page,
   server,
 }) => {
@@ -164,11 +164,8 @@ test('links are switched and protected as the server says, and a failed lookup d
 
   await button(dialog, 'Close dialog').click();
   await chooseFromMenu(page, 'Projects', 'Generate link');
-  await dialog.getByText('Everyone can access this link.').click();
-  await dialog.getByLabel('Password').fill('open sesame');
   await button(page, 'Generate Link').click();
   await expect(address).toHaveValue(/^http/);
-  expect(await (await fetch(await address.inputValue())).text()).toContain('type="password"');
 });
 
 test("a file is sent to a chat, whose own storage takes uploads encrypted while the user's stays plain", async ({

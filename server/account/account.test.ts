@@ -89,11 +89,12 @@ it('gives an account back to whoever had its address before a borrowed session c
   // A new password ends what somebody has asked for before.
   const first = await move(owner, 'thief@example.org');
   await reset('ada@example.org', PASSWORD);
+  assert.equal(await first(), 410);
   const again = await Client.signIn(server, 'ada');
   const second = await move(again, 'thief@example.org');
   const change = { old_password: PASSWORD, new_password: 'one more password' };
   assert.equal((await again.call('/account/change_password', change)).status.value, 'OK');
-  assert.deepEqual([await first(), await second()], [410, 410]);
+  assert.equal(await second(), 410);
 
   // After a while, the former mailbox may be somebody else's.
   assert.equal(await (await move(again, 'new@example.org'))(), 200);

@@ -46,10 +46,21 @@ it('refuses what the channel form does not offer', async (t) => {
   assert.equal((await edit({ channel_name: 'Other' })).short_message, 'channel_is_group_based');
   assert.equal((await edit({ channel_name: ofGroup.name, disclaimer: 'Be kind.' })).value, 'OK');
 
-  const { id: channel_id } = state.channels.find(({ name }) => name === 'password')!;
-  const resign = { channel_id, user_id: manager.user.id };
-  const { status } = await manager.call('/channels/removeModeratorStatus', resign);
-  assert.equal(status.short_message, 'operation_failed', 'a channel needs a manager');
+  const channel = state.channels.find(({ name }) => name === 'password')!;
+  const refusal = async (path: string, form: object) =>
+    (await manager.call(`/channels/${path}`, { channel_id: channel.id, ...form })).status.short_message;
+  const [own, asking] = [manager, member].map(({ user }) => ({ user_id: user.id }));
+  assert.equal(await refusal('removeModeratorStatus', own), 'operation_failed', 'a channel needs a manager');
+  state.channels.update(channel, { encrypted: true });
+  putMember(state, channel, own.user_id, { manager: true, key: 'key' });
+  putMember(state, channel, asking.user_id, { confirmation: null });
+  assert.equal(
+    await refusal('confirmMembershipRequest', asking),
+    'missing_values',
+    'they could read nothing',
+  );
+  const users = JSON.stringify([{ id: own.user_id, key: 'another' }]);
+  assert.equal(await refusal('upgradeChannelEncryption', { users }), 'operation_failed', 'it has its key');
 });
 
 it('lets the invited decline, and tells members alone what changes in a hidden channel', async (t) => {

@@ -208,11 +208,11 @@ describe('changes', () => {
     assertBoth({ 'b/': '', 'b/c/': '', 'b/c/1': 'one' });
   });
 
-  it('deletes nothing that was moved or has arrived in the cloud since the comparison', async (test) => {
+  it('deletes nothing that was edited, was moved or has arrived since the comparison', async (test) => {
     const meanwhile = new Map<string, () => Promise<unknown>>();
     const { stage, device, assertBoth } = await synced(
       test,
-      { 'in/': '', file: 'one' },
+      { 'in/': '', file: 'one', edited: 'three' },
       through(async (post, send) => {
         const change = meanwhile.get(post.url.pathname);
         meanwhile.delete(post.url.pathname);
@@ -224,10 +224,13 @@ describe('changes', () => {
       stage.call('/file/rename', { file_id: stage.cloudId('file'), name: 'kept' }),
     );
     meanwhile.set('/folder/info', () => stage.upload('new', 'two', stage.cloudId('in/')));
+    meanwhile.set('/file/download', async () => device.write({ edited: 'four' }));
     device.remove('in');
     device.remove('file');
+    await stage.call('/file/delete', { file_id: stage.cloudId('edited') });
+    await stage.upload('arriving', 'five');
     await device.settle();
-    assertBoth({ 'in/': '', 'in/new': 'two', kept: 'one' });
+    assertBoth({ 'in/': '', 'in/new': 'two', kept: 'one', edited: 'four', arriving: 'five' });
   });
 
   it('brings an edit that a server keeps under the old id, where the file was deleted', async (test) => {

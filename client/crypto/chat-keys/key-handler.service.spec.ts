@@ -3,6 +3,7 @@ import { DataEncoding } from '@base/crypto/enums';
 import { SubtleCryptoWrapper as csw } from '@base/crypto/subtle-crypto-wrapper';
 import { userKeyFingerprint } from '@base/crypto/user-keys';
 import { type Chat, ChatTypeEnum } from '@core/models/chats/chat';
+import { isKeyOfChat } from '@core/storage/seen-encryption';
 import { BehaviorSubject, type Observable, Subject, firstValueFrom, of } from 'rxjs';
 import { ChatFinder } from './chat-finder';
 import { KeyHandlerService } from './key-handler.service';
@@ -83,6 +84,17 @@ describe('handing over a chat key', () => {
     prepare?.();
     await handler.sendKeys(await entry(changes), ChatTypeEnum.Conversation);
     expect(server.handedOver.length).toBe(outcome === 'kept' ? 0 : 1);
+  });
+
+  it('keeps a key that came with another chat, also where this one has none yet', async () => {
+    const { key } = chat;
+    onTestFinished(() => void (chat.key = key));
+    chat.key = '';
+    server.handedOver.length = 0;
+    const [free, taken] = [await entry(), await entry()];
+    isKeyOfChat(taken.key, 'channel9');
+    for (const one of [free, taken]) await handler.sendKeys(one, ChatTypeEnum.Conversation);
+    expect(server.handedOver.length).toBe(1);
   });
 
   it('asks once about a member who lacks the keys of many chats', async () => {

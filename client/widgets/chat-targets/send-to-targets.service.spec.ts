@@ -22,7 +22,7 @@ async function send(targets: ChatTarget[], destroyed = false) {
   const createConversation = ([user]: User[]) => of(user === ada ? withAda : null);
   const add = (message: Message) => {
     sent.push(chatKey(message.chat!));
-    message.sendingError = message.chat === closed;
+    message.sendingError = message.text === 'refused';
     return { onProcessed: of(message) };
   };
   const showNotice = vi.fn();
@@ -34,7 +34,10 @@ async function send(targets: ChatTarget[], destroyed = false) {
       { provide: Router, useValue: { navigate: (parts: unknown[]) => opened.push(parts.join('/')) } },
     ],
   });
-  const write = (chat: Chat) => [Object.assign(new Message(), { chat })];
+  const write = (chat: Chat) =>
+    ['taken', ...(chat === closed ? ['refused'] : [])].map((text) =>
+      Object.assign(new Message(), { chat, text }),
+    );
   return {
     failed: await TestBed.inject(SendToTargetsService).send(targets, write, { destroyed }),
     sent,
