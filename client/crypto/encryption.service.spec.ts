@@ -87,6 +87,15 @@ describe('a chat of two members', () => {
         'signature-invalid',
       ],
       ['signed for a channel', { type: ChatTypeEnum.Channel }, 'signature-invalid'],
+      [
+        'signed for a channel whose identifier spells the members',
+        {
+          type: ChatTypeEnum.Channel,
+          keyExpiryTimestamp: null,
+          uniqueIdentifier: `unique$${copy.expiryTimestamp}$5$12`,
+        },
+        'signature-invalid',
+      ],
       ['another expiry', { keyExpiryTimestamp: 1 }, 'signature-invalid'],
       ['no signature', { keySignature: '' }, 'no-signature'],
       ['sender without the voucher of the server', { members: [forged(5)] }, 'user-key-signature-invalid'],

@@ -134,6 +134,9 @@ describe('roles', () => {
     const builtIn = server.state.roles.update(createRole(server.state, 1, '{{user}}', []), {
       editable: false,
     });
+    const spare = createRole(server.state, 1, 'Spare', ['admin_list_users']);
+    const own = server.state.membershipsByUser.first(ADA)!;
+    server.state.memberships.update(own, { role_ids: [...own.role_ids, spare.id] });
     const cases: [string, Form, string][] = [
       ['create', role('Backup', ['admin_view_backups']), 'no_permission'],
       ['create', role('Kiosk', ['list_users', 'restriction_login_web']), 'OK'],
@@ -146,6 +149,7 @@ describe('roles', () => {
       ['delete', { role_id: AUDITOR }, 'no_permission'],
       ['edit', role('Admin', ['admin_list_users'], { role_id: ADMIN }), 'own_permissions'],
       ['delete', { role_id: ADMIN }, 'own_permissions'],
+      ['delete', { role_id: spare.id }, 'OK'],
     ];
     for (const [name, form, code] of cases)
       assert.equal(await outcome(`/permissions/${name}`, form), code, JSON.stringify(form));
