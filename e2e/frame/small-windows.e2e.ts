@@ -69,7 +69,21 @@ test('a window that gets narrow keeps the open chat in sight, and what is half t
   await expect(row(page, 'control-room')).toBeHidden();
   await composer.press('End');
   await composer.pressSequentially('ence');
+  // A panel that covers the chat does not come back with a reload.
+  await press(page, 'Chat information');
+  await expect(page.getByText('Members', { exact: true })).toBeVisible();
+  await page.reload();
+  await composer.click();
   await page.setViewportSize({ width: 1280, height: 800 });
   await expect(composer).toHaveText('Half a sentence');
   await expect(row(page, 'control-room')).toBeVisible();
+});
+
+test('at 400 % zoom, the sidebar of the calendar leads to a day', async ({ page }) => {
+  await page.setViewportSize({ width: 320, height: 256 });
+  await signIn(page);
+  await page.evaluate(() => (location.hash = '#/calendar'));
+  await page.getByRole('checkbox', { name: 'Private' }).click({ trial: true });
+  await page.locator('app-calendar-navigation').getByText('15', { exact: true }).click();
+  await page.getByRole('button', { name: 'Create an event' }).click();
 });

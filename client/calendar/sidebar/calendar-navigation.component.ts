@@ -1,6 +1,15 @@
-import { ChangeDetectionStrategy, Component, computed, input, linkedSignal, untracked } from '@angular/core';
+import {
+  ChangeDetectionStrategy,
+  Component,
+  computed,
+  inject,
+  input,
+  linkedSignal,
+  untracked,
+} from '@angular/core';
 import type { CalendarView } from '@api/calendar/events.service';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
+import { ResponsiveWebAppService } from '@kit/layout/responsive-web-app.service';
 import { TranslatePipe } from '@ngx-translate/core';
 import type { Dayjs } from 'dayjs';
 import { matchEventsToDays, monthNameKey, rangeOfView } from '../calendar-dates';
@@ -24,7 +33,12 @@ import { MonthComponent } from '../views/month.component';
         (clicked)="onAddTime(1)"
       />
     </div>
-    <app-month [calendarDates]="calendarDates()" [viewToNavigateTo]="view()" />
+    <!-- A narrow window shows the chosen day in place of the sidebar. -->
+    <app-month
+      [calendarDates]="calendarDates()"
+      [viewToNavigateTo]="view()"
+      (click)="panes.setShowCalendarSidebar(false)"
+    />
   `,
   styles: `
     :host {
@@ -45,6 +59,7 @@ import { MonthComponent } from '../views/month.component';
 export class CalendarNavigationComponent {
   readonly view = input.required<CalendarView>();
   readonly pageDate = input.required<Dayjs>();
+  protected readonly panes = inject(ResponsiveWebAppService);
 
   /** Its month is shown. Only another view brings it back to the page's date. */
   protected readonly selectedDate = linkedSignal({

@@ -34,11 +34,12 @@ export class ChatMessagesSidebarService {
   readonly activeSidebar$ = new BehaviorSubject<ChatSidebarType | null>(null);
 
   constructor() {
+    // Before it is first published.
+    if (isNarrow()) this.activeSidebar = null;
     this.store.select(selectActiveSidebarType).subscribe((type) => {
       this.globalActiveSidebar = type;
       this.publish();
     });
-    if (isNarrow()) this.activeSidebar = null;
     inject(Router)
       .events.pipe(filter((event) => event instanceof NavigationEnd && isNarrow() && !!this.activeSidebar))
       .subscribe(() => {
