@@ -74,8 +74,9 @@ test('a public channel is created, and edited with a picture that is then remove
   await expect(row(page, 'orchard').locator('img')).toHaveCount(0);
 });
 
-test('a channel with a password is created from the overview, and its password changed', async ({
+test('a channel with a password is created from the overview, its password changed, and the channel joined', async ({
   page,
+  otherPage,
   server,
 }) => {
   await signIn(page);
@@ -93,12 +94,14 @@ test('a channel with a password is created from the overview, and its password c
   await page.getByLabel('Repeat the new password').fill('second');
   await press(page, 'Save changes');
   await expect(page.getByRole('dialog')).toHaveCount(0);
-  const joiner = await Client.signIn(server, mara.email, mara.password);
-  const { status } = await joiner.call('/channels/join', {
-    channel_id: channelNamed(server, 'vault').id,
-    password: 'second',
-  });
-  expect(status.value).toBe('OK');
+
+  await signIn(otherPage, mara);
+  const { id } = channelNamed(server, 'vault');
+  await otherPage.evaluate((hash) => (location.hash = hash), `/chats/messages/channel/${id}`);
+  // Enter comes before the page has drawn the button as ready.
+  await otherPage.getByRole('dialog').getByLabel('Password', { exact: true }).fill('second');
+  await otherPage.keyboard.press('Enter');
+  await expect(otherPage.locator('app-chat-input')).toBeVisible();
 });
 
 test('a group of more than a hundred gets the key of a closed channel', async ({

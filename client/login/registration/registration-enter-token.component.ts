@@ -36,7 +36,7 @@ const TOKEN_ERROR = 'login.register.registerForm.error';
     TranslatePipe,
   ],
   template: `
-    <form #form="ngForm" novalidate (ngSubmit)="check(!!form.valid)">
+    <form #form="ngForm" #element novalidate (ngSubmit)="check(!!form.valid)">
       <div class="fields" [appHoldTyping]="isLoading">
         <app-label-input
           appFocusOnInit
@@ -51,13 +51,15 @@ const TOKEN_ERROR = 'login.register.registerForm.error';
         />
       </div>
       <div class="note" role="alert">{{ error() | translate }}</div>
+      <!-- No submit button: Enter would do nothing while that is still shown as disabled. -->
       <app-button
-        type="submit"
+        type="button"
         text="login.register.registerForm.check"
         [buttonTypeNew]="button.look"
         [buttonSize]="button.size"
         [disabled]="!token()"
         [loading]="isLoading()"
+        (clicked)="element.requestSubmit()"
       />
     </form>
   `,
