@@ -79,11 +79,14 @@ test('a window that gets narrow keeps the open chat in sight, and what is half t
   await expect(row(page, 'control-room')).toBeVisible();
 });
 
-test('at 400 % zoom, the sidebar of the calendar leads to a day', async ({ page }) => {
+test('at 400 % zoom, people and days can be chosen', async ({ page }) => {
   await page.setViewportSize({ width: 320, height: 256 });
   await signIn(page);
   await page.evaluate(() => (location.hash = '#/calendar'));
   await page.getByRole('checkbox', { name: 'Private' }).click({ trial: true });
   await page.locator('app-calendar-navigation').getByText('15', { exact: true }).click();
-  await page.getByRole('button', { name: 'Create an event' }).click();
+  await page.getByRole('button', { name: 'Create an event' }).click({ trial: true });
+  await page.evaluate(() => (location.hash = '#/broadcasts'));
+  await press(page, 'New broadcast-list');
+  await page.getByRole('option', { name: 'Control room' }).click();
 });

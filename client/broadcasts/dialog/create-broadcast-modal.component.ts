@@ -61,8 +61,14 @@ import { BroadcastService } from '../broadcast.service';
       font: var(--type-title);
     }
 
+    app-label-input {
+      flex: none;
+    }
+
+    /* In a low window the dialog scrolls, or there would be no room for the list. */
     .recipients {
       flex: 1;
+      min-height: 200px;
     }
 
     app-button {
