@@ -135,6 +135,22 @@ it('begins no message while the push connection is down', async () => {
   expect(tries.slice(2)).toEqual(['channel two', 'channel else']);
 });
 
+it('gives up no message while the connection is down, and goes on in order as soon as it is back', async () => {
+  const queue = openPage();
+  server = async () => null;
+  queue.add(write('one', channel(5)));
+  queue.add(write('two', channel(5)));
+  // A lost line is noticed late.
+  await passing(40);
+  connected$.next(false);
+  await passing(600);
+  server = async (message) => stored(message);
+  tries = [];
+  connected$.next(true);
+  await passing(0);
+  expect(tries).toEqual(['channel one', 'channel two']);
+});
+
 it('keeps what is not sent over a reload, and sends it again only when the user asks', async () => {
   server = () => new Promise(() => undefined);
   const before = openPage();

@@ -1,9 +1,8 @@
 import { Injectable, inject } from '@angular/core';
-import { sleep } from '@base/sleep';
 import { type Chat, chatKey } from '@core/models/chats/chat';
 import type { Message } from '@core/models/chats/message';
 import { SocketConnectionService } from '@core/push/socket-connection.service';
-import { type Observable, Subject, defer, of } from 'rxjs';
+import { type Observable, Subject, defer, firstValueFrom, of, race, timer } from 'rxjs';
 import { MessageQueueItem } from './message-queue-item';
 import { sentAs } from './message-verification';
 import { NotSendable } from './not-sendable';
@@ -45,13 +44,19 @@ export class MessageQueueService {
   private readonly queues = new Map<string, ChatQueue>();
   /** While the push connection is down, no further message is begun. */
   private isPaused = false;
+  private readonly isBack$ = new Subject<void>();
 
   constructor() {
     inject(SocketConnectionService)
       .monitor()
       .subscribe((connected) => {
+        const isBack = connected && this.isPaused;
         this.isPaused = !connected;
-        for (const queue of this.queues.values()) this.advance(queue);
+        for (const queue of this.queues.values()) {
+          if (isBack && queue.active) queue.active.sendingTries = 0;
+          this.advance(queue);
+        }
+        if (isBack) this.isBack$.next();
       });
   }
 
@@ -154,7 +159,9 @@ export class MessageQueueService {
       } catch (error) {
         if (error instanceof NotSendable) break;
       }
-      await sleep(FIRST_WAIT_MS * 2 ** (item.sendingTries - 1));
+      await firstValueFrom(race(timer(FIRST_WAIT_MS * 2 ** (item.sendingTries - 1)), this.isBack$));
+      // Without a connection, failures say nothing about the message: given up, it would let later ones pass.
+      if (this.isPaused) item.sendingTries = Math.min(item.sendingTries, MAX_SENDS - 1);
     }
     item.emitError();
   }
