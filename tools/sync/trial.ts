@@ -5,6 +5,7 @@
  */
 import assert from 'node:assert/strict';
 import {
+  copyFileSync,
   existsSync,
   promises as fs,
   mkdirSync,
@@ -15,7 +16,7 @@ import {
   statSync,
   writeFileSync,
 } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { Readable } from 'node:stream';
 import { buffer } from 'node:stream/consumers';
 import { setImmediate as nextTurn } from 'node:timers/promises';
@@ -34,12 +35,17 @@ const FILE_NAMES = ['x.txt', 'y.txt', 'z', 'a'];
 const FOLDER_NAMES = ['a', 'b', 'c'];
 /** For a disk that ignores letter case and Unicode form, which every second trial has. */
 const MORE_NAMES = ['X.txt', 'A', '\u00e9', 'e\u0301', '\u00c9'];
+/** Some more often than others. */
+const ACTIONS =
+  'create create edit edit edit folder delete move move move rename rename copy swap out tidy'.split(' ');
 /** After these a version may be gone. */
 const DESTRUCTIVE = /^(rename|unlink|rm|rmdir|writeFile|trash)$|delete|upload/;
 
 /** One life of a device's process. */
 interface Life {
   isKilled: boolean;
+  /** The sync is being ended for good. */
+  ending?: Promise<void>;
   /** Folders that it has found empty when it last looked. */
   emptyFolders: Set<number>;
   /** What it has found on its disk since the last comparison. */
@@ -77,7 +83,13 @@ class Trial {
   /** Scales every chance of a disturbance. */
   private trouble = 0;
   private failure?: unknown;
+  /** A cloud folder beside the synced one. */
+  private outside?: number;
+  /** Only one side changes at a time, and nothing disturbs the engines. */
+  private isCalm = false;
   private readonly isFolding: boolean;
+  /** The second halves of what people do in two steps. */
+  private readonly unfinished: (() => unknown)[] = [];
   private readonly fileNames: string[];
   private readonly folderNames: string[];
 
@@ -93,7 +105,8 @@ class Trial {
 
   async run(): Promise<void> {
     const { stage } = this;
-    const devices = [await stage.addDevice(), await stage.addDevice()];
+    const { devices } = stage;
+    for (let count = this.pick([2, 2, 2, 3]); count > 0; count--) await stage.addDevice();
     for (let count = 0; count < 12; count++) await this.act();
     for (const device of devices) {
       device.options = this.optionsOfNewLife(device);
@@ -101,15 +114,62 @@ class Trial {
       await device.engine.syncNow();
     }
 
+    this.isCalm = this.chance(0.25);
     for (let round = 0; round < ROUNDS; round++) {
-      for (let count = this.below(6); count > 0; count--) await this.inTurn(() => this.act());
-      this.trouble = this.pick([0, 0.3, 1, 1, 2]);
-      await Promise.all(devices.filter(() => this.chance(0.8)).map((device) => device.engine.syncNow()));
-      this.trouble = 0;
-      for (const device of devices) if (this.lives.get(device)!.isKilled) await this.restart(device);
+      if (this.isCalm) await this.followOnePerson();
+      else await this.disturb();
       if (this.failure) throw this.failure;
     }
 
+    await this.finish();
+    await this.comeToRest();
+    await this.assertEqualSides();
+  }
+
+  private async disturb(): Promise<void> {
+    const { devices } = this.stage;
+    for (let count = this.below(6); count > 0; count--) await this.inTurn(() => this.act());
+    this.trouble = this.pick([0, 0.3, 1, 1, 2]);
+    await Promise.all(devices.filter(() => this.chance(0.8)).map((device) => device.engine.syncNow()));
+    for (const device of devices) {
+      const life = this.lives.get(device)!;
+      if (life.isKilled || life.ending) await this.restart(device);
+    }
+    this.trouble = 0;
+  }
+
+  /** Where only one side changes, the others become like it, and nothing else happens to it. */
+  private async followOnePerson(): Promise<void> {
+    await this.finish();
+    await this.comeToRest();
+    const side = this.below(this.stage.devices.length + 1);
+    for (let count = this.below(6); count > 0; count--) await this.inTurn(() => this.act(side));
+    await this.finish();
+    const device = this.stage.devices[side];
+    const before = device?.list() ?? {};
+    await this.comeToRest();
+    await this.assertEqualSides();
+    // An entry whose rival has gone gets its name back, and one that has a rival its spelling.
+    const bare = (listing: object) =>
+      Object.entries(listing)
+        .map((entry) => entry.join(': ').replace(/ \(\d+(-\d)?\)/g, ''))
+        .map((entry) => (this.isFolding ? entry.normalize().toLowerCase() : entry))
+        .sort();
+    if (device)
+      assert.deepEqual(
+        bare(device.list()),
+        bare(before),
+        'The only side that was changed has changed again.',
+      );
+  }
+
+  private async finish(): Promise<void> {
+    for (const half of this.unfinished.splice(0)) await this.inTurn(async () => half());
+  }
+
+  private async comeToRest(): Promise<void> {
+    const { stage } = this;
+    const { devices } = stage;
     this.history.push('at rest');
     for (let pass = 0, before = ''; ; pass++) {
       assert.ok(pass < 10, 'The devices keep changing each other.');
@@ -122,7 +182,6 @@ class Trial {
       before = now;
     }
     if (this.failure) throw this.failure;
-    await this.assertEqualSides();
   }
 
   private async assertEqualSides(): Promise<void> {
@@ -153,8 +212,14 @@ class Trial {
         'Something is left in the hidden folder.',
       );
     }
-    for (const [md5, text] of this.versions)
-      assert.ok(Object.values(expected).includes(md5), `"${text}" is lost.`);
+    const found = this.cloudVersions();
+    for (const [md5, text] of this.versions) assert.ok(found.includes(md5), `"${text}" is lost.`);
+  }
+
+  /** An upload may follow a folder that somebody has just taken out. */
+  private cloudVersions(): string[] {
+    const { stage, outside } = this;
+    return [...stage.cloud().files, ...(outside ? stage.cloud(outside).files : [])].map(({ md5 }) => md5);
   }
 
   /** The names are the engine's own, since every device must arrive at the same. */
@@ -187,7 +252,7 @@ class Trial {
   }
 
   private assertNothingLost(step: string): void {
-    const found = new Set(this.stage.cloud().files.map(({ md5 }) => md5));
+    const found = new Set(this.cloudVersions());
     if ([...this.versions.keys()].every((md5) => found.has(md5))) return;
     for (const { root } of this.stage.devices)
       for (const text of Object.values(listFolder(root, { withHidden: true }))) found.add(md5Of(text));
@@ -198,9 +263,21 @@ class Trial {
   // What the engines meet
 
   private async restart(device: Device): Promise<void> {
+    const { ending } = this.lives.get(device)!;
+    await ending;
     await device.stop();
+    // The first start may be killed, too. The second one puts every file in its place, without a server.
+    for (const trouble of [this.trouble * 3, 0]) {
+      this.trouble = trouble;
+      device.options = this.optionsOfNewLife(device);
+      this.lives.get(device)!.ending = Promise.resolve();
+      device.launch();
+      await device.stop();
+    }
+    const left = existsSync(device.path(HIDDEN_FOLDER)) ? readdirSync(device.path(HIDDEN_FOLDER)) : [];
+    assert.ok(left.length <= 1, `A start has left ${left.join()} in the hidden folder.`);
     device.options = this.optionsOfNewLife(device);
-    await device.start();
+    await (ending ? device.bind() : device.start());
   }
 
   private optionsOfNewLife(device: Device): Partial<SyncOptions> {
@@ -270,6 +347,12 @@ class Trial {
     return this.inTurn(async () => {
       mayBeKilled();
       while (this.chance(0.05 * weight)) await this.act();
+      if (!life.ending && this.chance(0.0015 * weight)) {
+        const isLogout = this.chance(0.5);
+        this.history.push(`${who} ${isLogout ? 'is logged out' : 'is unbound'}`);
+        if (isLogout) device.engine.onLogout();
+        life.ending = isLogout ? device.stop() : device.engine.removeSync(this.stage.folderId);
+      }
       if (/^(rename|link|trash|mkdir|rmdir)$|delete|upload|move|rename|create|download|recursive/.test(name))
         this.history.push(`  ${who}: ${name} ${about}`);
       let result: T;
@@ -323,20 +406,10 @@ class Trial {
 
   // What people do
 
-  private async act(): Promise<void> {
-    const side = this.below(3);
-    const action = this.pick([
-      'create',
-      'create',
-      'edit',
-      'edit',
-      'folder',
-      'delete',
-      'move',
-      'move',
-      'rename',
-    ] as const);
-    if (side < 2) return this.actOnDisk(side, action);
+  private async act(side = this.below(this.stage.devices.length + 1)): Promise<void> {
+    if (this.unfinished.length && this.chance(0.5)) return void (await this.unfinished.shift()!());
+    const action = this.pick(ACTIONS);
+    if (side < this.stage.devices.length) return this.actOnDisk(side, action);
     await this.actInCloud(action).catch((error: unknown) => {
       if (!(error instanceof Refusal)) this.failure ??= error;
     });
@@ -370,12 +443,50 @@ class Trial {
       if (isFolder(path) || path in listing) return;
       tell(path);
       mkdirSync(device.path(path));
+    } else if (action === 'tidy') {
+      if (this.isCalm) return;
+      const hidden = device.path(HIDDEN_FOLDER);
+      if (!existsSync(hidden) || readdirSync(hidden).some((name) => name.includes('.aside'))) return;
+      tell('the hidden folder');
+      rmSync(hidden, { recursive: true });
     } else if (paths.length) {
       const path = this.pick(paths);
-      if (action === 'delete') {
+      const endAll = () =>
         paths.filter((one) => one === path || (path.endsWith('/') && one.startsWith(path))).forEach(end);
+      if (action === 'delete') {
+        endAll();
         tell(path);
         return rmSync(device.path(path), { recursive: true });
+      }
+      if (action === 'out') {
+        const place = join(device.home, `outside ${++this.versionCount}`);
+        endAll();
+        tell(path);
+        renameSync(device.path(path), place);
+        this.unfinished.push(() => {
+          const isTaken = existsSync(device.path(spell(path)));
+          if (isTaken || !existsSync(dirname(device.path(path)))) return;
+          tell(`${path} and back`);
+          renameSync(place, device.path(path));
+        });
+        return;
+      }
+      if (action === 'swap') {
+        const other = this.pick(paths);
+        if (other.startsWith(path) || path.startsWith(other) || path.endsWith('/') !== other.endsWith('/'))
+          return;
+        tell(`${path} and ${other}`);
+        const place = join(device.home, 'swapped');
+        renameSync(device.path(path), place);
+        renameSync(device.path(other), device.path(path));
+        return renameSync(place, device.path(other));
+      }
+      if (action === 'copy') {
+        const to = spell(folder + this.pick(this.fileNames));
+        if (path.endsWith('/') || isFolder(to) || to === path) return;
+        if (listing[to] !== listing[path]) end(to);
+        tell(`${path} to ${to}`);
+        return copyFileSync(device.path(path), device.path(to));
       }
       const [, parent, name, slash] = /^(.*\/|)([^/]+)(\/?)$/.exec(path)!;
       const newName =
@@ -403,23 +514,38 @@ class Trial {
       await stage.upload(name, text, old?.folder_id ?? folder.id);
       if (!old) return;
       this.versions.delete(old.md5);
-      await stage.call('/file/delete', { file_id: old.id });
+      const remove = async () => {
+        tell(`${old.path}: the old version (${old.id}) goes`);
+        await stage.call('/file/delete', { file_id: old.id }).catch(() => undefined);
+      };
+      if (this.chance(0.5)) await remove();
+      else this.unfinished.push(remove);
     } else if (action === 'folder') {
       const name = this.pick(this.folderNames);
       tell(folder.path + name);
       await stage.createFolder(name, folder.id);
-    } else if (files.length + folders.length) {
+    } else if (files.length + folders.length && /^(delete|move|rename|out)$/.test(action)) {
       const entry = this.pick([...files, ...folders]);
       const kind = 'md5' in entry ? 'file' : 'folder';
       const name = this.pick(kind === 'file' ? this.fileNames : this.folderNames);
       const fields: Fields =
         action === 'move' ? { parent_id: folder.id } : action === 'rename' ? { name } : {};
-      if (action === 'delete')
+      if (/delete|out/.test(action))
         for (const { md5 } of 'md5' in entry ? [entry] : stage.cloud(entry.id).files)
           this.versions.delete(md5);
       tell(
         `${entry.path} (${entry.id}) ${action === 'move' ? `to /${folder.path}` : JSON.stringify(fields)}`,
       );
+      if (action === 'out') {
+        const move = (parentId: number) =>
+          stage.call(`/${kind}/move`, { [`${kind}_id`]: entry.id, parent_id: parentId });
+        await move((this.outside ??= await stage.createFolder('outside', 0)));
+        this.unfinished.push(async () => {
+          tell(`${entry.path} and back`);
+          await move(folder.id).catch(() => undefined);
+        });
+        return;
+      }
       await stage.call(`/${kind}/${action}`, { [`${kind}_id`]: entry.id, ...fields });
     }
   }
