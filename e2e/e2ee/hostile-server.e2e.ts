@@ -10,6 +10,7 @@ import { DataEncoding, KeyPurpose } from '../../client/base/crypto/enums';
 import { SubtleCryptoWrapper as csw } from '../../client/base/crypto/subtle-crypto-wrapper';
 import { privateKeyField } from '../../client/base/crypto/user-keys';
 import { demoAccounts } from '../../server/demo/demo';
+import { keyPairId } from '../../server/keys/tables';
 import type { RunningServer } from '../../server/start';
 import { expect, test } from '../support/fixtures';
 import { bubble, openChat, write } from '../support/messages';
@@ -74,13 +75,9 @@ test('a key that the server puts in place of the approved one shows other pictur
 
 test('a signing key of the server is refused, whatever the key password opens', async ({ page, server }) => {
   const forged = await csw.generateRSA_KeyPair(KeyPurpose.Signing);
-  const [publicKey] = server.state.keyPairs
-    .all()
-    .filter(({ user_id, type, format }) => {
-      return server.state.users.get(user_id)!.email === email && type === 'encryption' && format === 'pem';
-    })
-    .map(({ public_key }) => public_key);
-  const receiver = await csw.RSA_OAEP_publicKeyFromPem(publicKey);
+  const owner = server.state.usersByEmail.first(email)!;
+  const { public_key } = server.state.keyPairs.get(keyPairId(owner.id, 'encryption', 'pem'))!;
+  const receiver = await csw.RSA_OAEP_publicKeyFromPem(public_key);
   const wrapped = await csw.encryptRSAPrivateKeyAsJWKWithPublicKey(
     forged.privateKey,
     receiver,
@@ -131,7 +128,7 @@ test('a chat that was encrypted gets nothing readable when the server calls it o
 test('nobody is invited with the key of another chat', async ({ page, server }) => {
   const { state, lies } = server;
   const channel = state.channels.find(({ type, encrypted }) => type === 'closed' && encrypted)!;
-  const owner = state.users.find((user) => user.email === email)!;
+  const owner = state.usersByEmail.first(email)!;
   const { key, key_signature } = state.chatMembersByUser
     .get(owner.id)
     .find((member) => member.chat.startsWith('conversation') && member.key)!;

@@ -189,8 +189,13 @@ describe('DataManagerService', () => {
     expect(harness.navigated).toHaveBeenCalledWith('/chats');
     expect(askedWhoIsOnline).toHaveBeenCalledTimes(1);
     expect(chats.activeCompany).toBeNull();
+    let answer!: (companies: unknown) => void;
+    harness.server.companyMember = () => new Promise((resolve) => (answer = resolve));
+    const early = data.updateCompanies();
     harness.server.companyMember = () => [company(5)];
     await data.updateCompanies();
+    answer([company(4), company(5)]);
+    await early;
     harness.questions[0].answer.next('Ok');
     await settle();
     expect(chats.activeCompany?.id).toBe(5);
