@@ -519,6 +519,10 @@ describe('history', () => {
     devices.renewKeys(1);
     const [phone] = await devices.add(1);
     expect(await phone.read(message)).toBeNull();
+    // It then knows of no device, also not of the user's own.
+    failing('queryDevices');
+    await phone.window.get(DeviceTrackerService).refresh();
+    failing();
 
     await takeKeys();
     await devices.until(() => isBackedUp(1, message));

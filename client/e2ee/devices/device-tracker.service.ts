@@ -191,14 +191,12 @@ export class DeviceTrackerService {
       (device, at) => listed.findIndex(({ deviceId }) => deviceId === device.deviceId) === at,
     );
     if (user.mxId !== this.account.user.mxId) return this.state.setTrackedUser(user, devices);
-    const verifiedIds = (known: readonly MxDeviceInfo[]) =>
+    const verifiedIds = (known: readonly MxDeviceInfo[] = []) =>
       known.filter((device) => device.isVerified()).map(({ deviceId }) => deviceId);
-    const before = this.state.users.get(user.mxId);
-    const idsBefore = before && verifiedIds(before.devices);
+    const known = [this.account.mxDeviceId, ...verifiedIds(this.state.users.get(user.mxId)?.devices)];
     await Promise.all(devices.map((device) => this.verifyOwn(device)));
     this.state.setTrackedUser(user, devices);
-    if (idsBefore && verifiedIds(devices).some((id) => !idsBefore.includes(id)))
-      this.ownDeviceVerified$.next();
+    if (verifiedIds(devices).some((id) => !known.includes(id))) this.ownDeviceVerified$.next();
   }
 
   /** What the user has signed with keys that they have replaced since no longer counts as theirs. */
@@ -256,8 +254,11 @@ export class DeviceTrackerService {
   }
 
   private async onDevicesChanged(records: readonly Json[], areRemoved: boolean): Promise<void> {
+    const { user: self } = this.account;
+    // The list may have been forgotten, and the other device may hold keys that messages wait for.
+    if (records.some((record) => record?.mx_user_id === self.mxId)) await this.lookUp([self], true);
     for (const record of records) {
-      const tracked = this.state.users.get(record?.mx_user_id);
+      const tracked = record?.mx_user_id !== self.mxId && this.state.users.get(record?.mx_user_id);
       if (!tracked || !record.mx_device_id) continue;
       const { user, devices } = tracked;
       const keys = parse(record.mx_device_key);
