@@ -11,9 +11,6 @@ export abstract class DeviceEncryption {
     publicSigningKey: CryptoKey | null,
     masterKey: CryptoKey | null,
   ): Promise<void>;
-  /** Fetches the messages that other devices have left for this one. Never fails. */
-  abstract retrieveD2DMessages(): Promise<void>;
-  abstract sendQueuedKeyRequests(): void;
   /** To be awaited before the session ends: what was written last may have no copy of its key on the server yet. */
   abstract finishBackup(): Promise<void>;
   abstract isValidDeviceKeys(keys: unknown): keys is MxDeviceKeys;

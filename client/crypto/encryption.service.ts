@@ -15,11 +15,10 @@ import { type ComponentLog, LOG } from '@core/logging/log';
 import { KeyGenerationError } from './key-progress';
 import { RSAKeyModel } from '@core/models/keys/rsa-key';
 import { User } from '@core/models/people/user';
-import { SocketConnectionService } from '@core/push/socket-connection.service';
 import { StorageKey } from '@core/storage/storage-keys';
 import { ApiError } from '@core/request/api-error';
 import { DeveloperFlags, DeveloperToolsService } from '@core/services/developer-tools.service';
-import { BehaviorSubject, debounceTime, firstValueFrom } from 'rxjs';
+import { BehaviorSubject, firstValueFrom } from 'rxjs';
 import { ChatEncryption } from './chat-keys/chat-encryption';
 import { DeviceEncryption } from './device-encryption';
 import { KeyGenerationStep as Step } from './encryption-records';
@@ -34,14 +33,12 @@ const UPLOADED_STEPS = {
   signing: Step.UploadingSigningKey,
   masterKey: Step.GeneratingMEK,
 };
-const D2D_WAIT = 1000;
 const STAY_TEXT = "Key generation in progress please don't close the page.";
 
 /** The signed-in user's keys from their making to their use; what they encrypt in chats is in `ChatEncryption`. */
 @Injectable({ providedIn: 'root' })
 export class EncryptionService extends ChatEncryption {
   readonly megolmEncryptionService = inject(DeviceEncryption);
-  private readonly push = inject(SocketConnectionService);
   private readonly developerTools = inject(DeveloperToolsService);
   private readonly signingKeyQuestion = inject(SigningKeyQuestion);
 
@@ -49,7 +46,6 @@ export class EncryptionService extends ChatEncryption {
   /** The key password typed at login, for the step that follows it. Never stored. */
   tempEncPass = '';
   private readonly keyUpload = new KeyUpload(this.api, this.storage);
-  private followsPush = false;
 
   /** Whether a password is the one behind a bcrypt hash. */
   static async comparePassword(password: string, hash: string): Promise<boolean> {
@@ -106,7 +102,6 @@ export class EncryptionService extends ChatEncryption {
     console.info(
       `[INFO] EncryptionService.init encryption service initialized : ${this.initialized}\n${lines}`,
     );
-    if (this.initialized) this.followDeviceMessages();
     return this.initialized;
   }
 
@@ -505,14 +500,6 @@ export class EncryptionService extends ChatEncryption {
       await this.getPublicSigningKey(),
       await this.getMasterEncKey(),
     );
-  }
-
-  private followDeviceMessages(): void {
-    const devices = this.megolmEncryptionService;
-    if (this.usesMegolm) void devices.retrieveD2DMessages().then(() => devices.sendQueuedKeyRequests());
-    if (this.followsPush) return;
-    this.followsPush = true;
-    this.push.reconnect$.pipe(debounceTime(D2D_WAIT)).subscribe(() => void devices.retrieveD2DMessages());
   }
 }
 

@@ -83,10 +83,6 @@ export class MegolmEncryptionService {
     await this.inbox.retrieveD2DMessages();
   }
 
-  sendQueuedKeyRequests(): void {
-    if (this.ready) this.requests.sendQueuedRequests();
-  }
-
   /** Lets the backup of new keys end before the session does, but keeps nobody waiting for a server that does not answer. */
   async finishBackup(): Promise<void> {
     if (this.ready) await Promise.race([this.keystore.finish(), sleep(PATIENCE_MS)]);
@@ -171,6 +167,7 @@ export class MegolmEncryptionService {
     this.missingKeys.start();
     this.transport.startProcessingQueue();
     this.owedKeys.sendSoon();
+    this.requests.sendQueuedRequests();
     this.ready = true;
     this.markReady();
     this.decryption.retryAll();

@@ -2,6 +2,7 @@ import { inject, Injectable, Injector, type Provider } from '@angular/core';
 import type { Chat } from '@core/models/chats/chat';
 import type { User } from '@core/models/people/user';
 import type { Json } from '@core/models/reading';
+import { SocketConnectionService } from '@core/push/socket-connection.service';
 import { DeveloperFlags, DeveloperToolsService } from '@core/services/developer-tools.service';
 import { DeviceEncryption } from '@crypto/device-encryption';
 import type { MxDeviceKeys } from '@crypto/key-records';
@@ -24,6 +25,13 @@ class LazyDeviceEncryption implements DeviceEncryption, MegolmEncryption, Megolm
   /** Kept until the code is there: a download that fails is tried again at the next use. */
   private userKeys?: Parameters<DeviceEncryption['init']>;
 
+  constructor() {
+    // Until its keys are published, nobody writes for this device.
+    inject(SocketConnectionService).reconnect$.subscribe(() => {
+      if (this.userKeys) void this.load();
+    });
+  }
+
   get ready(): boolean {
     return !!this.service?.ready;
   }
@@ -36,14 +44,6 @@ class LazyDeviceEncryption implements DeviceEncryption, MegolmEncryption, Megolm
   async init(...userKeys: Parameters<DeviceEncryption['init']>): Promise<void> {
     this.userKeys = userKeys;
     void this.load();
-  }
-
-  async retrieveD2DMessages(): Promise<void> {
-    await (await this.load())?.retrieveD2DMessages();
-  }
-
-  sendQueuedKeyRequests(): void {
-    this.service?.sendQueuedKeyRequests();
   }
 
   async finishBackup(): Promise<void> {

@@ -8,14 +8,13 @@ import { encryptRSAPrivateKeyAsPem } from '@base/crypto/protected-keys';
 import { decryptRSA_OAEP } from '@base/crypto/rsa';
 import { GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
 import { LoggerService } from '@core/logging/logger.service';
-import { SocketConnectionService } from '@core/push/socket-connection.service';
 import { AnswerSignatureService } from '@core/request/answer-signature.service';
 import { DeveloperToolsService } from '@core/services/developer-tools.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import type { VerifiedUserKey } from '@core/store/verified-users';
 import { Store } from '@ngrx/store';
 import { TranslateService } from '@ngx-translate/core';
-import { Subject, of } from 'rxjs';
+import { of } from 'rxjs';
 import { AsyncCryptoService } from '../worker/async-crypto.service';
 import { EncryptionService } from '../encryption.service';
 import { KeyApiService } from '../key-api.service';
@@ -86,7 +85,6 @@ export function startDevice(
       { provide: HttpClient, useValue: server.transportOf(userId) },
       { provide: AnswerSignatureService, useValue: { validateSignature: async () => true } },
       { provide: AsyncCryptoService, useValue: worker },
-      { provide: SocketConnectionService, useValue: { reconnect$: new Subject<Date>() } },
       { provide: DeveloperToolsService, useValue: { isFlagEnabled: () => false } },
       { provide: Store, useValue: { selectSignal: () => verified } },
       { provide: SigningKeyQuestion, useValue: { confirm: async () => true } },

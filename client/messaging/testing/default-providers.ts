@@ -17,8 +17,6 @@ export default [
       ready: false,
       libraryLoaded: false,
       init: nothing,
-      retrieveD2DMessages: nothing,
-      sendQueuedKeyRequests: () => undefined,
       finishBackup: () => Promise.resolve(),
       isValidDeviceKeys: (_keys): _keys is never => false,
       verifySignature: () => Promise.resolve(false),
