@@ -194,24 +194,13 @@ describe('keys of a user', () => {
     expect(await publicKeyOn(encryption)).toBe(known);
   }, 60_000);
 
-  it('are asked for again once another device has made new ones, but not on an old record or without an answer', async () => {
-    const { storage } = await startWithKeys(5);
-    const former = server.record(5, 'encryption', 'pem')!['public_key'];
-    const startAgain = (publicKey: string) => {
-      const device = startDevice(server, 5, storage);
-      device.userInfo['publicKey'] = publicKey;
-      return device.encryption.init();
-    };
-    const other = startDevice(server, 12);
-    await other.encryption.generateKeys(PASSWORD, progress());
-    expect(await startAgain(server.record(12, 'encryption', 'pem')!['public_key'])).toBe(true);
-
+  it('count as replaced once another device has made new ones, but not without an answer', async () => {
+    const { encryption } = await startWithKeys(5);
+    expect(await encryption.isReplaced()).toBe(false);
     await startDevice(server, 5).encryption.generateKeys('new password', progress());
-    const present = server.record(5, 'encryption', 'pem')!['public_key'];
-    expect(await startAgain(former)).toBe(true);
     server.failing.set('get_private_key', 1);
-    expect(await startAgain(present)).toBe(true);
-    expect(await startAgain(present)).toBe(false);
+    expect(await encryption.isReplaced()).toBe(false);
+    expect(await encryption.isReplaced()).toBe(true);
   }, 60_000);
 
   const FAILURES: [string, number, 'before' | 'after', string][] = [

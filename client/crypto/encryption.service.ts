@@ -14,7 +14,6 @@ import {
 import { type ComponentLog, LOG } from '@core/logging/log';
 import { KeyGenerationError } from './key-progress';
 import { RSAKeyModel } from '@core/models/keys/rsa-key';
-import { User } from '@core/models/people/user';
 import { StorageKey } from '@core/storage/storage-keys';
 import { ApiError } from '@core/request/api-error';
 import { DeveloperFlags, DeveloperToolsService } from '@core/services/developer-tools.service';
@@ -84,8 +83,6 @@ export class EncryptionService extends ChatEncryption {
       keys['signing key'] = await this.getPrivateSigningKey();
       keys['master key'] = await this.getMasterEncKey();
       await this.getServerPublicKey();
-      if (keys['private key'] && (await this.mayBeReplaced()) && (await this.isReplaced()))
-        keys['private key'] = null;
     } catch {
       // what did not load counts as absent
     }
@@ -111,10 +108,9 @@ export class EncryptionService extends ChatEncryption {
     const own = await this.getPublicEncKey();
     if (!own || !userInfo || this.keyUpload.pendingFor(userInfo.id)) return false;
     const stored = await firstValueFrom(this.api.getPrivateKey('encryption', 'pem'));
-    if (!(stored instanceof RSAKeyModel) || (await isSamePublicKey(own, stored.publicKey))) return false;
-    // The page that asks for the new keys looks here whether they are needed.
-    this.session.userInfo = Object.assign(new User(), userInfo, { publicKey: stored.publicKey });
-    return true;
+    if (!(stored instanceof RSAKeyModel)) return false;
+    const present = await SubtleCryptoWrapper.RSA_OAEP_publicKeyFromPem(stored.publicKey);
+    return !(await SubtleCryptoWrapper.compareRSA_PublicKeys(own, present));
   }
 
   /**
@@ -340,13 +336,6 @@ export class EncryptionService extends ChatEncryption {
     return this.developerTools.isFlagEnabled(DeveloperFlags.Megolm);
   }
 
-  /** Their record may be an old one, so only another key in it makes the start ask the server. */
-  private async mayBeReplaced(): Promise<boolean> {
-    const known = this.session.userInfo?.publicKey;
-    const own = known && (await this.getPublicEncKey());
-    return !!own && !(await isSamePublicKey(own, known));
-  }
-
   private userId(): number {
     const id = this.session.userInfo?.id;
     if (!id) throw new Error('Keys are made for a signed-in user only.');
@@ -502,9 +491,6 @@ export class EncryptionService extends ChatEncryption {
     );
   }
 }
-
-const isSamePublicKey = async (key: CryptoKey, pem: string): Promise<boolean> =>
-  SubtleCryptoWrapper.compareRSA_PublicKeys(key, await SubtleCryptoWrapper.RSA_OAEP_publicKeyFromPem(pem));
 
 /** Only an answer tells that another device holds the lock. */
 const lockErrorOf = (answer: false | ApiError): KeyGenerationError =>

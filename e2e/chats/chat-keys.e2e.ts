@@ -82,6 +82,9 @@ test('a device asks for the new keys that its user has made elsewhere', async ({
   const pairOf = (userId: number) => state.keyPairs.get(keyPairId(userId, 'encryption', 'pem'))!;
   state.keyPairs.update(pairOf(own.user_id), { public_key: pairOf(foreign.user_id).public_key });
   state.chatMembers.update(own, { key: null, key_signature: null, key_sender: null });
+  const question = page.getByRole('button', { name: 'Use encryption password' });
   await openChat(page, 'Mara Lindqvist');
-  await expect(page.getByRole('button', { name: 'Use encryption password' })).toBeVisible();
+  await expect(question).toBeVisible();
+  await page.goto(server.url); // no chat is open at the next start
+  await expect(question).toBeVisible();
 });

@@ -75,7 +75,9 @@ export class SetPrivateKeyComponent {
     this.push.checkAuthentification();
     // An earlier set-up that was interrupted ends here by itself. Keys that are there but cannot be read count as a failure.
     const isReady = await this.encryption.init().catch(() => null);
-    if (isReady) return void this.router.navigateByUrl('/chats', { replaceUrl: true });
+    const isReplaced = isReady && (await this.encryption.isReplaced());
+    if (isReady && !isReplaced) return void this.router.navigateByUrl('/chats', { replaceUrl: true });
+    if (isReplaced) this.encryption.reset(); // the chats then start with the new ones
 
     const key = await firstValueFrom(this.security.getPrivateKey('encryption', 'pem'));
     if (isReady === null || key instanceof ApiError) return this.activeView.set('failed');

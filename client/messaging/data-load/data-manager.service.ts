@@ -212,9 +212,19 @@ export class DataManagerService {
     if (!user) return;
     this.showUser(user);
     this.connection.checkAuthentification();
-    if (!(await this.initializeEncryption())) void this.router.navigateByUrl('/start/set-private-key');
+    if (await this.initializeEncryption()) whenIdle(() => void this.checkKeys());
+    else this.askForKeys();
     this.userReady = true;
     this.checkCompletion();
+  }
+
+  /** After the start, which would otherwise wait for one more answer. */
+  private async checkKeys(): Promise<void> {
+    if (this.encryption.initialized && (await this.encryption.isReplaced())) this.askForKeys();
+  }
+
+  private askForKeys(): void {
+    void this.router.navigateByUrl('/start/set-private-key');
   }
 
   /** False when the user has keys that are not on this device yet, or none at all. */

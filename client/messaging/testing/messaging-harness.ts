@@ -72,6 +72,7 @@ export class MessagingHarness {
     initialized: true,
     initialized$: new BehaviorSubject(false),
     init: vi.fn(() => Promise.resolve(true)),
+    isReplaced: () => Promise.resolve(false),
     getPublicSigningKey: () => Promise.resolve(null),
     signUsersPublicKey: () => Promise.resolve({ fingerprint: 'f', signatureHex: 's' }),
   };
