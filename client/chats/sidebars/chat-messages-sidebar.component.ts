@@ -13,7 +13,7 @@ import {
   untracked,
 } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
-import { tellMissingCode } from '@core/dialogs/missing-code';
+import { throwMissingCode } from '@core/dialogs/missing-code';
 import { type Chat, ChatTypeEnum, chatKey } from '@core/models/chats/chat';
 import { isNarrow } from '@core/services/current-window-width';
 import { injectBackLayer } from '@kit/overlay/back-layers';
@@ -92,11 +92,7 @@ export class ChatMessagesSidebarComponent {
   });
   protected readonly component = resource({
     params: this.panel,
-    loader: ({ params }) =>
-      params.load().catch((error: unknown) => {
-        tellMissingCode(error);
-        throw error;
-      }),
+    loader: ({ params }) => params.load().catch(throwMissingCode),
   });
   protected readonly inputs = computed(() => ({ ...this.panel()?.inputs, chat: this.chat() }));
 

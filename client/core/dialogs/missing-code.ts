@@ -9,3 +9,9 @@ export function tellMissingCode(error: unknown): undefined {
   missingCode$.next();
   return undefined;
 }
+
+/** For callers that have to know of it themselves. */
+export function throwMissingCode(error: unknown): never {
+  tellMissingCode(error);
+  throw error;
+}

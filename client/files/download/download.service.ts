@@ -2,6 +2,7 @@ import { Injectable, inject } from '@angular/core';
 import { saveAsFile } from '@base/save-file';
 import { DialogMessageKind } from '@core/dialogs/dialog-message';
 import { GlobalErrorKey } from '@core/dialogs/global-error-key';
+import { throwMissingCode } from '@core/dialogs/missing-code';
 import { type ComponentLog, LOG } from '@core/logging/log';
 import type { Chat } from '@core/models/chats/chat';
 import { type CloudFile, FileKey } from '@core/models/files/cloud-file';
@@ -139,7 +140,7 @@ export class DownloadService extends BaseApiService {
     const incomplete: string[] = [];
     try {
       const isDone = await this.zipSaves.run(key, { name, ext: 'zip' }, async (controls) => {
-        const { zipStream } = await import('./zip-archive');
+        const { zipStream } = await import('./zip-archive').catch(throwMissingCode);
         const stream = zipStream(items, controls, softFail ? (member) => incomplete.push(member) : undefined);
         await this.saver.save(stream, name, total, controls.signal);
       });

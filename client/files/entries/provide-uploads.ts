@@ -1,4 +1,5 @@
 import { inject, Injector, type Provider } from '@angular/core';
+import { throwMissingCode } from '@core/dialogs/missing-code';
 import { AttachmentUploads } from '@messaging/sending/attachment-uploads';
 
 /** Lets messages upload their files. The queue's code is fetched with the first one. */
@@ -9,7 +10,7 @@ export function provideAttachmentUploads(): Provider {
       const injector = inject(Injector);
       return {
         async addFiles(...details) {
-          const { ResumableFileUploadService } = await import('./uploads');
+          const { ResumableFileUploadService } = await import('./uploads').catch(throwMissingCode);
           return injector.get(ResumableFileUploadService).addFiles(...details);
         },
       };

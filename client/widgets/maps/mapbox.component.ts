@@ -11,6 +11,7 @@ import {
   untracked,
   viewChild,
 } from '@angular/core';
+import { throwMissingCode } from '@core/dialogs/missing-code';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { IconComponent } from '@kit/icon/icon.component';
@@ -108,7 +109,7 @@ export class MapboxComponent {
 
   private async start(stop: AbortSignal): Promise<void> {
     try {
-      const { createMap } = await import('./map-renderer');
+      const { createMap } = await import('./map-renderer').catch(throwMissingCode);
       if (stop.aborted) return;
       const map = createMap({
         container: this.area().nativeElement,

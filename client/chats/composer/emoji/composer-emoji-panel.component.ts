@@ -11,6 +11,7 @@ import {
   viewChild,
   ViewContainerRef,
 } from '@angular/core';
+import { tellMissingCode } from '@core/dialogs/missing-code';
 import type { CloudFile } from '@core/models/files/cloud-file';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
 import { EmojiSearchService } from '@widgets/emoji/emoji-search.service';
@@ -76,7 +77,7 @@ export class ComposerEmojiPanelComponent {
 
   protected async load(): Promise<void> {
     this.hasFailed.set(false);
-    const module = await import('@widgets/emoji/emoji-picker.component').catch(() => null);
+    const module = await import('@widgets/emoji/emoji-picker.component').catch(tellMissingCode);
     if (this.lifetime.destroyed) return;
     if (!module) return this.hasFailed.set(true);
     this.place().createComponent(module.EmojiPickerComponent, {
