@@ -27,7 +27,7 @@ import { MessagePictureComponent } from './message-picture.component';
   templateUrl: './chat-message-file.component.html',
   styleUrl: './chat-message-file.component.css',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  host: { '[class.own-message]': 'ownMessage()' },
+  host: { '[class.own-message]': 'ownMessage()', '[class.picture]': 'isPicture()' },
 })
 export class ChatMessageFileComponent {
   readonly file = input.required<CloudFile>();
@@ -39,6 +39,7 @@ export class ChatMessageFileComponent {
   readonly onOpenPreview = output<CloudFile>();
   readonly onDownload = output<CloudFile>();
 
+  protected readonly isPicture = computed(() => ['image', 'video'].includes(this.file().fileType));
   protected readonly name = computed(() => this.file().name);
   protected readonly typeRef = computed(() => typeRefs[this.file().ext]);
   protected readonly isStored = computed(() => !!this.file().downloadUrl);
