@@ -1,11 +1,13 @@
 import {
   ChangeDetectionStrategy,
   Component,
+  DestroyRef,
   type ElementRef,
   computed,
   effect,
   inject,
   signal,
+  untracked,
   viewChild,
 } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
@@ -20,6 +22,8 @@ import { ChatMessagesSidebarService, ChatSidebarType } from '@messaging/chats/ch
 import { TranslatePipe } from '@ngx-translate/core';
 import { leaveWithoutTool } from '../extensions/marketplace-tool';
 import { mayBeFramed } from './board-address';
+
+const LONGEST_WAIT = 15_000;
 
 /** The open board in a frame; without one, the sign-in page of the whiteboard service. */
 @Component({
@@ -42,12 +46,11 @@ import { mayBeFramed } from './board-address';
         />
       </header>
     }
-    @if (isCutOff()) {
-      <!-- The frame would show the browser's own page for such faults, and keep it. -->
-      <app-load-failed (retry)="isCutOff.set(line.isInterrupted)" />
+    @if (isAway()) {
+      <app-load-failed [class.alone]="!shown().length" (retry)="open(boardLink(), true)" />
     }
     <!-- A new frame for each address: changing its source would add to the window's history. -->
-    @for (address of boardLink() && !isCutOff() ? [boardLink()] : []; track address) {
+    @for (board of shown(); track board) {
       <iframe
         #frame
         sandbox="allow-scripts allow-same-origin allow-forms allow-popups allow-downloads"
@@ -89,7 +92,7 @@ import { mayBeFramed } from './board-address';
       border: 0;
     }
 
-    app-load-failed {
+    .alone {
       margin: auto;
     }
 
@@ -104,8 +107,8 @@ import { mayBeFramed } from './board-address';
 export class CollaboardComponent {
   protected readonly channels = inject(ChannelsService);
   private readonly sidebar = inject(ChatMessagesSidebarService);
-  protected readonly line = inject(ServerLine);
-  protected readonly isCutOff = signal(this.line.isInterrupted);
+  private readonly lifetime = inject(DestroyRef);
+  private readonly line = inject(ServerLine);
 
   protected readonly collaboard = toSignal(this.channels.openCollaboard$, { requireSync: true });
   private readonly panel = toSignal(this.sidebar.activeSidebar$, { requireSync: true });
@@ -113,18 +116,50 @@ export class CollaboardComponent {
   protected readonly boardLink = computed(() =>
     [this.collaboard()?.link ?? '', settings().collaboardUrl].find((link) => mayBeFramed(link)),
   );
+  protected readonly isAway = signal(false);
+  /** The board in the frame, if there is one. */
+  protected readonly shown = signal<{ address: string }[]>([]);
   private readonly frame = viewChild<ElementRef<HTMLIFrameElement>>('frame');
 
   constructor() {
     leaveWithoutTool(MarketplaceToolsEnum.Collaboard, () => this.channels.closeCollaboard());
+    effect(() => {
+      const address = this.boardLink();
+      untracked(() => void this.open(address));
+    });
     // Angular binds a frame's source only through a bypass of its sanitiser; `mayBeFramed` is the check here.
     effect(() => {
       const frame = this.frame()?.nativeElement;
-      if (frame && !frame.src) frame.src = this.boardLink() ?? '';
+      if (frame && !frame.src) frame.src = this.shown()[0].address;
     });
+  }
+
+  /** Asks first whether the board's server is there: a frame would show the browser's own page of the fault, and tell nobody. */
+  protected async open(address: string | undefined, isRetry = false): Promise<void> {
+    this.isAway.set(false);
+    this.shown.set([]);
+    if (!address) return;
+    const isThere = !this.line.isInterrupted && (await answers(address));
+    if (this.lifetime.destroyed || address !== this.boardLink()) return;
+    this.isAway.set(!isThere);
+    // Some servers refuse this question and yet show their boards.
+    if (isThere || (isRetry && !this.line.isInterrupted)) this.shown.set([{ address }]);
   }
 
   protected toggleSize(): void {
     this.sidebar.setSidebar(this.isMaximized() ? ChatSidebarType.CollaboardList : null);
   }
 }
+
+/** Whatever the answer is: nothing of it can be read. */
+const answers = (address: string): Promise<boolean> =>
+  fetch(address, {
+    method: 'HEAD',
+    mode: 'no-cors',
+    credentials: 'omit',
+    referrerPolicy: 'no-referrer',
+    signal: AbortSignal.timeout(LONGEST_WAIT),
+  }).then(
+    () => true,
+    () => false,
+  );
