@@ -54,6 +54,9 @@ import { BroadcastService } from '../broadcast.service';
           </li>
         }
       </ul>
+      @if (!matches().length) {
+        <p>{{ 'dashboard.chats.chatList.noMatch' | translate }}</p>
+      }
     }
     @if (isLoading()) {
       <app-spinner />

@@ -82,7 +82,7 @@ export class CloudListComponent implements OnInit {
   protected readonly dropzoneOver = signal(false);
   protected readonly loading = toSignal(this.storage.isLoading$, { requireSync: true });
   private readonly activeTab = toSignal(this.storage.activeTab$, { requireSync: true });
-  private readonly searchTerm = toSignal(this.storage.searchTermChanged, { requireSync: true });
+  protected readonly searchTerm = toSignal(this.storage.searchTermChanged, { requireSync: true });
   private readonly canWrite = toSignal(this.storage.writeInFolderPermission$, { requireSync: true });
   private readonly selectedItems = toSignal(this.storage.selectedItems$, { requireSync: true });
   protected readonly uploadAllowed = computed(

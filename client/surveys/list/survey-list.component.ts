@@ -59,6 +59,7 @@ const emptyTexts: Record<SurveyListConstraint, string> = {
 export class SurveyListComponent {
   readonly surveys = input.required<readonly SurveyDetails[]>();
   readonly activeTab = input.required<SurveyListConstraint>();
+  readonly isSearched = input(false);
   private readonly service = inject(SurveyService);
   private readonly session = inject(TolvarinService);
   private readonly downloads = inject(DownloadService);
