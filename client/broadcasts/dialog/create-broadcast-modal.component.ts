@@ -49,10 +49,7 @@ import { BroadcastService } from '../broadcast.service';
       display: flex;
       flex-direction: column;
       gap: var(--space-3);
-      width: 640px;
-      max-width: 100%;
       height: 100%;
-      margin-inline: auto;
       padding: var(--space-1);
       --under: var(--sheet);
     }

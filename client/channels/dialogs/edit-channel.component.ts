@@ -42,9 +42,9 @@ const { channelExists, invalidParameters, invalidValue } = ChannelCreationErrors
   template: `
     <app-form-redirection-guard [visible]="true" (visibleChange)="closed.emit()">
       <app-fullscreen-modal (visibleChange)="closed.emit()">
-        <div class="dialog full-window">
+        <div class="dialog full-window long">
           <h1>{{ 'dashboard.chats.editChannelModal.head' | translate }}</h1>
-          <div class="body fades-below">
+          <div class="body">
             <app-channel-form
               #form
               [editMode]="true"

@@ -39,6 +39,8 @@ import { filter, map, startWith } from 'rxjs';
       min-width: 0;
       padding-inline: var(--space-2);
       --under: var(--desk);
+      --open-row: var(--selected);
+      --open-row-shadow: var(--shadow-1);
     }
 
     header {

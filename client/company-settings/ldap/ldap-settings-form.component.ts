@@ -93,9 +93,7 @@ const REFUSALS: Record<string, string | undefined> = {
       display: flex;
       flex-direction: column;
       gap: var(--space-3);
-      max-width: 640px;
       height: 100%;
-      margin-inline: auto;
     }
 
     h1 {

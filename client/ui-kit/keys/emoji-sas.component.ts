@@ -35,7 +35,7 @@ import { emojisOf, type KeyEmoji } from './key-emojis';
       flex-direction: column;
       align-items: center;
       gap: var(--space-1);
-      width: 72px;
+      width: clamp(64px, 100% / 7, 72px);
     }
 
     img {

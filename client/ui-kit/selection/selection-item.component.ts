@@ -32,7 +32,7 @@ import { IconComponent } from '../icon/icon.component';
     :host {
       display: flex;
       flex: 1 1 160px;
-      max-width: 400px;
+      max-width: 440px;
     }
 
     button {
