@@ -156,7 +156,9 @@ test('a page that crashes comes back, raises notices, and its close button hides
   await crashed;
   const ask = async (expression: string) =>
     (await devtools.send('Runtime.evaluate', { expression, returnByValue: true })).result.value as unknown;
-  await expect.poll(() => ask("!!document.querySelector('input[name=email]')")).toBe(true);
+  // Until the page is back, every question to it fails.
+  const isBack = () => ask("!!document.querySelector('input[name=email]')").catch(() => false);
+  await expect.poll(isBack).toBe(true);
 
   await ask(`shown = []; Notification = new Proxy(Notification, {
     construct: (Real, [title, options]) => shown[shown.push(new Real(title, options)) - 1],
