@@ -103,6 +103,10 @@ describe('OpenChat', () => {
     for (const id of [5, 6, 7]) arrive(id);
     expect([read(), unread(), opened.history.firstUnread()?.id]).toEqual([[2, 3, 4], 3, 5]);
 
+    // Such a record may be older than what the user sees.
+    chats.takeRecords([conversation(5, { unreadMessages: 9 })], performance.now());
+    expect(unread()).toBe(3);
+
     // On another device.
     const object = { id: 6, conversation_id: 5 };
     harness.raise('object_change', { event: 'read', type: 'message', object });
