@@ -1,4 +1,4 @@
-import { isDirPath } from './filetree/names';
+import { isDirPath, otherKind } from './filetree/names';
 import type { CloudPlace, Owner } from './models/records';
 import type { Change, SyncDatabase } from './sync-database';
 
@@ -133,12 +133,16 @@ export class SyncBase {
     ]);
   }
 
-  /** Some disks choose the Unicode form of a name themselves. */
+  /**
+   * Some disks choose the Unicode form of a name themselves. A record whose place an entry of the other kind has taken
+   * gets the spelling of that one, as the cloud's entry does.
+   */
   respell(spellingOf: (path: string) => string | undefined): void {
     const changes: Change<SyncedItem>[] = [];
     for (const item of this.items.values()) {
       const path = spellingOf(item.path);
-      if (path && path !== item.path && path.normalize() === item.path.normalize())
+      if (path && isDirPath(path) !== isDirPath(item.path)) this.move(item.path, otherKind(path));
+      else if (path && path !== item.path && path.normalize() === item.path.normalize())
         changes.push([item.path, null], [path, { ...item, path }]);
     }
     if (changes.length) this.change(changes);

@@ -764,6 +764,16 @@ describe('a disk that ignores letter case and Unicode form', () => {
     device.remove('U\u0308ber');
     await device.settle();
     assertBoth({ 'Caf\u00e9/': '', 'Caf\u00e9/plan.txt': 'new' });
+
+    // Each gives way to an entry of the other kind.
+    device.remove('Cafe\u0301/plan.txt');
+    device.write({ 'Cafe\u0301/PLAN.txt/inside': 'three' });
+    await device.settle();
+    assertBoth({ 'Caf\u00e9/': '', 'Caf\u00e9/PLAN.txt/': '', 'Caf\u00e9/PLAN.txt/inside': 'three' });
+    device.remove('Cafe\u0301/PLAN.txt');
+    device.write({ 'Cafe\u0301/Plan.txt': 'four' });
+    await device.settle();
+    assertBoth({ 'Caf\u00e9/': '', 'Caf\u00e9/Plan.txt': 'four' });
   });
 });
 
