@@ -464,8 +464,9 @@ class Trial {
         tell(path);
         renameSync(device.path(path), place);
         this.unfinished.push(() => {
-          const isTaken = existsSync(device.path(spell(path)));
-          if (isTaken || !existsSync(dirname(device.path(path)))) return;
+          // A file may have taken the place of the folder, or of the one that it was in.
+          const isTaken = existsSync(device.path(spell(path)).replace(/\/$/, ''));
+          if (isTaken || !existsSync(`${dirname(device.path(path))}/`)) return;
           tell(`${path} and back`);
           renameSync(place, device.path(path));
         });
