@@ -161,6 +161,17 @@ describe('ChatScrollerComponent', () => {
     expect(fixture.componentInstance.hasNewMessages()).toBe(false);
   });
 
+  it('shows a new message that is taller than the screen from its beginning, and any other whole', async () => {
+    heights.set({ 51: 380, 52: 900 });
+    await open({ messages: messages(1, 50) });
+    await set({ messages: messages(1, 51) });
+    expect(distanceToEnd()).toBe(0);
+    await set({ messages: messages(1, 52) });
+    expect(Math.round(topOf(52))).toBe(40);
+    await set({ messages: messages(1, 53) });
+    expect(Math.round(topOf(52))).toBe(40);
+  });
+
   it('opens at the oldest unread message, 100 pixels below the top, under its line', async () => {
     const all = messages(1, 60);
     await open({ messages: all, firstUnread: all[35] });

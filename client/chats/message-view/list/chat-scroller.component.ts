@@ -38,7 +38,7 @@ import { covers, heightOf, rowsBetween, sizeOf } from './row-window';
 
 const BOTTOM_ZONE = 30;
 const BUTTON_ZONE = 80;
-/** Room above a message that the list was moved to. */
+/** Room above a message that the list was moved to, unless that would hide its end. */
 const LEAD = 100;
 /** So much of a message must be on the screen to be seen, or all of it. */
 const SEEN_HEIGHT = 32;
@@ -158,7 +158,7 @@ export class ChatScrollerComponent {
     const { messages, range } = this.view();
     const end = rowsAround(messages, messages.length);
     // Rows that are drawn already stay.
-    this.change({ followsEnd: true, restsAt: null, range: covers(range, end) ? range : end });
+    this.change({ followsEnd: true, restsAt: null, arrived: null, range: covers(range, end) ? range : end });
     this.scroller().nativeElement.scrollTop = 0;
   }
 
@@ -186,9 +186,9 @@ export class ChatScrollerComponent {
     // Behind another pane.
     if (!clientWidth || !clientHeight) return this.inSight.emit({ messages: [], hasEnd: false });
     this.measure();
-    const { restsAt, followsEnd } = this.view();
+    const { restsAt, arrived, followsEnd } = this.view();
     const searched = this.searchedMsgIndex();
-    const target = (searched && this.messages().find(({ id }) => id === searched)) || restsAt;
+    const target = (searched && this.messages().find(({ id }) => id === searched)) || restsAt || arrived;
     if (target && !this.moveTo(target)) return;
     if (!target && followsEnd) this.scroller().nativeElement.scrollTop = 0;
     else if (!target) this.place.restore();
@@ -235,10 +235,11 @@ export class ChatScrollerComponent {
       this.change({ range: rowsAround(messages, messages.indexOf(target)) });
       return false;
     }
-    this.place.moveTo(row.nativeElement, LEAD);
+    const room = this.scroller().nativeElement.clientHeight - row.nativeElement.offsetHeight;
+    this.place.moveTo(row.nativeElement, room < 0 ? LABEL_ZONE : Math.min(room, LEAD));
     const isSearched = target.id === this.searchedMsgIndex();
     const followsEnd = this.isAtEnd() && this.loadedNewestMessage();
-    this.change(isSearched ? { followsEnd, restsAt: null } : { followsEnd });
+    this.change({ followsEnd, arrived: null, ...(isSearched && { restsAt: null }) });
     if (isSearched) this.highlight(target.id);
     return true;
   }

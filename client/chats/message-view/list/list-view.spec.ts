@@ -15,6 +15,7 @@ const atEnd: ListView = {
   phase: 'with reserve',
   followsEnd: true,
   restsAt: null,
+  arrived: null,
 };
 const elsewhere = { ...atEnd, range: { start: 20, end: 40 }, followsEnd: false };
 

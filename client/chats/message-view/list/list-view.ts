@@ -12,6 +12,8 @@ export interface ListView {
   readonly followsEnd: boolean;
   /** The beginning of what the user has not seen: until they scroll, it is not moved out of sight. */
   readonly restsAt: Message | null;
+  /** Came while the end was followed. It is yet to be shown, from its beginning: it may be taller than the screen. */
+  readonly arrived: Message | null;
 }
 
 /** Drawn at first, before anything could be measured: about a screenful. */
@@ -36,7 +38,14 @@ export function nextView(
   const kept = view && follow(view.range, view.messages, messages, messageKey);
   if (!kept) {
     const range = rowsAround(messages, lineAt < 0 ? messages.length : lineAt);
-    return { messages, range, phase: 'in sight', followsEnd: true, restsAt: messages[lineAt] ?? null };
+    return {
+      messages,
+      range,
+      phase: 'in sight',
+      followsEnd: true,
+      restsAt: messages[lineAt] ?? null,
+      arrived: null,
+    };
   }
   const restedAt = placeOf(view.restsAt);
   // More of it may come before. A line further down must not take the user away from what they read.
@@ -45,12 +54,14 @@ export function nextView(
   const restsAt = messages[restAt]?.unread ? messages[restAt] : null;
   const most = sizeOf(view.range) + FIRST_ROWS;
   const { followsEnd } = view;
+  const last = messages[messages.length - 1];
+  const arrived = followsEnd && kept.end === messages.length - 1 && !last.ownMessage ? last : null;
   // Thousands of missed messages may have come between two drawn rows.
   const end = followsEnd ? messages.length : Math.min(kept.end, kept.start + most);
   const range = { start: kept.start, end };
   const isInRange = !restsAt || covers(range, { start: restAt, end: restAt + 1 });
-  if (sizeOf(range) <= most && isInRange) return { ...view, messages, range, restsAt };
+  if (sizeOf(range) <= most && isInRange) return { ...view, messages, range, restsAt, arrived };
   // Only what comes into sight of many new messages shows at once, before the rows around it are drawn.
   const goal = restsAt ? restAt : messages.length;
-  return { ...view, messages, range: rowsAround(messages, goal), phase: 'in sight', restsAt };
+  return { ...view, messages, range: rowsAround(messages, goal), phase: 'in sight', restsAt, arrived };
 }
