@@ -104,6 +104,44 @@ test('after a sleep of the computer, the reader goes on where they stopped', asy
   await expect(firstNew(page)).not.toContainText('News 1.');
 });
 
+test('a notice leads to its message, and tells of what came while the line was down', async ({
+  page,
+  server,
+}) => {
+  const channel = server.state.channels.find(({ name }) => name === 'canteen')!;
+  const writer = server.state.users.find(({ email }) => email === mara.email)!.id;
+  for (let number = 1; number <= 60; number++)
+    addMessage(server.state, channel, writer, { text: `Old ${number}` });
+  await page.addInitScript(() => {
+    const shown: unknown[] = [];
+    class Notice {
+      static readonly permission = 'granted';
+      constructor(title: string, { body }: NotificationOptions) {
+        shown.push(Object.assign(this, { title, body }));
+      }
+      close(): void {}
+    }
+    Object.assign(window, { Notification: Notice, shown });
+  });
+  const lastNotice = () => page.evaluate('shown.at(-1)?.body');
+  await signIn(page);
+  await openChat(page, 'canteen');
+  await expect(page.getByText('Old 1', { exact: true })).toBeInViewport();
+  await lookAway(page);
+  await writeInCanteen(server, 1, 'Fresh');
+  await expect.poll(lastNotice).toBe('Fresh 1.');
+  await lookAway(page, false);
+  await expect(page.getByText('Fresh 1.')).not.toBeInViewport();
+  await page.evaluate('shown.at(-1).onclick()');
+  await expect(page.getByText('Fresh 1.')).toBeInViewport();
+
+  await lookAway(page);
+  server.faults.disconnectPush();
+  await writeInCanteen(server, 1, 'Missed');
+  server.faults.restorePush();
+  await expect.poll(lastNotice).toBe('Missed 1.');
+});
+
 test('a step back leads out of a chat after a jump, and the last chat is there again after a reload', async ({
   page,
   server: { state, faults, url },

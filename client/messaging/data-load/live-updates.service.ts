@@ -45,6 +45,7 @@ import { MessageSyncSocketService } from '../events/message-sync-socket.service'
 import { ObjectChangeSocketService } from '../events/object-change-socket.service';
 import type { ChatNotice, FileNotice } from '../events/object-changes';
 import { SocketService } from '../events/socket.service';
+import { MessageNoticeService } from '../notifications/message-notice.service';
 import { GoneChatsService } from './gone-chats.service';
 import { ReadingPlaceService } from '../chats/reading-place.service';
 
@@ -75,6 +76,7 @@ export class LiveUpdatesService {
   private readonly chats = inject(ChatService);
   private readonly goneChats = inject(GoneChatsService);
   private readonly readingPlace = inject(ReadingPlaceService);
+  private readonly notices = inject(MessageNoticeService);
   private readonly objectChanges = inject(ObjectChangeSocketService);
   private readonly channelChanges = inject(ChannelSocketService);
   private readonly socket = inject(SocketService);
@@ -175,7 +177,7 @@ export class LiveUpdatesService {
     if (companyId) {
       this.channelsApi.channelsSubscripted(companyId).subscribe((channels) => {
         if (channels instanceof ApiError) return;
-        this.chats.takeRecords(channels, askedAt);
+        this.takeMissed(channels, askedAt);
         this.checkMemberships(companyId, channels);
       });
     }
@@ -193,11 +195,17 @@ export class LiveUpdatesService {
     });
     void pages.then((conversations) => {
       if (conversations instanceof ApiError) return;
-      this.chats.takeRecords(conversations, askedAt);
+      this.takeMissed(conversations, askedAt);
       const current = idsOf(conversations);
       const missing = listed.filter(({ id }) => !current.has(id));
       if (missing.length) this.goneChats.dropArchived(missing, askedAt);
     });
+  }
+
+  private takeMissed(records: readonly Chat[], askedAt: number): void {
+    const known = records.map(({ id, type }) => this.chats.findChat(id, type)?.unreadMessages ?? 0);
+    const taken = this.chats.takeRecords(records, askedAt);
+    void this.notices.announceMissed(taken.filter((_, at) => records[at].unreadMessages > known[at]));
   }
 
   private chatChanged({ chat, isFavorite, muted }: ChatNotice): void {

@@ -1,8 +1,11 @@
 import { Injectable, inject } from '@angular/core';
+import { MessageService } from '@api/messages/message.service';
 import { type Chat, ChatTypeEnum } from '@core/models/chats/chat';
 import { type Message, MessageTypeEnum } from '@core/models/chats/message';
 import type { User } from '@core/models/people/user';
+import { ApiError } from '@core/request/api-error';
 import { TranslateService } from '@ngx-translate/core';
+import { firstValueFrom } from 'rxjs';
 import { ReadingPlaceService } from '../chats/reading-place.service';
 import { PushService } from './push.service';
 
@@ -14,12 +17,16 @@ const wordless: Partial<Record<MessageTypeEnum, string>> = {
   [MessageTypeEnum.LiveLocation]: 'pushNotification.liveLocation',
 };
 
+/** After a long absence, more notices would only cover the screen. */
+const MOST_MISSED = 3;
+
 /** Announces a new message on the desktop. */
 @Injectable({ providedIn: 'root' })
 export class MessageNoticeService {
   private readonly push = inject(PushService);
   private readonly translate = inject(TranslateService);
   private readonly readingPlace = inject(ReadingPlaceService);
+  private readonly messages = inject(MessageService);
 
   /** Formatted texts take longer to prepare, but the notices keep the order of their messages. */
   private lastNotice = Promise.resolve();
@@ -38,6 +45,20 @@ export class MessageNoticeService {
       if (!chat || !this.readingPlace.isReading(chat))
         this.push.emit(title, body, message.sender.image, message);
     }));
+  }
+
+  /** Of chats in which something came while the line was down, the latest ones, each by its newest message. */
+  async announceMissed(chats: readonly Chat[]): Promise<void> {
+    const latest = chats
+      .filter((chat) => !chat.isMuted && !this.readingPlace.isReading(chat))
+      .sort((a, b) => a.lastAction.getTime() - b.lastAction.getTime())
+      .slice(-MOST_MISSED);
+    for (const chat of latest) {
+      const page = await firstValueFrom(this.messages.getMessages(chat, { limit: 1, preview: true }));
+      const newest = page instanceof ApiError ? undefined : page.items[0];
+      if (newest?.unread && !newest.ownMessage && !newest.deleted)
+        void this.announce(Object.assign(newest, { chat }), chat);
+    }
   }
 
   private async describe({ files, type, text, encrypted, decrypted }: Message): Promise<string> {

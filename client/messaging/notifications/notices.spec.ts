@@ -1,4 +1,4 @@
-import { ChatTypeEnum } from '@core/models/chats/chat';
+import { type Chat, ChatTypeEnum } from '@core/models/chats/chat';
 import { InternalCallState } from '@core/models/calls/call-state';
 import { Message, MessageTypeEnum } from '@core/models/chats/message';
 import { ShellBridgeService } from '@core/session/shell-bridge.service';
@@ -139,6 +139,20 @@ describe('desktop notices', () => {
     formatted.next('1');
     await Promise.all(announced);
     expect(harness.notices.mock.calls.map(([, body]) => body)).toEqual(['1', '2']);
+  });
+
+  it('tell after a disconnect of the latest chats with news, and of no muted one', async () => {
+    const harness = new MessagingHarness();
+    harness.server.getMessages = ({ id }: Chat) => {
+      const newest = Object.assign(about(id), { text: `${id}`, unread: id !== 4, sender: harness.user });
+      return { items: [newest], received: 1 };
+    };
+    const chats = [6, 3, 1, 4, 2, 5].map((id) =>
+      conversation(id, { lastAction: new Date(id), muted: id === 6 ? new Date(2100, 0) : null }),
+    );
+    await harness.inject(MessageNoticeService).announceMissed(chats);
+    await vi.waitFor(() => expect(harness.notices).toHaveBeenCalledTimes(2));
+    expect(harness.notices.mock.calls.map(([, body]) => body)).toEqual(['3', '5']);
   });
 
   it('keep their order when a picture is slow', async () => {

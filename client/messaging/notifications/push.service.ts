@@ -1,5 +1,6 @@
 import { Injectable, inject } from '@angular/core';
 import { Router } from '@angular/router';
+import { MessageService } from '@api/messages/message.service';
 import { SubtleCryptoWrapper } from '@base/crypto/subtle-crypto-wrapper';
 import { type ComponentLog, LOG } from '@core/logging/log';
 import type { Chat } from '@core/models/chats/chat';
@@ -40,6 +41,7 @@ export class PushService {
   private readonly router = inject(Router);
   private readonly translate = inject(TranslateService);
   private readonly chats = inject(ChatService);
+  private readonly messages = inject(MessageService);
   private readonly queue = inject(MessageQueueService);
 
   /** What a click leads to while a form is open that it would throw away; run it once the user has agreed. */
@@ -63,6 +65,8 @@ export class PushService {
   emit(title: string, body: string, icon: string, source: unknown): void {
     const { desktopNotifications, userInfo, muteNotificationsDuringCall, callState } = this.session;
     if (!desktopNotifications || userInfo?.userStatus?.notifications === false) return;
+    // What came just as the line was lost or back may be told twice.
+    if (source instanceof Message && source.id && this.isAnnounced(source.id)) return;
     const silent = muteNotificationsDuringCall && callState !== InternalCallState.Idle;
     const key = crypto.randomUUID();
     this.pushSourceMap.set(key, { source });
@@ -110,10 +114,18 @@ export class PushService {
     return { currentlyEditingForm: this.currentlyEditingForm(), pushSourceMap: this.pushSourceMap.size };
   }
 
+  private isAnnounced(messageId: number): boolean {
+    return [...this.pushSourceMap.values()].some(
+      ({ source }) => source instanceof Message && source.id === messageId,
+    );
+  }
+
   private open(source: any): void {
     if (source instanceof Message && source.chat) {
       const { type, id } = source.chat;
-      void this.router.navigate(['/chats/messages', type, id]);
+      // The open chat may be far up among older messages. Any other begins where the user stopped reading.
+      if (source.id && this.chats.isActiveChat(source.chat)) this.messages.showMessageInChat(source);
+      else void this.router.navigate(['/chats/messages', type, id]);
     } else if (source?.type !== 'authorization-request') {
       this.store.dispatch(new SetActiveSidebarChatTypeAction(ActiveSidebarTypeEnum.Notifications));
       this.store.dispatch(new SetActiveSidebarChatAction(true));
