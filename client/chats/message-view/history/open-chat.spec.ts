@@ -115,6 +115,15 @@ describe('OpenChat', () => {
     expect([read(), unread()]).toEqual([[2, 3, 4], 2]);
   });
 
+  it('takes no burst for read that may not fit on the screen', async () => {
+    const chat = conversation(5);
+    const opened = await open(chat);
+    opened.look({ messages: opened.history.messages(), hasEnd: true });
+    const { notifications$ } = harness.inject(SocketService);
+    for (let id = 3; id < 40; id++) notifications$.next(message(id, { chat, unread: true }));
+    expect([read(), opened.history.firstUnread()?.id]).toEqual([[2, 3, 4, 5], 6]);
+  });
+
   it('shows an arrival once, however often it is announced, and none of a chat with the same id', async () => {
     const opened = await open(conversation(5));
     const { notifications$ } = harness.inject(SocketService);

@@ -32,6 +32,9 @@ import { changed, newVersion } from './message-changes';
 import { MessageChangesService } from './message-changes.service';
 import { type JumpTarget, MessageHistory } from './message-history';
 
+/** So many new messages surely fit on the screen together. */
+const FEW = 3;
+
 /** The part of a list that is on the screen. */
 export interface Sight {
   messages: readonly Message[];
@@ -68,6 +71,8 @@ export class OpenChat implements ChatView {
   countsUnread = false;
   /** undefined until the list has drawn something, as there may be no message yet. */
   private sight?: Sight;
+  /** Messages that arrived since then, and are yet to be drawn. */
+  private undrawn = 0;
   private isCovered = false;
   private readonly subscriptions = new Subscription();
   /** Messages whose key came while they were on their way to the list. */
@@ -164,6 +169,7 @@ export class OpenChat implements ChatView {
   /** Takes note of what the user has before them. */
   look(sight: Sight): void {
     this.sight = sight;
+    this.undrawn = 0;
     this.markRead();
   }
 
@@ -234,8 +240,9 @@ export class OpenChat implements ChatView {
 
   private receive(message: Message): void {
     this.typing.remove(this.chat.id, this.chat.type, message.sender.id);
-    // Not first counted and drawn, as every number would change for a moment.
+    // Not first counted and drawn, as every number would change for a moment. More at once may not fit on the screen.
     if (
+      ++this.undrawn <= FEW &&
       this.history.isNext(message) &&
       this.sight?.hasEnd &&
       this.readingPlace.isReading(this.chat) &&
