@@ -168,6 +168,16 @@ describe('ChatInputComponent', () => {
     expect(sent).toEqual(['channel a draft -']);
   });
 
+  it('leaves the keys for a step back and forward to the browser', async () => {
+    const { fixture, composer } = await setUp();
+    const editor = (fixture.nativeElement as HTMLElement).querySelector('.ql-editor')!;
+    composer.focusEnd();
+    for (const key of ['ArrowLeft', 'ArrowRight']) {
+      const press = new KeyboardEvent('keydown', { key, altKey: true, bubbles: true, cancelable: true });
+      expect(editor.dispatchEvent(press)).toBe(true);
+    }
+  });
+
   it('gives back what was being written in a channel that is deleted', async () => {
     const { write, channelDeleted$, showNotice } = await setUp();
     write('half a thought');

@@ -110,6 +110,11 @@ export function createEditor(host: HTMLElement, { placeholder, onEnter }: Editor
         bindings: {
           // Tab moves on to the buttons, as everywhere else on the page.
           tab: null,
+          // There is nothing embedded to step over, and an empty line would keep Alt with an arrow from the browser.
+          'embed left': null,
+          'embed left shift': null,
+          'embed right': null,
+          'embed right shift': null,
           send: { key: 'Enter', handler: offerEnter },
           sendWithShift: { key: 'Enter', shiftKey: true, handler: offerEnter },
         },
