@@ -131,10 +131,12 @@ class Trial {
     for (let count = this.below(6); count > 0; count--) await this.inTurn(() => this.act());
     this.trouble = this.pick([0, 0.3, 1, 1, 2]);
     await Promise.all(devices.filter(() => this.chance(0.8)).map((device) => device.engine.syncNow()));
-    for (const device of devices) {
+    const hasEnded = (device: Device) => {
       const life = this.lives.get(device)!;
-      if (life.isKilled || life.ending) await this.restart(device);
-    }
+      return life.isKilled || !!life.ending;
+    };
+    // One may end while another starts.
+    for (let ended; (ended = devices.find(hasEnded));) await this.restart(ended);
     this.trouble = 0;
   }
 
