@@ -6,6 +6,8 @@ import { User } from '@core/models/people/user';
 import { UserGroup } from '@core/models/people/user-group';
 import { UserSettings } from '@core/models/people/user-settings';
 import { ApiError } from '@core/request/api-error';
+import { KeySignatureFailureReasons, KeySignatureStatusEnum } from '@crypto/encryption-records';
+import { Dialogs } from '@kit/modal/dialogs';
 import { MembershipRequestNoticeService } from '@messaging/notifications/membership-request-notice.service';
 import { MegolmEncryption } from '@messaging/sending/megolm-encryption';
 import { MessagingHarness, channel } from '@messaging/testing/messaging-harness';
@@ -15,6 +17,8 @@ import { ChannelInvitationsService } from './channel-invitations.service';
 import { ChatMembersService } from './chat-members.service';
 
 const { Members, MembershipPending, MembershipRequested } = ChannelMembersFilter;
+const { Valid, Invalid, NoSignatureAttached } = KeySignatureStatusEnum;
+const { Expired, SignatureInvalid, NoSignature } = KeySignatureFailureReasons;
 const people = (from: number, count: number) =>
   Array.from({ length: count }, (_, index) => Object.assign(new User(), { id: from + index }));
 const group = (id: number) => Object.assign(new UserGroup(), { id });
@@ -130,6 +134,22 @@ it('invites everybody in a group once, and reloads the pending list of another s
   expect(invited).toHaveLength(250);
   expect(requests.map(({ filter }) => filter)).toEqual([MembershipPending, MembershipPending]);
   expect(shareHistory).toHaveBeenCalledOnce();
+});
+
+it.each([
+  ['names the channel', Valid, null, 'invites'],
+  ['is only too old', Invalid, Expired, 'invites'],
+  ['names no channel', Invalid, SignatureInvalid, 'asks first'],
+  ['is missing', NoSignatureAttached, NoSignature, 'asks first'],
+])('where the signature of a channel key %s', async (_, accessKeySignature, failureReason, expected) => {
+  Object.assign(harness.encryption, {
+    checkAccessKeySignatureForChat: async () => ({ accessKeySignature, failureReason }),
+  });
+  const confirm = vi.spyOn(Dialogs.prototype, 'confirm').mockResolvedValue(false);
+  const chat = channel(5, { encrypted: true, key: 'wrapped' });
+  const isSent = await TestBed.inject(ChannelInvitationsService).send(chat, people(2, 1), '');
+  const isAsked = confirm.mock.calls.length > 0;
+  expect([isSent, isAsked]).toEqual(expected === 'invites' ? [true, false] : [false, true]);
 });
 
 it('invites nobody when a page of a group fails', async () => {
