@@ -8,12 +8,11 @@ import { User } from '@core/models/people/user';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { injectDialogs } from '@kit/modal/dialogs';
 import { PrintService } from '@kit/print/print.service';
-import { Subject } from 'rxjs';
+import { firstValueFrom, Subject } from 'rxjs';
 import { CompanySettingsService } from '../company-settings.service';
 import type { WhatToEdit } from './dialogs/edit-multiple-user.component';
+import { idsOf, UserChanges } from './user-changes';
 import { UserSettingsTableButtons as Button } from './user-settings-table-data-manager';
-
-const idsOf = (users: readonly User[]) => users.map(({ id }) => id);
 
 /** What the users page does to one or several members. The page provides it, and its dialogs close with the page. */
 @Injectable()
@@ -26,6 +25,7 @@ export class UserActions {
   private readonly router = inject(Router);
   private readonly dialogs = injectDialogs();
   private readonly companyId = this.admin.companyId();
+  private readonly changes = new UserChanges(this.manage, this.companyId);
 
   readonly changed$ = this.admin.usersChanged$;
   readonly removed$ = new Subject<number[]>();
@@ -118,7 +118,10 @@ export class UserActions {
       parameters: { userName: users[0].name, usersLength: users.length },
       confirm: 'dashboard.companySettings.user.context.deactivate.warning.continue',
       danger: true,
-      action: () => this.manage.deactivateUser(this.companyId, idsOf(users)),
+      action: () =>
+        this.changes.forAll(users, (left) =>
+          firstValueFrom(this.manage.deactivateUser(this.companyId, idsOf(left))),
+        ),
       failure: 'dashboard.companySettings.user.context.deactivate.failed',
       onUnanswered: () => this.changed$.next(),
     });
@@ -134,7 +137,10 @@ export class UserActions {
           : 'dashboard.companySettings.user.context.activate.warning.description',
       parameters: { userName: users[0].name, usersLength: users.length },
       confirm: 'dashboard.companySettings.user.context.activate.warning.continue',
-      action: () => this.manage.activateUser(this.companyId, idsOf(users)),
+      action: () =>
+        this.changes.forAll(users, (left) =>
+          firstValueFrom(this.manage.activateUser(this.companyId, idsOf(left))),
+        ),
       onUnanswered: () => this.changed$.next(),
     });
     if (isDone) this.changed$.next();

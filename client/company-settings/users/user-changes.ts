@@ -100,6 +100,23 @@ export class UserChanges {
     return failed;
   }
 
+  /**
+   * A server changes all whom a request names, or nobody. Another administrator may have removed some of them since they
+   * were selected: then the change is made for the others.
+   */
+  async forAll<R>(
+    users: readonly User[],
+    change: (users: readonly User[]) => Promise<R | ApiError>,
+  ): Promise<R | ApiError> {
+    const answer = await change(users);
+    if (!(answer instanceof ApiError) || answer.isUnanswered || users.length < 2) return answer;
+    const members = await this.readAll();
+    if (members instanceof ApiError) return answer;
+    const ids = new Set(idsOf(members));
+    const left = users.filter(({ id }) => ids.has(id));
+    return left.length && left.length < users.length ? change(left) : answer;
+  }
+
   /** Adds first, and then removes only what was not chosen: nobody drops out of a group in which they stay. */
   async setGroups(
     users: readonly User[],
@@ -147,8 +164,7 @@ export class UserChanges {
   }
 
   setValidity(users: readonly User[], expiry: Date | null): Promise<ApiError | null> {
-    const ids = users.map(({ id }) => id);
-    return firstRefusal([this.manage.setUserCompanyMembershipExperiy(this.companyId, ids, expiry)]);
+    return firstRefusal([this.manage.setUserCompanyMembershipExperiy(this.companyId, idsOf(users), expiry)]);
   }
 
   private readAll(): Promise<User[] | ApiError> {

@@ -16,7 +16,7 @@ function recorder(refused: string[] = [], members: User[] = []) {
   const sent: string[] = [];
   const answer = (name: string, ...values: unknown[]) => {
     sent.push(`${name} ${JSON.stringify(values.filter((value) => value !== 99))}`);
-    if (refused.includes(sent.at(-1)!)) return of(new ApiError());
+    if (refused.includes(sent.at(-1)!)) return of(new ApiError().deserialize({ value: 'FAILED' }));
     if (name === 'listUsers') return of({ items: members, received: members.length });
     return of(name === 'listGroupsByUser' ? [1, 2, 3] : true);
   };
@@ -101,6 +101,20 @@ it('replaces groups by adding first, and removes nothing if that fails', async (
   refused.push('addUsersToGroup [2,[7]]');
   expect(await changes.setGroups([user({ id: 7 })], [2], true)).toBeInstanceOf(ApiError);
   expect(sent).toEqual(refused);
+});
+
+it('makes a change for the others if somebody has removed one of the selected people', async () => {
+  const selected = [7, 8, 9].map((id) => user({ id }));
+  const members = [...selected];
+  const { sent, refused, changes } = recorder(['setUserCompanyMembershipExperiy [[7,8,9],null]'], members);
+  const limit = () => changes.forAll(selected, (users) => changes.setValidity(users, null));
+  expect(await limit()).toBeInstanceOf(ApiError);
+  members.splice(1, 1);
+  expect(await limit()).toBeNull();
+  expect(sent.filter((call) => !call.startsWith('listUsers'))).toEqual([
+    ...[...refused, ...refused],
+    'setUserCompanyMembershipExperiy [[7,9],null]',
+  ]);
 });
 
 it("adds roles to each person's latest ones, without those of other organisations", async () => {

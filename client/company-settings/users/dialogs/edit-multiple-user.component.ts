@@ -180,15 +180,14 @@ export class EditMultipleUserComponent {
   protected async save(): Promise<void> {
     if (this.isLoading()) return;
     this.isLoading.set(true);
-    this.refusal.set(await this.send());
+    this.refusal.set(await this.changes.forAll(this.selectedUsers(), (users) => this.send(users)));
     this.isLoading.set(false);
     if (this.lifetime.destroyed) return;
     this.onChange()();
     if (this.refusal() === null) this.closed.emit();
   }
 
-  private send(): Promise<ApiError | null> {
-    const users = this.selectedUsers();
+  private send(users: readonly User[]): Promise<ApiError | null> {
     switch (this.whatToEdit()) {
       case 'userGroups':
         return this.changes.setGroups(

@@ -5,6 +5,7 @@ import { ModalConfirmationComponent } from '@kit/modal/modal-confirmation.compon
 import { TranslatePipe } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
 import { CompanySettingsService } from '../../company-settings.service';
+import { idsOf, UserChanges } from '../user-changes';
 
 /** Asks before members are removed, and closes with true once they are. */
 @Component({
@@ -61,10 +62,10 @@ export class RemoveUsersComponent {
 
   protected async removeUser(): Promise<void> {
     this.isRunning.set(true);
-    const ids = this.users().map(({ id }) => id);
-    this.hasFailed.set(
-      (await firstValueFrom(this.manage.deleteUsersFromCompany(this.companyId, ids))) !== true,
+    const answer = await new UserChanges(this.manage, this.companyId).forAll(this.users(), (users) =>
+      firstValueFrom(this.manage.deleteUsersFromCompany(this.companyId, idsOf(users))),
     );
+    this.hasFailed.set(answer !== true);
     this.isRunning.set(false);
     if (!this.hasFailed() && !this.lifetime.destroyed) this.closed.emit(true);
   }
