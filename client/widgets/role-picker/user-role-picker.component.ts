@@ -86,6 +86,12 @@ export const mayGrant = (role: Role, held: Permissions | null | undefined): bool
       flex: 1;
     }
 
+    .none {
+      padding: var(--space-6) var(--space-4);
+      color: var(--text-faint);
+      text-align: center;
+    }
+
     app-icon {
       width: 20px;
       height: 20px;

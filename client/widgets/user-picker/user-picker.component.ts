@@ -157,11 +157,15 @@ export class UserPickerComponent implements OnInit {
     ...(this.showUserGroups() ? this.selectedGroups().map(asChip) : []),
   ]);
   protected readonly needsInput = computed(
-    () => !!this.userInfo().permissions?.restrictionUserlistRequiresInput && !this.searchTerm().trim(),
+    () =>
+      this.showUsers() &&
+      !!this.userInfo().permissions?.restrictionUserlistRequiresInput &&
+      !this.searchTerm().trim(),
   );
   protected readonly isEmpty = computed(() => {
     const { isLoading, hasFailed } = this.listing;
-    if (!this.showUsers() || isLoading() || hasFailed() || this.listedUsers().length) return false;
+    if (!this.showUsers()) return !!this.groups.userGroups().length && !this.listedGroups().length;
+    if (isLoading() || hasFailed() || this.listedUsers().length) return false;
     return this.selectionOverlay() || !this.listedGroups().length || this.needsInput();
   });
   protected readonly isFull = computed(() => this.selectedUsers().length >= (this.userLimit() || Infinity));
