@@ -35,6 +35,7 @@ function setUp() {
     assignCommunicationlimitGroups: (_, __, ids) => change('connect', ids),
     getCommunicationlimitsGroupsofGroup: () => answer('connections', [...connected]),
     listGroups: () => answer('list', [group(8), group(7, stored)]),
+    listUsers: () => answer('users', { items: [user(1)], received: 1 }),
     listUsersByGroup: (_, __, { offset = 0 } = {}) =>
       answer(`page ${offset}`, members.slice(offset, offset + 100)),
   };
@@ -77,6 +78,13 @@ describe('GroupDraft', () => {
 
     expect([await draft.save(), await draft.save()]).toEqual(['incomplete', 'saved']);
     expect(sent.map(([name]) => name)).toEqual(['create', 'connect', 'add', 'add']);
+  });
+
+  it('adds the others if somebody has removed one of the chosen people from the organisation', async () => {
+    const { draft, sent, refusals } = setUp();
+    draft.members.set([user(1), user(999)]);
+    refusals.set('add', 'invalid_value');
+    expect([await draft.save(), sent.at(-1)]).toEqual(['saved', ['add', [1]]]);
   });
 
   it.each([

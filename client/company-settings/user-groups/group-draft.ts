@@ -10,6 +10,7 @@ import type { Query } from '@core/request/query';
 import { findLatest, GONE, injectSharedEdits, type SharedEdits } from '@kit/modal/shared-edits';
 import { firstValueFrom, map, type Observable } from 'rxjs';
 import { CompanySettingsService } from '../company-settings.service';
+import { changeAll, idsOf } from '../users/user-changes';
 
 export type GroupsApi = Pick<
   ManageService,
@@ -20,6 +21,7 @@ export type GroupsApi = Pick<
   | 'assignCommunicationlimitGroups'
   | 'getCommunicationlimitsGroupsofGroup'
   | 'listGroups'
+  | 'listUsers'
   | 'listUsersByGroup'
 >;
 
@@ -35,8 +37,6 @@ export type SaveOutcome =
   'saved' | 'exists' | 'channelExists' | 'failed' | 'unanswered' | 'incomplete' | 'gone';
 
 const TEXTS = 'dashboard.companySettings.userGroups.wizard';
-
-const idsOf = (list: readonly { id: number }[]) => list.map(({ id }) => id);
 
 /** A contact group as the wizard or the edit form holds it. A save sends only what the user has changed. */
 export class GroupDraft {
@@ -156,9 +156,14 @@ export class GroupDraft {
     ids: readonly number[],
     apply: (stored: readonly number[]) => readonly number[],
   ): Promise<boolean> {
-    const isStored = !ids.length || (await this.send(this.api[request](this.companyId, this.id!, ids)));
-    if (isStored) this.storedMembers = apply(this.storedMembers);
-    return isStored;
+    if (!ids.length) return true;
+    const { api, companyId } = this;
+    const answer = await changeAll(api, companyId, ids, (left) =>
+      firstValueFrom(api[request](companyId, this.id!, left)),
+    );
+    if (answer instanceof ApiError) return false;
+    this.storedMembers = apply(this.storedMembers);
+    return true;
   }
 
   private async send(change$: Observable<unknown>): Promise<boolean> {

@@ -20,7 +20,7 @@ import { LoadFailedComponent } from '@kit/panels/load-failed.component';
 import { SpinnerComponent } from '@kit/spinner/spinner.component';
 import { firstValueFrom } from 'rxjs';
 import { CompanySettingsService } from '../company-settings.service';
-import { UserChanges } from '../users/user-changes';
+import { changeAll, idsOf } from '../users/user-changes';
 import { UserAttributesService } from './user-attributes.service';
 
 /** Sets attribute values for several users at once. It closes with true once they are saved. */
@@ -115,8 +115,8 @@ export class EditMultipleUserAttributesComponent {
     this.isSaving.set(true);
     this.hasFailed.set(false);
     const values = [...this.typed()].map(([id, value]) => ({ id, value }));
-    const answer = await new UserChanges(this.manage, this.companyId).forAll(this.users(), (users) => {
-      const byUser = Object.fromEntries(users.map(({ id }) => [id, values]));
+    const answer = await changeAll(this.manage, this.companyId, idsOf(this.users()), (ids) => {
+      const byUser = Object.fromEntries(ids.map((id) => [id, values]));
       return firstValueFrom(this.manage.setUsersAttributesValues(this.companyId, byUser));
     });
     this.isSaving.set(false);

@@ -11,7 +11,7 @@ import { PrintService } from '@kit/print/print.service';
 import { firstValueFrom, Subject } from 'rxjs';
 import { CompanySettingsService } from '../company-settings.service';
 import type { WhatToEdit } from './dialogs/edit-multiple-user.component';
-import { idsOf, UserChanges } from './user-changes';
+import { changeAll, idsOf } from './user-changes';
 import { UserSettingsTableButtons as Button } from './user-settings-table-data-manager';
 
 /** What the users page does to one or several members. The page provides it, and its dialogs close with the page. */
@@ -25,7 +25,6 @@ export class UserActions {
   private readonly router = inject(Router);
   private readonly dialogs = injectDialogs();
   private readonly companyId = this.admin.companyId();
-  private readonly changes = new UserChanges(this.manage, this.companyId);
 
   readonly changed$ = this.admin.usersChanged$;
   readonly removed$ = new Subject<number[]>();
@@ -119,8 +118,8 @@ export class UserActions {
       confirm: 'dashboard.companySettings.user.context.deactivate.warning.continue',
       danger: true,
       action: () =>
-        this.changes.forAll(users, (left) =>
-          firstValueFrom(this.manage.deactivateUser(this.companyId, idsOf(left))),
+        changeAll(this.manage, this.companyId, idsOf(users), (ids) =>
+          firstValueFrom(this.manage.deactivateUser(this.companyId, ids)),
         ),
       failure: 'dashboard.companySettings.user.context.deactivate.failed',
       onUnanswered: () => this.changed$.next(),
@@ -138,8 +137,8 @@ export class UserActions {
       parameters: { userName: users[0].name, usersLength: users.length },
       confirm: 'dashboard.companySettings.user.context.activate.warning.continue',
       action: () =>
-        this.changes.forAll(users, (left) =>
-          firstValueFrom(this.manage.activateUser(this.companyId, idsOf(left))),
+        changeAll(this.manage, this.companyId, idsOf(users), (ids) =>
+          firstValueFrom(this.manage.activateUser(this.companyId, ids)),
         ),
       onUnanswered: () => this.changed$.next(),
     });

@@ -46,6 +46,29 @@ async function firstRefusal(requests: readonly Observable<unknown>[]): Promise<A
   return answers.find((answer) => answer instanceof ApiError) ?? null;
 }
 
+type UserList = Pick<ManageService, 'listUsers'>;
+
+const readAll = (manage: UserList, companyId: number): Promise<User[] | ApiError> =>
+  allPages(SMALLEST_PAGE, (offset) => manage.listUsers(companyId, { limit: LARGEST_PAGE, offset }));
+
+/**
+ * A server changes all whom a request names, or nobody. Another administrator may have removed some of them since they
+ * were selected: then the change is made for the others.
+ */
+export async function changeAll<R>(
+  manage: UserList,
+  companyId: number,
+  ids: readonly number[],
+  change: (ids: readonly number[]) => Promise<R | ApiError>,
+): Promise<R | ApiError> {
+  const answer = await change(ids);
+  if (!(answer instanceof ApiError) || answer.isUnanswered || ids.length < 2) return answer;
+  const members = await readAll(manage, companyId);
+  if (members instanceof ApiError) return answer;
+  const { intersection: left } = diffLists(ids, idsOf(members));
+  return left.length && left.length < ids.length ? change(left) : answer;
+}
+
 /** The requests that change members of one organisation. Each method yields why something failed. */
 export class UserChanges {
   constructor(
@@ -100,31 +123,13 @@ export class UserChanges {
     return failed;
   }
 
-  /**
-   * A server changes all whom a request names, or nobody. Another administrator may have removed some of them since they
-   * were selected: then the change is made for the others.
-   */
-  async forAll<R>(
-    users: readonly User[],
-    change: (users: readonly User[]) => Promise<R | ApiError>,
-  ): Promise<R | ApiError> {
-    const answer = await change(users);
-    if (!(answer instanceof ApiError) || answer.isUnanswered || users.length < 2) return answer;
-    const members = await this.readAll();
-    if (members instanceof ApiError) return answer;
-    const ids = new Set(idsOf(members));
-    const left = users.filter(({ id }) => ids.has(id));
-    return left.length && left.length < users.length ? change(left) : answer;
-  }
-
   /** Adds first, and then removes only what was not chosen: nobody drops out of a group in which they stay. */
   async setGroups(
-    users: readonly User[],
+    ids: readonly number[],
     groupIds: readonly number[],
     replaces: boolean,
   ): Promise<ApiError | null> {
     const { manage, companyId } = this;
-    const ids = users.map(({ id }) => id);
     const refusal = await firstRefusal(
       groupIds.map((groupId) => manage.addUsersToGroup(companyId, groupId, ids)),
     );
@@ -143,15 +148,15 @@ export class UserChanges {
    * a request.
    */
   async setRoles(
-    users: readonly User[],
+    userIds: readonly number[],
     roleIds: readonly number[],
     replaces: boolean,
   ): Promise<ApiError | null> {
-    const holders = replaces ? [] : await this.readAll();
+    const holders = replaces ? [] : await readAll(this.manage, this.companyId);
     if (holders instanceof ApiError) return holders;
     const rolesOf = new Map(holders.map(({ id, roles }) => [id, roles]));
     const batches = new Map<string, { roles: number[]; ids: number[] }>();
-    for (const { id } of users) {
+    for (const id of userIds) {
       const kept = (rolesOf.get(id) ?? []).filter((role) => role.global || role.companyId === this.companyId);
       const roles = [...diffLists(roleIds, idsOf(kept)).removed, ...roleIds];
       const batch = batches.get(String(roles)) ?? { roles, ids: [] };
@@ -163,13 +168,7 @@ export class UserChanges {
     );
   }
 
-  setValidity(users: readonly User[], expiry: Date | null): Promise<ApiError | null> {
-    return firstRefusal([this.manage.setUserCompanyMembershipExperiy(this.companyId, idsOf(users), expiry)]);
-  }
-
-  private readAll(): Promise<User[] | ApiError> {
-    return allPages(SMALLEST_PAGE, (offset) =>
-      this.manage.listUsers(this.companyId, { limit: LARGEST_PAGE, offset }),
-    );
+  setValidity(ids: readonly number[], expiry: Date | null): Promise<ApiError | null> {
+    return firstRefusal([this.manage.setUserCompanyMembershipExperiy(this.companyId, ids, expiry)]);
   }
 }

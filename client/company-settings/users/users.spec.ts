@@ -5,7 +5,7 @@ import { Role } from '@core/models/company/role';
 import { User } from '@core/models/people/user';
 import { ApiError } from '@core/request/api-error';
 import { of } from 'rxjs';
-import { UserChanges, type UserDraft } from './user-changes';
+import { changeAll, UserChanges, type UserDraft } from './user-changes';
 import { UserSettingsTableDataManager } from './user-settings-table-data-manager';
 import { statusOf, validityOf } from './user-state';
 
@@ -21,7 +21,7 @@ function recorder(refused: string[] = [], members: User[] = []) {
     return of(name === 'listGroupsByUser' ? [1, 2, 3] : true);
   };
   const manage = new Proxy({}, { get: (_, name: string) => answer.bind(null, name) }) as ManageService;
-  return { sent, refused, changes: new UserChanges(manage, 99) };
+  return { sent, refused, manage, changes: new UserChanges(manage, 99) };
 }
 
 it.each([
@@ -90,7 +90,7 @@ it('sends only what differs, roles only if they changed, and reports the part th
 
 it('replaces groups by adding first, and removes nothing if that fails', async () => {
   const { sent, refused, changes } = recorder();
-  expect(await changes.setGroups([user({ id: 7 })], [2], true)).toBeNull();
+  expect(await changes.setGroups([7], [2], true)).toBeNull();
   expect(sent.splice(0)).toEqual([
     'addUsersToGroup [2,[7]]',
     'listGroupsByUser [[7]]',
@@ -99,15 +99,17 @@ it('replaces groups by adding first, and removes nothing if that fails', async (
   ]);
 
   refused.push('addUsersToGroup [2,[7]]');
-  expect(await changes.setGroups([user({ id: 7 })], [2], true)).toBeInstanceOf(ApiError);
+  expect(await changes.setGroups([7], [2], true)).toBeInstanceOf(ApiError);
   expect(sent).toEqual(refused);
 });
 
 it('makes a change for the others if somebody has removed one of the selected people', async () => {
-  const selected = [7, 8, 9].map((id) => user({ id }));
-  const members = [...selected];
-  const { sent, refused, changes } = recorder(['setUserCompanyMembershipExperiy [[7,8,9],null]'], members);
-  const limit = () => changes.forAll(selected, (users) => changes.setValidity(users, null));
+  const members = [7, 8, 9].map((id) => user({ id }));
+  const { sent, refused, manage, changes } = recorder(
+    ['setUserCompanyMembershipExperiy [[7,8,9],null]'],
+    members,
+  );
+  const limit = () => changeAll(manage, 99, [7, 8, 9], (ids) => changes.setValidity(ids, null));
   expect(await limit()).toBeInstanceOf(ApiError);
   members.splice(1, 1);
   expect(await limit()).toBeNull();
@@ -126,7 +128,6 @@ it("adds roles to each person's latest ones, without those of other organisation
     user({ id: 9 }),
   ];
   const { sent, changes } = recorder([], users);
-  const outdated = users.map(({ id }) => user({ id, roles: [role(6, 99)] }));
-  await changes.setRoles(outdated, [1, 4], false);
+  await changes.setRoles([7, 8, 9], [1, 4], false);
   expect(sent.slice(1)).toEqual(['assignRoles [[7],[2,1,4]]', 'assignRoles [[8,9],[1,4]]']);
 });

@@ -22,7 +22,7 @@ import { UserRolePickerComponent } from '@widgets/role-picker/user-role-picker.c
 import { UserPickerComponent } from '@widgets/user-picker/user-picker.component';
 import { CompanySettingsService } from '../../company-settings.service';
 import { RefusalComponent } from '../../refusal.component';
-import { isSameEnd, UserChanges } from '../user-changes';
+import { changeAll, idsOf, isSameEnd, UserChanges } from '../user-changes';
 import { ValidityFieldComponent } from '../validity-field.component';
 
 export type WhatToEdit = 'userGroups' | 'userRoles' | 'userValidity';
@@ -143,7 +143,8 @@ export class EditMultipleUserComponent {
   readonly onChange = input.required<() => void>();
   readonly closed = output<void>();
   protected readonly companyId = inject(CompanySettingsService).companyId();
-  private readonly changes = new UserChanges(inject(ManageService), this.companyId);
+  private readonly manage = inject(ManageService);
+  private readonly changes = new UserChanges(this.manage, this.companyId);
   private readonly lifetime = inject(DestroyRef);
 
   protected readonly selectedGroups = signal<UserGroup[]>([]);
@@ -180,29 +181,23 @@ export class EditMultipleUserComponent {
   protected async save(): Promise<void> {
     if (this.isLoading()) return;
     this.isLoading.set(true);
-    this.refusal.set(await this.changes.forAll(this.selectedUsers(), (users) => this.send(users)));
+    this.refusal.set(
+      await changeAll(this.manage, this.companyId, idsOf(this.selectedUsers()), (ids) => this.send(ids)),
+    );
     this.isLoading.set(false);
     if (this.lifetime.destroyed) return;
     this.onChange()();
     if (this.refusal() === null) this.closed.emit();
   }
 
-  private send(users: readonly User[]): Promise<ApiError | null> {
+  private send(ids: readonly number[]): Promise<ApiError | null> {
     switch (this.whatToEdit()) {
       case 'userGroups':
-        return this.changes.setGroups(
-          users,
-          this.selectedGroups().map(({ id }) => id),
-          this.shouldReplace(),
-        );
+        return this.changes.setGroups(ids, idsOf(this.selectedGroups()), this.shouldReplace());
       case 'userRoles':
-        return this.changes.setRoles(
-          users,
-          this.selectedRoles().map(({ id }) => id),
-          this.shouldReplace(),
-        );
+        return this.changes.setRoles(ids, idsOf(this.selectedRoles()), this.shouldReplace());
       case 'userValidity':
-        return this.changes.setValidity(users, this.expiry());
+        return this.changes.setValidity(ids, this.expiry());
     }
   }
 }

@@ -5,7 +5,7 @@ import { ModalConfirmationComponent } from '@kit/modal/modal-confirmation.compon
 import { TranslatePipe } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
 import { CompanySettingsService } from '../../company-settings.service';
-import { idsOf, UserChanges } from '../user-changes';
+import { changeAll, idsOf } from '../user-changes';
 
 /** Asks before members are removed, and closes with true once they are. */
 @Component({
@@ -62,8 +62,8 @@ export class RemoveUsersComponent {
 
   protected async removeUser(): Promise<void> {
     this.isRunning.set(true);
-    const answer = await new UserChanges(this.manage, this.companyId).forAll(this.users(), (users) =>
-      firstValueFrom(this.manage.deleteUsersFromCompany(this.companyId, idsOf(users))),
+    const answer = await changeAll(this.manage, this.companyId, idsOf(this.users()), (ids) =>
+      firstValueFrom(this.manage.deleteUsersFromCompany(this.companyId, ids)),
     );
     this.hasFailed.set(answer !== true);
     this.isRunning.set(false);
