@@ -194,6 +194,19 @@ describe('writing', () => {
     },
   );
 
+  it.each(['late', 'dead'] as const)(
+    'gives the key to the present members and devices after a sleep whose events are %s',
+    async (line) => {
+      await ann.write('before');
+      ann.window.line = line;
+      const [phone] = await devices.add(2);
+      const message = await ann.write('awake');
+      expect(server.carried.map(({ deviceId }) => deviceId)).toContain(phone.mxDeviceId);
+      server.setMember(2, false);
+      expect(sessionOf(await ann.write('alone'))).not.toBe(sessionOf(message));
+    },
+  );
+
   it('still reaches somebody whom one list of devices has left out', async () => {
     await ann.write('1');
     server.leftOut = userRef(2).mxId;

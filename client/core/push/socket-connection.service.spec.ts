@@ -19,13 +19,14 @@ class Emitter {
 
 /** The push server's end: it knows a session some time after the introduction, as a real one does. */
 class FakeSocket extends Emitter {
-  readonly io = new Emitter();
+  readonly io = Object.assign(new Emitter(), { engine: { close: () => this.drop('forced close') } });
   readonly sent: unknown[][] = [];
   readonly onAny = vi.fn();
   readonly onAnyOutgoing = vi.fn();
   connected = false;
   knows = false;
   accepts = true;
+  isDead = false;
 
   connect = () => {
     this.connected = true;
@@ -37,9 +38,11 @@ class FakeSocket extends Emitter {
     if (name === 'heartbeat') (args.at(-1) as Listener)(this.knows);
     else this.sent.push([name, ...args]);
   };
-  timeout = () => ({
-    emit: (name: string, acknowledge: Listener) =>
-      this.emit(name, (known: unknown) => acknowledge(null, known)),
+  timeout = (wait: number) => ({
+    emit: (name: string, acknowledge: Listener) => {
+      if (this.isDead) setTimeout(() => acknowledge(new Error('operation has timed out')), wait);
+      else this.emit(name, (known: unknown) => acknowledge(null, known));
+    },
   });
 
   drop(reason = 'transport close') {
@@ -142,6 +145,22 @@ it('introduces the session after the login, and again when the server forgot it'
   vi.advanceTimersByTime(300_000);
   expect(socket.sent).toEqual([identity, identity]);
   expect(told).toEqual([true, true, '07:59:50']);
+});
+
+it('notices when it is asked that the line has died, and has it built anew', async () => {
+  const [socket] = sockets;
+  socket.connect();
+  vi.advanceTimersByTime(1000);
+  expect(await service.isUpToDate()).toBe(true);
+  socket.isDead = true;
+  expect(await service.isUpToDate()).toBe(true); // it has answered just now
+  vi.setSystemTime(new Date('2030-01-01T12:00:00Z'));
+  const answer = service.isUpToDate();
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(await answer).toBe(false);
+  expect(told).toEqual([true]);
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(told).toEqual([true, false]);
 });
 
 it('stays unconnected until the server accepts the identity', () => {

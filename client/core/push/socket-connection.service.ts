@@ -1,7 +1,8 @@
 import { DestroyRef, Injectable, InjectionToken, inject } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { TranslateService } from '@ngx-translate/core';
-import { Observable, Subject, filter, interval } from 'rxjs';
+import { sleep } from '@base/sleep';
+import { Observable, Subject, filter, interval, merge } from 'rxjs';
 import { Socket, io } from 'socket.io-client';
 import { computePushUrl } from '../environment/settings';
 import { maskSecrets } from '../logging/log-mask';
@@ -9,6 +10,7 @@ import { LogCategory, LoggerService } from '../logging/logger.service';
 import { ServerClockService } from '../request/server-clock.service';
 import { DeveloperFlags, DeveloperToolsService } from '../services/developer-tools.service';
 import { FeedbackService } from '../services/feedback.service';
+import { WindowFocusService } from '../services/window-focus.service';
 import { ShellBridgeService } from '../session/shell-bridge.service';
 import { TolvarinService } from '../session/tolvarin.service';
 import { SocketEvent, SocketEventRecord, SocketManagerEvent } from './socket-event';
@@ -29,6 +31,12 @@ declare global {
 const connectionOptions = { timeout: 5000, reconnectionDelay: 1000, forceNew: true };
 const heartbeatTime = 300_000;
 const acknowledgementTime = 5000;
+/** A line that has not answered for so long is dead, although the library may wait for another minute. */
+const silenceTime = 10_000;
+/** So long an answer counts: longer than the pauses between the signals of somebody who types. */
+const proofTime = 6000;
+/** So long a caller waits for an answer before it had better ask the server in another way. */
+const patience = 1500;
 const bannerTime = 10_000;
 /** An event may have been on its way when the line broke, with others after it already here. */
 const deliveryTime = 10_000;
@@ -65,12 +73,19 @@ export class SocketConnectionService {
   /** Rises with every introduction; answers to an earlier one no longer count. */
   private identification = 0;
   private isOutageDismissed = false;
+  /** Whatever the server sent before this moment has arrived. */
+  private heardUntil = 0;
 
   constructor() {
     globalThis.socketEvents$ = this.socketEvents$;
     interval(heartbeatTime)
       .pipe(takeUntilDestroyed())
       .subscribe(() => this.checkAuthentification());
+    // The computer may have slept, and the line may have died meanwhile.
+    const { hasWindowFocus$, isWindowVisible$ } = inject(WindowFocusService);
+    merge(hasWindowFocus$, isWindowVisible$)
+      .pipe(filter(Boolean), takeUntilDestroyed())
+      .subscribe(() => void this.isUpToDate());
     this.registerHandlers();
     this.socket = this.open({ ...connectionOptions, withCredentials: true });
     inject(DestroyRef).onDestroy(() => this.socket.disconnect());
@@ -122,21 +137,18 @@ export class SocketConnectionService {
     this.socket = this.open(connectionOptions);
   }
 
+  /**
+   * Whether the events of this connection have arrived, but for those of the last seconds. `connected` does not tell:
+   * after a sleep events are still on their way, and a dead line looks sound for a while.
+   */
+  async isUpToDate(): Promise<boolean> {
+    if (!this.connected || Date.now() - this.heardUntil < proofTime) return this.connected;
+    return Promise.race([this.askServer(), sleep(patience).then(() => false)]);
+  }
+
   /** Asks the server whether it knows this session, and introduces it when not. */
   checkAuthentification(): void {
-    const { socket } = this;
-    // It would wait for the next connection, which introduces the session by itself.
-    if (!socket.connected) return;
-    socket.emit('heartbeat', (known: unknown) => {
-      if (socket !== this.socket) return;
-      if (known) {
-        if (!this.connected) this.markUp();
-        return;
-      }
-      // The server forgot us while the line stayed up: whatever came since the last event is missing.
-      if (this.connected) this.missingSince ??= this.lastConnectionDate;
-      this.identify();
-    });
+    void this.askServer();
   }
 
   /** Called when an event arrived that the client is now up to date with. */
@@ -225,6 +237,32 @@ export class SocketConnectionService {
       }, identityChecks[check]);
     };
     ask(0);
+  }
+
+  /** False when the server does not know this session, or does not answer. */
+  private askServer(): Promise<boolean> {
+    const { socket } = this;
+    // It would wait for the next connection, which introduces the session by itself.
+    if (!socket.connected) return Promise.resolve(false);
+    const { engine } = socket.io;
+    const askedAt = Date.now();
+    return new Promise((resolve) => {
+      socket.timeout(silenceTime).emit('heartbeat', (error: unknown, known: unknown) => {
+        resolve(!error && !!known);
+        if (socket !== this.socket) return;
+        if (error) {
+          // The library then builds the line anew.
+          if (engine === socket.io.engine) engine.close();
+        } else if (known) {
+          this.heardUntil = askedAt;
+          if (!this.connected) this.markUp();
+        } else {
+          // The server forgot us while the line stayed up: whatever came since the last event is missing.
+          if (this.connected) this.missingSince ??= this.lastConnectionDate;
+          this.identify();
+        }
+      });
+    });
   }
 
   private markUp(): void {

@@ -78,12 +78,17 @@ export class DeviceTrackerService {
   }
 
   /** The devices of all who may read the chat, this user's too. Fails when the server is needed and cannot be asked. */
-  getDevicesInChat({ id, mxRoomId, cryptoProperties }: ChatToTrack, force = false): Promise<DevicesByUser> {
+  async getDevicesInChat(
+    { id, mxRoomId, cryptoProperties }: ChatToTrack,
+    force = false,
+  ): Promise<DevicesByUser> {
+    // Before its own turn, so that the events which arrive until the answer take theirs first.
+    const isUpToDate = !force && (await this.push.isUpToDate());
     return this.turns.add(async () => {
       const wanted = { chatId: id, chatMxId: mxRoomId, chatCryptoProps: cryptoProperties ?? null };
       const tracked = this.state.chats.get(mxRoomId);
       const isKnown = tracked?.chatId === id && includesPending(tracked) === includesPending(wanted);
-      if (isKnown && this.isCurrent && !force) return this.lookUp(tracked.users, false);
+      if (isKnown && this.isCurrent && isUpToDate) return this.lookUp(tracked.users, false);
       const users = await this.getUsersInChatWithWhomeToShare(id, includesPending(wanted));
       const devices = await this.lookUp(users, true);
       this.state.setTrackedChat({ ...wanted, users });

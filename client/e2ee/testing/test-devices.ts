@@ -191,12 +191,15 @@ export class TestWindow {
   readonly closed: Promise<null>;
   /** Texts that were published as decrypted, by message id. */
   readonly shown = new Map<number, string>();
+  /** From when on events only come with the line's answer, or neither comes any more; nobody has noticed yet. */
+  line: 'sound' | 'late' | 'dead' = 'sound';
   /** The page is restarted after so many more requests and transactions. */
   stepsToLive = Infinity;
   private readonly injector: EnvironmentInjector;
   private isClosed = false;
   private markClosed!: (nothing: null) => void;
   private readonly events$ = new Subject<[string, Json]>();
+  private readonly lateEvents: [string, Json][] = [];
 
   constructor(private readonly device: TestDevice) {
     const { server, timers } = device.devices;
@@ -213,6 +216,10 @@ export class TestWindow {
     const push = {
       connected: true,
       connected$: new Subject<boolean>(),
+      isUpToDate: async () => {
+        if (this.line === 'late') for (const event of this.lateEvents.splice(0)) this.events$.next(event);
+        return this.line !== 'dead';
+      },
       on: (name: string, handler: (payload: Json) => void) =>
         this.events$.pipe(filter(([event]) => event === name)).subscribe(([, payload]) => handler(payload)),
     };
@@ -282,7 +289,9 @@ export class TestWindow {
   }
 
   private readonly listener = (event: string, payload: Json, deviceId?: string): void => {
-    if (!deviceId || deviceId === this.device.mxDeviceId) this.events$.next([event, payload]);
+    if (deviceId && deviceId !== this.device.mxDeviceId) return;
+    if (this.line === 'sound') this.events$.next([event, payload]);
+    else this.lateEvents.push([event, payload]);
   };
 
   /** The page may end before a step or after it; whatever it was doing then never goes on. */

@@ -133,6 +133,8 @@ export class SocketService {
   emitIsTyping(chatId: number, chatType: ChatTypeEnum): void {
     const { deviceId, clientSecret } = this.session;
     this.connection.emit(SocketEvent.StartedTyping, deviceId, clientSecret, chatType, chatId);
+    // The message that follows need not wait for the answer.
+    void this.connection.isUpToDate();
   }
 
   /** Tells the server that the user read a message, and takes its desktop notice away. */
