@@ -2,12 +2,11 @@ import { inject, Injectable, Injector, type Provider } from '@angular/core';
 import type { Chat } from '@core/models/chats/chat';
 import type { User } from '@core/models/people/user';
 import type { Json } from '@core/models/reading';
-import { SocketConnectionService } from '@core/push/socket-connection.service';
 import { DeveloperFlags, DeveloperToolsService } from '@core/services/developer-tools.service';
 import { DeviceEncryption } from '@crypto/device-encryption';
 import type { MxDeviceKeys } from '@crypto/key-records';
 import type { MegolmEncryptionService } from '@e2ee/megolm-encryption.service';
-import { Subject } from 'rxjs';
+import { firstValueFrom, Subject } from 'rxjs';
 import { loadMessaging } from './provide-messaging';
 import { type LateClearText, MegolmDecryption, type MegolmEvent } from './receiving/megolm-decryption';
 import { MegolmEncryption } from './sending/megolm-encryption';
@@ -24,13 +23,6 @@ class LazyDeviceEncryption implements DeviceEncryption, MegolmEncryption, Megolm
   private service?: MegolmEncryptionService;
   /** Kept until the code is there: a download that fails is tried again at the next use. */
   private userKeys?: Parameters<DeviceEncryption['init']>;
-
-  constructor() {
-    // Until its keys are published, nobody writes for this device.
-    inject(SocketConnectionService).reconnect$.subscribe(() => {
-      if (this.userKeys) void this.load();
-    });
-  }
 
   get ready(): boolean {
     return !!this.service?.ready;
@@ -95,8 +87,16 @@ class LazyDeviceEncryption implements DeviceEncryption, MegolmEncryption, Megolm
       this.userKeys = undefined;
     } catch (error) {
       console.error('[ERROR] the device encryption could not be loaded', error);
+      if (this.userKeys) void this.loadOnceBack();
     }
     return this.service;
+  }
+
+  /** Until its keys are published, nobody writes for this device. */
+  private async loadOnceBack(): Promise<void> {
+    const { SocketConnectionService } = await import('@core/push/socket-connection.service');
+    await firstValueFrom(this.injector.get(SocketConnectionService).reconnect$);
+    if (this.userKeys) void this.load();
   }
 }
 
