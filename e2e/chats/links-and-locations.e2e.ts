@@ -100,7 +100,8 @@ test('a location forwarded into an encrypted chat is hidden from the server', as
   await openChat(otherPage, 'Lene');
   await openChat(page, 'field-service-east');
   await choose(bubble(page, 'Ferry landing is bright again'), 'Forward');
-  await page.getByRole('option', { name: 'Mara Lindqvist', exact: true }).click();
+  // The sign of a verified person comes in its own time, and belongs to the name.
+  await page.getByRole('option', { name: /Mara Lindqvist$/ }).click();
   await page.getByRole('button', { name: 'Share' }).click();
 
   await expect(bubble(otherPage, 'Ferry landing is bright again')).toContainText('54.4745, 9.8477');
