@@ -2,6 +2,8 @@ import dayjs from 'dayjs';
 import { spaceOf } from '../files/tables';
 import type { State } from '../kernel/state';
 import { unixNow } from '../kernel/clock';
+import { createRole } from '../people/create';
+import { membershipOf } from '../people/tables';
 import { voteId } from '../surveys/tables';
 
 /** What each is called. */
@@ -28,6 +30,10 @@ const TOP_FOLDERS = 75;
 export function addLongLists(state: State, ownerId: number, senderId: number, staff: number[]): void {
   const [{ id: company_id }] = state.companies.all();
   addSurvey(state, company_id, ownerId, staff.slice(0, PEOPLE));
+  // Not every member may write to lists.
+  const sender = membershipOf(state, senderId, company_id)!;
+  const role = createRole(state, company_id, 'Dispatcher', ['create_broadcast_messages']);
+  state.memberships.update(sender, { role_ids: [...sender.role_ids, role.id] });
   state.broadcastLists.add({
     user_id: senderId,
     name: LONG_LISTS.broadcast,

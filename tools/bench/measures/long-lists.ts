@@ -115,8 +115,8 @@ export async function measureLongLists(stage: Stage): Promise<Figure[]> {
     const sent = list.waitForResponse('**/broadcast/send', { timeout: 60_000 });
     await list.keyboard.press('Enter');
     await sent;
-    await list.locator('app-broadcast-head').getByRole('button').last().click();
-    await list.locator('app-list-item', { hasText: 'Recipients' }).click();
+    await list.locator('app-broadcast-head').getByRole('button', { name: 'Information' }).click();
+    await list.getByRole('link', { name: 'Recipients' }).click();
     await scrollThrough(list, 'app-broadcast-members .content');
     await list.waitForLoadState('networkidle');
   });
