@@ -26,7 +26,8 @@ class FakeSocket extends Emitter {
   connected = false;
   knows = false;
   accepts = true;
-  isDead = false;
+  /** How long its answers take. */
+  delay = 0;
 
   connect = () => {
     this.connected = true;
@@ -40,8 +41,10 @@ class FakeSocket extends Emitter {
   };
   timeout = (wait: number) => ({
     emit: (name: string, acknowledge: Listener) => {
-      if (this.isDead) setTimeout(() => acknowledge(new Error('operation has timed out')), wait);
-      else this.emit(name, (known: unknown) => acknowledge(null, known));
+      const answer = () => this.emit(name, (known: unknown) => acknowledge(null, known));
+      if (this.delay > wait) setTimeout(() => acknowledge(new Error('operation has timed out')), wait);
+      else if (this.delay) setTimeout(answer, this.delay);
+      else answer();
     },
   });
 
@@ -152,7 +155,7 @@ it('notices when it is asked that the line has died, and has it built anew', asy
   socket.connect();
   vi.advanceTimersByTime(1000);
   expect(await service.isUpToDate()).toBe(true);
-  socket.isDead = true;
+  socket.delay = Infinity;
   expect(await service.isUpToDate()).toBe(true); // it has answered just now
   vi.setSystemTime(new Date('2030-01-01T12:00:00Z'));
   const answer = service.isUpToDate();
@@ -161,6 +164,23 @@ it('notices when it is asked that the line has died, and has it built anew', asy
   expect(told).toEqual([true]);
   await vi.advanceTimersByTimeAsync(10_000);
   expect(told).toEqual([true, false]);
+});
+
+it('is not up to date by an answer from before a sleep, nor while the server has forgotten the session', async () => {
+  const [socket] = sockets;
+  socket.connect();
+  vi.advanceTimersByTime(1000);
+  socket.delay = 100;
+  const answer = service.isUpToDate();
+  vi.setSystemTime(new Date('2030-01-01T12:00:00Z'));
+  await vi.advanceTimersByTimeAsync(100);
+  expect(await answer).toBe(false);
+
+  socket.delay = 0;
+  expect(await service.isUpToDate()).toBe(true);
+  socket.knows = socket.accepts = false;
+  service.checkAuthentification();
+  expect(await service.isUpToDate()).toBe(false);
 });
 
 it('stays unconnected until the server accepts the identity', () => {

@@ -142,8 +142,11 @@ export class SocketConnectionService {
    * after a sleep events are still on their way, and a dead line looks sound for a while.
    */
   async isUpToDate(): Promise<boolean> {
-    if (!this.connected || Date.now() - this.heardUntil < proofTime) return this.connected;
-    return Promise.race([this.askServer(), sleep(patience).then(() => false)]);
+    // The clock may have been set back.
+    const isProved = () => this.connected && Math.abs(Date.now() - this.heardUntil) < proofTime;
+    if (this.connected && !isProved()) await Promise.race([this.askServer(), sleep(patience)]);
+    // The computer may have slept between the question and its answer.
+    return isProved();
   }
 
   /** Asks the server whether it knows this session, and introduces it when not. */
@@ -239,16 +242,15 @@ export class SocketConnectionService {
     ask(0);
   }
 
-  /** False when the server does not know this session, or does not answer. */
-  private askServer(): Promise<boolean> {
+  private askServer(): Promise<void> {
     const { socket } = this;
     // It would wait for the next connection, which introduces the session by itself.
-    if (!socket.connected) return Promise.resolve(false);
+    if (!socket.connected) return Promise.resolve();
     const { engine } = socket.io;
     const askedAt = Date.now();
     return new Promise((resolve) => {
       socket.timeout(silenceTime).emit('heartbeat', (error: unknown, known: unknown) => {
-        resolve(!error && !!known);
+        resolve();
         if (socket !== this.socket) return;
         if (error) {
           // The library then builds the line anew.
@@ -258,7 +260,7 @@ export class SocketConnectionService {
           if (!this.connected) this.markUp();
         } else {
           // The server forgot us while the line stayed up: whatever came since the last event is missing.
-          if (this.connected) this.missingSince ??= this.lastConnectionDate;
+          if (this.connected) this.markDown();
           this.identify();
         }
       });
