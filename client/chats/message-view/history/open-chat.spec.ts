@@ -120,8 +120,8 @@ describe('OpenChat', () => {
     const opened = await open(chat);
     opened.look({ messages: opened.history.messages(), hasEnd: true });
     const { notifications$ } = harness.inject(SocketService);
-    for (let id = 3; id < 40; id++) notifications$.next(message(id, { chat, unread: true }));
-    expect([read(), opened.history.firstUnread()?.id]).toEqual([[2, 3, 4, 5], 6]);
+    for (const id of [3, 4, 5]) notifications$.next(message(id, { chat, unread: true }));
+    expect([read(), opened.history.firstUnread()?.id]).toEqual([[2, 3], 4]);
   });
 
   it('shows an arrival once, however often it is announced, and none of a chat with the same id', async () => {

@@ -32,9 +32,6 @@ import { changed, newVersion } from './message-changes';
 import { MessageChangesService } from './message-changes.service';
 import { type JumpTarget, MessageHistory } from './message-history';
 
-/** So many new messages surely fit on the screen together. */
-const FEW = 3;
-
 /** The part of a list that is on the screen. */
 export interface Sight {
   messages: readonly Message[];
@@ -71,8 +68,8 @@ export class OpenChat implements ChatView {
   countsUnread = false;
   /** undefined until the list has drawn something, as there may be no message yet. */
   private sight?: Sight;
-  /** Messages that arrived since then, and are yet to be drawn. */
-  private undrawn = 0;
+  /** A message has arrived since then, and is yet to be drawn. */
+  private hasUndrawn = false;
   private isCovered = false;
   private readonly subscriptions = new Subscription();
   /** Messages whose key came while they were on their way to the list. */
@@ -169,7 +166,7 @@ export class OpenChat implements ChatView {
   /** Takes note of what the user has before them. */
   look(sight: Sight): void {
     this.sight = sight;
-    this.undrawn = 0;
+    this.hasUndrawn = false;
     this.markRead();
   }
 
@@ -240,9 +237,9 @@ export class OpenChat implements ChatView {
 
   private receive(message: Message): void {
     this.typing.remove(this.chat.id, this.chat.type, message.sender.id);
-    // Not first counted and drawn, as every number would change for a moment. More at once may not fit on the screen.
+    // Not first counted and drawn, as every number would change for a moment. The next one may not fit on the screen.
     if (
-      ++this.undrawn <= FEW &&
+      !this.hasUndrawn &&
       this.history.isNext(message) &&
       this.sight?.hasEnd &&
       this.readingPlace.isReading(this.chat) &&
@@ -251,6 +248,7 @@ export class OpenChat implements ChatView {
       message.unread = false;
       this.socket.emitMessageRead(message.id);
     }
+    this.hasUndrawn = true;
     const isNew = this.history.add(message) || !this.history.hasNewest();
     if (!isNew || message.ownMessage) return;
     this.hasNewMessages.set(true);
