@@ -183,6 +183,18 @@ it('is not up to date by an answer from before a sleep, nor while the server has
   expect(await service.isUpToDate()).toBe(false);
 });
 
+it('gives a slow server the time that it needs', () => {
+  const [socket] = sockets;
+  const timeout = vi.fn();
+  Object.assign(socket.io, { timeout });
+  for (const attempt of [1, 2, 9]) socket.io.raise('reconnect_attempt', attempt);
+  expect(timeout.mock.calls).toEqual([[5000], [10_000], [20_000]]);
+  socket.delay = 9000;
+  socket.connect();
+  vi.advanceTimersByTime(20_000);
+  expect(told).toEqual([true]);
+});
+
 it('stays unconnected until the server accepts the identity', () => {
   const [socket] = sockets;
   socket.accepts = false;

@@ -30,7 +30,8 @@ declare global {
 
 const connectionOptions = { timeout: 5000, reconnectionDelay: 1000, forceNew: true };
 const heartbeatTime = 300_000;
-const acknowledgementTime = 5000;
+/** A slow line may need longer than the first attempts wait; a lost request is better soon made again. */
+const longestAttempt = 20_000;
 /** A line that has not answered for so long is dead, although the library may wait for another minute. */
 const silenceTime = 10_000;
 /** So long an answer counts: longer than the pauses between the signals of somebody who types. */
@@ -196,6 +197,9 @@ export class SocketConnectionService {
       this.logger.error('[PUSH] Socket connection error', error);
       this.markDown();
     });
+    this.on(SocketManagerEvent.ReconnectAttempt, (attempt: number) =>
+      this.socket.io.timeout(Math.min(connectionOptions.timeout * attempt, longestAttempt)),
+    );
     this.on(SocketManagerEvent.Reconnect, (attempt) =>
       this.logger.info(`[PUSH] Reconnected successfully ${now()} on attempt : ${attempt}`),
     );
@@ -230,7 +234,7 @@ export class SocketConnectionService {
       if (check >= identityChecks.length) return this.identify();
       setTimeout(() => {
         if (!isCurrent()) return;
-        socket.timeout(acknowledgementTime).emit('heartbeat', (error: unknown, known: unknown) => {
+        socket.timeout(silenceTime).emit('heartbeat', (error: unknown, known: unknown) => {
           if (!isCurrent()) return;
           if (!error && known) return this.markUp();
           // The client has loaded its chats by now; what comes from then on is missing.
