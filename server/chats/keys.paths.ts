@@ -102,9 +102,7 @@ path(
         ? placeOf('channel', channel_id)
         : placeOf('conversation', conversation_id ?? 0);
     state.chatMembers.update(requireMember(call, place).member, { key_requested: unixNow() });
-    const holders = membersOf(state, place).filter(
-      (member) => member.user_id !== user.id && !lacksKey(member),
-    );
+    const holders = membersOf(state, place).filter(({ user_id, key }) => user_id !== user.id && key !== null);
     for (const { user_id } of holders) addNotification(state, user_id, 'key_request', user.id);
     push.notify(
       holders.map(({ user_id }) => user_id),

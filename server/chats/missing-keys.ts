@@ -32,9 +32,12 @@ export function missingKeysFor(state: State, userId: number, onlyUserId?: number
   return content;
 }
 
-/** Whether the chat is closed for good: nobody has a copy that opens, so that nobody could hand it to the others. */
+/**
+ * Whether the chat is closed for good, as nobody has a copy of its key. One that its holder has asked for again may
+ * still open: often only the signature is in doubt.
+ */
 export const isKeyLost = (state: State, chat: Readonly<ChatRecord>): boolean =>
-  hasChatKey(chat) && membersOf(state, placeOfChat(chat)).every(lacksKey);
+  hasChatKey(chat) && membersOf(state, placeOfChat(chat)).every(({ key }) => key === null);
 
 export const lacksKey = ({ key, key_requested }: Readonly<ChatMemberRecord>): boolean =>
   key === null || key_requested !== null;

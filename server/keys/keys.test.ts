@@ -140,6 +140,7 @@ it('passes a chat key on to who lacks it, only with a signature that fits', asyn
     const fields = { conversation_id: 5, users: JSON.stringify(copies) };
     return (await ben.call('/message/upgradeConversationEncryption', fields)).status.value;
   };
+  await ada.call('/security/reset_content_key', { conversation_id: 5 });
   assert.deepEqual([await isOffered(), await beginAnew()], [false, 'FAILED']);
   await ada.call('/security/reset_encryption');
   await storeKeys(ada);

@@ -161,6 +161,7 @@ it('notices when it is asked that the line has died, and has it built anew', asy
   const answer = service.isUpToDate();
   await vi.advanceTimersByTimeAsync(2000);
   expect(await answer).toBe(false);
+  expect(await service.isUpToDate()).toBe(false); // at once
   expect(told).toEqual([true]);
   await vi.advanceTimersByTimeAsync(10_000);
   expect(told).toEqual([true, false]);

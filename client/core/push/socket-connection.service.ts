@@ -76,6 +76,8 @@ export class SocketConnectionService {
   private isOutageDismissed = false;
   /** Whatever the server sent before this moment has arrived. */
   private heardUntil = 0;
+  /** Set while an answer is awaited. Whoever asks in vain for long enough spares the next callers the wait. */
+  private answered?: Promise<void>;
 
   constructor() {
     globalThis.socketEvents$ = this.socketEvents$;
@@ -145,7 +147,13 @@ export class SocketConnectionService {
   async isUpToDate(): Promise<boolean> {
     // The clock may have been set back.
     const isProved = () => this.connected && Math.abs(Date.now() - this.heardUntil) < proofTime;
-    if (this.connected && !isProved()) await Promise.race([this.askServer(), sleep(patience)]);
+    if (this.connected && !isProved()) {
+      this.answered ??= Promise.race([
+        this.askServer().finally(() => (this.answered = undefined)),
+        sleep(patience),
+      ]);
+      await this.answered;
+    }
     // The computer may have slept between the question and its answer.
     return isProved();
   }

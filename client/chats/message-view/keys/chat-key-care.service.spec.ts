@@ -123,16 +123,16 @@ describe('keys of the open chat', () => {
 
   it('signs a key again only while its signature holds, and changes the chat only when the server took it', async () => {
     const care = TestBed.inject(ChatKeyCareService);
-    chat.keyExpiryTimestamp = 99;
+    Object.assign(chat, { keyExpiryTimestamp: 99, keyRequested: true });
     encryption.checkAccessKeySignatureForChat.mockResolvedValue({ accessKeySignature: Status.Invalid });
     expect(await care.checkForSignatureUpdate(chat)).toBe(false);
     encryption.checkAccessKeySignatureForChat.mockResolvedValue({ accessKeySignature: Status.Valid });
     security.setPersonalAccessKeys.mockReturnValue(of(new ApiError()));
     await care.checkForSignatureUpdate(chat);
-    expect([chat.key, chat.keyExpiryTimestamp]).toEqual(['good', 99]);
+    expect([chat.key, chat.keyExpiryTimestamp, chat.keyRequested]).toEqual(['good', 99, true]);
     security.setPersonalAccessKeys.mockReturnValue(of(true));
     await care.checkForSignatureUpdate(chat);
-    expect([chat.key, chat.keyExpiryTimestamp]).toEqual(['good again', null]);
+    expect([chat.key, chat.keyExpiryTimestamp, chat.keyRequested]).toEqual(['good again', null, null]);
   });
 
   it('hands keys to members who asked, and takes away only the requests that were served', async () => {

@@ -92,6 +92,7 @@ export class ChatKeyCareService {
       keyExpiryTimestamp: null,
       keySenderId: self.id,
       keySender: this.session.userInfo,
+      keyRequested: null,
     }));
     return true;
   }
