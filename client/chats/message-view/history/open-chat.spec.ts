@@ -122,6 +122,8 @@ describe('OpenChat', () => {
     const { notifications$ } = harness.inject(SocketService);
     for (const id of [3, 4, 5]) notifications$.next(message(id, { chat, unread: true }));
     expect([read(), opened.history.firstUnread()?.id]).toEqual([[2, 3], 4]);
+    opened.look({ messages: opened.history.messages(), hasEnd: true });
+    expect([read(), opened.history.firstUnread()?.id]).toEqual([[2, 3, 4, 5], 2]);
   });
 
   it('shows an arrival once, however often it is announced, and none of a chat with the same id', async () => {

@@ -68,8 +68,8 @@ export class OpenChat implements ChatView {
   countsUnread = false;
   /** undefined until the list has drawn something, as there may be no message yet. */
   private sight?: Sight;
-  /** A message has arrived since then, and is yet to be drawn. */
-  private hasUndrawn = false;
+  /** Messages have arrived since then, and are yet to be drawn. Before them, the line stood here. */
+  private undrawn?: { line: Message | null };
   private isCovered = false;
   private readonly subscriptions = new Subscription();
   /** Messages whose key came while they were on their way to the list. */
@@ -165,9 +165,12 @@ export class OpenChat implements ChatView {
 
   /** Takes note of what the user has before them. */
   look(sight: Sight): void {
+    const { undrawn } = this;
     this.sight = sight;
-    this.hasUndrawn = false;
+    this.undrawn = undefined;
     this.markRead();
+    // All that came is on the screen, so the user has not stopped reading.
+    if (undrawn && !this.history.countUnread()) this.history.firstUnread.set(undrawn.line);
   }
 
   send(message: Message): void {
@@ -239,7 +242,7 @@ export class OpenChat implements ChatView {
     this.typing.remove(this.chat.id, this.chat.type, message.sender.id);
     // Not first counted and drawn, as every number would change for a moment. The next one may not fit on the screen.
     if (
-      !this.hasUndrawn &&
+      !this.undrawn &&
       this.history.isNext(message) &&
       this.sight?.hasEnd &&
       this.readingPlace.isReading(this.chat) &&
@@ -248,7 +251,7 @@ export class OpenChat implements ChatView {
       message.unread = false;
       this.socket.emitMessageRead(message.id);
     }
-    this.hasUndrawn = true;
+    this.undrawn ??= { line: this.history.firstUnread() };
     const isNew = this.history.add(message) || !this.history.hasNewest();
     if (!isNew || message.ownMessage) return;
     this.hasNewMessages.set(true);

@@ -26,6 +26,7 @@ describe('nextView', () => {
     ['follows the end', atEnd, messages(101, 205), 0, { range: [181, 205], rest: undefined }],
     ['goes to the end of many', atEnd, messages(101, 400), 0, { range: [387, 400], rest: undefined }],
     ['stops at what was not seen', atEnd, messages(101, 400, 201), 201, { range: [187, 214], rest: 201 }],
+    ['begins with the first', atEnd, messages(101, 205, 202), 202, { range: [181, 205], rest: 201 }],
     ['passes what was seen', atEnd, messages(101, 205), 201, { range: [181, 205], rest: undefined }],
     ['keeps its rows', elsewhere, messages(51, 400, 201), 201, { range: [121, 140], rest: undefined }],
     ['starts anew with other messages', elsewhere, messages(1, 50), 0, { range: [37, 50], rest: undefined }],

@@ -50,10 +50,12 @@ export function nextView(
   const restedAt = placeOf(view.restsAt);
   // More of it may come before. A line further down must not take the user away from what they read.
   const isMoved = lineAt <= restedAt || (view.followsEnd && lineAt >= kept.end);
-  const restAt = isMoved ? lineAt : restedAt;
-  const restsAt = messages[restAt]?.unread ? messages[restAt] : null;
-  const most = sizeOf(view.range) + FIRST_ROWS;
   const { followsEnd } = view;
+  // The first of several new messages was taken for read, as it is shown from its beginning.
+  const isSecond = followsEnd && lineAt === kept.end + 1;
+  const restAt = isSecond ? kept.end : isMoved ? lineAt : restedAt;
+  const restsAt = isSecond || messages[restAt]?.unread ? messages[restAt] : null;
+  const most = sizeOf(view.range) + FIRST_ROWS;
   const last = messages[messages.length - 1];
   const arrived = followsEnd && kept.end === messages.length - 1 && !last.ownMessage ? last : null;
   // Thousands of missed messages may have come between two drawn rows.
