@@ -73,7 +73,9 @@ const { Members, Managers, MembersOnly } = ManageChannelMembersFilter;
           [label]="selectedChannel().name"
           [model]="table.model"
           (onSelect)="selectedMembers.set($event)"
-        />
+        >
+          <p empty>{{ 'dashboard.companySettings.user.empty' | translate }}</p>
+        </app-table>
       </app-modal-content>
       <app-modal-footer>
         <app-button
@@ -91,6 +93,7 @@ const { Members, Managers, MembersOnly } = ManageChannelMembersFilter;
       </app-modal-footer>
     </app-modal>
   `,
+  styleUrl: '../table-page.css',
   styles: `
     .tools {
       display: grid;

@@ -62,9 +62,11 @@ const DELETION = 'dashboard.companySettings.userStatus.deleteStatus';
             ) | translate
           }}</app-chip>
         </ng-template>
+        <p empty>{{ 'dashboard.companySettings.userStats.empty' | translate }}</p>
       </app-table>
     </app-table-page>
   `,
+  styleUrl: '../table-page.css',
   changeDetection: ChangeDetectionStrategy.OnPush,
 })
 export class UserStatsSettingsComponent implements UserStatsPage {

@@ -32,7 +32,7 @@ let lastId = 0;
     '[class.focus]': 'focus()',
     '[class.blurred]': 'blurred()',
     '[class.disabled]': 'disabled()',
-    '[class.error]': 'error()',
+    '[class.has-error]': 'error()',
   },
 })
 export class LabelInputComponent extends FormControlBase<string | null> {
