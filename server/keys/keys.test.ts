@@ -140,7 +140,9 @@ it('passes a chat key on to who lacks it, only with a signature that fits', asyn
     const fields = { conversation_id: 5, users: JSON.stringify(copies) };
     return (await ben.call('/message/upgradeConversationEncryption', fields)).status.value;
   };
-  await ada.call('/security/reset_content_key', { conversation_id: 5 });
+  // Asked again because of a doubtful signature, ada's copy still opens, and ben hopes for it.
+  for (const one of [ada, ben]) await one.call('/security/reset_content_key', { conversation_id: 5 });
+  assert.equal(state.notificationsByUser.get(ada.user.id).at(-1)?.subject_id, ben.user.id);
   assert.deepEqual([await isOffered(), await beginAnew()], [false, 'FAILED']);
   await ada.call('/security/reset_encryption');
   await storeKeys(ada);

@@ -135,6 +135,17 @@ describe('keys of the open chat', () => {
     expect([chat.key, chat.keyExpiryTimestamp, chat.keyRequested]).toEqual(['good again', null, null]);
   });
 
+  it('signs the keys of unopened chats ahead, each once, unless they hold for good', async () => {
+    const care = TestBed.inject(ChatKeyCareService);
+    encryption.checkAccessKeySignatureForChat.mockResolvedValue({ accessKeySignature: Status.Valid });
+    security.setPersonalAccessKeys.mockClear().mockReturnValue(of(new ApiError()));
+    const others = [null, 99, 99].map((keyExpiryTimestamp, id) =>
+      Object.assign(new Chat(), chat, { id, key: id === 2 ? '' : `good ${id}`, keyExpiryTimestamp }),
+    );
+    await Promise.all([care.signAhead(others), care.signAhead(others)]);
+    expect(security.setPersonalAccessKeys.mock.calls.map(([, keys]) => [...keys.keys()])).toEqual([[1]]);
+  });
+
   it('hands keys to members who asked, and takes away only the requests that were served', async () => {
     const request = (id: number, userId: number) => ({
       id,

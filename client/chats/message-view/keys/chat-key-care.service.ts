@@ -29,6 +29,8 @@ export class ChatKeyCareService {
   private readonly messages = inject(MessageService);
   private readonly channels = inject(ChannelsService);
 
+  private readonly signedAhead = new Set<string>();
+
   /** The chat's key as this user holds it; null when there is none that opens. */
   async openKey(chat: Chat): Promise<ByteSource | null> {
     if (chat.accessKey) return chat.accessKey;
@@ -56,6 +58,18 @@ export class ChatKeyCareService {
       `[WARN] ChatComponent.checkForSignatureUpdate chat access key signature is ${accessKeySignature} because ${failureReason}. Going to warn user.`,
     );
     return false;
+  }
+
+  /**
+   * Signs the keys of chats that may not be opened soon. Somebody else's signature ends after a month, and with their
+   * keys: whoever opened the chat then would be warned of an attacker.
+   */
+  async signAhead(chats: readonly Chat[]): Promise<void> {
+    const due = chats.filter(
+      ({ key, keyExpiryTimestamp }) => key && keyExpiryTimestamp !== null && !this.signedAhead.has(key),
+    );
+    for (const { key } of due) this.signedAhead.add(key);
+    for (const chat of due) await this.checkForSignatureUpdate(chat);
   }
 
   /** Signs the chat's key as the user's own, without expiry. */

@@ -21,9 +21,11 @@ import {
 import { type Chat, chatKey } from '@core/models/chats/chat';
 import { SocketConnectionService } from '@core/push/socket-connection.service';
 import { FeedbackService } from '@core/services/feedback.service';
+import { selectActiveCompanyChannels, selectConversations } from '@core/store/chats';
 import { EncryptionService } from '@crypto/encryption.service';
 import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { SocketService } from '@messaging/events/socket.service';
+import { Store } from '@ngrx/store';
 import { TranslateService } from '@ngx-translate/core';
 import { filter, merge } from 'rxjs';
 import { ChatKeyCareService, usesChatKey } from './chat-key-care.service';
@@ -120,6 +122,12 @@ export class ChatKeysComponent {
     effect(() => {
       this.keyState();
       untracked(() => void this.check());
+    });
+    const store = inject(Store);
+    const lists = [selectActiveCompanyChannels, selectConversations].map((list) => store.selectSignal(list));
+    effect(() => {
+      const chats = lists.flatMap((list) => list());
+      untracked(() => void this.care.signAhead(chats));
     });
     const { reconnect$ } = inject(SocketConnectionService);
     effect((onCleanup) => {
