@@ -145,7 +145,10 @@ it('introduces the session after the login, and again when the server forgot it'
   expect(told).toEqual([true]);
 
   socket.knows = false;
+  const forgotten = vi.fn();
+  service.forgotten$.subscribe(forgotten);
   vi.advanceTimersByTime(300_000);
+  expect(forgotten).toHaveBeenCalledTimes(1);
   expect(socket.sent).toEqual([identity, identity]);
   expect(told).toEqual([true, true, '07:59:50']);
 });

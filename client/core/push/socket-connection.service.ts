@@ -65,6 +65,8 @@ export class SocketConnectionService {
   readonly connected$ = new Subject<boolean>();
   /** After a disconnect, once the server sends events again: the moment, in the server's time, from which they may be missing. */
   readonly reconnect$ = new Subject<Date>();
+  /** The server has forgotten the session while the line stayed up. It may have been ended from another device. */
+  readonly forgotten$ = new Subject<void>();
   lastConnectionDate = new Date();
 
   private url = this.computePushUrl();
@@ -272,7 +274,10 @@ export class SocketConnectionService {
           if (!this.connected) this.markUp();
         } else {
           // The server forgot us while the line stayed up: whatever came since the last event is missing.
-          if (this.connected) this.markDown();
+          if (this.connected) {
+            this.markDown();
+            this.forgotten$.next();
+          }
           this.identify();
         }
       });

@@ -188,8 +188,9 @@ export class DataManagerService {
     }
     this.liveUpdates.start();
     this.socket.holdMessagesUntil(this.initialized$);
-    // After a disconnect also for the unread messages in other organisations.
-    merge(this.objectChanges.companyMembershipChanged$, this.connection.reconnect$).subscribe(
+    const { reconnect$, forgotten$ } = this.connection;
+    // After a disconnect also for the unread messages in other organisations; a session that was ended learns it so.
+    merge(this.objectChanges.companyMembershipChanged$, reconnect$, forgotten$).subscribe(
       () => void this.updateCompanies(),
     );
     this.store

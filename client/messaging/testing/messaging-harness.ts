@@ -178,6 +178,7 @@ export class MessagingHarness {
             connected: true,
             connected$: this.connected$,
             reconnect$: this.reconnect$,
+            forgotten$: NEVER,
             socketEvents$: this.socketEvents$,
           },
         },
