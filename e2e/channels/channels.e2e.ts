@@ -62,6 +62,9 @@ test('a public channel is created, and edited with a picture that is then remove
   await press(page, 'Save picture');
   await expect(page.locator('app-channel-image img')).toBeVisible();
   await expectAccessible(page);
+  server.faults.next('/channels/edit', { refuse: 'no_permission' });
+  await press(page, 'Save changes');
+  await expect(page.getByRole('alert')).toHaveText('You do not have permission for this.');
   await press(page, 'Save changes');
   await expect(row(page, 'orchard').locator('img')).toBeVisible();
   expect(channelNamed(server, 'orchard').writable).toBe('selected');

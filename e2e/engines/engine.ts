@@ -25,10 +25,17 @@ export abstract class Engine {
   see = (selector: string, text?: string): Promise<string> =>
     until(`${selector} "${text ?? ''}"`, () => this.find(selector, text));
 
+  shows = async (selector: string, text?: string): Promise<boolean> => !!(await this.find(selector, text));
+
   click = (selector: string, text?: string): Promise<void> => this.act('ElementClick', selector, text);
 
   type = (selector: string, text: string): Promise<void> =>
     this.act('ElementSendKeys', selector, undefined, { text });
+
+  /** What the window shows, as PNG. */
+  async picture(): Promise<Buffer> {
+    return Buffer.from(await this.send('TakeScreenshot'), 'base64');
+  }
 
   /** From now on looks into this frame. */
   async enterFrame(selector: string): Promise<void> {
@@ -128,6 +135,7 @@ export class WebKit extends Engine {
     ElementClick: 'POST /element/{id}/click',
     ElementSendKeys: 'POST /element/{id}/value',
     SwitchToFrame: 'POST /frame',
+    TakeScreenshot: 'GET /screenshot',
   };
   private address = '';
 

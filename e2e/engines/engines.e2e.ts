@@ -15,7 +15,20 @@ for (const [name, Browser] of Object.entries({ Firefox, WebKit }))
 
     let engine: Engine;
     test.beforeEach(() => void (engine = new Browser()));
-    test.afterEach(() => engine.close());
+    test.afterEach(async () => {
+      const info = test.info();
+      // The trace shows the other browser only.
+      const picture = info.errors.length ? await engine.picture().catch(() => undefined) : undefined;
+      if (picture) await info.attach('window', { body: picture, contentType: 'image/png' });
+      await engine.close();
+    });
+
+    /** These browsers click at a place, and what lay there may move. */
+    const openBy = (control: string, name: string, opened: string, text?: string) =>
+      expect(async () => {
+        await engine.click(control, name);
+        await expect.poll(() => engine.shows(opened, text), { timeout: 10_000 }).toBe(true);
+      }).toPass();
 
     test('signs in, writes, receives, saves a large file, shows a PDF and logs out', async ({
       server,
@@ -33,7 +46,7 @@ for (const [name, Browser] of Object.entries({ Firefox, WebKit }))
       await engine.click('button', 'Use encryption password');
       await engine.type('input[type=password]', lene.keyPassword + ENTER);
       await engine.click('[role=dialog] button', 'Close');
-      await engine.click('app-chat-list a', 'Mara Lindqvist');
+      await openBy('app-chat-list a', 'Mara Lindqvist', 'app-chat-head', 'Mara Lindqvist');
       await engine.type('app-chat-input [role=textbox]', `Is this the survey?${ENTER}`);
       await bubble(mara, 'Is this the survey?').waitFor();
 
@@ -46,14 +59,13 @@ for (const [name, Browser] of Object.entries({ Firefox, WebKit }))
         .setInputFiles([large, { name: 'Minutes.pdf', mimeType: 'application/pdf', buffer: minutes }]);
       await dialog.getByRole('button', { name: 'Send', exact: true }).click();
       const saved = () => readFile(join(engine.home, large.name)).catch(() => undefined);
-      // These browsers click at a place, and the second message moves what lay there.
       await engine.see('app-chat-message button', 'Minutes.pdf');
       await expect(async () => {
         await engine.click('app-chat-message button', large.name);
         await expect.poll(async () => (await saved())?.equals(large.buffer), { timeout: 15_000 }).toBe(true);
       }).toPass();
 
-      await engine.click('app-chat-message button', 'Minutes.pdf');
+      await openBy('app-chat-message button', 'Minutes.pdf', 'app-pdf-viewer iframe');
       await engine.enterFrame('app-pdf-viewer iframe');
       await engine.see('.textLayer', 'Protokoll');
       await engine.leaveFrames();

@@ -26,7 +26,13 @@ import { ChannelFormComponent } from '../form/channel-form.component';
 import { injectChannelOptions } from './channel-options';
 import { ChannelCreationErrors } from './channel-requests';
 
-const { channelExists, invalidParameters, invalidValue } = ChannelCreationErrors;
+const { channelExists, invalidParameters, invalidValue, noPermission } = ChannelCreationErrors;
+/** What no field of the form is to blame for. */
+const REFUSALS = {
+  gone: 'sharedEdits.gone',
+  permission: 'globalError.NoPermission.message',
+  other: 'dashboard.companySettings.channels.editChannelModal.errors.undefined',
+};
 
 /** Changes the settings of a channel. */
 @Component({
@@ -57,13 +63,8 @@ const { channelExists, invalidParameters, invalidValue } = ChannelCreationErrors
               [(formData)]="channelFormData"
             />
           </div>
-          @if (error() === 'other' || error() === 'gone') {
-            <app-alert type="danger">{{
-              (error() === 'gone'
-                ? 'sharedEdits.gone'
-                : 'dashboard.companySettings.channels.editChannelModal.errors.undefined'
-              ) | translate
-            }}</app-alert>
+          @if (refusal(); as text) {
+            <app-alert type="danger">{{ text | translate }}</app-alert>
           }
           <footer>
             <app-button
@@ -100,10 +101,12 @@ export class EditChannelComponent {
   protected readonly channelFormData = linkedSignal(() => editedChannelData(this.chat()));
   protected readonly isBoundToGroup = computed(() => !!(this.chat().groupId || this.chat().ldapName));
   protected readonly isSaving = signal(false);
-  protected readonly error = signal<'name' | 'period' | 'gone' | 'other' | null>(null);
+  protected readonly error = signal<'name' | 'period' | null>(null);
+  protected readonly refusal = signal<string | null>(null);
 
   protected async editChannel(): Promise<void> {
     this.error.set(null);
+    this.refusal.set(null);
     this.isSaving.set(true);
     const isSaved = await this.saveEdits(this.chat());
     this.isSaving.set(false);
@@ -146,9 +149,10 @@ export class EditChannelComponent {
 
   private showRefusal(refusal: ApiError | null): false {
     const code = refusal?.shortMessage;
-    if (refusal === null) this.error.set('gone');
+    if (refusal === null) this.refusal.set(REFUSALS.gone);
     else if (code === channelExists || code === invalidParameters) this.error.set('name');
-    else this.error.set(code === invalidValue && this.channelFormData().messageTtl ? 'period' : 'other');
+    else if (code === invalidValue && this.channelFormData().messageTtl) this.error.set('period');
+    else this.refusal.set(code === noPermission ? REFUSALS.permission : REFUSALS.other);
     return false;
   }
 }
