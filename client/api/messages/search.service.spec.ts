@@ -107,7 +107,7 @@ describe('found messages', () => {
     return { harness, store, service: harness.inject(SearchService) };
   };
 
-  it('get their chats, each fetched once; those of unknown channels are left out and counted', async () => {
+  it('get their chats, each fetched once and kept out of the chat list; those of unknown channels are left out and counted', async () => {
     const { harness, store, service } = setUp();
     const page = await harness.result(service.messages(window));
     if (page instanceof ApiError) throw page;
@@ -122,7 +122,9 @@ describe('found messages', () => {
       ['/channels/infos', '[8,9]'],
       ['/message/conversation', '7'],
     ]);
-    expect(store.selectSignal(selectConversations)()).toMatchObject([{ id: 7 }]);
+    expect(store.selectSignal(selectConversations)()).toEqual([]);
+    await harness.result(service.messages(window));
+    expect(harness.sent.filter(({ path }) => path === '/message/conversation')).toHaveLength(1);
   });
 
   it('are not passed off as complete when their chats cannot be asked for', async () => {

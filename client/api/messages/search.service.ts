@@ -9,12 +9,7 @@ import { integerOr, listOf, listOfValues, type Json } from '@core/models/reading
 import { User } from '@core/models/people/user';
 import { ApiError, required } from '@core/request/api-error';
 import { BaseApiService, RetryStrategy } from '@core/request/base-api.service';
-import {
-  ConversationAction,
-  ConversationActionType,
-  selectActiveCompanyChannels,
-  selectConversations,
-} from '@core/store/chats';
+import { selectActiveCompanyChannels, selectConversations } from '@core/store/chats';
 import { Store } from '@ngrx/store';
 import { Observable, firstValueFrom, forkJoin, map } from 'rxjs';
 import { ChannelsService } from '../channels/channels.service';
@@ -53,6 +48,8 @@ export class SearchService extends BaseApiService {
 
   private readonly conversationsInStore = this.store.selectSignal(selectConversations);
   private readonly channelsInStore = this.store.selectSignal(selectActiveCompanyChannels);
+  /** Not in the store, or a search would bring archived conversations back into the chat list. */
+  private readonly unlistedConversations = new Map<number, Chat>();
 
   files(text: string, storage?: SearchedStorage): Observable<CloudFile[] | ApiError> {
     return this.call('/search/files', this.inStorage(text, storage), (p) =>
@@ -135,7 +132,7 @@ export class SearchService extends BaseApiService {
   /** Builds each message with its chat; those of chats that nobody knows any more are left out. */
   private async withChats(records: Json[]): Promise<Page<Message> | ApiError> {
     const channels = byId(this.channelsInStore());
-    const conversations = byId(this.conversationsInStore());
+    const conversations = new Map([...this.unlistedConversations, ...byId(this.conversationsInStore())]);
     const [fetchedChannels, fetchedConversations] = await Promise.all([
       this.fetchChannels(missing(records.map(channelOf), channels)),
       this.fetchConversations(missing(records.map(conversationOf), conversations)),
@@ -175,8 +172,7 @@ export class SearchService extends BaseApiService {
     );
     const failure = answers.find((answer) => answer instanceof ApiError);
     const fetched = answers.filter((answer) => answer instanceof Chat);
-    for (const chat of fetched)
-      this.store.dispatch(new ConversationAction(ConversationActionType.ADD_CONVERSATION, chat));
+    for (const chat of fetched) this.unlistedConversations.set(chat.id, chat);
     return failure ?? fetched;
   }
 
