@@ -6,6 +6,8 @@ import { Observable, firstValueFrom } from 'rxjs';
 export const LARGEST_PAGE = 1000;
 /** A server may also send fewer than asked for, but fewer than these only at the end of a list. */
 export const SMALLEST_PAGE = 20;
+/** No list is as long: the server sends the same page again and again. */
+const ENDLESS = 200_000;
 
 /**
  * One page of a list from which records may have been left out. The next offset and the end of the list follow
@@ -16,7 +18,7 @@ export interface Page<T> {
   received: number;
 }
 
-/** Every page in turn from an offset on, until one has fewer than `size`; one failed page fails the whole. */
+/** Every page in turn from an offset on, until one has fewer than `size`; a failed page or an endless list fails the whole. */
 export async function allPages<T>(
   size: number,
   fetch: (offset: number) => Observable<Page<T> | ApiError>,
@@ -24,11 +26,12 @@ export async function allPages<T>(
   query: Query = firstValueFrom,
 ): Promise<T[] | ApiError> {
   const all: T[] = [];
-  for (;;) {
+  while (offset < ENDLESS) {
     const page = await query(fetch(offset));
     if (page instanceof ApiError) return page;
     all.push(...page.items);
     if (page.received < size) return all;
     offset += page.received;
   }
+  return new ApiError();
 }

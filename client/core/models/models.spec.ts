@@ -132,6 +132,7 @@ const oddRecords: [type: new () => Deserializable, sent: Json, read: Json][] = [
   [Message, { metainfo: 'null', messagePayload: '{broken' }, { metaInfo: null, parsedPayload: undefined }],
   [Message, { metainfo: '{"v":1,"style":"md"}' }, { metaInfo: { v: 1, style: 'md' } }],
   [Message, { location: { latitude: 52.37 } }, { location: null }],
+  [Message, { files: [null, { id: 4 }] }, { files: [{ id: 4 }] }],
   [
     Message,
     { webhook: { id: '7', name: 'CI' }, activity_object_type_type: 'x' },

@@ -146,7 +146,7 @@ it('follows sent and deleted messages, and catches up after a disconnect', async
   await cache.storeMessages([regretted]); // a page that was fetched before the deletion
   expect(await textsOf(team)).toEqual(['', 'own']);
 
-  harness.raise('message_changed', { id: 2, channel_id: 1, text: 'edited' });
+  harness.raise('message_changed', [null, { id: 2, channel_id: 1, text: 'edited' }]);
   await vi.waitFor(async () => expect(await textsOf(team)).toEqual(['', 'edited']));
 
   harness.connected$.next(false);

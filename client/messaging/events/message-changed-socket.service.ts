@@ -18,7 +18,7 @@ export class MessageChangedSocketService {
 
   constructor() {
     this.connection.on(SocketEvent.MessageChanged, (changed?: Json) => {
-      for (const record of [changed ?? []].flat()) {
+      for (const record of [changed].flat().filter(Boolean)) {
         this.connection.refreshLastConnectionDate();
         this.messageChangedSource.next(record);
       }

@@ -4,7 +4,7 @@ import { ChannelTypeEnum, Chat, ChatTypeEnum } from '@core/models/chats/chat';
 import { customHtmlFormat } from '@core/models/keys/room-keys';
 import { FileFactoryService } from '@core/models/files/file-factory.service';
 import { Message } from '@core/models/chats/message';
-import { listOfValues, type Json } from '@core/models/reading';
+import type { Json } from '@core/models/reading';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { EncryptionService } from '@crypto/encryption.service';
 import { Observable, Subject, defer, map } from 'rxjs';
@@ -81,7 +81,7 @@ export class MessageFactoryService extends MessageFactory {
     try {
       message.deserialize(record);
       message.ownMessage = message.sender.id === this.session.userInfo?.id;
-      message.files = listOfValues<Json>(record.files).map((file) => this.fileFactory.create(file));
+      message.files = message.files.map((file) => this.fileFactory.create(file));
     } catch (error) {
       logFailure(error);
     }

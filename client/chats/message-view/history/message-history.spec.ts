@@ -104,6 +104,14 @@ describe('MessageHistory', () => {
     expect([ids(history)[0], history.firstUnread()?.id, history.holdsUnread(5)]).toEqual([71, 140, true]);
   });
 
+  it('stops loading when the server sends the same page again and again', async () => {
+    const { fetch } = new Server(30);
+    const history = new MessageHistory((options) => fetch({ ...options, offset: 0, before: undefined }));
+    await history.open();
+    await history.loadOlder();
+    expect([history.isLoading(), history.hasFailed()]).toEqual([false, true]);
+  });
+
   it('marks the beginning when everything is unread', async () => {
     const history = new MessageHistory(new Server(3, 3).fetch);
     await history.open(3);

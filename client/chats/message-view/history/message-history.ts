@@ -23,6 +23,8 @@ const CATCH_UP_REQUESTS = 4;
 const CATCH_UP_PAUSE_MS = 5000;
 /** So many messages from before a disconnect are asked for again: they may have been deleted, read or liked meanwhile. */
 const REVIEWED = 50;
+/** So many pages without anything new come only from a server that sends the same one again and again. */
+const MAX_STALE_PAGES = 20;
 
 /**
  * The loaded stretch of one chat's messages, oldest first. It reaches to the newest message, or lies around a message
@@ -247,7 +249,8 @@ export class MessageHistory {
     const limit = offsetPageSize ?? wanted;
     const before = first && !offsetPageSize ? justAfter(first) : undefined;
     const known = first && offsetPageSize ? this.list().filter(({ id }) => id).length : 0;
-    for (let offset = known; ; offset += limit) {
+    for (let pages = 0; pages < MAX_STALE_PAGES; pages++) {
+      const offset = known + pages * limit;
       const page = this.marksUnread
         ? await this.firstPage(limit, offset, unread)
         : await this.fetch({ limit, offset, before });
@@ -258,6 +261,7 @@ export class MessageHistory {
       this.marksUnread = false;
       if (added.length || this.hasOldest()) return true;
     }
+    return false;
   }
 
   /** With the page before it when unread messages lie there: the user has passed over them, and read others since. */

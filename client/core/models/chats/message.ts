@@ -2,7 +2,18 @@ import { StringUtils } from '@base/text/string-utils';
 import { Chat } from './chat';
 import type { CloudFile } from '../files/cloud-file';
 import { GeoLocation } from './geo-location';
-import { flag, float, integerOr, listOf, model, text, time, timeOrNone, type Json } from '../reading';
+import {
+  flag,
+  float,
+  integerOr,
+  listOf,
+  listOfValues,
+  model,
+  text,
+  time,
+  timeOrNone,
+  type Json,
+} from '../reading';
 import { User } from '../people/user';
 
 export { GeoLocation } from './geo-location';
@@ -190,7 +201,7 @@ export class Message {
     this.encrypted = StringUtils.toBoolean(json.encrypted);
     this.iv = text(json.iv);
 
-    this.files = json.files || [];
+    this.files = listOfValues<CloudFile | null>(json.files).filter((file) => file !== null);
     this.hasFileAttached = flag(json.has_file_attached);
     this.links = listOf(LinkPreview, json.links);
     this.location = model(GeoLocation, json.location);
