@@ -4,7 +4,7 @@ import { demoAccounts } from '../../server/demo/demo';
 import type { RunningServer } from '../../server/start';
 import { Client } from '../../server/testing';
 import { expect, test } from '../support/fixtures';
-import { openChat } from '../support/messages';
+import { bubble, choose, openChat } from '../support/messages';
 import { signIn } from '../support/sign-in';
 import { sleepWhile } from '../support/sleep';
 import { chooseFromMenu, row } from '../support/steps';
@@ -86,6 +86,26 @@ test('only what was on the screen counts as read, and a line stands where the re
   await expect(page.getByText('Missed 100.')).toBeInViewport();
   await expect.poll(() => unreadInCanteen(server)).toBeLessThan(missed);
   expect(unreadInCanteen(server)).toBeGreaterThan(60);
+});
+
+test('what arrives behind a dialog is read when the dialog is gone', async ({ page, server }) => {
+  await signIn(page);
+  await openChat(page, 'canteen');
+  await writeInCanteen(server, 1, 'Seen');
+  await expect.poll(() => unreadInCanteen(server)).toBe(0);
+  // One of the chat, and one of the page.
+  for (const open of [
+    () => page.getByRole('button', { name: 'Attachment' }).click(),
+    () => choose(bubble(page, 'Seen 1.'), 'Forward'),
+  ]) {
+    await open();
+    await page.getByRole('dialog').waitFor();
+    await writeInCanteen(server, 1, 'Covered');
+    await expect(row(page, 'canteen')).toContainText('1');
+    expect(unreadInCanteen(server)).toBe(1);
+    await page.keyboard.press('Escape');
+    await expect.poll(() => unreadInCanteen(server)).toBe(0);
+  }
 });
 
 test('after a sleep of the computer, the reader goes on where they stopped', async ({ page, server }) => {

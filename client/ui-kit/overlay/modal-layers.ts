@@ -1,9 +1,14 @@
+import { signal } from '@angular/core';
+
 /** What lies above dialogs, or only speaks to screen readers, and so keeps working. */
 const exempt = '[data-above-dialogs], .cdk-live-announcer-element, .cdk-overlay-backdrop';
 const overlays = '.cdk-overlay-container';
 
 const dialogs: HTMLElement[] = [];
 const blocked = new Set<Element>();
+const count = signal(0);
+/** How many dialogs are open. What is behind them has become inert, or free again, when this changes. */
+export const dialogCount = count.asReadonly();
 /** A screen may be replaced behind an open dialog. */
 const additions = new MutationObserver(update);
 
@@ -38,6 +43,7 @@ function update(): void {
     element.setAttribute('inert', '');
     blocked.add(element);
   }
+  count.set(dialogs.length);
 }
 
 function* elementsBehind(dialog: HTMLElement): Generator<Element> {

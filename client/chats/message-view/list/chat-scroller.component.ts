@@ -22,6 +22,7 @@ import type { Message } from '@core/models/chats/message';
 import { PerformanceMonitorService, TrackedInteraction } from '@core/services/performance-monitor.service';
 import { IconComponent } from '@kit/icon/icon.component';
 import { RovingListDirective } from '@kit/lists/roving-list.directive';
+import { dialogCount } from '@kit/overlay/modal-layers';
 import { SpinnerComponent } from '@kit/spinner/spinner.component';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ChatMessageComponent } from '../bubble/chat-message.component';
@@ -81,6 +82,8 @@ export class ChatScrollerComponent {
   readonly isLoading = input(false);
   /** Id of the message before which others are still on their way. */
   readonly missingBefore = input<number | null>(null);
+  /** A dialog of the chat itself lies over the list, which is inert then. */
+  readonly isCovered = input(false);
   readonly selectMode = input(false);
   readonly selectedMessage = input<Message | null>(null);
   /** A message arrived that the user may not have seen. */
@@ -144,6 +147,8 @@ export class ChatScrollerComponent {
     afterRenderEffect(() => {
       this.rows();
       this.searchedMsgIndex();
+      this.isCovered();
+      dialogCount();
       untracked(() => this.settle());
     });
     inject(DestroyRef).onDestroy(() => {
@@ -281,12 +286,14 @@ export class ChatScrollerComponent {
     const edges = scroller.getBoundingClientRect();
     const places = this.rowElements().map((row) => row.nativeElement.getBoundingClientRect());
     this.hoverDate.set(this.findHoverDate(toTop > 0, edges, places));
+    const isBehindDialog = !!scroller.closest('[inert]');
     const isSeen = ({ top, bottom, height }: DOMRect) =>
+      !isBehindDialog &&
       Math.min(bottom, edges.bottom) - Math.max(top, edges.top) >= Math.min(height, SEEN_HEIGHT);
     const messages = this.rows()
       .filter((_, at) => places[at] && isSeen(places[at]))
       .map(({ message }) => message);
-    this.inSight.emit({ messages, hasEnd: isAtEnd && this.loadedNewestMessage() });
+    this.inSight.emit({ messages, hasEnd: isAtEnd && !isBehindDialog && this.loadedNewestMessage() });
   }
 
   /** The day at the upper edge, unless a label of the list stands there or there is only one day. */
