@@ -3,6 +3,7 @@ import { MessageService } from '@api/messages/message.service';
 import { generateAES_Key, importAES_KeyFromJWK } from '@base/crypto/aes';
 import { AesMode } from '@base/crypto/enums';
 import { exportKeyAsStrJWK } from '@base/crypto/key-formats';
+import { sleep } from '@base/sleep';
 import { IndexedDBStore } from '@core/databases/indexed-db-schema';
 import { ChannelTypeEnum, type Chat, chatKey, ChatTypeEnum } from '@core/models/chats/chat';
 import { Message } from '@core/models/chats/message';
@@ -77,13 +78,14 @@ export class CacheService {
   /** Whether a manager deleted it, by message id: a page that was fetched before a deletion may be stored after it. */
   private readonly deletions = new Map<number, boolean>();
 
-  /** Fills the cache and keeps it current. Ends after the first pass. */
-  async start(companies: readonly Company[], limits?: ServerRateLimits | null): Promise<void> {
+  /** Opens the cache, and after `delayMs` fills it and keeps it current. Ends after the first pass. */
+  async start(companies: readonly Company[], limits?: ServerRateLimits | null, delayMs = 0): Promise<void> {
     if (this.running || !companies.length) return;
     this.running = true;
     try {
       const [{ CacheSync }] = await Promise.all([import('./cache-sync'), this.getEncryptionKey()]);
       this.sync = this.injector.get(CacheSync);
+      if (delayMs) await sleep(delayMs);
       if (this.running) await this.sync.start(companies, limits);
     } catch (error) {
       this.stop();

@@ -8,6 +8,11 @@ import { Store } from '@ngrx/store';
 import { firstValueFrom, filter } from 'rxjs';
 import { CacheService } from './cache.service';
 
+/**
+ * The first pass lists every chat, which costs as much as half of the start. Nobody waits for it: until it is done, the
+ * server is asked.
+ */
+const SYNC_DELAY_MS = 10_000;
 const editionsWithoutCache: readonly string[] = [Brands.Ostrel, Brands.Ulfen];
 
 /** Starts the object cache for a session that stays signed in, once its messages can be decrypted. */
@@ -18,5 +23,5 @@ export async function startCache(injector: Injector): Promise<void> {
   if (session.encryptionSupport && session.encryptionEnabled)
     await firstValueFrom(injector.get(EncryptionService).initialized$.pipe(filter(Boolean)));
   const companies = injector.get(Store).selectSignal(selectCompanies)();
-  await injector.get(CacheService).start(companies, session.serverConfig.serverRateLimits);
+  await injector.get(CacheService).start(companies, session.serverConfig.serverRateLimits, SYNC_DELAY_MS);
 }
