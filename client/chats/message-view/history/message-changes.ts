@@ -108,9 +108,13 @@ const extrasOf = ({ files, links, location }: Message): string =>
 
 /** A shown message as the server has it now; the same record when nothing happened to it. */
 export function inLatestState(shown: Message, next: Message): Message {
+  // The server may not know yet what was read here.
+  const unread = shown.unread && next.unread;
   const isSame =
-    followed.every((field) => shown[field] === next[field]) && extrasOf(shown) === extrasOf(next);
+    unread === shown.unread &&
+    followed.every((field) => shown[field] === next[field]) &&
+    extrasOf(shown) === extrasOf(next);
   if (isSame) return shown;
   const { flagged, liked, deletedByManager } = next;
-  return changed(newVersion(next).apply(shown), { flagged, liked, deletedByManager });
+  return changed(newVersion(next).apply(shown), { unread, flagged, liked, deletedByManager });
 }

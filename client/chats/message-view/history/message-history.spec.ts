@@ -304,6 +304,20 @@ describe('MessageHistory', () => {
     expect(history.messages()[29]).toBe(before[29]);
   });
 
+  it('counts nothing as unread that was deleted or read elsewhere while it was disconnected', async () => {
+    const server = new Server(100, 80);
+    const history = new MessageHistory(server.fetch);
+    await history.open(80);
+    // The server has yet to learn of the last one.
+    history.markRead(new Set([100]));
+    history.noteDisconnect();
+    server.messages = server.messages.map(({ id }) =>
+      id === 97 ? message(id, { deleted: true, text: '' }) : message(id, { unread: id > 97 }),
+    );
+    await history.catchUp(new Date());
+    expect(history.countUnread()).toBe(2);
+  });
+
   it('drops answers that come after it was closed', async () => {
     const history = new MessageHistory(new Server(40).fetch);
     const opening = history.open();

@@ -21,7 +21,10 @@ const CATCH_UP_PAGE = 100;
 /** Side by side; of a browser's six connections, two stay free for what the user does meanwhile. */
 const CATCH_UP_REQUESTS = 4;
 const CATCH_UP_PAUSE_MS = 5000;
-/** So many messages from before a disconnect are asked for again: they may have been deleted, read or liked meanwhile. */
+/**
+ * So many messages from before a disconnect are asked for again: they may have been deleted, read or liked meanwhile.
+ * There are more when more are unread, since the chat's count follows from them.
+ */
 const REVIEWED = 50;
 /** So many pages without anything new come only from a server that sends the same one again and again. */
 const MAX_STALE_PAGES = 20;
@@ -372,7 +375,8 @@ export class MessageHistory {
   private reviewedFrom(since: number): number {
     const messages = this.list();
     const last = messages.findLastIndex(({ id, microTime }) => id && microTime <= since);
-    return last < 0 ? since : messages[Math.max(last - REVIEWED, 0)].microTime;
+    const reviewed = Math.max(REVIEWED, Math.min(this.countUnread(), MAX_UNREAD));
+    return last < 0 ? since : messages[Math.max(last - reviewed, 0)].microTime;
   }
 
   private review(again: readonly Message[]): void {
