@@ -126,8 +126,12 @@ it('passes a chat key on to who lacks it, only with a signature that fits', asyn
   assert.deepEqual([copy.key, copy.key_sender, copy.signature_expiry], ['for ben', ada.user.id, 99]);
   assert.equal((await hand(['for ben$uid$99', ...members].join('$'))).status.value, 'FAILED');
 
-  // New keys open no old copy, so the member lacks the chat key again.
+  // New keys open no old copy, so the member lacks the chat key again. Another device may still be signing its own.
+  const laptop = await Client.signIn(server, 'ben');
+  await ben.call('/security/lock_key_generation');
   await ben.call('/security/reset_encryption');
+  const own = (copy: string) => JSON.stringify({ channels: {}, conversations: { 5: copy } });
+  await laptop.call('/security/set_personal_access_keys', { keys: own('for ben'), signatures: own('ab') });
   assert.equal(state.chatMembers.get(memberId(place, ben.user.id))!.key, null);
   const { signingKey: newSigningKey } = await storeKeys(ben);
 

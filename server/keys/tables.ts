@@ -132,9 +132,10 @@ export function checkChatKey(
   if (!key) return { key: null, key_signature: null, signature_expiry: null, key_sender: null };
   const signingKey = state.keyPairs.get(keyPairId(senderId, 'signing', 'jwk'));
   if (signingKey && !signature) refuse('missing_access_key_signature', 'The chat key must be signed');
-  if (signingKey && signature) {
+  if (signature) {
     const text = chatKeyText(key, uniqueIdentifier, expiry ?? null, memberIds);
-    if (!isSignedBy(readJwk(signingKey.public_key), text, signature)) {
+    // Without a signing key, another of the user's devices is just replacing the keys that this was made with.
+    if (!signingKey || !isSignedBy(readJwk(signingKey.public_key), text, signature)) {
       refuse('invalid_access_key_signature', 'The signature of the chat key is not valid');
     }
   }

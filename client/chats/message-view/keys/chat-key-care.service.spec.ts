@@ -40,6 +40,7 @@ describe('keys of the open chat', () => {
   const security = { resetKey: vi.fn(), setPersonalAccessKeys: vi.fn(), getMissingKeys: vi.fn() };
   const notifications = { get: vi.fn(), count: () => of(null), delete: vi.fn(() => of(true)) };
   const handler = { sendKeys: vi.fn() };
+  const findChat = vi.fn();
 
   beforeEach(() => {
     chat = Object.assign(new Chat(), {
@@ -75,6 +76,7 @@ describe('keys of the open chat', () => {
         {
           provide: ChatService,
           useValue: {
+            findChat,
             changeChat: (_: Chat, change: (latest: Chat) => Partial<Chat>) =>
               Object.assign(chat, change(chat)),
           },
@@ -135,12 +137,18 @@ describe('keys of the open chat', () => {
     expect([chat.key, chat.keyExpiryTimestamp, chat.keyRequested]).toEqual(['good again', null, null]);
   });
 
-  it('signs the keys of unopened chats ahead, each once, unless they hold for good', async () => {
+  it('signs the keys of unopened chats ahead, each once, unless they hold for good by then', async () => {
     const care = TestBed.inject(ChatKeyCareService);
     encryption.checkAccessKeySignatureForChat.mockResolvedValue({ accessKeySignature: Status.Valid });
     security.setPersonalAccessKeys.mockClear().mockReturnValue(of(new ApiError()));
-    const others = [null, 99, 99].map((keyExpiryTimestamp, id) =>
+    const others = [null, 99, 99, 99].map((keyExpiryTimestamp, id) =>
       Object.assign(new Chat(), chat, { id, key: id === 2 ? '' : `good ${id}`, keyExpiryTimestamp }),
+    );
+    // The last one is opened, and gets a better key, while the others are signed.
+    findChat.mockImplementation((id: number) =>
+      id === 3
+        ? Object.assign(new Chat(), others[3], { key: 'good new', keyExpiryTimestamp: null })
+        : others[id],
     );
     await Promise.all([care.signAhead(others), care.signAhead(others)]);
     expect(security.setPersonalAccessKeys.mock.calls.map(([, keys]) => [...keys.keys()])).toEqual([[1]]);

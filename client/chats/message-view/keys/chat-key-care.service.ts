@@ -69,7 +69,11 @@ export class ChatKeyCareService {
       ({ key, keyExpiryTimestamp }) => key && keyExpiryTimestamp !== null && !this.signedAhead.has(key),
     );
     for (const { key } of due) this.signedAhead.add(key);
-    for (const chat of due) await this.checkForSignatureUpdate(chat);
+    for (const chat of due) {
+      // With many chats this takes a while, and the user may have opened this one or got a better key for it.
+      const latest = this.chats.findChat(chat.id, chat.type) ?? chat;
+      if (latest.key === chat.key) await this.checkForSignatureUpdate(latest);
+    }
   }
 
   /** Signs the chat's key as the user's own, without expiry. */
