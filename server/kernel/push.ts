@@ -74,6 +74,8 @@ export class Push {
     this.io = new Server(http, {
       cors: { origin: LOCAL_ORIGIN, credentials: true },
       serveClient: false,
+      // The change from polling to a web socket takes a slow line several round trips.
+      upgradeTimeout: 60_000,
       allowRequest: (_request, decide) => decide(null, !this.refusing),
     });
     this.io.on('connection', (socket) => this.welcome(socket));

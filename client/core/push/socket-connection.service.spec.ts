@@ -19,7 +19,10 @@ class Emitter {
 
 /** The push server's end: it knows a session some time after the introduction, as a real one does. */
 class FakeSocket extends Emitter {
-  readonly io = Object.assign(new Emitter(), { engine: { close: () => this.drop('forced close') } });
+  readonly io = Object.assign(new Emitter(), {
+    engine: { close: () => this.drop('forced close') },
+    opts: { rememberUpgrade: false },
+  });
   readonly sent: unknown[][] = [];
   readonly onAny = vi.fn();
   readonly onAnyOutgoing = vi.fn();
@@ -189,10 +192,13 @@ it('is not up to date by an answer from before a sleep, nor while the server has
 
 it('gives a slow server the time that it needs', () => {
   const [socket] = sockets;
-  const timeout = vi.fn();
-  Object.assign(socket.io, { timeout });
-  for (const attempt of [1, 2, 9]) socket.io.raise('reconnect_attempt', attempt);
-  expect(timeout.mock.calls).toEqual([[5000], [10_000], [20_000]]);
+  const attempts: unknown[] = [];
+  Object.assign(socket.io, { timeout: (wait: number) => attempts.push(wait) });
+  for (const attempt of [1, 2, 9]) {
+    socket.io.raise('reconnect_attempt', attempt);
+    attempts.push(socket.io.opts.rememberUpgrade);
+  }
+  expect(attempts).toEqual([5000, false, 10_000, true, 20_000, false]);
   socket.delay = 9000;
   socket.connect();
   vi.advanceTimersByTime(20_000);

@@ -207,9 +207,13 @@ export class SocketConnectionService {
       this.logger.error('[PUSH] Socket connection error', error);
       this.markDown();
     });
-    this.on(SocketManagerEvent.ReconnectAttempt, (attempt: number) =>
-      this.socket.io.timeout(Math.min(connectionOptions.timeout * attempt, longestAttempt)),
-    );
+    this.on(SocketManagerEvent.ReconnectAttempt, (attempt: number) => {
+      const { io: manager } = this.socket;
+      manager.timeout(Math.min(connectionOptions.timeout * attempt, longestAttempt));
+      // Servers end a connection that takes too long to change from polling to a web socket. Every other attempt begins
+      // with the latter if that has worked before: a network may let none through.
+      manager.opts.rememberUpgrade = attempt % 2 === 0;
+    });
     this.on(SocketManagerEvent.Reconnect, (attempt) =>
       this.logger.info(`[PUSH] Reconnected successfully ${now()} on attempt : ${attempt}`),
     );
