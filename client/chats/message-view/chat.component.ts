@@ -187,6 +187,7 @@ export class ChatComponent {
 
   protected reload(): void {
     this.keyVersion.update((version) => version + 1);
+    this.queue.tryAgain();
   }
 
   private openChat(target: JumpTarget | null): void {

@@ -151,6 +151,17 @@ it('gives up no message while the connection is down, and goes on in order as so
   expect(tries).toEqual(['channel one', 'channel two']);
 });
 
+it('sends a message at once when a key has come that it waited for', async () => {
+  const queue = openPage();
+  server = async () => null;
+  queue.add(write('one', channel(5)));
+  await passing(0);
+  server = async (message) => stored(message);
+  queue.tryAgain();
+  await passing(0);
+  expect(tries).toHaveLength(2);
+});
+
 it('keeps what is not sent over a reload, and sends it again only when the user asks', async () => {
   server = () => new Promise(() => undefined);
   const before = openPage();

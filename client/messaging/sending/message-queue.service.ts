@@ -44,7 +44,7 @@ export class MessageQueueService {
   private readonly queues = new Map<string, ChatQueue>();
   /** While the push connection is down, no further message is begun. */
   private isPaused = false;
-  private readonly isBack$ = new Subject<void>();
+  private readonly triesAgain$ = new Subject<void>();
 
   constructor() {
     inject(SocketConnectionService)
@@ -52,12 +52,15 @@ export class MessageQueueService {
       .subscribe((connected) => {
         const isBack = connected && this.isPaused;
         this.isPaused = !connected;
-        for (const queue of this.queues.values()) {
-          if (isBack && queue.active) queue.active.sendingTries = 0;
-          this.advance(queue);
-        }
-        if (isBack) this.isBack$.next();
+        if (isBack) this.tryAgain();
+        for (const queue of this.queues.values()) this.advance(queue);
       });
+  }
+
+  /** Sends at once what waits after a failure, as its reason may be gone: the connection is back, or a chat's key has come. */
+  tryAgain(): void {
+    for (const { active } of this.queues.values()) if (active) active.sendingTries = 0;
+    this.triesAgain$.next();
   }
 
   /** Queues a message for its `chat`. One that failed goes out again; one that is on its way is not sent twice. */
@@ -159,7 +162,7 @@ export class MessageQueueService {
       } catch (error) {
         if (error instanceof NotSendable) break;
       }
-      await firstValueFrom(race(timer(FIRST_WAIT_MS * 2 ** (item.sendingTries - 1)), this.isBack$));
+      await firstValueFrom(race(timer(FIRST_WAIT_MS * 2 ** (item.sendingTries - 1)), this.triesAgain$));
       // Without a connection, failures say nothing about the message: given up, it would let later ones pass.
       if (this.isPaused) item.sendingTries = Math.min(item.sendingTries, MAX_SENDS - 1);
     }
