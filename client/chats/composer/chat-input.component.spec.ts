@@ -129,6 +129,20 @@ describe('ChatInputComponent', () => {
     expect(stored()!.channel[5]).toBe('');
   });
 
+  it('asks before the page closes over a draft that no store has taken', async () => {
+    const { write, send, stored } = await setUp();
+    const asks = async () => {
+      stored();
+      await settled();
+      return !dispatchEvent(new Event('beforeunload', { cancelable: true }));
+    };
+    write('kept nowhere');
+    expect(await asks()).toBe(true);
+    send();
+    await settled();
+    expect(await asks()).toBe(false);
+  });
+
   it('keeps a text that is too long, and one of blanks', async () => {
     const { composer, sent, write, send } = await setUp();
     write(' \n ');

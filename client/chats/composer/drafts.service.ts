@@ -32,11 +32,16 @@ export class DraftsService {
   /** Drafts of this run that the store may not have yet. */
   private readonly changed = new Map<string, Draft>();
   private timer?: ReturnType<typeof setTimeout>;
+  /** A full store has not taken the newest drafts: they end with the page. */
+  private isRefused = false;
 
   constructor() {
-    const save = () => this.save();
-    addEventListener('beforeunload', save);
-    document.addEventListener('visibilitychange', save);
+    addEventListener('beforeunload', (event) => {
+      this.save();
+      const drafts = Object.values(this.messageStore ?? {}).flatMap((byChat) => Object.values(byChat));
+      if (this.isRefused && drafts.some(Boolean)) event.preventDefault();
+    });
+    document.addEventListener('visibilitychange', () => this.save());
     addEventListener('storage', ({ key }) => {
       if (key === entryName(StorageKey.MessageStore)) void this.takeStored();
     });
@@ -92,6 +97,7 @@ export class DraftsService {
         stored[chat.type][chat.id] = leaving.length ? joinContents([...leaving, content]) : content;
       if (!leaving.length) this.changed.delete(key);
     }
-    this.messageStore = stored;
+    const isStored = EncryptedLocalStorage.setLSVAr(StorageKey.MessageStore, stored);
+    void isStored.then((succeeds) => (this.isRefused = !succeeds));
   }
 }
