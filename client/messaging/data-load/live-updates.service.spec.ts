@@ -2,7 +2,7 @@ import { TestBed } from '@angular/core/testing';
 import type { ConversationListing } from '@api/messages/message.service';
 import { sleep } from '@base/sleep';
 import { Store } from '@ngrx/store';
-import { ChatTypeEnum } from '@core/models/chats/chat';
+import { type Chat, ChatTypeEnum } from '@core/models/chats/chat';
 import { Message } from '@core/models/chats/message';
 import { StorageQuota } from '@core/models/files/storage-quota';
 import { User } from '@core/models/people/user';
@@ -240,6 +240,37 @@ describe('what follows the push server', () => {
     expect(chats.findChat(5, Conversation)?.unreadMessages).toBe(0);
   });
 
+  it('announces what came during a disconnect although more was read elsewhere, and withdraws what was read', async () => {
+    const chat = (id: number, unreadMessages: number, at: number) =>
+      conversation(id, { unreadMessages, lastAction: new Date(at) });
+    const about = (id: number) =>
+      Object.assign(new Message(), {
+        id,
+        text: `${id}`,
+        unread: true,
+        sender: harness.user,
+        chat: chat(id, 1, 1),
+      });
+    for (const id of [6, 7, 8]) chats.addConversation(chat(id, 2, 1));
+    harness.server.getConversations = () => ({
+      items: [chat(6, 1, 2), chat(7, 1, 1), chat(8, 0, 2)],
+      received: 3,
+    });
+    harness.server.getMessages = ({ id }: Chat) => ({ items: [about(id)], received: 1 });
+    harness.reconnect$.next(new Date());
+    await pass();
+    expect(harness.notices.mock.calls.map(([, body]) => body)).toEqual(['6']);
+    const isWithdrawn = (id: number) =>
+      harness.withdrawNotices.mock.calls.some(([isOver]) => isOver(about(id)));
+    expect([6, 7, 8].filter(isWithdrawn)).toEqual([8]);
+
+    change('read', 'message', { id: 3, conversation_id: 7 });
+    expect(harness.closedNotices).toHaveBeenCalledWith(3);
+    harness.raise('channel_unread_count_changed', { channel: { id: 5 } });
+    const inChannel = Object.assign(about(1), { chat: channel(5) });
+    expect(harness.withdrawNotices.mock.calls.at(-1)?.[0](inChannel)).toBe(true);
+  });
+
   it('counts a file at once, and asks the server when the burst is over', async () => {
     const store = TestBed.inject(Store);
     const used = () => store.selectSignal(selectQuota)()?.usedSize;
@@ -302,7 +333,7 @@ describe('what follows the push server', () => {
       'Lunch',
     ]);
     change('deleted', 'event', event);
-    const [[isOver]] = harness.withdrawNotices.mock.calls;
+    const [isOver] = harness.withdrawNotices.mock.lastCall!;
     expect(harness.notices.mock.calls.map(([, , , source]) => isOver(source))).toEqual([true, true]);
   });
 

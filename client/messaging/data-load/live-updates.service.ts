@@ -203,9 +203,13 @@ export class LiveUpdatesService {
   }
 
   private takeMissed(records: readonly Chat[], askedAt: number): void {
-    const known = records.map(({ id, type }) => this.chats.findChat(id, type)?.unreadMessages ?? 0);
+    // Their numbers do not tell: what was read on another device may outweigh what came.
+    const known = records.map(({ id, type }) => this.chats.findChat(id, type)?.lastAction ?? new Date(0));
     const taken = this.chats.takeRecords(records, askedAt);
-    void this.notices.announceMissed(taken.filter((_, at) => records[at].unreadMessages > known[at]));
+    for (const chat of taken) if (!chat.unreadMessages) this.notices.chatRead(chat);
+    const hasNews = ({ unreadMessages, lastAction }: Chat, at: number) =>
+      unreadMessages > 0 && lastAction > known[at];
+    void this.notices.announceMissed(taken.filter((_, at) => hasNews(records[at], at)));
   }
 
   private chatChanged({ chat, isFavorite, muted }: ChatNotice): void {
@@ -216,6 +220,7 @@ export class LiveUpdatesService {
       return;
     }
     const { unreadMessages, lastActivity, lastAction, members } = chat;
+    if (!unreadMessages) this.notices.chatRead(chat);
     const common = {
       lastActivity,
       lastAction,
@@ -277,6 +282,7 @@ export class LiveUpdatesService {
 
   private channelUnreadCountChanged(id: number): void {
     const chat = { id, type: ChatTypeEnum.Channel };
+    this.notices.chatRead(chat);
     const nothing = this.readingPlace.countsUnread(chat) ? {} : { unreadMessages: 0 };
     this.chats.changeChat(chat, (latest) => ({ ...nothing, ...unreadMark(false)(latest) }));
   }

@@ -182,11 +182,13 @@ describe('SocketService', () => {
         const object = { id: 5, ...inTalk, sender: { id: 2 } };
         harness.raise('object_change', { event: 'deleted', type: 'message', object, time: 1 });
         harness.inject(SocketService).emitMessageRead(6);
+        // On another device.
+        harness.raise('object_change', { event: 'read', type: 'message', object: { id: 8 }, time: 1 });
         return ids.map((id) => signed(id));
       };
-      announce([4, 5, 6, 7]);
-      await vi.waitFor(() => expect(heard).toHaveLength(4));
-      expect(heard.map(({ text }) => text)).toEqual(['signed 4', '', 'signed 6', 'signed 7']);
+      announce([4, 5, 6, 8, 7]);
+      await vi.waitFor(() => expect(heard).toHaveLength(5));
+      expect(heard.map(({ text }) => text)).toEqual(['signed 4', '', 'signed 6', 'signed 8', 'signed 7']);
       await vi.waitFor(() =>
         expect(harness.notices.mock.calls.map(([, body]) => body)).toEqual(['signed 4', 'signed 7']),
       );

@@ -112,10 +112,13 @@ export class SocketService {
     );
     on(SocketEvent.Signal, (signal) => this.callSignaling$.next(RTCSignal.deserialize(signal)));
     on(SocketEvent.NewDeviceLogin, (payload) => this.onDeviceLogin(payload));
-    inject(ObjectChangeSocketService).messageDeleted$.subscribe(({ id }) => {
+    const { messageDeleted$, messageRead$ } = inject(ObjectChangeSocketService);
+    messageDeleted$.subscribe(({ id }) => {
       const awaited = this.onTheirWay.get(id);
       if (awaited) awaited.isDeleted = true;
     });
+    // On another device, which may have had the chat on its screen.
+    messageRead$.subscribe(({ messageId }) => this.endNotice(messageId));
     this.connection.connected$
       .pipe(filter(Boolean))
       .subscribe(() => [...this.lately.keys()].forEach((id) => this.tellRead(id)));
@@ -139,9 +142,7 @@ export class SocketService {
 
   /** Tells the server that the user read a message, and takes its desktop notice away. */
   emitMessageRead(messageId: number): void {
-    const awaited = this.onTheirWay.get(messageId);
-    if (awaited) awaited.isRead = true;
-    this.push.msgDeleted(messageId);
+    this.endNotice(messageId);
     this.tellRead(messageId);
   }
 
@@ -177,6 +178,13 @@ export class SocketService {
 
   isActiveChat(chat: ChatReference): boolean {
     return this.chats.isActiveChat(chat);
+  }
+
+  /** The message was read, perhaps before its notice is shown. */
+  private endNotice(messageId: number): void {
+    const awaited = this.onTheirWay.get(messageId);
+    if (awaited) awaited.isRead = true;
+    this.push.msgDeleted(messageId);
   }
 
   /** The server does not answer, and ignores whom it does not know yet: with every new connection it is told again. */

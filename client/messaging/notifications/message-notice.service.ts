@@ -1,11 +1,12 @@
 import { Injectable, inject } from '@angular/core';
 import { MessageService } from '@api/messages/message.service';
 import { type Chat, ChatTypeEnum } from '@core/models/chats/chat';
-import { type Message, MessageTypeEnum } from '@core/models/chats/message';
+import { Message, MessageTypeEnum } from '@core/models/chats/message';
 import type { User } from '@core/models/people/user';
 import { ApiError } from '@core/request/api-error';
 import { TranslateService } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
+import type { ChatReference } from '../chats/chat.service';
 import { ReadingPlaceService } from '../chats/reading-place.service';
 import { PushService } from './push.service';
 
@@ -45,6 +46,17 @@ export class MessageNoticeService {
       if (!chat || !this.readingPlace.isReading(chat))
         this.push.emit(title, body, message.sender.image, message);
     }));
+  }
+
+  /** On another device. What counts as written by the user, such as alarms of their webhooks, is never unread. */
+  chatRead({ id, type }: ChatReference): void {
+    this.push.withdraw(
+      (source) =>
+        source instanceof Message &&
+        !source.ownMessage &&
+        source.chat?.id === id &&
+        source.chat.type === type,
+    );
   }
 
   /** Of chats in which something came while the line was down, the latest ones, each by its newest message. */

@@ -110,7 +110,8 @@ describe('desktop notices', () => {
     push.emit('', '', picture, { id: 2, type: 'call' });
     push.onClick(await raised(2));
     const panel = store.selectSignal(selectActiveSidebarType);
-    expect(panel()).toBeNull();
+    push.onClick('from before a reload');
+    expect([requests.length, panel()]).toEqual([1, null]);
     requests[0]();
     expect(panel()).toBe('notifications');
   });

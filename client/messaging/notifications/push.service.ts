@@ -92,6 +92,8 @@ export class PushService {
     this.close(key);
     if (this.shell) this.shell.focusWindow();
     else window.focus();
+    // One from before a reload, or withdrawn just now.
+    if (!source) return;
     const open = () => this.open(source);
     if (this.currentlyEditingForm()) this.navigationRequest$.next(open);
     else open();
