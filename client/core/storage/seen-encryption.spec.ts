@@ -10,7 +10,7 @@ beforeEach(() => EncryptedLocalStorage.CACHE.clear());
 
 it.each([
   ['conversation', { id: 5, encrypted: true, key: 'own copy' }, { encrypted: true, key: '' }],
-  ['channel', { id: 5, type: 'closed', encrypted: true }, { encrypted: true, channelType: 'closed' }],
+  ['channel', { id: 5, type: 'closed', encrypted: true, key: 'own copy' }, { encrypted: true, key: '' }],
   [
     'channel between devices',
     { id: 5, type: 'encrypted', crypto_properties: {} },
@@ -29,6 +29,11 @@ it.each([
   readChat({ ...record, id: 7 });
   await vi.waitFor(() => expect(write).toHaveBeenCalledOnce());
   expect(write.mock.calls[0][0]).toBe(StorageKey.SeenEncryption);
+});
+
+it('a chat without a key is encrypted only for as long as the server says so', () => {
+  expect(readChat({ id: 5, type: 'public', encrypted: true }).encrypted).toBe(true);
+  expect(readChat({ id: 5, type: 'public', encrypted: false }).encrypted).toBe(false);
 });
 
 it('a key stays with the chat that it came with first', () => {

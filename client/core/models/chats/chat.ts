@@ -258,11 +258,14 @@ export class Chat {
       flag(json.encrypted) || this.cryptoProperties?.encryptionType === EncryptionType.Megolm;
     // Ids overlap, and without its members a record may be a part of either kind of chat.
     const isWhole = !isConversation || Array.isArray(json.members);
-    this.encrypted = onceEncrypted(chatKey(this), isWhole && isCalledEncrypted) || isCalledEncrypted;
+    const key = text(json.key);
+    // Without a key there is nothing to protect yet, and a wrong word must not close the chat for good.
+    const hasKeys = !!key || this.channelType === ChannelTypeEnum.Encrypted;
+    this.encrypted =
+      onceEncrypted(chatKey(this), isWhole && isCalledEncrypted && hasKeys) || isCalledEncrypted;
     this.encryption = json.encryption;
     this.uniqueIdentifier = text(json.unique_identifier);
     // The key of another chat would let its members, or those of this one, read what is not for them.
-    const key = text(json.key);
     // An older copy of it is not known, but its signature holds only for the identifier of that chat.
     const marks = [key, this.uniqueIdentifier].filter((mark) => key && mark);
     this.key = !isWhole || marks.every((mark) => isKeyOfChat(mark, chatKey(this))) ? key : '';
