@@ -185,8 +185,7 @@ export class ClientSettingsComponent {
       .info()
       .pipe(takeUntil(this.store.select(selectUserInfo).pipe(skip(1))), takeUntilDestroyed())
       .subscribe((user) => {
-        if (user === null) void this.router.navigateByUrl('/logout');
-        else if (user instanceof User)
+        if (user instanceof User)
           this.store.dispatch(new UserInfoAction(UserInfoActionType.SET_USERINFO, user));
       });
     this.account

@@ -77,7 +77,7 @@ it('believes a change only when the server says that it was made', async () => {
       { success: 1, status: { id: 4, name: 'busy', notifications: '0' } },
     )
     .answer('/account/delete', { success: false }, { success: true })
-    .answer('/users/me', { user: null });
+    .answer('/users/me', { user: {} });
   const account = harness.inject(AccountService);
   expect(await harness.result(account.changeStatus('busy'))).toBeInstanceOf(ApiError);
   expect(await harness.result(account.changeStatus('busy'))).toEqual({
@@ -87,5 +87,5 @@ it('believes a change only when the server says that it was made', async () => {
   });
   expect(await harness.result(account.delete())).toBeInstanceOf(ApiError);
   expect(await harness.result(account.delete())).toBe(true);
-  expect(await harness.result(account.info())).toBeNull();
+  expect(await harness.result(account.info())).toBeInstanceOf(ApiError);
 });

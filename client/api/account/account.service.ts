@@ -20,7 +20,11 @@ export interface AccountFigures {
   connected: number;
 }
 
-const ownUser = (payload: Json) => required(model(User, payload.user));
+const ownUser = (payload: Json) => {
+  const user = required(model(User, payload.user));
+  holds(user.id);
+  return user;
+};
 
 /** The signed-in user's own account. */
 @Injectable({ providedIn: 'root' })
@@ -103,9 +107,8 @@ export class AccountService extends BaseApiService {
     return this.call('/account/settings', {}, (p) => required(model(UserSettings, p.settings)));
   }
 
-  /** null: the server answered, but knows no such user any more. */
-  info(): Observable<User | null | ApiError> {
-    return this.call('/users/me', { withkey: false }, (p) => model(User, p.user));
+  info(): Observable<User | ApiError> {
+    return this.call('/users/me', { withkey: false }, ownUser);
   }
 
   /** Whose session this is; nobody's when the server does not know it. The running session plays no part. */

@@ -180,6 +180,13 @@ describe('signing in', () => {
     expect(await signIn()).toBeInstanceOf(ApiError);
   });
 
+  it('takes a session for ended only when the server says so', async () => {
+    const harness = new ApiHarness().answer('/auth/check', { answer: 1 }, { success: false });
+    const auth = harness.inject(AuthService);
+    expect(await harness.result(auth.authCheck())).toBeInstanceOf(ApiError);
+    expect(await harness.result(auth.authCheck())).toBe(false);
+  });
+
   it('asks nobody while there is no server address', async () => {
     const harness = new ApiHarness();
     harness.session.baseUrl = '';

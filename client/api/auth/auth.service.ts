@@ -88,7 +88,7 @@ export class AuthService extends BaseApiService {
       callable: true,
       key_transfer_support: keyTransferSupport,
     };
-    return this.call('/auth/check', fields, (p) => flag(p.success));
+    return this.call('/auth/check', fields, (p) => flag(required(p.success)));
   }
 
   /** The ways in which this address may sign in. */

@@ -225,6 +225,14 @@ testCalls(PermissionsService, {
 });
 
 describe('CompanyService', () => {
+  it('believes only an empty list that the user belongs to no organisation', async () => {
+    const broken = [{}, { companies: {} }, { companies: [null] }, { companies: [{}] }];
+    const harness = new ApiHarness().answer('/company/member', ...broken, { companies: [] });
+    const service = harness.inject(CompanyService);
+    for (const _ of broken) expect(await harness.result(service.companyMember())).toBeInstanceOf(ApiError);
+    expect(await harness.result(service.companyMember())).toEqual([]);
+  });
+
   it('lets the maker of an organisation do everything there', async () => {
     const harness = new ApiHarness().answer('/server/add_company', { company: { id: 4, name: 'Nord' } });
     expect(await harness.result(harness.inject(CompanyService).addCompany('Nord', 5))).toMatchObject({

@@ -28,9 +28,13 @@ const templates = (payload: Json) => required<EmailTemplates>(payload.templates)
 /** Organisations: who belongs to them, their settings, mails and figures, and (the base class) their connections. */
 @Injectable({ providedIn: 'root' })
 export class CompanyService extends CompanyConnections {
-  /** The organisations that the user belongs to. None means the end of their session, so the list must be there. */
+  /** The organisations that the user belongs to. None means the end of their session, so only an empty list says so. */
   companyMember(noCache?: boolean): Observable<Company[] | ApiError> {
-    return this.call('/company/member', { no_cache: noCache }, (p) => listOf(Company, required(p.companies)));
+    return this.call('/company/member', { no_cache: noCache }, ({ companies }) => {
+      const readable = listOf(Company, companies).filter(({ id }) => id);
+      if (!readable.length && !(Array.isArray(companies) && !companies.length)) throw new ApiError();
+      return readable;
+    });
   }
 
   info(companyId: number): Observable<Company | ApiError> {

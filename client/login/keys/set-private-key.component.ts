@@ -117,7 +117,7 @@ export class SetPrivateKeyComponent {
   private async loadUser(): Promise<boolean> {
     if (this.session.userInfo?.id) return true;
     const user = await firstValueFrom(this.account.info());
-    if (user === null || user instanceof ApiError) return false;
+    if (user instanceof ApiError) return false;
     this.store.dispatch(new UserInfoAction(UserInfoActionType.SET_USERINFO, user));
     return true;
   }

@@ -84,7 +84,7 @@ describe('DataManagerService', () => {
   it('asks once when first requests fail, and goes on with a retry', async () => {
     const { info, companyMember, getConversations } = harness.server;
     Object.assign(harness.server, {
-      info: () => null,
+      info: () => new ApiError(),
       companyMember: () => new ApiError(),
       getConversations: () => new ApiError(),
     });

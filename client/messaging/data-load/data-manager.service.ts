@@ -34,7 +34,7 @@ import { VerifiedUserAction, VerifiedUserActionType } from '@core/store/verified
 import { EncryptionService } from '@crypto/encryption.service';
 import { SecurityService } from '@crypto/security.service';
 import { Store } from '@ngrx/store';
-import { type Observable, ReplaySubject, filter, firstValueFrom, map, merge, take } from 'rxjs';
+import { type Observable, ReplaySubject, filter, firstValueFrom, merge, take } from 'rxjs';
 import { ChatService } from '../chats/chat.service';
 import { LiveUpdatesService } from './live-updates.service';
 import { ObjectChangeSocketService } from '../events/object-change-socket.service';
@@ -206,10 +206,7 @@ export class DataManagerService {
   }
 
   private async loadUserAndKeys(): Promise<void> {
-    const user = await this.untilLoaded(() =>
-      // An answer without the user is no reason to end their session.
-      this.account.info().pipe(map((answer) => answer ?? new ApiError())),
-    );
+    const user = await this.untilLoaded(() => this.account.info());
     if (!user) return;
     this.showUser(user);
     this.connection.checkAuthentification();
