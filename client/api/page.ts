@@ -7,7 +7,7 @@ export const LARGEST_PAGE = 1000;
 /** A server may also send fewer than asked for, but fewer than these only at the end of a list. */
 export const SMALLEST_PAGE = 20;
 /** No list is as long: the server sends the same page again and again. */
-const ENDLESS = 200_000;
+export const ENDLESS = 200_000;
 
 /**
  * One page of a list from which records may have been left out. The next offset and the end of the list follow

@@ -1,5 +1,6 @@
 import { Injectable, inject } from '@angular/core';
 import { MessageService } from '@api/messages/message.service';
+import { ENDLESS } from '@api/page';
 import { UsersService } from '@api/users/users.service';
 import type { Chat } from '@core/models/chats/chat';
 import { User } from '@core/models/people/user';
@@ -22,7 +23,7 @@ export class PrivateReplyService {
     const isWithHim = ({ members }: Chat) => members.length === 1 && members[0].id === id;
     const known = this.chats.conversations.find(isWithHim);
     if (known) return known;
-    for (let offset = 0; ; offset += PAGE) {
+    for (let offset = 0; offset < ENDLESS; offset += PAGE) {
       const askedAt = performance.now();
       const page = await firstValueFrom(this.messages.getConversations({ limit: PAGE, offset }));
       if (page instanceof ApiError) return this.fail();

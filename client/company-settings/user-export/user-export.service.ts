@@ -1,5 +1,6 @@
 import { inject, Injectable, signal } from '@angular/core';
 import { ManageService } from '@api/manage/manage.service';
+import { ENDLESS } from '@api/page';
 import { CsvEncoder, CsvExportConfig } from '@base/csv';
 import { saveAsFile } from '@base/save-file';
 import { DialogMessageKind, GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
@@ -56,7 +57,7 @@ export class UserExportService {
     const text = (key: string) => this.translations.instant(key) as string;
     const rows: string[][] = [];
     let roleColumns = 0;
-    for (let offset = 0; ; offset += PAGE_SIZE) {
+    for (let offset = 0; offset < ENDLESS; offset += PAGE_SIZE) {
       const page = await firstValueFrom(this.manage.listUsers(companyId, { ...LISTING, offset }));
       if (page instanceof ApiError) return page;
       for (const user of page.items) {
@@ -66,6 +67,7 @@ export class UserExportService {
       onCount(rows.length);
       if (page.received < PAGE_SIZE) return [exportHeader(text, roleColumns), ...rows];
     }
+    return new ApiError();
   }
 
   /** Whoever may not list the groups gets the names that come with each user. */

@@ -1,5 +1,6 @@
 import { Injectable, inject, signal } from '@angular/core';
 import { MessageService } from '@api/messages/message.service';
+import { ENDLESS } from '@api/page';
 import type { Chat } from '@core/models/chats/chat';
 import { ApiError } from '@core/request/api-error';
 import { ConversationActionType } from '@core/store/chats';
@@ -43,7 +44,7 @@ export class ConversationPager {
       );
       if (page instanceof ApiError) return page;
       this.offset += page.received;
-      this.conversationsListReachedEnd.set(page.received < PAGE_SIZE);
+      this.conversationsListReachedEnd.set(page.received < PAGE_SIZE || this.offset >= ENDLESS);
       const known = new Set(this.chats.conversations.map(({ id }) => id));
       const added = this.chats.takeRecords(page.items, askedAt).filter(({ id }) => !known.has(id));
       if (added.length) return added;

@@ -112,6 +112,17 @@ describe('MessageHistory', () => {
     expect([history.isLoading(), history.hasFailed()]).toEqual([false, true]);
   });
 
+  it('ends catching up when every page is full', async () => {
+    const server = new Server(200);
+    const history = new MessageHistory((options) => {
+      if (server.requests.length === 5000) history.close();
+      return server.fetch({ ...options, offset: 0 });
+    });
+    await history.open();
+    await history.catchUp(new Date(0));
+    expect(ids(history)).toEqual(upTo(101, 200));
+  });
+
   it('marks the beginning when everything is unread', async () => {
     const history = new MessageHistory(new Server(3, 3).fetch);
     await history.open(3);

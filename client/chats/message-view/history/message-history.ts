@@ -21,6 +21,8 @@ const CATCH_UP_PAGE = 100;
 /** Side by side; of a browser's six connections, two stay free for what the user does meanwhile. */
 const CATCH_UP_REQUESTS = 4;
 const CATCH_UP_PAUSE_MS = 5000;
+/** More missed messages than these pages hold are left to whoever scrolls up: nobody reads them all, or they never end. */
+const MAX_CATCH_UP_PAGES = 200;
 /**
  * So many messages from before a disconnect are asked for again: they may have been deleted, read or liked meanwhile.
  * There are more when more are unread, since the chat's count follows from them.
@@ -329,18 +331,28 @@ export class MessageHistory {
     const rest = await this.fetchBetween(since, before);
     if (stretch !== this.stretch) return false;
     this.missingBefore.set(null);
-    this.takeMissed(rest);
+    if (rest) this.takeMissed(rest);
+    else if (oldest) this.beginAt(oldest);
     return true;
   }
 
-  /** All messages between two times, oldest first, several pages side by side. A page that does not come is asked for again. */
-  private async fetchBetween(since: number, before?: number): Promise<Message[]> {
+  /** Drops what lies before a message, to be loaded again page by page. */
+  private beginAt(first: Message): void {
+    this.list.update((messages) => messages.filter(({ microTime }) => microTime >= first.microTime));
+    this.hasOldest.set(false);
+  }
+
+  /**
+   * All messages between two times, oldest first, several pages side by side; null when they are too many. A page that
+   * does not come is asked for again.
+   */
+  private async fetchBetween(since: number, before?: number): Promise<Message[] | null> {
     const { stretch } = this;
     const pages: Message[][] = [];
     let next = 0;
     let last = Infinity;
     const fetchPages = async () => {
-      for (let at = next++; at <= last && stretch === this.stretch;) {
+      for (let at = next++; at <= last && at < MAX_CATCH_UP_PAGES && stretch === this.stretch;) {
         const page = await this.fetch({ limit: CATCH_UP_PAGE, offset: at * CATCH_UP_PAGE, since, before });
         if (page instanceof ApiError) {
           await sleep(CATCH_UP_PAUSE_MS);
@@ -352,7 +364,7 @@ export class MessageHistory {
       }
     };
     await Promise.all(Array.from({ length: CATCH_UP_REQUESTS }, fetchPages));
-    return pages.reverse().flat();
+    return last < MAX_CATCH_UP_PAGES ? pages.reverse().flat() : null;
   }
 
   private takeMissed(missed: readonly Message[]): void {
