@@ -231,7 +231,8 @@ describe('OpenChat', () => {
 
   it('shows the new name of a sender on their older messages, whichever chat they write in', async () => {
     const opened = await open(conversation(5));
-    harness.inject(PeopleService).learn([renamed], performance.now());
+    // Later than the page, also by a coarse clock.
+    harness.inject(PeopleService).learn([renamed], performance.now() + 1);
     expect(opened.history.messages().map((shown) => shown.sender.firstName)).toEqual(['new', 'new']);
   });
 
