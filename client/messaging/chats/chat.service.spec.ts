@@ -109,6 +109,11 @@ describe('ChatService', () => {
       expect(before).toMatchObject({ unreadMessages: 0, membership: { isMarkedAsUnread: false } });
       expect(lists).toHaveLength(2);
       expect(chats.findChat(5, Conversation)!.unreadMessages).toBe(0);
+
+      const { lastAction } = after;
+      chats.changeChat(before, () => ({ unreadMessages: 2, lastAction: new Date(lastAction) }));
+      vi.advanceTimersByTime(100);
+      expect(chats.findChat(5, Channel)).toBe(after);
     } finally {
       vi.useRealTimers();
     }

@@ -54,7 +54,7 @@ import {
   makeOutgoingMessage,
 } from '../sending/outgoing-message';
 import { DepartedPeopleService } from './departed-people.service';
-import { type ChatChange, changed, mergeRecord } from './merge-record';
+import { type ChatChange, changed, isNews, mergeRecord } from './merge-record';
 import { PeopleService, withNews } from './people.service';
 import { ReadingPlaceService } from './reading-place.service';
 
@@ -244,7 +244,9 @@ export class ChatService extends ChatFinder {
     const now = performance.now();
     const key = chatKey(chat);
     const latest = this.findChat(chat.id, chat.type);
-    if (latest) this.waiting.set(key, changed(latest, change(latest)));
+    const changes = latest && change(latest);
+    // Another record has everything that shows the chat drawn again, and is written to the cache.
+    if (changes && isNews(latest, changes)) this.waiting.set(key, changed(latest, changes));
     while (this.latestChanges[0]?.time < now - REMEMBERED_MS) this.latestChanges.shift();
     this.latestChanges.push({ key, change, time: now });
     if (isEvent) this.eventTimes = [...this.eventTimes, now].slice(-BUSY_EVENTS);

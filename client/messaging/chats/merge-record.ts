@@ -5,6 +5,14 @@ export type ChatChange = (latest: Chat, isRepeated?: boolean) => Partial<Chat>;
 
 export const changed = (chat: Chat, changes: Partial<Chat>): Chat => Object.assign(new Chat(), chat, changes);
 
+const valueOf = (field: unknown): unknown => (field instanceof Date ? field.getTime() : field);
+
+/** False when a chat has all these values already. */
+export const isNews = (chat: Chat, changes: Partial<Chat>): boolean =>
+  Object.entries(changes).some(
+    ([name, value]) => !Object.is(valueOf(chat[name as keyof Chat]), valueOf(value)),
+  );
+
 /**
  * A record of the server in place of the known one. What was changed here after the server had been asked for it is
  * changed again, as the answer may be from before.
