@@ -186,6 +186,8 @@ describe('SocketService', () => {
         harness.raise('object_change', { event: 'read', type: 'message', object: { id: 8 }, time: 1 });
         return ids.map((id) => signed(id));
       };
+      // Where no timer holds the page back.
+      harness.inject(WindowFocusService).isWindowVisible$.next(false);
       announce([4, 5, 6, 8, 7]);
       await vi.waitFor(() => expect(heard).toHaveLength(5));
       expect(heard.map(({ text }) => text)).toEqual(['signed 4', '', 'signed 6', 'signed 8', 'signed 7']);
