@@ -203,6 +203,8 @@ path('/poll/archive', { poll_id, archive: boolean }, (call, form) => {
   call.state.polls.update(poll, {
     archiver_ids: withOrWithout(poll.archiver_ids, call.user.id, form.archive),
   });
+  // There is no event for the archive. This one makes the user's devices list their surveys anew.
+  tellPoll(call, poll, [call.user.id], 'watched');
   return { success: true };
 });
 

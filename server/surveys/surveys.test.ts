@@ -46,6 +46,18 @@ it('tells counts and names only as far as the privacy allows', async () => {
   }
 });
 
+it('lets all devices of a user list their surveys anew when one of them archives', async ({ mock }) => {
+  mock.method(server.push, 'isOnline', () => true);
+  const notify = mock.method(server.push, 'notify');
+  const { poll_id } = sample('Radios');
+  await mara.call('/poll/archive', { poll_id, archive: true });
+  const told = notify.mock.calls.map(({ arguments: [ids, , change] }) => [
+    ids,
+    (change as { event: string }).event,
+  ]);
+  assert.deepEqual(told, [[[mara.user.id], 'watched']]);
+});
+
 it('refuses votes and changes that no honest client sends', async () => {
   const [life, aid, over, draft, secret] = ['Life in', 'First aid', 'Radios', 'Training', 'How is'].map(
     sample,
