@@ -29,7 +29,7 @@ import { TableComponent } from '@kit/table/table.component';
 import { TooltipDirective } from '@kit/tooltip/tooltip.directive';
 import { Store } from '@ngrx/store';
 import { TranslatePipe } from '@ngx-translate/core';
-import { asapScheduler, auditTime, combineLatest, distinctUntilChanged, filter, merge } from 'rxjs';
+import { asapScheduler, auditTime, combineLatest, distinctUntilChanged, filter, merge, tap } from 'rxjs';
 import { FilePreviewsService } from '../previews/file-previews.service';
 import { FolderSyncActions } from '../sync/folder-sync-actions';
 import { CloudItemActions } from './cloud-item-actions';
@@ -116,7 +116,7 @@ export class CloudListComponent implements OnInit {
       .subscribe(([term]) => manager.search(term));
     merge(
       itemChanged$.pipe(filter((change) => manager.applyChange(change))),
-      this.socket.reconnect$,
+      this.socket.reconnect$.pipe(tap(() => this.storage.reloadFolder())),
       this.sync.uploadedHere$,
     )
       .pipe(auditTime(REFRESH_DELAY_MS), takeUntilDestroyed(this.lifetime))

@@ -13,6 +13,7 @@ import { FileChangeAction } from '@core/models/files/storage-quota';
 import { ApiError } from '@core/request/api-error';
 import { ActiveSidebarTypeEnum } from '@core/store/active-sidebar';
 import { RightSidebarService } from '@kit/layout/right-sidebar.service';
+import { GONE, orGone } from '@kit/modal/shared-edits';
 import { ObjectChangeSocketService } from '@messaging/events/object-change-socket.service';
 import { ReducerManager, Store } from '@ngrx/store';
 import {
@@ -139,6 +140,11 @@ export class FileAndFolderService {
     this.changeFolder(this.parentFolders$.value.at(-2)?.id ?? 0);
   }
 
+  /** After a lost line: no event tells what others did to the open folder meanwhile. */
+  reloadFolder(): void {
+    this.loadFolder(this.getFolderId());
+  }
+
   cancelSearch(): void {
     if (this.searchTermChanged.value) this.searchTermChanged.next('');
   }
@@ -213,7 +219,9 @@ export class FileAndFolderService {
     this.folderRequest = forkJoin([
       known ? of(known) : this.folders.info(id),
       this.folders.breadcrumbs(id, this.space),
-    ]).subscribe(([folder, breadcrumbs]) => {
+    ]).subscribe(([answer, breadcrumbs]) => {
+      const folder = orGone(answer);
+      if (folder instanceof ApiError && folder.shortMessage === GONE) return this.leaveDeleted(id);
       if (!(folder instanceof ApiError)) this.store.dispatch(setCurrentFolder(folder));
       if (breadcrumbs instanceof ApiError)
         console.error('[ERROR] FileAndFolderService.loadFolder failed to load breadcrumb', breadcrumbs);
@@ -229,11 +237,14 @@ export class FileAndFolderService {
   }
 
   private updateTrail({ item, action }: ItemChange): void {
+    if (!isFolder(item) || !this.parentFolders$.value.some(({ id }) => id === item.id)) return;
+    if (action === FileChangeAction.Deleted) this.leaveDeleted(item.id);
+    else this.reloadFolder();
+  }
+
+  private leaveDeleted(folderId: number): void {
     const trail = this.parentFolders$.value;
-    const at = isFolder(item) ? trail.findIndex(({ id }) => id === item.id) : -1;
-    if (at < 0) return;
-    if (action !== FileChangeAction.Deleted) return this.loadFolder(this.getFolderId());
-    this.changeFolder(trail[at - 1]?.id ?? 0);
+    this.changeFolder(trail[trail.findIndex(({ id }) => id === folderId) - 1]?.id ?? 0);
     void this.messages.showNotice(
       DialogMessageKind.warning,
       'dashboard.cloud.selectedDirectoryDeleted.title',

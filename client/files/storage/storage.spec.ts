@@ -100,6 +100,18 @@ describe('the file storage', () => {
     expect(storage.parentFolders$.value).toEqual([second]);
   });
 
+  it('leaves a folder that was deleted while the line was down', () => {
+    const { storage, folders, messages } = setUp();
+    const [outer, inner] = [1, 2].map((id) => Object.assign(new CloudFolder(), { id }));
+    const gone = new ApiError().deserialize({ value: 'FAILED', short_message: 'no_permission' });
+    folders.breadcrumbs.mockReturnValue(of([outer, inner]));
+    storage.changeFolder(2, inner);
+    folders.info.mockImplementation((id) => of(id === 2 ? gone : outer));
+    storage.reloadFolder();
+    expect(storage.getFolderId()).toBe(1);
+    expect(messages.showNotice).toHaveBeenCalledOnce();
+  });
+
   it("never uploads into an encrypted chat's storage in the clear, or without a message to carry the key", async () => {
     const { storage, queue, open } = setUp();
     const uploads = TestBed.inject(StorageUploads);
