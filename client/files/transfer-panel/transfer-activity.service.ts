@@ -22,9 +22,11 @@ export class TransferActivityService {
 
   /** The timer fires only if the user stays. */
   private askBeforeLeaving(event: BeforeUnloadEvent): void {
-    if (!this.zipDownloads()) return;
+    const isZipping = this.zipDownloads() > 0;
+    if (!isZipping && !this.isUploading()) return;
     event.preventDefault();
-    event.returnValue = 'Download is active. Still want to leave?';
-    setTimeout(() => this.sidebar.open(ActiveSidebarTypeEnum.CloudDownload), PANEL_DELAY_MS);
+    if (isZipping) event.returnValue = 'Download is active. Still want to leave?';
+    const { CloudDownload, CloudUpload } = ActiveSidebarTypeEnum;
+    setTimeout(() => this.sidebar.open(isZipping ? CloudDownload : CloudUpload), PANEL_DELAY_MS);
   }
 }

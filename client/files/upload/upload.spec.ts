@@ -134,8 +134,10 @@ describe('ResumableFileUploadService', () => {
   );
 
   it('runs three at once, fills a freed place, and holds the queue when all are paused', async () => {
+    const mayLeave = () => dispatchEvent(new Event('beforeunload', { cancelable: true }));
     const uploads = await add([1, 2, 3, 4, 5, 6].map((number) => fileOf(10, `${number}.bin`)));
     expect(states(uploads)).toBe('uploading,uploading,uploading,waiting,waiting,waiting');
+    expect(mayLeave()).toBe(false);
     const last = await server.next();
     expect(last.chunk.upload).toBe(uploads[0]);
     queue.cancelUpload(uploads[0].resumeIdentifier);
@@ -150,6 +152,7 @@ describe('ResumableFileUploadService', () => {
     expect(states(uploads)).toBe('canceled,uploading,waiting,paused,uploading,uploading');
     queue.cancelAll();
     expect([queue.list, queue.$totalProgressSubject.value]).toEqual([[], 0]);
+    expect(mayLeave()).toBe(true);
   });
 
   it('frees the place of a file that waits for its failed thumbnail', async () => {
