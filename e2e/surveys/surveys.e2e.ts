@@ -198,6 +198,14 @@ test('a full option and a failed call name their questions, and the other answer
     [2, 5, 2],
     [8, 5, 3, 1],
   ]);
+
+  await act(page, 'Winter on-call rota', 'Participate');
+  await dialog(page).getByRole('checkbox').first().check();
+  state.polls.update(pollsNamed(server, 'Winter on-call rota')[0], { end_time: 1 });
+  await press(page, 'Finish Survey');
+  await expect(dialog(page)).toHaveText(/were saved\s*This survey is finished\s*Back/);
+  await press(page, 'Back to the survey');
+  await expect(page.getByRole('button', { name: 'Finish Survey' })).toBeHidden();
 });
 
 test('a reopened draft is stored with its options moved, changed and removed', async ({ page, server }) => {

@@ -9,7 +9,7 @@ import {
   signal,
 } from '@angular/core';
 import { SurveyService } from '@api/surveys/survey.service';
-import { SurveyQuestion } from '@core/models/surveys/survey';
+import { Survey, SurveyQuestion, type SurveyStatus } from '@core/models/surveys/survey';
 import { ApiError } from '@core/request/api-error';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
@@ -40,6 +40,8 @@ interface Entry {
 interface Refusals {
   full: number[];
   failed: number[];
+  /** Why another attempt would fail, too: the survey is no longer active. */
+  status?: SurveyStatus;
 }
 
 const isFull = ({ shortMessage, message }: ApiError) =>
@@ -125,8 +127,12 @@ export class SurveyDetailComponent {
       if (isShown())
         this.change(index, { question: fresh, choice: storedChoiceOf(fresh.answers, this.userId) });
     }
+    const latest = refusals.failed.length ? await firstValueFrom(this.service.details(surveyId)) : null;
+    if (latest instanceof Survey && latest.details.status !== 'active')
+      refusals.status = latest.details.status;
     this.isStoring.set(false);
     if (!isShown()) return;
+    if (refusals.status || (latest instanceof ApiError && latest.shortMessage)) this.loading.reload();
     if (refusals.full.length || refusals.failed.length) this.surveyAnswerError.set(refusals);
     else this.close();
   }
