@@ -3,6 +3,7 @@ import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
 import { BroadcastList } from '@api/broadcasts/broadcast-list';
 import { MarketplaceToolsEnum } from '@core/models/company/company-features';
+import { SocketConnectionService } from '@core/push/socket-connection.service';
 import { isNarrow } from '@core/services/current-window-width';
 import { selectActiveCompany } from '@core/store/companies';
 import { selectPermissions } from '@core/store/permissions';
@@ -61,6 +62,9 @@ export class ChatBroadcastsComponent {
     service.setShowCreateModal(false);
     service.setShowDeleteModal(false);
     if (!service.isLoading$.value) void service.refresh();
+    inject(SocketConnectionService)
+      .reconnect$.pipe(takeUntilDestroyed())
+      .subscribe(() => void service.refresh());
     service.showDeleteModal$
       .pipe(filter(Boolean), takeUntilDestroyed())
       .subscribe(() => void this.deleteBroadcast());

@@ -123,11 +123,22 @@ test('a failed text and a draft stay with their list, also over a reload, and bo
   await expect(composer(page)).toHaveValue('🚀Well done');
 });
 
-test('what one device sends to a list shows on the other, too', async ({ page, otherPage }) => {
+test('what one device sends to a list shows on the other, too', async ({ page, otherPage, server }) => {
   for (const one of [page, otherPage]) await openBroadcasts(one);
   await composer(page).fill('Gate closed');
   await page.keyboard.press('Enter');
   for (const one of [page, otherPage]) await expect(bubble(one, 'Gate closed')).toHaveCount(1);
+
+  const { faults, state } = server;
+  faults.disconnectPush();
+  state.broadcastLists.update(
+    state.broadcastLists.find(({ name }) => name === 'Site contacts')!,
+    {
+      name: 'Site guards',
+    },
+  );
+  faults.restorePush();
+  await expect(head(otherPage)).toContainText('Site guards');
 });
 
 test('older pages leave no gap after a failure and a new message', async ({ page, server }) => {
