@@ -137,14 +137,15 @@ describe('keys of the open chat', () => {
     expect([chat.key, chat.keyExpiryTimestamp, chat.keyRequested]).toEqual(['good again', null, null]);
   });
 
-  it('signs the keys of unopened chats ahead, each once, unless they hold for good by then', async () => {
+  it('signs the keys of unopened chats ahead, each once, unless it is too late or not needed', async () => {
     const care = TestBed.inject(ChatKeyCareService);
     encryption.checkAccessKeySignatureForChat.mockResolvedValue({ accessKeySignature: Status.Valid });
     security.setPersonalAccessKeys.mockClear().mockReturnValue(of(new ApiError()));
-    const others = [null, 99, 99, 99].map((keyExpiryTimestamp, id) =>
+    const [past, future] = [99, Infinity];
+    const others = [null, future, future, future, past].map((keyExpiryTimestamp, id) =>
       Object.assign(new Chat(), chat, { id, key: id === 2 ? '' : `good ${id}`, keyExpiryTimestamp }),
     );
-    // The last one is opened, and gets a better key, while the others are signed.
+    // The fourth is opened, and gets a better key, while the others are signed.
     findChat.mockImplementation((id: number) =>
       id === 3
         ? Object.assign(new Chat(), others[3], { key: 'good new', keyExpiryTimestamp: null })

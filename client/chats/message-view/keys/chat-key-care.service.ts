@@ -65,8 +65,9 @@ export class ChatKeyCareService {
    * keys: whoever opened the chat then would be warned of an attacker.
    */
   async signAhead(chats: readonly Chat[]): Promise<void> {
+    const now = Date.now() / 1000;
     const due = chats.filter(
-      ({ key, keyExpiryTimestamp }) => key && keyExpiryTimestamp !== null && !this.signedAhead.has(key),
+      ({ key, keyExpiryTimestamp }) => key && (keyExpiryTimestamp ?? 0) > now && !this.signedAhead.has(key),
     );
     for (const { key } of due) this.signedAhead.add(key);
     for (const chat of due) {
