@@ -81,7 +81,7 @@ describe('ResumableFileUploadService', () => {
         { provide: UploadRequestsService, useValue: server },
         { provide: TolvarinService, useValue: { userInfo: { id: 1 } } },
         { provide: SocketConnectionService, useValue: { reconnect$ } },
-        { provide: Store, useValue: { selectSignal: () => () => stored } },
+        { provide: Store, useValue: { selectSignal: () => () => stored, dispatch: () => undefined } },
       ],
     });
     queue = TestBed.inject(ResumableFileUploadService);
