@@ -6,20 +6,24 @@ import type { Stage } from '../stage';
 const MESSAGES = 300;
 const WITHIN_MS = 1000;
 
-/** Over the slow line: three hundred messages within a second, in the open chat. */
+/**
+ * Over the slow line: three hundred messages within a second, in the open chat. Its reader scrolls along, as the list
+ * stops at what they have not seen.
+ */
 export async function measureBurst(stage: Stage): Promise<Figure[]> {
   const { colleagues } = stage;
   const desk = await stage.enter('lene', await stage.relay());
   const place = busyConversations(stage).find((chat) => colleagues.places().includes(chat))!;
   await openChat(desk.page, place);
-  // With unread messages a chat opens above its end, where new ones would not be seen.
-  await desk.page.locator('app-chat-scroller .scroller').evaluate((scroller) => (scroller.scrollTop = 0));
   await wait(2000);
 
   const last = `the last of the burst, ${Date.now()}`;
   const shown = desk.page.evaluate(async (text) => {
-    const isThere = () =>
-      [...document.querySelectorAll('app-chat-message .text')].at(-1)?.textContent.includes(text);
+    const scroller = document.querySelector('app-chat-scroller .scroller')!;
+    const isThere = () => {
+      scroller.scrollTop = 0;
+      return [...document.querySelectorAll('app-chat-message .text')].at(-1)?.textContent.includes(text);
+    };
     return performance.timeOrigin + (await probe.painted(isThere));
   }, last);
   const start = performance.now();
