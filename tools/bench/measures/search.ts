@@ -11,7 +11,7 @@ export async function measureSearch(stage: Stage): Promise<Figure[]> {
   await openCachedSearch(page);
   const from = await page.evaluate(() => performance.now());
   const firstHits = await search(page, 'night', 'app-global-search .gs-highli');
-  const throughAll = await search(page, 'nowhere', 'app-global-search .state > p');
+  const throughAll = await search(page, 'nowhere', 'app-global-search .state h2');
   const tasks = (await page.evaluate(() => probe.longTasks)).filter(({ start }) => start > from);
   await desk.close();
   return [
