@@ -50,3 +50,18 @@ export async function openChat(page: Page, place: ChatPlace): Promise<number> {
   await entry.click();
   return duration;
 }
+
+/**
+ * When the newest message of the open chat was painted, by the page's clock. Its reader scrolls along, as the list stops
+ * at what they have not seen.
+ */
+export function newestShown(page: Page, text: string): Promise<number> {
+  return page.evaluate(async (awaited) => {
+    const scroller = document.querySelector('app-chat-scroller .scroller')!;
+    const isThere = () => {
+      scroller.scrollTop = 0;
+      return [...document.querySelectorAll('app-chat-message .text')].at(-1)?.textContent.includes(awaited);
+    };
+    return performance.timeOrigin + (await probe.painted(isThere));
+  }, text);
+}

@@ -1,15 +1,12 @@
 import { setTimeout as wait } from 'node:timers/promises';
-import { busyConversations, openChat } from '../chat-list';
+import { busyConversations, newestShown, openChat } from '../chat-list';
 import type { Figure } from '../figures';
 import type { Stage } from '../stage';
 
 const MESSAGES = 300;
 const WITHIN_MS = 1000;
 
-/**
- * Over the slow line: three hundred messages within a second, in the open chat. Its reader scrolls along, as the list
- * stops at what they have not seen.
- */
+/** Over the slow line: three hundred messages within a second, in the open chat. */
 export async function measureBurst(stage: Stage): Promise<Figure[]> {
   const { colleagues } = stage;
   const desk = await stage.enter('lene', await stage.relay());
@@ -18,14 +15,7 @@ export async function measureBurst(stage: Stage): Promise<Figure[]> {
   await wait(2000);
 
   const last = `the last of the burst, ${Date.now()}`;
-  const shown = desk.page.evaluate(async (text) => {
-    const scroller = document.querySelector('app-chat-scroller .scroller')!;
-    const isThere = () => {
-      scroller.scrollTop = 0;
-      return [...document.querySelectorAll('app-chat-message .text')].at(-1)?.textContent.includes(text);
-    };
-    return performance.timeOrigin + (await probe.painted(isThere));
-  }, last);
+  const shown = newestShown(desk.page, last);
   const start = performance.now();
   const sending: Promise<unknown>[] = [];
   for (let number = 1; number < MESSAGES; number++) {

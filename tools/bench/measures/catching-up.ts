@@ -1,4 +1,4 @@
-import { busyConversations, openChat } from '../chat-list';
+import { busyConversations, newestShown, openChat } from '../chat-list';
 import type { Figure } from '../figures';
 import type { Desk, Stage } from '../stage';
 
@@ -29,7 +29,6 @@ async function catchUp(stage: Stage, { page }: Desk): Promise<{ newest: number; 
     .filter((chat) => colleagues.places().includes(chat))
     .at(-1)!;
   await openChat(page, place);
-  await page.locator('app-chat-scroller .scroller').evaluate((scroller) => (scroller.scrollTop = 0));
   server.faults.disconnectPush();
   const last = `the last of them, ${Date.now()}`;
   const texts = Array.from({ length: WAITING - 1 }, (_, at) => `message ${at} of those that waited a while`);
@@ -40,19 +39,13 @@ async function catchUp(stage: Stage, { page }: Desk): Promise<{ newest: number; 
   const asked = page.waitForRequest((request) =>
     /&timestamp=.*&preview=false/.test(request.postData() ?? ''),
   );
-  const shown = page.evaluate(
-    async ([text, height]) => {
-      const newest = await probe.painted(() =>
-        [...document.querySelectorAll('app-chat-message .text')].at(-1)?.textContent.includes(text),
-      );
-      const scroller = document.querySelector('app-chat-scroller .scroller')!;
-      const all = await probe.painted(() => scroller.scrollHeight > height);
-      return [newest, all].map((time) => performance.timeOrigin + time);
-    },
-    [last, WAITING * PIXELS_A_MESSAGE] as const,
-  );
+  const allShown = page.evaluate(async (height) => {
+    const scroller = document.querySelector('app-chat-scroller .scroller')!;
+    return performance.timeOrigin + (await probe.painted(() => scroller.scrollHeight > height));
+  }, WAITING * PIXELS_A_MESSAGE);
+  const newestSeen = newestShown(page, last);
   server.faults.restorePush();
-  const [request, [newest, all]] = await Promise.all([asked, shown]);
+  const [request, newest, all] = await Promise.all([asked, newestSeen, allShown]);
   const { startTime } = request.timing();
   return { newest: newest - startTime, all: all - startTime };
 }
