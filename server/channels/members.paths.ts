@@ -15,12 +15,12 @@ import { requireChannel, requireChannelMember, requireManager, type OwnChat } fr
 import { tellChannel, tellMembersChanged } from '../chats/events';
 import { hasKeys, readKeyEntries, withNewKey } from '../chats/keys';
 import { listChannelMembers, listed, listPeople } from '../chats/member-list';
-import { admit, dismiss, noKey } from '../chats/membership';
+import { admit, dismiss } from '../chats/membership';
 import { addChatEvent } from '../chats/messages';
 import { isKeyLost } from '../chats/missing-keys';
 import { channelView, inviteView } from '../chats/views';
 import { memberId, memberIdsOf, memberOf, membersOf, touchChat, type ChannelRecord } from '../chats/tables';
-import { checkChatKey } from '../keys/tables';
+import { checkChatKey, noKey } from '../keys/tables';
 import { addNotification } from '../notifications/tables';
 import { unixNow } from '../kernel/clock';
 import { membershipOf } from '../people/tables';
@@ -275,6 +275,8 @@ path(
     }
     for (const { id, copy } of copies)
       state.chatMembers.update(memberOf(state, place, id)!, withNewKey(copy));
+    // Whoever accepts with the lost key could read nothing, and would not be seen to lack the new one.
+    for (const invite of state.invitesByChannel.get(chat.id)) state.invites.update(invite, noKey);
     touchChat(state, chat, { encrypted: true });
     addChatEvent(call, chat, user.id, isAnew ? 'new_secret_generated' : 'encrypted');
     tellChannel(call, memberIds, 'channel_encrypted', chat);

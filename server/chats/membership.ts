@@ -11,7 +11,7 @@ import {
   type ChatMemberRecord,
   type ChatRecord,
 } from './tables';
-import type { WrappedKey } from '../keys/tables';
+import { noKey } from '../keys/tables';
 import { addNotification, removeNotification } from '../notifications/tables';
 import { hasRunningPoll } from '../surveys/access';
 import { unixNow } from '../kernel/clock';
@@ -23,13 +23,6 @@ import { tellChannel, tellMembersChanged } from './events';
 import { addChatEvent } from './messages';
 
 type Teller = Pick<Call, 'state' | 'push'>;
-
-export const noKey: WrappedKey = {
-  key: null,
-  key_signature: null,
-  signature_expiry: null,
-  key_sender: null,
-};
 
 /** Puts a user into a chat, in silence: for new chats and for the demo. */
 export function putMember(

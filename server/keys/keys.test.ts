@@ -155,6 +155,35 @@ it('passes a chat key on to who lacks it, only with a signature that fits', asyn
   assert.deepEqual([await isOffered(), await beginAnew()], [false, 'FAILED']);
 });
 
+it('leaves no copy of a chat key in an invitation that it would not open, or that the channel has replaced', async () => {
+  const { server, ada, ben } = await start();
+  const activities = { inviteable: 'all', show_activities: true, show_membership_activities: true };
+  const form = { unique_identifier: 'uid', channel_name: 'Engines', company: 1, type: 'closed' };
+  const { channel } = (
+    await ada.call('/channels/create', { ...form, ...activities, writable: 'all', encryption_key: 'old' })
+  ).payload;
+  const give = async (path: string, id: number, key: string) => {
+    const fields = { channel_id: channel.id, users: JSON.stringify([{ id, key }]) };
+    assert.equal((await ada.call(path, fields)).status.value, 'OK');
+  };
+  const losses = [
+    () => ben.call('/security/reset_encryption'),
+    async () => {
+      await ada.call('/security/reset_encryption');
+      await give('/channels/upgradeChannelEncryption', ada.user.id, 'new');
+    },
+  ];
+  for (const lose of losses) {
+    await give('/channels/createInvite', ben.user.id, 'old for ben');
+    await lose();
+    const { id } = server.state.invitesByRecipient.first(ben.user.id)!;
+    await ben.call('/channels/acceptInvite', { invite_id: id });
+    const member = server.state.chatMembers.get(memberId(placeOf('channel', channel.id), ben.user.id))!;
+    assert.equal(member.key, null);
+    await ada.call('/channels/removeUser', { channel_id: channel.id, user_id: ben.user.id });
+  }
+});
+
 it('gives each one-time key of a device out once, then the fallback key', async () => {
   const { ada, ben } = await start();
   const upload = (type: string, keys: object) =>

@@ -3,7 +3,7 @@ import { createPublicKey } from 'node:crypto';
 import { integer, jsonIntegers, jsonRecord, oneOf, optional, text } from '../kernel/fields';
 import { path, type Call } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
-import { fingerprintOf, keyPairId, signedKeyText, type KeyPairRecord } from './tables';
+import { fingerprintOf, keyPairId, noKey, signedKeyText, type KeyPairRecord } from './tables';
 import { unixNow } from '../kernel/clock';
 
 /** Devices make their keys first, so the lock covers only their upload, of which each part renews it. */
@@ -58,14 +58,9 @@ path('/security/reset_encryption', {}, (call) => {
   for (const { id } of state.sessionKeysByUser.get(user.id)) state.sessionKeys.delete(id);
   state.masterKeys.delete(user.id);
   // No new key opens the old copies of chat keys: the other members are to hand them out again.
-  for (const member of state.chatMembersByUser.get(user.id).filter(({ key }) => key !== null)) {
-    state.chatMembers.update(member, {
-      key: null,
-      key_signature: null,
-      signature_expiry: null,
-      key_sender: null,
-    });
-  }
+  for (const member of state.chatMembersByUser.get(user.id).filter(({ key }) => key !== null))
+    state.chatMembers.update(member, noKey);
+  for (const invite of state.invitesByRecipient.get(user.id)) state.invites.update(invite, noKey);
   return { success: true };
 });
 

@@ -109,6 +109,13 @@ export interface WrappedKey {
   key_sender: number | null;
 }
 
+export const noKey: WrappedKey = {
+  key: null,
+  key_signature: null,
+  signature_expiry: null,
+  key_sender: null,
+};
+
 /** A copy of a chat key as a client sends it. */
 export interface SentKey {
   key?: string | null;
@@ -129,7 +136,7 @@ export function checkChatKey(
   uniqueIdentifier: string,
   memberIds: readonly number[] | null,
 ): WrappedKey {
-  if (!key) return { key: null, key_signature: null, signature_expiry: null, key_sender: null };
+  if (!key) return noKey;
   const signingKey = state.keyPairs.get(keyPairId(senderId, 'signing', 'jwk'));
   if (signingKey && !signature) refuse('missing_access_key_signature', 'The chat key must be signed');
   if (signature) {

@@ -1,4 +1,4 @@
-import { noKey } from '../chats/membership';
+import { noKey } from '../keys/tables';
 import type { Demo } from '../demo/demo';
 import { unixNow } from '../kernel/clock';
 import type { NotificationType } from './tables';
