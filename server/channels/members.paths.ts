@@ -182,7 +182,7 @@ path(
     if (chat.encrypted && chat.type !== 'encrypted' && !key) {
       refuse('missing_values', 'The new member would not have the key');
     }
-    const copy = checkChatKey(state, user.id, { key, signature }, chat.unique_identifier, null);
+    const copy = checkChatKey(state, user.id, { id: user_id, key, signature }, chat.unique_identifier, null);
     admit(call, chat, user_id, copy);
     return { success: true };
   },

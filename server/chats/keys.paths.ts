@@ -35,10 +35,11 @@ path(
     const copy = checkChatKey(
       call.state,
       call.user.id,
-      sent,
+      { id: user_id, ...sent },
       chat.unique_identifier,
       signedMembers(call, place),
     );
+    if (!copy.key) refuse('operation_failed', 'This user is just replacing their keys');
     call.state.chatMembers.update(member, { ...copy, key_requested: null });
     call.push.notify([user_id], 'recieving_key', {
       [`${type}_id`]: type_id,

@@ -132,6 +132,8 @@ it('passes a chat key on to who lacks it, only with a signature that fits', asyn
   await ben.call('/security/reset_encryption');
   const own = (copy: string) => JSON.stringify({ channels: {}, conversations: { 5: copy } });
   await laptop.call('/security/set_personal_access_keys', { keys: own('for ben'), signatures: own('ab') });
+  // And ada's may be for the old ones.
+  assert.equal((await hand(['for ben$uid$99', ...members].join('$'))).status.value, 'FAILED');
   assert.equal(state.chatMembers.get(memberId(place, ben.user.id))!.key, null);
   const { signingKey: newSigningKey } = await storeKeys(ben);
 

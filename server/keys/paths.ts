@@ -3,7 +3,7 @@ import { createPublicKey } from 'node:crypto';
 import { integer, jsonIntegers, jsonRecord, oneOf, optional, text } from '../kernel/fields';
 import { path, type Call } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
-import { fingerprintOf, keyPairId, noKey, signedKeyText, type KeyPairRecord } from './tables';
+import { fingerprintOf, isLocked, keyPairId, noKey, signedKeyText, type KeyPairRecord } from './tables';
 import { unixNow } from '../kernel/clock';
 
 /** Devices make their keys first, so the lock covers only their upload, of which each part renews it. */
@@ -141,10 +141,8 @@ function readFingerprint(publicKey: string, keyFormat: 'pem' | 'jwk'): string {
   }
 }
 
-function hasForeignLock({ state, user, device }: Call): boolean {
-  const lock = state.keyLocks.get(user.id);
-  return lock !== undefined && lock.device_id !== device.device_id && lock.until > unixNow();
-}
+const hasForeignLock = ({ state, user, device }: Call): boolean =>
+  isLocked(state, user.id) && state.keyLocks.get(user.id)!.device_id !== device.device_id;
 
 function requireNoForeignLock(call: Call): void {
   if (hasForeignLock(call)) refuse('lock_active', 'Another device is making keys');

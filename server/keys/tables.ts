@@ -1,4 +1,5 @@
 import { createHash, createPublicKey, verify, type JsonWebKey, type KeyObject } from 'node:crypto';
+import { unixNow } from '../kernel/clock';
 import { refuse } from '../kernel/refusal';
 import type { Store } from '../kernel/store';
 import type { State } from '../kernel/state';
@@ -80,6 +81,9 @@ export function keyTables(store: Store) {
 export const keyPairId = (userId: number, type: KeyType, format: KeyFormat): string =>
   `${userId}/${type}/${format}`;
 
+export const isLocked = (state: State, userId: number): boolean =>
+  (state.keyLocks.get(userId)?.until ?? 0) > unixNow();
+
 /** The public keys that a colleague needs to wrap a chat key for this user. */
 export function publicKeysOf(state: State, userId: number) {
   const encryption = state.keyPairs.get(keyPairId(userId, 'encryption', 'pem'));
@@ -118,6 +122,8 @@ export const noKey: WrappedKey = {
 
 /** A copy of a chat key as a client sends it. */
 export interface SentKey {
+  /** Whom it is for; the sender when left out. */
+  id?: number;
   key?: string | null;
   signature?: string | null;
   /** Unix seconds. */
@@ -132,7 +138,7 @@ export interface SentKey {
 export function checkChatKey(
   state: State,
   senderId: number,
-  { key, signature, expiry }: SentKey,
+  { id = senderId, key, signature, expiry }: SentKey,
   uniqueIdentifier: string,
   memberIds: readonly number[] | null,
 ): WrappedKey {
@@ -146,6 +152,8 @@ export function checkChatKey(
       refuse('invalid_access_key_signature', 'The signature of the chat key is not valid');
     }
   }
+  // It may be for the keys that the receiver is just replacing. Without a copy, they are seen to lack one.
+  if (id !== senderId && isLocked(state, id)) return noKey;
   return { key, key_signature: signature ?? null, signature_expiry: expiry ?? null, key_sender: senderId };
 }
 
