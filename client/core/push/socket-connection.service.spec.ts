@@ -205,11 +205,15 @@ it('gives a slow server the time that it needs', () => {
   expect(told).toEqual([true]);
 });
 
-it('stays unconnected until the server accepts the identity', () => {
+it('stays unconnected until the server accepts the identity, and tells of a session that may have ended', () => {
   const [socket] = sockets;
+  const forgotten = vi.fn();
+  service.forgotten$.subscribe(forgotten);
   socket.accepts = false;
   socket.connect();
-  vi.advanceTimersByTime(60_000);
+  vi.advanceTimersByTime(20_000);
+  expect(forgotten).toHaveBeenCalledTimes(1);
+  vi.advanceTimersByTime(40_000);
   expect(service.connected).toBe(false);
   expect(told).toEqual([]);
   socket.accepts = true;

@@ -65,7 +65,7 @@ export class SocketConnectionService {
   readonly connected$ = new Subject<boolean>();
   /** After a disconnect, once the server sends events again: the moment, in the server's time, from which they may be missing. */
   readonly reconnect$ = new Subject<Date>();
-  /** The server has forgotten the session while the line stayed up. It may have been ended from another device. */
+  /** The server does not know the session, or no longer. It may have been ended from another device. */
   readonly forgotten$ = new Subject<void>();
   lastConnectionDate = new Date();
 
@@ -244,8 +244,11 @@ export class SocketConnectionService {
     });
 
     const ask = (check: number): void => {
-      // A server that could not look the session up, as after its restart, needs to be told again.
-      if (check >= identityChecks.length) return this.identify();
+      if (check >= identityChecks.length) {
+        this.forgotten$.next();
+        // A server that could not look the session up, as after its restart, needs to be told again.
+        return this.identify();
+      }
       setTimeout(() => {
         if (!isCurrent()) return;
         socket.timeout(silenceTime).emit('heartbeat', (error: unknown, known: unknown) => {
