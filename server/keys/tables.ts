@@ -1,4 +1,5 @@
 import { createHash, createPublicKey, verify, type JsonWebKey, type KeyObject } from 'node:crypto';
+import { getChatKeySignedContent } from '../../client/base/crypto/chat-keys';
 import { unixNow } from '../kernel/clock';
 import { refuse } from '../kernel/refusal';
 import type { Store } from '../kernel/store';
@@ -146,7 +147,8 @@ export function checkChatKey(
   const signingKey = state.keyPairs.get(keyPairId(senderId, 'signing', 'jwk'));
   if (signingKey && !signature) refuse('missing_access_key_signature', 'The chat key must be signed');
   if (signature) {
-    const text = chatKeyText(key, uniqueIdentifier, expiry ?? null, memberIds);
+    const terms = { uniqueIdentifier, memberIds, expiresAt: expiry ?? null };
+    const text = getChatKeySignedContent(key, terms);
     // Without a signing key, another of the user's devices is just replacing the keys that this was made with.
     if (!signingKey || !isSignedBy(readJwk(signingKey.public_key), text, signature)) {
       refuse('invalid_access_key_signature', 'The signature of the chat key is not valid');
@@ -155,17 +157,6 @@ export function checkChatKey(
   // It may be for the keys that the receiver is just replacing. Without a copy, they are seen to lack one.
   if (id !== senderId && isLocked(state, id)) return noKey;
   return { key, key_signature: signature ?? null, signature_expiry: expiry ?? null, key_sender: senderId };
-}
-
-/** What the signature of one copy of a chat key covers. */
-function chatKeyText(
-  key: string,
-  uniqueIdentifier: string,
-  expiry: number | null,
-  memberIds: readonly number[] | null,
-): string {
-  const members = [...new Set(memberIds ?? [])].sort((a, b) => a - b);
-  return [key, uniqueIdentifier, ...(expiry === null ? [] : [expiry]), ...members].join('$');
 }
 
 const readJwk = (text: string): KeyObject =>
