@@ -59,7 +59,7 @@ function requireList(call: Call, id: number): List {
 const requireName = (name: string): string => name || refuse('missing_values', 'The list needs a name');
 
 /** A group may hold accounts that are not in use; they are left out. */
-function requireRecipients({ state, user }: Call, ids: readonly number[]): readonly number[] {
+function requireRecipients({ state, user }: Call, ids: readonly number[]): number[] {
   return ids.every((id) => mayWriteTo(state, user.id, id))
     ? ids.filter((id) => canReceive(state, id))
     : refuse('access_to_user_not_allowed', 'You may not write to one of these people');
@@ -76,7 +76,7 @@ path('/broadcast/create', { name: shortText, members: jsonIntegers }, (call, { n
   const list = call.state.broadcastLists.add({
     user_id: call.user.id,
     name: requireName(name),
-    member_ids: [...new Set(requireRecipients(call, members))],
+    member_ids: requireRecipients(call, members),
     created: now,
     last_action: now,
   });

@@ -113,7 +113,7 @@ path('/events/invite', { event_id: integer, user_ids: jsonIntegers }, (call, { e
 });
 
 path('/events/delete', { event_ids: jsonIntegers }, (call, { event_ids }) => {
-  const events = [...new Set(event_ids)].map((id) => requireEditable(call, id));
+  const events = event_ids.map((id) => requireEditable(call, id));
   for (const event of events) deleteEvent(call, event);
   return { success: true };
 });

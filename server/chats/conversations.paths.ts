@@ -21,9 +21,17 @@ import { isKeyLost } from './missing-keys';
 import { requireFreeIdentifier } from './new-channel';
 import { conversationView, membersWithoutKey } from './views';
 import { matchesSearch, page, sortByKeys } from '../kernel/listing';
-import { memberIdsOf, memberOf, touchChat, type ChatMemberRecord, type ConversationRecord } from './tables';
+import {
+  memberIdsOf,
+  memberOf,
+  placeOfChat,
+  touchChat,
+  type ChatMemberRecord,
+  type ConversationRecord,
+} from './tables';
 import { checkChatKey } from '../keys/tables';
 import { unixNow } from '../kernel/clock';
+import type { Caller } from '../people/access';
 import { mayReach } from '../people/reach';
 import { currentMemberships, hasPermission } from '../people/tables';
 import { userView } from '../people/views';
@@ -42,7 +50,7 @@ interface Own {
   member: Readonly<ChatMemberRecord>;
 }
 
-const conversationsOf = ({ state, user }: Pick<Call, 'state'> & { user: { id: number } }): Own[] =>
+const conversationsOf = ({ state, user }: Caller): Own[] =>
   state.chatMembersByUser.get(user.id).flatMap((member) => {
     const [type, id] = member.chat.split('/');
     const chat = type === 'conversation' ? state.conversations.get(Number(id)) : undefined;
@@ -112,7 +120,7 @@ path(
     }
     const former = memberIds.length === 2 ? findTalk(call, memberIds) : undefined;
     if (former) {
-      state.chatMembers.update(memberOf(state, `conversation/${former.id}`, user.id)!, { archived: false });
+      state.chatMembers.update(memberOf(state, placeOfChat(former), user.id)!, { archived: false });
       tellChatChange(call, [user.id], 'unarchived', former);
       return { conversation: conversationView(call, former) };
     }

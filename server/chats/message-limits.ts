@@ -8,9 +8,8 @@ export const MAX_ATTACHED = 30;
 const MAX_METAINFO_LENGTH = 10_000;
 const MAX_PAYLOAD_LENGTH = 1_000_000;
 
-/** The files that somebody wants to send, each once. */
-export function requireFiles(call: Call, ids: readonly number[]): number[] {
-  const fileIds = [...new Set(ids)];
+/** The files that somebody wants to send. */
+export function requireFiles(call: Call, fileIds: number[]): number[] {
   if (fileIds.length > MAX_ATTACHED) refuse('limit_reached', `At most ${MAX_ATTACHED} files in a message`);
   if (!fileIds.every((id) => mayReadFile(call, id))) refuse('no_permission', 'You have no such file');
   return fileIds;

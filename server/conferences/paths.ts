@@ -79,7 +79,7 @@ path(
       const expires_at = unixNow() + INVITATION_SECONDS;
       const open = openInvitations(conference);
       const others = open.filter(({ user_id }) => !user_ids.includes(user_id));
-      const added = [...new Set(user_ids)].map((user_id) => ({
+      const added = user_ids.map((user_id) => ({
         user_id,
         expires_at,
         as_member: isMember(user_id),

@@ -1,11 +1,9 @@
-import type { Call } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
 import { findOwnChat, mayRead } from '../chats/access';
 import type { ChatPlace } from '../chats/tables';
 import { mayWrite } from '../chats/views';
+import type { Caller } from '../people/access';
 import { partsOf, spaceOf, type FileRecord, type FolderRecord, type Space, type SpaceType } from './tables';
-
-type Caller = Pick<Call, 'state' | 'user'>;
 
 /** Whether a storage space is open to the user: their own, or that of a chat they may read. */
 export function mayOpenSpace({ state, user }: Caller, space: Space): boolean {

@@ -138,7 +138,7 @@ path(
   { ...oneGroup, communication_groups: jsonIntegers },
   (call, form) => {
     const group = requireGroup(call, form, EDIT);
-    const ids = [...new Set(form.communication_groups)].filter((id) => id !== group.id);
+    const ids = form.communication_groups.filter((id) => id !== group.id);
     if (ids.some((id) => call.state.groups.get(id)?.company_id !== group.company_id)) noSuchGroup();
     call.state.groups.update(group, { communication_group_ids: ids });
     audit(call, group.company_id, 'groupsecurity', 'assign_communicationlimits_groups', { params: form });

@@ -105,7 +105,7 @@ export function createMember(call: Call, company: Company, person: NewMember): M
     ...{ first_name, last_name, email: '', password: '', active: null, email_validated: null },
     language: String(company.settings['language'] ?? 'en'),
   });
-  const membership = join(state, company.id, user.id, [...new Set(role_ids)], { tag, read_only });
+  const membership = join(state, company.id, user.id, role_ids, { tag, read_only });
   sendKey(call, user, company.id, address);
   return memberFrom(state, membership)!;
 }

@@ -47,7 +47,7 @@ const someUsers = { company_id: integer, user_ids: jsonIntegers };
 /** All of them or a refusal: a change never covers only some of the people that were named. */
 function membersFor(call: Call, right: string, companyId: number, userIds: readonly number[]): Member[] {
   requirePermission(call, companyId, right);
-  return [...new Set(userIds)].map((id) => requireMember(call.state, companyId, id));
+  return userIds.map((id) => requireMember(call.state, companyId, id));
 }
 
 /** For what decides whether they get in. */
@@ -183,7 +183,7 @@ path(
     const hasNewRoles = !!roles && requireRoleChange(call, member, roles);
 
     if (isRenamed) call.state.users.update(member.user, { first_name, last_name });
-    if (hasNewRoles) changeMemberships(call, [member], { role_ids: [...new Set(roles)] });
+    if (hasNewRoles) changeMemberships(call, [member], { role_ids: roles });
     if (isRenamed || hasNewRoles) {
       const now = { first_name, last_name, roles: member.membership.role_ids };
       audit(call, company_id, 'useraccount', 'edit_user', { params: { user_id }, old, new: now });

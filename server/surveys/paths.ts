@@ -143,8 +143,7 @@ path(
   (call, form) => {
     const { state } = call;
     const poll = requireOwnPoll(call, form.poll_id);
-    const { invite_to } = form;
-    const ids = [...new Set(form.invite_ids)];
+    const { invite_to, invite_ids: ids } = form;
     const added = ids.filter((id) => invite_to !== poll.invite_to || !poll.invite_ids.includes(id));
     for (const id of added) requireInvitable(call, poll, invite_to, id);
     if (poll.published_at === null) {

@@ -111,7 +111,7 @@ path('/poll/store_user_answers', { question_id: integer, answer_ids: jsonInteger
   const { poll, question } = find(call, form.question_id, requirePoll);
   if (!isInvited(call, poll)) refuse('no_permission', 'You are not invited to this survey');
   if (!isRunning(poll)) refuse('request_denied', 'The survey is not running');
-  const answer_ids = [...new Set(form.answer_ids)].sort((a, b) => a - b);
+  const answer_ids = form.answer_ids.toSorted((a, b) => a - b);
   if (answer_ids.length > (question.answer_limit ?? Infinity))
     refuse('request_denied', 'These are too many answers');
   for (const id of answer_ids) {
