@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { demoAccounts } from '../../server/demo/demo';
 import { Client } from '../../server/testing';
+import { ASK_FOR_OBJECTION } from '../../shell/runtime/own-page';
 import { expectAccessible } from '../support/accessibility';
 import { expect, test } from '../support/fixtures';
 import { chooseFromMenu, openStorage, row, select, storedFile, upload } from './storage-page';
@@ -203,7 +204,7 @@ test("a file is sent to a chat, whose own storage takes uploads encrypted while 
   await expect(row(page, 'Secret.txt')).toBeVisible();
 });
 
-test('the transfers panel holds the queue, and leaving during a ZIP download asks first', async ({
+test('the transfers panel holds the queue, and leaving during a transfer asks first', async ({
   page,
   server,
 }) => {
@@ -213,7 +214,8 @@ test('the transfers panel holds the queue, and leaving during a ZIP download ask
   await page.route('**/file/create_upload_context', (route) => released.then(() => route.continue()));
   await upload(page, { a: '1', b: '2', c: '3', d: '4' });
   await expect(page.locator('app-transfers-button .ring').first()).toBeAttached();
-  await button(page, 'Transfers').click();
+  // The desktop program asks so before it quits. The panel then shows what is under way.
+  expect(await page.evaluate(ASK_FOR_OBJECTION)).toBe(true);
   await button(page, 'Pause uploads').click();
   await expect(states.filter({ hasText: 'Paused' })).toHaveCount(3);
   await expect(states.filter({ hasText: 'Waiting' })).toHaveCount(1);

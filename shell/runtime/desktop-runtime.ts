@@ -51,8 +51,8 @@ export interface ShellWindow extends EventEmitter<WindowEvents> {
   hide(): Promise<void>;
   minimize(): Promise<void>;
   destroy(): void;
-  /** What the page says against being closed now. One that hangs never answers. */
-  objection(): Promise<string>;
+  /** The page's words against being closed now, or true if it objects without any. One that hangs never answers. */
+  objection(): Promise<string | boolean>;
   /** Certain to be current in a "close" listener, and after `hide` or `minimize`. */
   placement(): { bounds: Bounds; isMaximized: boolean };
   setTitle(title: string): void;

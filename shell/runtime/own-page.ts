@@ -9,10 +9,10 @@ export function isOwnPage(address: string, ownPage: string): boolean {
   return one === other;
 }
 
-/** Runs in the page. Yields what it says against being left now, which is mostly nothing. The page stays. */
+/** Runs in the page. Yields its words against being left now, or true if it objects without any. The page stays. */
 export const ASK_FOR_OBJECTION = `(() => {
   const event = document.createEvent('BeforeUnloadEvent');
   event.initEvent('beforeunload', false, true);
   dispatchEvent(event);
-  return event.returnValue;
+  return event.returnValue || event.defaultPrevented;
 })()`;

@@ -167,11 +167,12 @@ export class TolvarinWindow {
     if (this.isAsking) return;
     this.isAsking = true;
     const { runtime, edition } = this.host;
-    const { quit, cancel } = this.localization.translation;
-    const objection = await Promise.race([window.objection(), sleep(PAGE_PATIENCE_MS)]).catch(() => '');
+    const { quit, cancel, unfinished } = this.localization.translation;
+    const objection = await Promise.race([window.objection(), sleep(PAGE_PATIENCE_MS)]).catch(() => false);
+    const text = objection === true ? unfinished : objection;
     const [title, yes] = [edition.appName, quit.replace('APPNAME', edition.appName)];
-    if (objection) window.show();
-    const mayQuit = !objection || (await runtime.confirm({ title, text: objection, yes, no: cancel }));
+    if (text) window.show();
+    const mayQuit = !text || (await runtime.confirm({ title, text, yes, no: cancel }));
     this.isAsking = false;
     if (mayQuit) runtime.quit();
   }

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { readFileSync, writeFileSync } from 'node:fs';
 import { it } from 'node:test';
+import texts from '../i18n/en.json';
 import type { MenuEntry, NotificationOptions, TrayOptions } from '../runtime/desktop-runtime';
 import { FakeDesktop, settled } from '../testing/fake-desktop';
 import { DEEP_LINK_FETCH } from './deep-links';
@@ -54,14 +55,14 @@ it('asks before it quits in the middle of something, and stays on a no', async (
       confirm: async ({ text }) => (asked.push(text), answers.shift()!),
     },
   });
-  const quit = async (objection: string) => {
+  const quit = async (objection: string | boolean) => {
     windows[0].objection = async () => objection;
     tray.entries.at(-1)!.click();
     await settled();
     return callsOf('quit').length;
   };
-  assert.deepEqual([await quit('Busy.'), await quit('Busy.'), await quit('')], [0, 1, 2]);
-  assert.deepEqual(asked, ['Busy.', 'Busy.']);
+  assert.deepEqual([await quit('Busy.'), await quit(true), await quit(false)], [0, 1, 2]);
+  assert.deepEqual(asked, ['Busy.', texts.unfinished]);
 });
 
 it('ends a page that hangs only when it would keep the program from quitting', async (test) => {

@@ -138,7 +138,7 @@ export class ChromiumWindow extends EventEmitter<WindowEvents> implements ShellW
     void this.inLine(() => this.page.close());
   }
 
-  async objection(): Promise<string> {
+  async objection(): Promise<string | boolean> {
     const question = { expression: ASK_FOR_OBJECTION, returnByValue: true };
     return (await this.devtools.send('Runtime.evaluate', question)).result.value;
   }

@@ -103,7 +103,7 @@ export class ElectronWindow extends EventEmitter<WindowEvents> implements ShellW
     if (!this.native.isDestroyed()) this.native.destroy();
   }
 
-  async objection(): Promise<string> {
+  async objection(): Promise<string | boolean> {
     return this.native.webContents.executeJavaScript(ASK_FOR_OBJECTION);
   }
 
