@@ -18,20 +18,24 @@ export interface Page<T> {
   received: number;
 }
 
-/** Every page in turn from an offset on, until one has fewer than `size`; a failed page or an endless list fails the whole. */
+/**
+ * Every page in turn from an offset on, until one has fewer than `size`; a failed page or an endless list fails the whole.
+ * A plain list is a page from which nothing was left out.
+ */
 export async function allPages<T>(
   size: number,
-  fetch: (offset: number) => Observable<Page<T> | ApiError>,
+  fetch: (offset: number) => Observable<Page<T> | T[] | ApiError>,
   offset = 0,
   query: Query = firstValueFrom,
 ): Promise<T[] | ApiError> {
   const all: T[] = [];
   while (offset < ENDLESS) {
-    const page = await query(fetch(offset));
-    if (page instanceof ApiError) return page;
-    all.push(...page.items);
-    if (page.received < size) return all;
-    offset += page.received;
+    const answer = await query(fetch(offset));
+    if (answer instanceof ApiError) return answer;
+    const { items, received } = Array.isArray(answer) ? { items: answer, received: answer.length } : answer;
+    all.push(...items);
+    if (received < size) return all;
+    offset += received;
   }
   return new ApiError();
 }

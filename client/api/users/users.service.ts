@@ -104,10 +104,7 @@ export class UsersService extends BaseApiService {
       this.call(
         '/users/listing',
         { company: companyId, limit: pageSize, offset, key_hashes: !withKey },
-        (p) => {
-          const items = users(p);
-          return { items, received: items.length };
-        },
+        users,
       );
     return inSteps(() => allPages(pageSize, page));
   }

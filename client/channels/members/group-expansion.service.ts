@@ -5,7 +5,6 @@ import type { User } from '@core/models/people/user';
 import type { UserGroup } from '@core/models/people/user-group';
 import { ApiError } from '@core/request/api-error';
 import { TolvarinService } from '@core/session/tolvarin.service';
-import { map } from 'rxjs';
 
 const PAGE_SIZE = 100;
 
@@ -30,9 +29,7 @@ export class GroupExpansionService {
 
   private async membersOf(group: UserGroup): Promise<User[] | ApiError> {
     const members = await allPages(PAGE_SIZE, (offset) =>
-      this.groups
-        .listMembers(group.id, PAGE_SIZE, offset)
-        .pipe(map((items) => (items instanceof ApiError ? items : { items, received: items.length }))),
+      this.groups.listMembers(group.id, PAGE_SIZE, offset),
     );
     if (!(members instanceof ApiError)) group.members = members;
     return members;

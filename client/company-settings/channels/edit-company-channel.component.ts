@@ -22,7 +22,7 @@ import { MarketplaceToolsEnum } from '@core/models/company/company-features';
 import { ApiError } from '@core/request/api-error';
 import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { findLatest, GONE } from '@kit/modal/shared-edits';
-import { firstValueFrom, map } from 'rxjs';
+import { firstValueFrom } from 'rxjs';
 import { CompanySettingsService } from '../company-settings.service';
 import { RefusalComponent } from '../refusal.component';
 
@@ -138,9 +138,7 @@ export class EditCompanyChannelComponent {
     const { id, name } = this.channel();
     const list = (search: string) =>
       allPages(SMALLEST_PAGE, (offset) =>
-        this.manage
-          .getChannels(this.company.id, { search, offset, limit: LARGEST_PAGE })
-          .pipe(map((items) => (items instanceof ApiError ? items : { items, received: items.length }))),
+        this.manage.getChannels(this.company.id, { search, offset, limit: LARGEST_PAGE }),
       );
     const found = findLatest(await list(name), id);
     return found instanceof ApiError && found.shortMessage === GONE ? findLatest(await list(''), id) : found;

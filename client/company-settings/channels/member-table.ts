@@ -1,11 +1,11 @@
 import { ManageChannelMembersFilter } from '@api/manage/manage-records';
 import type { ManageService } from '@api/manage/manage.service';
+import { allPages } from '@api/page';
 import type { User } from '@core/models/people/user';
 import { SortingEnum } from '@core/models/sorting';
 import { ApiError } from '@core/request/api-error';
 import { LazyTableLoader } from '@kit/table/lazy-table-loader';
 import { ColumnTypes, TableModel, TableNameColumnImageTypes, TableRow } from '@kit/table/table-model';
-import { firstValueFrom } from 'rxjs';
 
 const MANAGERS_OF_A_PAGE = 100;
 
@@ -56,14 +56,11 @@ export class ChannelPermissionsManagementTableDataManager extends LazyTableLoade
   /** Whether the channel has managers, and these users are all of them. It asks the server, whatever is loaded. */
   async areAllManagers(userIds: readonly number[]): Promise<boolean | ApiError> {
     const listing = { filter: ManageChannelMembersFilter.Managers, limit: MANAGERS_OF_A_PAGE, sorting: null };
-    for (let offset = 0; ; offset += MANAGERS_OF_A_PAGE) {
-      const page = await firstValueFrom(
-        this.manage.listChannelMembers(this.companyId, this.channelId(), { ...listing, offset }),
-      );
-      if (page instanceof ApiError) return page;
-      if (page.some(({ id }) => !userIds.includes(id))) return false;
-      if (page.length < MANAGERS_OF_A_PAGE) return offset + page.length > 0;
-    }
+    const managers = await allPages(MANAGERS_OF_A_PAGE, (offset) =>
+      this.manage.listChannelMembers(this.companyId, this.channelId(), { ...listing, offset }),
+    );
+    if (managers instanceof ApiError) return managers;
+    return managers.length > 0 && managers.every(({ id }) => userIds.includes(id));
   }
 
   protected fetchPage(offset: number) {

@@ -8,7 +8,7 @@ import { SortingEnum } from '@core/models/sorting';
 import { ApiError } from '@core/request/api-error';
 import type { Query } from '@core/request/query';
 import { findLatest, GONE, injectSharedEdits, type SharedEdits } from '@kit/modal/shared-edits';
-import { firstValueFrom, map, type Observable } from 'rxjs';
+import { firstValueFrom, type Observable } from 'rxjs';
 import { CompanySettingsService } from '../company-settings.service';
 import { changeAll, idsOf } from '../users/user-changes';
 
@@ -144,11 +144,7 @@ export class GroupDraft {
     list: (page: { limit: number; offset: number }) => Observable<T[] | ApiError>,
     query: Query,
   ): Promise<T[] | ApiError> {
-    const fetch = (offset: number) =>
-      list({ limit: LARGEST_PAGE, offset }).pipe(
-        map((items) => (items instanceof ApiError ? items : { items, received: items.length })),
-      );
-    return allPages(SMALLEST_PAGE, fetch, 0, query);
+    return allPages(SMALLEST_PAGE, (offset) => list({ limit: LARGEST_PAGE, offset }), 0, query);
   }
 
   private async saveMembers(

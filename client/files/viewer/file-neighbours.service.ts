@@ -3,6 +3,7 @@ import type { BroadcastList } from '@api/broadcasts/broadcast-list';
 import { BroadcastsService } from '@api/broadcasts/broadcasts.service';
 import { CloudFolderService, type FolderContent } from '@api/files/cloud-folder.service';
 import { MessageService } from '@api/messages/message.service';
+import { ENDLESS } from '@api/page';
 import type { Chat } from '@core/models/chats/chat';
 import type { Message } from '@core/models/chats/message';
 import { CloudFile } from '@core/models/files/cloud-file';
@@ -59,12 +60,13 @@ export class FileNeighboursService {
     const limit = FILE_LIMIT + 1;
     const bound = direction === FileViewDirection.Before ? { before: second + 1 } : { since: second };
     const entries: FileViewEntry[] = [];
-    for (;;) {
+    while (entries.length < ENDLESS) {
       const page = await this.loadPage(source, { ...bound, limit, offset: entries.length });
       if (page instanceof ApiError) return page;
       entries.push(...page);
       if (page.length < limit || page.some((entry) => secondOf(entry.date) !== second)) return entries;
     }
+    return new ApiError();
   }
 
   private async loadPage(source: FileViewSource, window: Window): Promise<FileViewEntry[] | ApiError> {

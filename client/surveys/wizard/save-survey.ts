@@ -1,8 +1,9 @@
+import { allPages } from '@api/page';
 import { SurveyInviteType, type SurveyService } from '@api/surveys/survey.service';
 import type { Chat } from '@core/models/chats/chat';
 import type { Json } from '@core/models/reading';
 import type { SurveyAnswer, SurveyQuestion } from '@core/models/surveys/survey';
-import type { ApiError } from '@core/request/api-error';
+import { ApiError } from '@core/request/api-error';
 import { orGone, type SharedEdits } from '@kit/modal/shared-edits';
 import type { Observable } from 'rxjs';
 import { ask, loadSurvey } from '../load-survey';
@@ -134,12 +135,9 @@ export async function loadSurveyForm(
 }
 
 async function invitedChannelIds(service: SurveyService, surveyId: number): Promise<number[]> {
-  const ids: number[] = [];
-  for (;;) {
-    const page = await ask(
-      service.listInvites(surveyId, SurveyInviteType.Channels, ids.length, INVITES_PAGE),
-    );
-    ids.push(...page.map(({ id }) => Number(id)));
-    if (page.length !== INVITES_PAGE) return ids;
-  }
+  const channels = await allPages(INVITES_PAGE, (offset) =>
+    service.listInvites(surveyId, SurveyInviteType.Channels, offset, INVITES_PAGE),
+  );
+  if (channels instanceof ApiError) throw channels;
+  return channels.map(({ id }) => Number(id));
 }
