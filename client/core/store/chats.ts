@@ -126,7 +126,7 @@ export class ActiveChatEffects {
   );
 }
 
-export const addChatAction = (chat: Chat): ChannelAction | ConversationAction =>
+const addChatAction = (chat: Chat): ChannelAction | ConversationAction =>
   chat.type === ChatTypeEnum.Channel
     ? new ChannelAction(ChannelActionType.ADD_CHANNEL, chat)
     : new ConversationAction(ConversationActionType.ADD_CONVERSATION, chat);

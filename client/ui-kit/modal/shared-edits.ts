@@ -39,7 +39,7 @@ const REFUSALS = ['no_permission', 'invalid_value'];
 
 const gone = () => new ApiError().deserialize({ value: 'FAILED', short_message: GONE });
 
-/** For the answer to a question that the form has asked successfully before. */
+/** For the answer to a question about a record that was there before. */
 export const orGone = <R>(answer: R | ApiError): R | ApiError =>
   answer instanceof ApiError && REFUSALS.includes(answer.shortMessage ?? '') ? gone() : answer;
 

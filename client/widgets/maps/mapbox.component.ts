@@ -11,8 +11,8 @@ import {
   untracked,
   viewChild,
 } from '@angular/core';
-import { throwMissingCode } from '@core/dialogs/missing-code';
 import { toSignal } from '@angular/core/rxjs-interop';
+import { throwMissingCode } from '@core/dialogs/missing-code';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { IconComponent } from '@kit/icon/icon.component';
 import { MenuSelectableItemComponent } from '@kit/menu/menu-selection-list.component';
