@@ -4,19 +4,12 @@ import { startServer } from '../../server/start';
 import { expectAccessible } from '../support/accessibility';
 import { expect, test } from '../support/fixtures';
 import { openChat, write } from '../support/messages';
-import { signIn, signInWithForm } from '../support/sign-in';
+import { logOut, signIn, signInWithForm } from '../support/sign-in';
 import { chooseFromMenu, row } from '../support/steps';
 
 async function openSettings(page: Page): Promise<void> {
   await page.getByRole('button', { name: 'Settings', exact: true }).click();
   await page.getByRole('menuitem', { name: 'Settings', exact: true }).click();
-}
-
-async function logOut(page: Page): Promise<void> {
-  await openSettings(page);
-  await page.getByRole('link', { name: 'Log out' }).click();
-  await page.getByRole('button', { name: 'Log out' }).click();
-  await page.getByRole('dialog').getByRole('button', { name: 'Log out' }).click();
 }
 
 test('somebody who can write already is not interrupted by a start check that failed', async ({
@@ -155,6 +148,21 @@ test('says when a screen cannot be fetched, and opens it after a reload', async 
   await page.unrouteAll();
   await retry.click();
   await expect(page.getByRole('heading', { name: 'Email', exact: true })).toBeVisible();
+});
+
+test('notices a new build of the client at the login', async ({ page }) => {
+  const [{ email, password }] = demoAccounts;
+  await page.waitForLoadState('networkidle');
+  await page.route('**/*.js', (route) => route.fulfill({ status: 404 }));
+  await page.locator('input[name=email]').fill(email);
+  await page.keyboard.press('Enter');
+  await page.locator('input[name=password]').fill(password);
+  await page.keyboard.press('Enter');
+  const hint = page.getByRole('dialog').filter({ hasText: 'Please reload the page' });
+  await hint.waitFor();
+  await page.unrouteAll();
+  await hint.getByRole('button', { name: 'Retry' }).click();
+  await signInWithForm(page);
 });
 
 test('notices a new build of the client when it opens a dialog, and loads the page anew', async ({

@@ -2,6 +2,7 @@ import { ChangeDetectionStrategy, Component, inject, Injector } from '@angular/c
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { ActivatedRoute, Router } from '@angular/router';
 import { Brands } from '@base/brands';
+import { tellMissingCode } from '@core/dialogs/missing-code';
 import { environment } from '@core/environment/environment';
 import { settings } from '@core/environment/settings';
 import { TolvarinService } from '@core/session/tolvarin.service';
@@ -76,8 +77,9 @@ export class LegalNoticeComponent {
 
   /** The file storage shows the progress, and any failure. */
   private async upload(log: File): Promise<void> {
-    const { ResumableFileUploadService } = await import('@files/entries/uploads');
-    void this.injector.get(ResumableFileUploadService).addFiles([log], 0);
+    const uploads = await import('@files/entries/uploads').catch(tellMissingCode);
+    if (!uploads) return;
+    void this.injector.get(uploads.ResumableFileUploadService).addFiles([log], 0);
     void this.router.navigateByUrl('/cloud');
   }
 }

@@ -21,6 +21,7 @@ import {
   GlobalDialogMessageService,
   GlobalErrorKey,
 } from '@core/dialogs/global-dialog-message.service';
+import { throwMissingCode } from '@core/dialogs/missing-code';
 import { type ComponentLog, LOG } from '@core/logging/log';
 import { AuthRequestType } from '@core/models/people/device-auth';
 import { LoginType } from '@core/models/server/server-config';
@@ -347,7 +348,8 @@ export class LoginFormComponent {
   /** The error to show, or nothing once the session has begun. */
   private async enter({ clientKey, userInfo, validated, shortMessage }: LoginResult): Promise<string> {
     if (clientKey && userInfo) {
-      await (await this.loadSessionStart()).enter(userInfo, clientKey);
+      const start = await this.loadSessionStart().catch(throwMissingCode);
+      await start.enter(userInfo, clientKey);
       return '';
     }
     if (!validated) {
@@ -373,7 +375,7 @@ export class LoginFormComponent {
 
   /** It opens the push connection, which a password login does without. */
   private async loadRequests(): Promise<LoginRequestService> {
-    const { LoginRequestService } = await import('../approval/login-request.service');
+    const { LoginRequestService } = await import('../approval/login-request.service').catch(throwMissingCode);
     if (this.requests) return this.requests;
     this.requests = this.injector.get(LoginRequestService);
     this.requests.failed$.pipe(takeUntilDestroyed(this.lifetime)).subscribe((reason) => {
