@@ -181,22 +181,29 @@ async function takeChunk(
 
 const isIv = (hex: string | undefined): boolean => /^[\da-f]{32}$/i.test(hex ?? '');
 
-/** What other uploads have sent so far counts like stored files: nobody fills the disk with beginnings. */
+/**
+ * What other uploads have sent so far counts like stored files: nobody fills the disk with beginnings. Of several that do
+ * not all fit, the ones that began first arrive, and later ones make way, or none would be stored.
+ */
 function requireRoom(call: Call, upload: OpenUpload): void {
   const { state, user } = call;
   const { space, folder_id, size_byte } = upload.file;
   requireWritableFolder(call, space, folder_id);
   const room = quotaOf(state, user.id) * 1024 - usageOf(state, user.id).used * 1024 - size_byte;
-  const others = state.uploadContexts.filter(
-    ({ id, file, file_id }) => id !== upload.id && file.owner_id === user.id && file_id === null,
+  const begun = state.uploadContexts.filter(
+    ({ file, file_id }) => file.owner_id === user.id && file_id === null,
   );
+  const isPaused = ({ last_used }: Readonly<UploadContextRecord>) => unixNow() - last_used > PAUSE_SECONDS;
+  const place = begun.findIndex(({ id }) => id === upload.id);
+  const earlier = new Set(place < 0 ? begun : begun.slice(0, place));
+  const others = begun.filter(({ id }) => id !== upload.id);
   // The newest first, as a paused upload begins anew once it has made way.
-  others.sort((one, other) => other.last_used - one.last_used);
+  const paused = others.filter(isPaused).sort((one, other) => other.last_used - one.last_used);
   let used = 0;
-  const surplus = others.filter(
+  const surplus = [...others.filter((one) => !isPaused(one)), ...paused].filter(
     (one, index) => (used += sizeOf(one)) > room || index + 1 >= MAX_OPEN_UPLOADS,
   );
-  if (room < 0 || surplus.some(({ last_used }) => unixNow() - last_used <= PAUSE_SECONDS))
+  if (room < 0 || surplus.some((one) => earlier.has(one) && !isPaused(one)))
     refuse('quota_exceeded', 'There is not enough free space');
   dropContexts(state, surplus);
 }
@@ -236,11 +243,14 @@ async function storeFile(call: Call, context: Readonly<UploadContextRecord>): Pr
 const isExpired = ({ last_used }: UploadContextRecord): boolean =>
   unixNow() - last_used > CONTEXT_LIFETIME_SECONDS;
 
-function dropContexts(state: State, contexts: readonly { id: string }[]): void {
-  for (const { id } of contexts) {
-    state.uploadContexts.delete(id);
-    rmSync(state.partialUploadPath(id), { force: true });
-  }
+/** Each once the chunk that is just arriving has been dealt with, which may have been its last. */
+function dropContexts(state: State, contexts: readonly Readonly<UploadContextRecord>[]): void {
+  for (const context of contexts)
+    void inTurn(context.id, async () => {
+      if (context.file_id !== null && !isExpired(context)) return;
+      state.uploadContexts.delete(context.id);
+      rmSync(state.partialUploadPath(context.id), { force: true });
+    });
 }
 
 const turns = new Map<string, Promise<unknown>>();

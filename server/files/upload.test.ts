@@ -81,3 +81,15 @@ it('keeps to the quota, also for uploads that began side by side', async () => {
   const areLeft = [left, paused].map(({ identifier }) => existsSync(state.partialUploadPath(identifier)));
   assert.deepEqual(areLeft, [false, true], 'only as much makes way as must');
 });
+
+it('stores what fits of uploads that run side by side', async () => {
+  for (const { id } of state.files.all()) state.files.delete(id);
+  for (const { id } of state.uploadContexts.all()) state.uploadContexts.delete(id);
+  state.companies.update(state.companies.get(1)!, { quota: (4 * CHUNK_BYTES) / 1024 });
+  const uploads: string[] = [];
+  for (let begun = 0; begun < 3; begun++) uploads.push((await begin(2 * CHUNK_BYTES)).payload.identifier);
+  const chunk = randomBytes(CHUNK_BYTES);
+  for (const number of [1, 2])
+    await Promise.all(uploads.map((identifier) => send(identifier, number, chunk)));
+  assert.equal(state.files.size, 2);
+});

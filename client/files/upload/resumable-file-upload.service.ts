@@ -65,7 +65,9 @@ export class ResumableFileUploadService {
     encryption = FileEncryptionMethod.None,
     withThumbnail = true,
   ): Promise<ResumableFileUpload[] | null> {
-    const kilobytes = files.reduce((sum, { size }) => sum + size, 0) / 1024;
+    // What is on its way needs room as well.
+    const coming = [...files, ...this.waiting, ...this.uploading];
+    const kilobytes = coming.reduce((sum, { size }) => sum + size, 0) / 1024;
     if (kilobytes > (this.quota()?.freeSize ?? Infinity)) {
       this.$error.next(UploadError.NotEnoughSpace);
       return null;

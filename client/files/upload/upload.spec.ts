@@ -183,5 +183,6 @@ describe('ResumableFileUploadService', () => {
     await expect(queue.addFiles([fileOf(1)], 0, 'channel', 5, chatKey, None)).rejects.toThrow();
     expect([errors, queue.list]).toEqual([[UploadError.NotEnoughSpace], []]);
     expect(await add([fileOf(1024), fileOf(1024, 'undecodable.png')], Old)).toHaveLength(2);
+    expect(await add([fileOf(1)])).toBeNull();
   });
 });
