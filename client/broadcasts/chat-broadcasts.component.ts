@@ -5,6 +5,7 @@ import { BroadcastList } from '@api/broadcasts/broadcast-list';
 import { MarketplaceToolsEnum } from '@core/models/company/company-features';
 import { SocketConnectionService } from '@core/push/socket-connection.service';
 import { isNarrow } from '@core/services/current-window-width';
+import { WindowFocusService } from '@core/services/window-focus.service';
 import { selectActiveCompany } from '@core/store/companies';
 import { selectPermissions } from '@core/store/permissions';
 import { TouchHandlerDirective } from '@kit/directives/touch-handler.directive';
@@ -15,7 +16,7 @@ import { FullscreenModalComponent } from '@kit/modal/fullscreen-modal.component'
 import { injectBackLayer } from '@kit/overlay/back-layers';
 import { ChatMessagesSidebarService } from '@messaging/chats/chat-messages-sidebar.service';
 import { Store } from '@ngrx/store';
-import { filter, skip } from 'rxjs';
+import { filter, merge, skip } from 'rxjs';
 import { BroadcastInfoTypeEnum, BroadcastService } from './broadcast.service';
 import { BroadcastComponent } from './conversation/broadcast.component';
 import { CreateBroadcastModalComponent } from './dialog/create-broadcast-modal.component';
@@ -62,8 +63,10 @@ export class ChatBroadcastsComponent {
     service.setShowCreateModal(false);
     service.setShowDeleteModal(false);
     if (!service.isLoading$.value) void service.refresh();
-    inject(SocketConnectionService)
-      .reconnect$.pipe(takeUntilDestroyed())
+    // No event tells what another device does to the lists. Whoever turns to this one may come from there.
+    const isBack$ = inject(WindowFocusService).hasWindowFocus$.pipe(skip(1), filter(Boolean));
+    merge(isBack$, inject(SocketConnectionService).reconnect$)
+      .pipe(takeUntilDestroyed())
       .subscribe(() => void service.refresh());
     service.showDeleteModal$
       .pipe(filter(Boolean), takeUntilDestroyed())

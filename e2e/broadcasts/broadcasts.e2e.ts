@@ -130,15 +130,15 @@ test('what one device sends to a list shows on the other, too', async ({ page, o
   for (const one of [page, otherPage]) await expect(bubble(one, 'Gate closed')).toHaveCount(1);
 
   const { faults, state } = server;
+  const { id } = listNamed(server, 'Site contacts');
+  const rename = (name: string) => state.broadcastLists.update(state.broadcastLists.get(id)!, { name });
   faults.disconnectPush();
-  state.broadcastLists.update(
-    state.broadcastLists.find(({ name }) => name === 'Site contacts')!,
-    {
-      name: 'Site guards',
-    },
-  );
+  rename('Site guards');
   faults.restorePush();
   await expect(head(otherPage)).toContainText('Site guards');
+  rename('Night guards');
+  await otherPage.evaluate(() => window.dispatchEvent(new Event('focus')));
+  await expect(head(otherPage)).toContainText('Night guards');
 });
 
 test('older pages leave no gap after a failure and a new message', async ({ page, server }) => {
