@@ -107,7 +107,10 @@ test('a colleague sees a series appear, accepts it, and sees it go', async ({ pa
   await expect(entries(otherPage, 'Retro')).toHaveCount(0);
 });
 
-test('a channel event can be filtered, and its line in the chat leads to its day', async ({ page }) => {
+test('a channel event can be filtered, and its line in the chat leads to its day', async ({
+  page,
+  server,
+}) => {
   await signIn(page);
   await show(page, 'daily/2021-5-12');
   await startEvent(page, 'Tasting');
@@ -124,6 +127,20 @@ test('a channel event can be filtered, and its line in the chat leads to its day
   await expect(page.getByRole('checkbox', { name: 'canteen' })).not.toBeChecked();
   await page.getByRole('checkbox', { name: 'canteen' }).check();
   await expect(entries(page, 'Tasting')).toBeVisible();
+
+  // Whoever goes on to another page while the calendar is searched for conflicts still gets the event.
+  await startEvent(page, 'Clearing up');
+  await page.getByRole('combobox', { name: /^From/ }).fill('5/13/2021, 15:00');
+  const asked = new Promise<() => Promise<void>>((resolve) => {
+    void page.route('**/events/list', (route) => resolve(() => route.continue()), { times: 1 });
+  });
+  await press(form(page), 'Create');
+  const release = await asked;
+  await page.evaluate(() => (location.hash = '/chats'));
+  await expect(form(page)).toHaveCount(0);
+  await release();
+  await expect.poll(() => stored(server, 'Clearing up')).toBeDefined();
+  await show(page, 'daily/2021-05-12');
 
   await press(page, 'Calendar Sync');
   await expect(page.getByRole('textbox', { name: 'Primary CalDAV address' })).toHaveValue(/\.ics$/);

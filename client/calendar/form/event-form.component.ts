@@ -15,7 +15,6 @@ import { EventsService } from '@api/calendar/events.service';
 import { daysOfEvent } from '@base/event-days';
 import { CalendarEvent, type CalendarEventType } from '@core/models/calendar/calendar-event';
 import { ApiError, NO_ANSWER } from '@core/request/api-error';
-import { injectQuery } from '@core/request/query';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { selectPermissions } from '@core/store/permissions';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
@@ -96,7 +95,6 @@ export class EventFormComponent {
   private readonly session = inject(TolvarinService);
   private readonly departed = inject(DepartedPeopleService);
   private readonly destroyRef = inject(DestroyRef);
-  private readonly query = injectQuery();
   private readonly dialogs = injectDialogs();
   private readonly permissions = inject(Store).selectSignal(selectPermissions);
   private readonly channels = injectOwnChannels();
@@ -170,6 +168,7 @@ export class EventFormComponent {
     const { start = 0, end = 0 } = this.event() ?? {};
     return (end - start) * 1000 || DEFAULT_LENGTH;
   });
+  private isTakenBack = false;
 
   constructor() {
     effect(() => {
@@ -217,12 +216,20 @@ export class EventFormComponent {
     const author: Author = { userId: this.session.userInfo!.id, companyId: this.session.company!.id };
     const event = getEventFromEventForm(this.value(), author, this.event());
     const isWanted = await this.checkConflicts(event);
-    // Closing the form takes back what has not been sent yet.
-    if (this.destroyRef.destroyed) return;
+    if (this.isTakenBack) return;
     const result = isWanted === true ? await this.save(event, author) : isWanted;
     this.preventSubmission.set(false);
     if (result instanceof ApiError) this.onSubmitError(result, isWanted === true);
-    else if (result !== false && !this.destroyRef.destroyed) this.closed.emit();
+    else if (this.destroyRef.destroyed) {
+      // There was a question, and nobody left to answer it.
+      if (result === false) this.infoMessage.set('dashboard.calendar.failure.save');
+    } else if (result !== false) this.closed.emit();
+  }
+
+  /** What has not been sent yet will not be. Whoever just goes to another page still wants the event. */
+  protected takeBack(): void {
+    this.isTakenBack = true;
+    this.closed.emit();
   }
 
   /** False if the user turns back to the form. */
@@ -246,7 +253,7 @@ export class EventFormComponent {
 
   /** True if nothing else takes place at the time, or the user does not mind. */
   private async checkConflicts(event: CalendarEvent): Promise<boolean | ApiError> {
-    const listed = await this.query(this.api.list(event.start, event.end));
+    const listed = await firstValueFrom(this.api.list(event.start, event.end));
     if (listed instanceof ApiError) return listed;
     // The instants of an all-day event from another time zone reach into a day that it does not cover.
     const { first, last } = daysOfEvent(event);
