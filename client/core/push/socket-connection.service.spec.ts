@@ -229,6 +229,7 @@ it('keeps its listeners when the address changes', () => {
   service.changeUrl('https://push.b.test');
   expect(service.connected).toBe(false);
   sockets[0].raise('user-started-typing', 'old');
+  sockets[1].raise('user-started-typing', null);
   sockets[1].raise('user-started-typing', 'channel', 5, 7);
   expect(heard).toEqual([['channel', 5, 7]]);
 });

@@ -174,8 +174,10 @@ export class SocketConnectionService {
     const socket = this.connector(this.url, options);
     const forward =
       (type: string) =>
-      (...payload: unknown[]) =>
-        this.socketEvents$.next({ type, payload });
+      (...payload: unknown[]) => {
+        // A server's event about nothing would only make its readers fail.
+        if (payload[0] !== null) this.socketEvents$.next({ type, payload });
+      };
     for (const name of Object.values(SocketEvent)) socket.on(name, forward(name));
     for (const name of Object.values(SocketManagerEvent)) socket.io.on(name as never, forward(name) as never);
     if (this.developerTools.isFlagEnabled(DeveloperFlags.SocketDebug)) this.logTraffic(socket);
