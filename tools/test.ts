@@ -22,6 +22,9 @@ import { filesIn, writeLanguageFiles } from './texts/sources.ts';
 const KINDS = ['lint', 'types', 'node', 'unit', 'e2e'];
 const ROOTS = ['client', 'workers', 'shell', 'server', 'tools', 'e2e'];
 
+/** A Node test that waits for an event in vain would never end. */
+const HANGS_AFTER_MS = 300_000;
+
 /** The test build lists a bundle for every spec file. */
 const BUNDLE_TABLE_ROW = /^.*(?:spec|chunk)-\S+\.js\b.*\|.*\n/gm;
 
@@ -94,7 +97,8 @@ const checks: Record<string, () => Promise<boolean>[]> = {
   ],
   node() {
     const tests = filesEnding('.test.ts');
-    return tests.length ? [run('Node tests', ['tsx', '--test', '--test-reporter=spec', ...tests])] : [];
+    const flags = ['--test', '--test-reporter=spec', `--test-timeout=${HANGS_AFTER_MS}`];
+    return tests.length ? [run('Node tests', ['tsx', ...flags, ...tests])] : [];
   },
   unit() {
     const specs = filesEnding('.spec.ts');
