@@ -38,6 +38,12 @@ export const unreadInList =
   (unreadMessages: number): ChatChange =>
   () => ({ unreadMessages, countedUntil: new Date(NaN) });
 
+/** A record of the server may know of it already, and one too many is better than a message unseen. */
+export const messagesRead =
+  (count: number): ChatChange =>
+  ({ unreadMessages }, isRepeated) =>
+    isRepeated ? {} : { unreadMessages: Math.max(unreadMessages - count, 0) };
+
 /**
  * A new message of others, with its time on the server. A record that has it counts it already, and the list of the
  * open chat counts by itself.

@@ -40,7 +40,7 @@ import { ChannelMembershipChange } from '../events/channel-changes';
 import { ChannelSocketService } from '../events/channel-socket.service';
 import { chatOfRecord } from '../chats/chat-records';
 import { type ChatReference, ChatService, unreadMark } from '../chats/chat.service';
-import { type ChatChange, changed } from '../chats/merge-record';
+import { changed, messagesRead } from '../chats/merge-record';
 import { MessageSyncSocketService } from '../events/message-sync-socket.service';
 import { ObjectChangeSocketService } from '../events/object-change-socket.service';
 import type { ChatNotice, FileNotice } from '../events/object-changes';
@@ -266,11 +266,7 @@ export class LiveUpdatesService {
   }
 
   private messageRead(chat: ChatReference): void {
-    if (this.readingPlace.countsUnread(chat)) return;
-    // A record of the server may know of it already, and one too many is better than a message unseen.
-    const countDown: ChatChange = ({ unreadMessages }, isRepeated) =>
-      isRepeated ? {} : { unreadMessages: Math.max(unreadMessages - 1, 0) };
-    this.chats.changeChat(chat, countDown, true);
+    if (!this.readingPlace.countsUnread(chat)) this.chats.changeChat(chat, messagesRead(1), true);
   }
 
   private updateConversationLastaction(record: Json): void {

@@ -10,7 +10,7 @@ import { SocketConnectionService } from '@core/push/socket-connection.service';
 import { PerformanceMonitorService, TrackedInteraction } from '@core/services/performance-monitor.service';
 import { CacheService } from '@messaging/cache/cache.service';
 import { ChatService } from '@messaging/chats/chat.service';
-import { type ChatChange, unreadInList } from '@messaging/chats/merge-record';
+import { messagesRead, unreadInList } from '@messaging/chats/merge-record';
 import { PeopleService } from '@messaging/chats/people.service';
 import { type ChatView, ReadingPlaceService } from '@messaging/chats/reading-place.service';
 import { MegolmDecryption } from '@messaging/receiving/megolm-decryption';
@@ -294,12 +294,7 @@ export class OpenChat implements ChatView {
   }
 
   private count(read = 0): void {
-    if (!this.countsUnread && !read) return;
-    const countDown: ChatChange = ({ unreadMessages }, isRepeated) =>
-      isRepeated ? {} : { unreadMessages: Math.max(unreadMessages - read, 0) };
-    this.chats.changeChat(
-      this.chat,
-      this.countsUnread ? unreadInList(this.history.countUnread()) : countDown,
-    );
+    if (this.countsUnread) this.chats.changeChat(this.chat, unreadInList(this.history.countUnread()));
+    else if (read) this.chats.changeChat(this.chat, messagesRead(read));
   }
 }
