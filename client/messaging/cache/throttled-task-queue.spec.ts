@@ -19,11 +19,13 @@ it('starts no more tasks than it may, at once or within a second, and goes on af
   expect(await startedAfter(400)).toBe(4);
 });
 
-it('pages by what the server sent, and fails as a whole', async () => {
-  const queue = new ThrottledTaskQueue();
+it('pages by what the server sent, and fails as a whole, also when no page is the last', async () => {
+  const queue = new ThrottledTaskQueue(1, Infinity);
   queue.start();
   const pages = async (offset: number) => ({ items: [offset], received: offset < 200 ? 100 : 50 });
   expect(await fetchAllPages(pages, 100, queue)).toEqual([0, 100, 200]);
   const failing = async (offset: number) => (offset ? new ApiError() : pages(offset));
   await expect(fetchAllPages(failing, 100, queue)).rejects.toThrow();
+  const endless = async () => ({ items: [], received: 100 });
+  await expect(fetchAllPages(endless, 100, queue)).rejects.toThrow();
 });

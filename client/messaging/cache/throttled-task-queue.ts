@@ -1,4 +1,4 @@
-import type { Page } from '@api/page';
+import { ENDLESS, type Page } from '@api/page';
 import { ApiError } from '@core/request/api-error';
 
 const SECOND_MS = 1000;
@@ -71,13 +71,13 @@ export class ThrottledTaskQueue {
 
 type FetchPage<T> = (offset: number, limit: number) => Promise<T[] | Page<T> | ApiError>;
 
-/** The pages of a listing, requested one after another through the queue. A failed page ends it with an error. */
+/** The pages of a listing, requested one after another through the queue. A failed page, or too many, end it with an error. */
 export async function* fetchPages<T>(
   fetch: FetchPage<T>,
   limit: number,
   queue: ThrottledTaskQueue,
 ): AsyncGenerator<T[]> {
-  for (let offset = 0; ;) {
+  for (let offset = 0; offset < ENDLESS;) {
     const answer = await queue.add(() => fetch(offset, limit));
     if (answer instanceof ApiError) throw new Error(`The page at ${offset} failed.`, { cause: answer });
     const { items, received } = Array.isArray(answer) ? { items: answer, received: answer.length } : answer;
@@ -85,6 +85,7 @@ export async function* fetchPages<T>(
     if (received < limit) return;
     offset += received;
   }
+  throw new Error('The list does not end.');
 }
 
 export async function fetchAllPages<T>(
