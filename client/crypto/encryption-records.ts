@@ -7,6 +7,9 @@ export interface UserEncryptionInfo {
   publicSigningKeyCASignature: string | null | undefined;
 }
 
+/** Seconds that a signature on a handed-out chat key holds. */
+export const CHAT_KEY_LIFETIME = 30 * 86_400;
+
 /** One member's copy of a chat key. */
 export interface SignedChatKey {
   /** Base64; null when it could not be wrapped. */

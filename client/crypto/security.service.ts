@@ -8,12 +8,10 @@ import { ServerErrorCode } from '@core/request/server-error-code';
 import type { VerifiedUserKey } from '@core/store/verified-users';
 import { type Observable, concatMap, defer, firstValueFrom, of } from 'rxjs';
 import { DeviceKeyApi } from './device-key-api';
-import type { UserEncryptionInfo } from './encryption-records';
+import { CHAT_KEY_LIFETIME, type UserEncryptionInfo } from './encryption-records';
 import { EncryptionService } from './encryption.service';
 import { succeeded } from './key-api.service';
 import { UnsignedReceiversService } from './chat-keys/unsigned-receivers.service';
-
-const THIRTY_DAYS = 2_592_000;
 
 export interface MissingKeyCopy {
   userId: number;
@@ -53,7 +51,7 @@ export class SecurityService extends DeviceKeyApi {
         accessKey,
         uniqueIdentifier,
         memberIds: signedMembers,
-        expiry: THIRTY_DAYS,
+        expiry: CHAT_KEY_LIFETIME,
       });
       if (!encrypted) return false;
       if (!verified && receiver.publicSigningKey) {

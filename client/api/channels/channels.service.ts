@@ -15,6 +15,7 @@ import { User } from '@core/models/people/user';
 import { ApiError, required } from '@core/request/api-error';
 import { json, jsonIfGiven } from '@core/request/form';
 import { ServerErrorCode } from '@core/request/server-error-code';
+import { CHAT_KEY_LIFETIME } from '@crypto/encryption-records';
 import { EncryptionService } from '@crypto/encryption.service';
 import { BehaviorSubject, Observable, firstValueFrom } from 'rxjs';
 import { ChannelExtensions } from './channel-extensions';
@@ -26,7 +27,7 @@ import type {
   MemberListing,
   NewChannel,
 } from './channel-records';
-import { CHAT_KEY_LIFETIME, ChatKeyEntry, ChatKeysService } from '../messages/chat-keys.service';
+import { ChatKeyEntry, ChatKeysService } from '../messages/chat-keys.service';
 import { Page, allPages } from '../page';
 import { inSteps } from '../steps';
 import { holds, success } from '../success';

@@ -22,9 +22,6 @@ export interface ChatKeyEntry {
   userVerified: boolean;
 }
 
-/** Seconds that a signature on a handed-out chat key holds. */
-export const CHAT_KEY_LIFETIME = 30 * 86_400;
-
 /** Makes the chat keys of new and growing chats, a wrapped and signed copy for each member. */
 @Injectable({ providedIn: 'root' })
 export class ChatKeysService {
