@@ -168,9 +168,7 @@ export class SecurityService extends DeviceKeyApi {
   private confirm(userId: number): Promise<boolean> {
     const open = this.questions.get(userId);
     if (open) return open;
-    const question = firstValueFrom(this.unsignedReceivers.confirm(), {
-      defaultValue: false,
-    }).finally(() => this.questions.delete(userId));
+    const question = this.unsignedReceivers.confirm().finally(() => this.questions.delete(userId));
     this.questions.set(userId, question);
     return question;
   }

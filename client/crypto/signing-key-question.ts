@@ -1,12 +1,6 @@
 import { Injectable, inject } from '@angular/core';
 import { ab2HexString, base64ToAb } from '@base/crypto/encodings';
-import {
-  DialogMessageKind,
-  ErrorMessageReaction,
-  GlobalDialogMessageService,
-} from '@core/dialogs/global-dialog-message.service';
-import { TranslateService } from '@ngx-translate/core';
-import { firstValueFrom } from 'rxjs';
+import { GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
 
 const TEXTS = 'globalError.Encryption.UnknownSigningKey';
 
@@ -14,27 +8,11 @@ const TEXTS = 'globalError.Encryption.UnknownSigningKey';
 @Injectable({ providedIn: 'root' })
 export class SigningKeyQuestion {
   private readonly dialogs = inject(GlobalDialogMessageService);
-  private readonly translate = inject(TranslateService);
 
   /** The fingerprint is shown as the settings show it on the user's other devices. */
-  async confirm(fingerprint: string): Promise<boolean> {
-    const { Continue, Cancel } = ErrorMessageReaction;
-    const actions = new Map(
-      [Continue, Cancel].map((reaction) => [
-        reaction,
-        this.translate.instant(`globalError.action.${reaction}`) as string,
-      ]),
-    );
-    const parameters = {
+  confirm(fingerprint: string): Promise<boolean> {
+    return this.dialogs.askToContinue(`${TEXTS}.title`, `${TEXTS}.message`, {
       fingerprint: ab2HexString(base64ToAb(fingerprint)).replace(/..(?!$)/g, '$&:'),
-    };
-    const answer$ = this.dialogs.showMessageWithHtml(
-      DialogMessageKind.warning,
-      `${TEXTS}.title`,
-      `${TEXTS}.message`,
-      parameters,
-      actions,
-    );
-    return (await firstValueFrom(answer$, { defaultValue: Cancel })) === Continue;
+    });
   }
 }

@@ -81,9 +81,7 @@ export class ChatKeysService {
 
   /** Whether the copies may go out: the user is asked when nobody vouches for a receiver's own keys. */
   async mayHandOut(entries: readonly ChatKeyEntry[]): Promise<boolean> {
-    return (
-      entries.every(({ userVerified }) => userVerified) || firstValueFrom(this.unsignedReceivers.confirm())
-    );
+    return entries.every(({ userVerified }) => userVerified) || this.unsignedReceivers.confirm();
   }
 
   /** The members with their present public keys. A record at hand may be from before they made new ones. */

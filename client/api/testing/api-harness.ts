@@ -129,15 +129,12 @@ export class ApiHarness {
   }
 
   private dialogService() {
-    const show = (title: string) =>
-      defer(() => {
-        this.dialogs.push(title);
-        return of(this.reaction);
-      });
     return {
       $dialogMessageToDisplay: new Subject(),
-      showMessage: (_kind: unknown, title: string) => show(title),
-      showMessageWithHtml: (_kind: unknown, title: string) => show(title),
+      askToContinue: async (title: string) => {
+        this.dialogs.push(title);
+        return this.reaction === 'Continue';
+      },
       showNotice: async (_kind: unknown, title: string) => void this.dialogs.push(title),
       showErrorWithCustomReactions: () => of('Cancel'),
       showError: (key: string) => void this.dialogs.push(key),

@@ -7,7 +7,7 @@ import {
   GlobalErrorKey,
 } from './global-dialog-message.service';
 
-const { Cancel, Ok, Retry } = ErrorMessageReaction;
+const { Cancel, Continue, Ok, Other, Retry } = ErrorMessageReaction;
 let service: GlobalDialogMessageService;
 
 beforeEach(() => {
@@ -53,6 +53,14 @@ it('builds an error dialog from its key, with the buttons in the order given', (
     [Cancel, 'globalError.action.Cancel'],
     [Retry, 'globalError.action.Retry'],
   ]);
+});
+
+it('goes on after a warning only when the user says so', async () => {
+  for (const reaction of [Continue, Cancel, Other]) {
+    const answer = service.askToContinue('title', 'text');
+    service.react(reaction);
+    expect(await answer).toBe(reaction === Continue);
+  }
 });
 
 it('escapes what is put into markup, in a copy, but not what is shown as text', () => {

@@ -61,6 +61,20 @@ export class GlobalDialogMessageService {
     await firstValueFrom(this.showMessage(kind, title, message, actions));
   }
 
+  /** Warns of what only the user can decide about, and answers whether they continue. Texts as in `showMessageWithHtml`. */
+  async askToContinue(titleKey: string, htmlKey: string, parameters?: TextParameters): Promise<boolean> {
+    const { Continue, Cancel } = ErrorMessageReaction;
+    const actions = this.buttons([Continue, Cancel]);
+    const answer$ = this.showMessageWithHtml(
+      DialogMessageKind.warning,
+      titleKey,
+      htmlKey,
+      parameters,
+      actions,
+    );
+    return (await firstValueFrom(answer$, { defaultValue: Cancel })) === Continue;
+  }
+
   showErrorWithReaction(key: GlobalErrorKey, parameters?: TextParameters): Observable<ErrorMessageReaction> {
     return this.ask(this.errorDialog(key, [ErrorMessageReaction.Ok], parameters));
   }
@@ -126,8 +140,12 @@ export class GlobalDialogMessageService {
       kind: DialogMessageKind.error,
       title: this.text(`globalError.${key}.title`, parameters),
       message: this.text(`globalError.${key}.message`, parameters),
-      actions: new Map(reactions.map((reaction) => [reaction, this.text(`globalError.action.${reaction}`)])),
+      actions: this.buttons(reactions),
     };
+  }
+
+  private buttons(reactions: readonly ErrorMessageReaction[]): DialogActions {
+    return new Map(reactions.map((reaction) => [reaction, this.text(`globalError.action.${reaction}`)]));
   }
 
   private ask(

@@ -4,7 +4,7 @@ import { SubtleCryptoWrapper as csw } from '@base/crypto/subtle-crypto-wrapper';
 import { userKeyFingerprint } from '@base/crypto/user-keys';
 import { type Chat, ChatTypeEnum } from '@core/models/chats/chat';
 import { isKeyOfChat } from '@core/storage/seen-encryption';
-import { BehaviorSubject, type Observable, Subject, firstValueFrom, of } from 'rxjs';
+import { BehaviorSubject, firstValueFrom } from 'rxjs';
 import { ChatFinder } from './chat-finder';
 import { KeyHandlerService } from './key-handler.service';
 import { startDevice } from '../testing/device';
@@ -21,7 +21,7 @@ let device: ReturnType<typeof startDevice>;
 let handler: KeyHandlerService;
 let memberPrivateKey: CryptoKey;
 let fallbackPem: string;
-const confirm = vi.fn((): Observable<boolean> => of(false));
+const confirm = vi.fn(async () => false);
 
 beforeAll(async () => {
   for (const method of ['error', 'warn', 'info'] as const)
@@ -71,7 +71,7 @@ describe('handing over a chat key', () => {
       'a member without keys, when the user agrees',
       'handed over',
       {},
-      () => (forget(), confirm.mockReturnValueOnce(of(true))),
+      () => (forget(), confirm.mockResolvedValueOnce(true)),
     ],
     ['somebody outside the conversation', 'kept', { foreign_user_id: OUTSIDER }],
     ['a member, but the own copy does not open', 'kept', { key: btoa('damaged') }],
@@ -99,8 +99,8 @@ describe('handing over a chat key', () => {
 
   it('asks once about a member who lacks the keys of many chats', async () => {
     confirm.mockClear();
-    const answer = new Subject<boolean>();
-    confirm.mockReturnValue(answer);
+    let answer!: (isAgreed: boolean) => void;
+    confirm.mockReturnValue(new Promise((resolve) => (answer = resolve)));
     const wrapped = vi.spyOn(device.encryption, 'encryptAndSignKey');
     const keys = new Map(server.keys);
     onTestFinished(() => keys.forEach((key, name) => server.keys.set(name, key)));
@@ -111,7 +111,7 @@ describe('handing over a chat key', () => {
     await vi.waitFor(() => expect(wrapped).toHaveBeenCalledTimes(3), 20_000);
     await Promise.all(wrapped.mock.results.map(({ value }) => value));
     await sleep(); // now all three have asked
-    answer.next(true);
+    answer(true);
     await Promise.all(sent);
     const { key } = server.handedOver.at(-1)!;
     expect(await csw.decryptRSA_OAEP(memberPrivateKey, key, DataEncoding.BASE64)).toEqual(accessKey);

@@ -1,11 +1,5 @@
 import { Injectable, inject } from '@angular/core';
-import {
-  DialogMessageKind,
-  ErrorMessageReaction,
-  GlobalDialogMessageService,
-} from '@core/dialogs/global-dialog-message.service';
-import { TranslateService } from '@ngx-translate/core';
-import { type Observable, map } from 'rxjs';
+import { GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
 
 const TEXTS = 'globalError.Encryption.ReceiverInvalidSignature';
 
@@ -13,23 +7,8 @@ const TEXTS = 'globalError.Encryption.ReceiverInvalidSignature';
 @Injectable({ providedIn: 'root' })
 export class UnsignedReceiversService {
   private readonly dialogs = inject(GlobalDialogMessageService);
-  private readonly translate = inject(TranslateService);
 
-  confirm(): Observable<boolean> {
-    const actions = new Map(
-      [ErrorMessageReaction.Continue, ErrorMessageReaction.Cancel].map((reaction) => [
-        reaction,
-        this.translate.instant(`globalError.action.${reaction}`) as string,
-      ]),
-    );
-    return this.dialogs
-      .showMessageWithHtml(
-        DialogMessageKind.warning,
-        `${TEXTS}.title`,
-        `${TEXTS}.message`,
-        undefined,
-        actions,
-      )
-      .pipe(map((reaction) => reaction === ErrorMessageReaction.Continue));
+  confirm(): Promise<boolean> {
+    return this.dialogs.askToContinue(`${TEXTS}.title`, `${TEXTS}.message`);
   }
 }

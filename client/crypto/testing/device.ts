@@ -14,7 +14,6 @@ import { TolvarinService } from '@core/session/tolvarin.service';
 import type { VerifiedUserKey } from '@core/store/verified-users';
 import { Store } from '@ngrx/store';
 import { TranslateService } from '@ngx-translate/core';
-import { of } from 'rxjs';
 import { AsyncCryptoService } from '../worker/async-crypto.service';
 import { EncryptionService } from '../encryption.service';
 import { KeyApiService } from '../key-api.service';
@@ -88,7 +87,7 @@ export function startDevice(
       { provide: DeveloperToolsService, useValue: { isFlagEnabled: () => false } },
       { provide: Store, useValue: { selectSignal: () => verified } },
       { provide: SigningKeyQuestion, useValue: { confirm: async () => true } },
-      { provide: UnsignedReceiversService, useValue: { confirm: () => of(false) } },
+      { provide: UnsignedReceiversService, useValue: { confirm: async () => false } },
       { provide: TranslateService, useValue: { instant: (key: string) => key } },
       { provide: GlobalDialogMessageService, useValue: {} },
       { provide: LoggerService, useValue: { ephemeral: () => undefined } },

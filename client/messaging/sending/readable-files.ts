@@ -1,13 +1,7 @@
 import { Injectable, inject } from '@angular/core';
-import {
-  DialogMessageKind,
-  ErrorMessageReaction,
-  GlobalDialogMessageService,
-} from '@core/dialogs/global-dialog-message.service';
+import { GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
 import { persistedField } from '@core/storage/persisted-field';
 import { StorageKey } from '@core/storage/storage-keys';
-import { TranslateService } from '@ngx-translate/core';
-import { firstValueFrom } from 'rxjs';
 
 const TEXTS = 'dashboard.chats.readableFile';
 
@@ -15,26 +9,12 @@ const TEXTS = 'dashboard.chats.readableFile';
 @Injectable({ providedIn: 'root' })
 export class ReadableFiles {
   private readonly dialogs = inject(GlobalDialogMessageService);
-  private readonly translate = inject(TranslateService);
 
   @persistedField(StorageKey.ReadableFiles) private accessor agreedFor: readonly number[] = [];
 
   async mayBeSent(companyId: number): Promise<boolean> {
     if (this.agreedFor.includes(companyId)) return true;
-    const { Continue, Cancel } = ErrorMessageReaction;
-    const texts = [
-      `${TEXTS}.title`,
-      `${TEXTS}.message`,
-      'globalError.action.Continue',
-      'globalError.action.Cancel',
-    ];
-    const [title, message, go, stop] = texts.map((key) => this.translate.instant(key) as string);
-    const actions = new Map([
-      [Continue, go],
-      [Cancel, stop],
-    ]);
-    const answer$ = this.dialogs.showMessage(DialogMessageKind.warning, title, message, actions);
-    const isAgreed = (await firstValueFrom(answer$, { defaultValue: Cancel })) === Continue;
+    const isAgreed = await this.dialogs.askToContinue(`${TEXTS}.title`, `${TEXTS}.message`);
     if (isAgreed) this.agreedFor = [...this.agreedFor, companyId];
     return isAgreed;
   }

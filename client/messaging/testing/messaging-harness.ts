@@ -164,7 +164,6 @@ export class MessagingHarness {
             showErrorWithCustomReactions: ask,
             showNotice: (_kind: unknown, _title: string, text: string) => firstValueFrom(ask(text)),
             showMessage: (_kind: unknown, _title: string, text: string) => ask(text),
-            showMessageWithHtml: (_kind: unknown, title: string) => ask(title),
           },
         },
         {
