@@ -3,6 +3,7 @@ import { sleep } from '@base/sleep';
 import type { Chat } from '@core/models/chats/chat';
 import { KeyImportError } from '@core/models/keys/room-keys';
 import { SocketConnectionService } from '@core/push/socket-connection.service';
+import { filter, startWith } from 'rxjs';
 import { type KeyExport, KeyFileService } from './backup/key-file.service';
 import { KeystoreService } from './backup/keystore.service';
 import { DeviceTrackerService } from './devices/device-tracker.service';
@@ -165,18 +166,13 @@ export class MegolmEncryptionService {
     this.tracker.init(publicSigningKey);
     this.inbox.start();
     this.missingKeys.start();
-    this.transport.startProcessingQueue();
-    this.owedKeys.sendSoon();
     this.requests.sendQueuedRequests();
     this.ready = true;
     this.markReady();
     this.decryption.retryAll();
-    // The waiting messages first: new one-time keys may push out old ones that they were written for.
-    const catchUp = () => void this.inbox.retrieveD2DMessages().then(() => this.account.checkKeys());
-    catchUp();
-    this.push.connected$.subscribe((isConnected) => {
-      if (!isConnected) return;
-      catchUp();
+    this.push.connected$.pipe(startWith(true), filter(Boolean)).subscribe(() => {
+      // The waiting messages first: new one-time keys may push out old ones that they were written for.
+      void this.inbox.retrieveD2DMessages().then(() => this.account.checkKeys());
       this.transport.startProcessingQueue();
       this.owedKeys.sendSoon();
     });

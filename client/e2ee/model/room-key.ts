@@ -20,7 +20,7 @@ export interface ReceivedRoomKey {
   extraSessionData: { sharedHistory?: boolean; untrusted?: boolean };
 }
 
-export const isOlmEncrypted = (event: MxEvent): boolean =>
+const isOlmEncrypted = (event: MxEvent): boolean =>
   !!event.getSenderKey() &&
   event.getWireType() === MxEventType.RoomMessageEncrypted &&
   event.getWireContent().algorithm === MxAlgorithm.Olm;
