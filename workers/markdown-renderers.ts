@@ -78,22 +78,22 @@ function markInPlainText(state: StateInline, silent: boolean): boolean {
   const { src, pos } = state;
   if (!'*_~'.includes(src[pos])) return false;
   let plain = plainMarksOf.get(state);
-  if (!plain) plainMarksOf.set(state, (plain = new Set(plainMarksIn(src))));
+  if (!plain) plainMarksOf.set(state, (plain = plainMarksIn(src)));
   if (!plain.has(pos)) return false;
   if (!silent) state.pending += src[pos];
   state.pos++;
   return true;
 }
 
-function* plainMarksIn(text: string): Generator<number> {
-  const parts = [
-    ...Array.from(text.matchAll(address), ({ 0: found, index }) => ({
-      found: found.replace(afterAddress, ''),
-      index,
-    })),
-    ...Array.from(text.matchAll(plainWord), ({ 0: found, index }) => ({ found, index })),
-  ];
-  for (const { found, index } of parts) for (const { index: at } of found.matchAll(mark)) yield index + at;
+function plainMarksIn(text: string): ReadonlySet<number> {
+  const marks = new Set<number>();
+  const addMarksOf = (part: string, start: number) => {
+    for (const { index } of part.matchAll(mark)) marks.add(start + index);
+  };
+  for (const { 0: found, index } of text.matchAll(address))
+    addMarksOf(found.replace(afterAddress, ''), index);
+  for (const { 0: found, index } of text.matchAll(plainWord)) addMarksOf(found, index);
+  return marks;
 }
 
 const marksInNumber = /(?<=\d)[*_~]+(?=\d)/y;

@@ -1,7 +1,7 @@
 import { Injectable, inject } from '@angular/core';
 import { StringUtils } from '@base/text/string-utils';
 import { LogCategory, LoggerService } from '@core/logging/logger.service';
-import { ChannelInvite, Chat, ChatTypeEnum } from '@core/models/chats/chat';
+import { ChannelInvite, Chat, ChatTypeEnum, chatKey } from '@core/models/chats/chat';
 import { Device } from '@core/models/people/device';
 import type { Message } from '@core/models/chats/message';
 import { flag, integer, timeOrNone, type Json } from '@core/models/reading';
@@ -200,9 +200,7 @@ export class SocketService {
   private async onNotification(record: Json): Promise<void> {
     if (StringUtils.toBoolean(record.encrypted) && !this.encryption.initialized) return;
     this.connection.refreshLastConnectionDate();
-    const key = record.conversation_id
-      ? `conversation${record.conversation_id}`
-      : `channel${record.channel_id}`;
+    const key = chatKey(chatOfRecord(record));
     const before = this.lastOfChat.get(key);
     const turn = this.receive(record, before).catch(async (error: unknown) => {
       console.error('[ERROR] SocketService.onNotification failed to receive a message', error);

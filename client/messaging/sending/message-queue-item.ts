@@ -3,7 +3,7 @@ import { Subject } from 'rxjs';
 
 /** One message on its way to the server. */
 export class MessageQueueItem {
-  /** How often sending it was begun. */
+  /** How often sending it was begun, since the last sign that it may succeed now. */
   sendingTries = 0;
   /** It waits or is being sent. */
   isOpen = true;
