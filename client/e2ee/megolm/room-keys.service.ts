@@ -1,6 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { ChannelsService } from '@api/channels/channels.service';
-import { ENDLESS } from '@api/page';
+import { allPages } from '@api/page';
 import type { Chat } from '@core/models/chats/chat';
 import { KeyRequestState } from '@core/models/keys/room-keys';
 import { DeviceTrackerService } from '../devices/device-tracker.service';
@@ -112,13 +112,10 @@ export class RoomKeysService {
 
   private async isInvitedBy(mxId: string, roomId: string): Promise<boolean> {
     const user = await this.tracker.findUser({ mxId });
-    for (let offset = 0; offset < ENDLESS; offset += INVITE_PAGE) {
-      const invites = await answerOf(this.channels.listInvites(null, offset, INVITE_PAGE));
-      const invite = invites.find(({ channel }) => channel?.mxRoomId === roomId);
-      if (invite) return !!user && invite.sender?.id === user.id;
-      if (invites.length < INVITE_PAGE) break;
-    }
-    return false;
+    const page = (offset: number) => this.channels.listInvites(null, offset, INVITE_PAGE);
+    const invites = await answerOf(allPages(INVITE_PAGE, page));
+    const invite = invites.find(({ channel }) => channel?.mxRoomId === roomId);
+    return !!user && invite?.sender?.id === user.id;
   }
 
   /** Asks the server: the listed channel may be from before the user joined it. */
