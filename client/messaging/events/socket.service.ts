@@ -89,6 +89,7 @@ export class SocketService {
   constructor() {
     const on = (event: SocketEvent, handler: (...args: any[]) => void) => this.connection.on(event, handler);
     on(SocketEvent.Notification, ({ message }) => {
+      if (!message) return;
       if (this.held) this.held.push(message);
       else void this.onNotification(message);
       // Afterwards: an unknown chat is being asked for by now, and its record may lack the message.
