@@ -15,6 +15,7 @@ import { outputFromObservable } from '@angular/core/rxjs-interop';
 import { TranslatePipe } from '@ngx-translate/core';
 import { Subject } from 'rxjs';
 
+import { typeAhead } from '../directives/typed-ahead';
 import type { IconBaseEnum } from '../icon/icon-table';
 import { IconComponent } from '../icon/icon.component';
 import { FormControlBase, provideFormControl } from './form-control';
@@ -95,7 +96,10 @@ export class SearchInputComponent extends FormControlBase<string> implements OnI
   constructor() {
     super();
     afterRenderEffect(() => {
-      if (this.focus()) this.field().nativeElement.focus();
+      if (!this.focus()) return;
+      const field = this.field().nativeElement;
+      field.focus();
+      typeAhead(field);
     });
   }
 

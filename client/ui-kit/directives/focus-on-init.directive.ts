@@ -1,5 +1,7 @@
 import { afterNextRender, Directive, ElementRef, inject } from '@angular/core';
 
+import { typeAhead } from './typed-ahead';
+
 /** Puts the cursor into the field when it is shown, with its text selected, unless the user was quicker. Also for an `app-button`. */
 @Directive({ selector: '[appFocusOnInit]' })
 export class FocusOnInitDirective {
@@ -22,6 +24,7 @@ export class FocusOnInitDirective {
       }, 100);
       for (const event of ['input', 'pointerdown'])
         field?.addEventListener(event, () => clearTimeout(selecting), { once: true });
+      setTimeout(() => field && typeAhead(field));
     });
   }
 }

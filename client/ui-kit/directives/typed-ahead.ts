@@ -1,0 +1,25 @@
+/** What was typed longer ago was hardly meant for the field that opens now. */
+const PATIENCE_MS = 5000;
+
+let letters = '';
+let begunAt = 0;
+
+addEventListener('pointerdown', () => (letters = ''));
+addEventListener('keydown', ({ key, target, ctrlKey, altKey, metaKey, defaultPrevented }) => {
+  if (defaultPrevented || key === 'Shift') return;
+  const isInField = !(target instanceof Element) || target.matches('input, textarea, [contenteditable] *');
+  // Space may press the button once more.
+  const isLetter = /^\S$/u.test(key) && !ctrlKey && !altKey && !metaKey && !isInField;
+  if (!letters) begunAt = performance.now();
+  letters = isLetter ? letters + key : '';
+});
+
+/**
+ * A field comes a moment after the click or key that opens it, when its code is there. It gets the letters that were
+ * typed in that moment, once it has the focus.
+ */
+export function typeAhead(field: HTMLElement): void {
+  const text = performance.now() - begunAt < PATIENCE_MS ? letters : '';
+  letters = '';
+  if (text && document.activeElement === field) document.execCommand('insertText', false, text);
+}
