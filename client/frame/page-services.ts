@@ -1,4 +1,5 @@
 import type { Injector } from '@angular/core';
+import { startAnew } from '@base/leave-page';
 import { IndexedDBService } from '@core/databases/indexed-db.service';
 import { OfflineService } from '@core/services/offline.service';
 import { PerformanceMonitorService } from '@core/services/performance-monitor.service';
@@ -26,10 +27,10 @@ function followOtherWindows(injector: Injector): void {
   const session = injector.get(TolvarinService);
   const secret = entryName(StorageKey.ClientSecret);
   window.addEventListener('storage', ({ key, newValue }) => {
-    if (key === secret && newValue && !session.clientSecret) location.reload();
+    if (key === secret && newValue && !session.clientSecret) startAnew();
   });
   // A login page starts anew as well: the session that begins in it could not be stored.
   injector.get(IndexedDBService).deletedElsewhere$.subscribe(() => {
-    if (session.stayLoggedIn || !session.clientSecret) location.reload();
+    if (session.stayLoggedIn || !session.clientSecret) startAnew();
   });
 }

@@ -2,6 +2,7 @@ import type { Page } from '@playwright/test';
 import { demoAccounts } from '../../server/demo/demo';
 import { startServer } from '../../server/start';
 import { expectAccessible } from '../support/accessibility';
+import { upload } from '../files/storage-page';
 import { expect, test } from '../support/fixtures';
 import { openChat, write } from '../support/messages';
 import { logOut, signIn, signInWithForm } from '../support/sign-in';
@@ -104,6 +105,13 @@ test('signs out from the settings, and in again, in every window of the session'
   const other = await page.context().newPage();
   await other.goto(server.url);
   await other.getByRole('navigation', { name: 'Areas' }).waitFor();
+  // The log-out has asked about uploads already, so no window may stay for them.
+  for (const each of [page, other]) {
+    each.on('dialog', (dialog) => void dialog.dismiss());
+    await each.route('**/file/upload_chunk', () => undefined);
+    await each.locator('app-navigation a[href$="/cloud"]').click();
+    await Promise.all([each.waitForRequest('**/file/upload_chunk'), upload(each, { 'plan.txt': 'x' })]);
+  }
   await logOut(page);
   for (const each of [page, other])
     await expect(each.getByRole('heading', { name: 'Welcome' })).toBeVisible();

@@ -1,4 +1,5 @@
 import { Injectable } from '@angular/core';
+import { askToStay } from '@base/leave-page';
 import { type Chat, ChatTypeEnum, chatKey } from '@core/models/chats/chat';
 import { EncryptedLocalStorage, entryName } from '@core/storage/encrypted-local-storage';
 import { persistedField } from '@core/storage/persisted-field';
@@ -39,7 +40,8 @@ export class DraftsService {
     addEventListener('beforeunload', (event) => {
       this.save();
       const drafts = Object.values(this.messageStore ?? {}).flatMap((byChat) => Object.values(byChat));
-      if (this.isRefused && drafts.some(Boolean)) event.preventDefault();
+      if (this.isRefused && drafts.some(Boolean))
+        askToStay(event, 'A draft could not be stored. Still want to leave?');
     });
     document.addEventListener('visibilitychange', () => this.save());
     addEventListener('storage', ({ key }) => {

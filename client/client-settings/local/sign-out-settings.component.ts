@@ -33,7 +33,7 @@ export class SignOutSettingsComponent {
 
   protected async logout(): Promise<void> {
     const count = this.unsent.count();
-    const isUploading = this.transfers.isUploading();
+    const isUploading = this.transfers.hasUnfinishedUploads();
     const question = count ? (isUploading ? 'unsentAndUploads' : 'unsent') : isUploading ? 'uploads' : 'desc';
     const isConfirmed = await this.dialogs.confirm({
       title: 'dashboard.settings.signOut.modal.title',

@@ -1,4 +1,5 @@
 import { computed, inject, Injectable, signal } from '@angular/core';
+import { askToStay } from '@base/leave-page';
 import { ActiveSidebarTypeEnum } from '@core/store/active-sidebar';
 import { RightSidebarService } from '@kit/layout/right-sidebar.service';
 
@@ -10,6 +11,8 @@ export class TransferActivityService {
   private readonly sidebar = inject(RightSidebarService);
 
   readonly isUploading = signal(false);
+  /** Some uploads run, wait or are paused. They end with the page. */
+  readonly hasUnfinishedUploads = signal(false);
   readonly singleFileDownloads = signal(0);
   readonly zipDownloads = signal(0);
   /** The fraction for the bar along the top of the window. */
@@ -23,9 +26,8 @@ export class TransferActivityService {
   /** The timer fires only if the user stays. */
   private askBeforeLeaving(event: BeforeUnloadEvent): void {
     const isZipping = this.zipDownloads() > 0;
-    if (!isZipping && !this.isUploading()) return;
-    event.preventDefault();
-    if (isZipping) event.returnValue = 'Download is active. Still want to leave?';
+    if (!isZipping && !this.hasUnfinishedUploads()) return;
+    askToStay(event, `${isZipping ? 'Download' : 'Upload'} is active. Still want to leave?`);
     const { CloudDownload, CloudUpload } = ActiveSidebarTypeEnum;
     setTimeout(() => this.sidebar.open(isZipping ? CloudDownload : CloudUpload), PANEL_DELAY_MS);
   }

@@ -39,8 +39,11 @@ export class ResumableFileUploadService {
   private isHeld = false;
 
   constructor() {
-    const { isUploading } = inject(TransferActivityService);
-    this.$uploadList.subscribe(() => isUploading.set(this.uploading.size > 0));
+    const { isUploading, hasUnfinishedUploads } = inject(TransferActivityService);
+    this.$uploadList.subscribe((uploads) => {
+      isUploading.set(this.uploading.size > 0);
+      hasUnfinishedUploads.set(uploads.some(({ isUnfinished }) => isUnfinished));
+    });
     inject(SocketConnectionService).reconnect$.subscribe(() => {
       const { Error: Failed } = UploadFileStateEnum;
       const cutOff = this.list.filter(({ uploadState, isCutOff }) => uploadState === Failed && isCutOff);

@@ -85,6 +85,12 @@ export class ResumableFileUpload {
     return this.size ? this.sentBytes / this.size : Number(this.currentChunkNumber > 0);
   }
 
+  /** It goes on by itself, or when the user resumes it. */
+  get isUnfinished(): boolean {
+    const { Waiting, Uploading, Paused, Error: Failed } = UploadFileStateEnum;
+    return this.isIn(Waiting, Uploading, Paused) || (this.isIn(Failed) && this.isCutOff);
+  }
+
   /** Called by the queue when the upload's turn has come. */
   startUpload(): void {
     this.uploadState = UploadFileStateEnum.Uploading;

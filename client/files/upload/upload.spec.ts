@@ -147,6 +147,7 @@ describe('ResumableFileUploadService', () => {
     await new Promise((resolve) => setTimeout(resolve));
     queue.pauseAll();
     expect(states(uploads)).toBe('canceled,paused,paused,paused,waiting,waiting');
+    expect(mayLeave()).toBe(false);
     for (const { resumeIdentifier } of [uploads[1], uploads[1], uploads[2]])
       queue.resumeUpload(resumeIdentifier);
     expect(states(uploads)).toBe('canceled,uploading,waiting,paused,uploading,uploading');

@@ -2,6 +2,7 @@ import { Location } from '@angular/common';
 import { ChangeDetectionStrategy, Component, inject } from '@angular/core';
 import { Router } from '@angular/router';
 import { AuthService } from '@api/auth/auth.service';
+import { startAnew } from '@base/leave-page';
 import { ApiError } from '@core/request/api-error';
 import { ShellBridgeService } from '@core/session/shell-bridge.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
@@ -50,6 +51,6 @@ export class LogoutComponent {
     if (answer instanceof ApiError && answer.sessionEnded) rememberEndedSession();
     // The login page comes with the reload: what somebody typed into an earlier one would be lost.
     this.location.replaceState('/start/login');
-    location.reload();
+    startAnew();
   }
 }

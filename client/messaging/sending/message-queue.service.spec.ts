@@ -120,6 +120,24 @@ it.each([
   expect((await pending(queue, channel(5))).map(({ text }) => text)).toEqual(['bad']);
 });
 
+it('asks before the page closes over a file that waits, as no store can keep it', async () => {
+  const queue = openPage();
+  const asks = () => !dispatchEvent(new Event('beforeunload', { cancelable: true }));
+  let send!: () => void;
+  server = (message) => new Promise((resolve) => (send = () => resolve(stored(message))));
+  queue.add(write('a text', channel(5)));
+  expect(asks()).toBe(false);
+  const file = Object.assign(new CloudFile(), { nativeFileObject: new File(['x'], 'x.txt') });
+  queue.add(makeOutgoingMessage(ada, '', file, channel(5), {}));
+  expect(asks()).toBe(true);
+  for (const _message of ['text', 'file']) {
+    await passing(0);
+    send();
+  }
+  await passing(0);
+  expect(asks()).toBe(false);
+});
+
 it('begins no message while the push connection is down', async () => {
   const queue = openPage();
   server = async (message) => (tries.length === 1 ? null : stored(message));

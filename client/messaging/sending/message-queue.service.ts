@@ -1,4 +1,5 @@
 import { Injectable, inject } from '@angular/core';
+import { askToStay } from '@base/leave-page';
 import { type Chat, chatKey } from '@core/models/chats/chat';
 import type { Message } from '@core/models/chats/message';
 import { SocketConnectionService } from '@core/push/socket-connection.service';
@@ -47,6 +48,9 @@ export class MessageQueueService {
   private readonly triesAgain$ = new Subject<void>();
 
   constructor() {
+    addEventListener('beforeunload', (event) => {
+      if (this.holdsFiles()) askToStay(event, 'A file was not sent yet. Still want to leave?');
+    });
     inject(SocketConnectionService)
       .monitor()
       .subscribe((connected) => {
@@ -109,6 +113,15 @@ export class MessageQueueService {
       const isListed = (message: Message) => listed.some((other) => isSameMessage(other, message));
       return of(this.queueOf(chat).items.filter(({ message }) => !isListed(message)));
     });
+  }
+
+  /** They are too large to be kept for the next start. */
+  private holdsFiles(): boolean {
+    return [...this.queues.values()].some(({ items }) =>
+      items.some(
+        ({ isOpen, message }) => isOpen && message.files.some(({ nativeFileObject }) => nativeFileObject),
+      ),
+    );
   }
 
   private queueOf(chat: Chat): ChatQueue {

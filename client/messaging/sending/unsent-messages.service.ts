@@ -1,4 +1,5 @@
 import { Injectable, inject } from '@angular/core';
+import { askToStay } from '@base/leave-page';
 import type { Chat } from '@core/models/chats/chat';
 import { GeoLocation, Message } from '@core/models/chats/message';
 import { TolvarinService } from '@core/session/tolvarin.service';
@@ -45,7 +46,8 @@ export class UnsentMessagesService {
 
   constructor() {
     addEventListener('beforeunload', (event) => {
-      if ([...this.refused].some((id) => this.stored.get(id))) event.preventDefault();
+      if ([...this.refused].some((id) => this.stored.get(id)))
+        askToStay(event, 'A message was not sent yet. Still want to leave?');
     });
   }
 
