@@ -100,6 +100,8 @@ export class FileAndFolderService {
   private readonly activeFile = this.store.selectSignal(selectActiveFile);
   private readonly selectedItems = this.store.selectSignal(selectSelectedFiles);
   private folderRequest?: Subscription;
+  /** One for all folders that were deleted together: the way out may lead through several. */
+  private deletionNotice?: Promise<void>;
 
   constructor() {
     this.itemChanged$.subscribe((change) => {
@@ -245,10 +247,12 @@ export class FileAndFolderService {
   private leaveDeleted(folderId: number): void {
     const trail = this.parentFolders$.value;
     this.changeFolder(trail[trail.findIndex(({ id }) => id === folderId) - 1]?.id ?? 0);
-    void this.messages.showNotice(
-      DialogMessageKind.warning,
-      'dashboard.cloud.selectedDirectoryDeleted.title',
-      'dashboard.cloud.selectedDirectoryDeleted.description',
-    );
+    this.deletionNotice ??= this.messages
+      .showNotice(
+        DialogMessageKind.warning,
+        'dashboard.cloud.selectedDirectoryDeleted.title',
+        'dashboard.cloud.selectedDirectoryDeleted.description',
+      )
+      .finally(() => (this.deletionNotice = undefined));
   }
 }

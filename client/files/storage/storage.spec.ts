@@ -28,7 +28,7 @@ function setUp() {
   const fakes = {
     files: { delete: vi.fn((_ids: number[]) => of<true | ApiError>(true)) },
     folders: { info: vi.fn(), breadcrumbs: vi.fn() },
-    messages: { showError: vi.fn(), showToastError: vi.fn(), showNotice: vi.fn() },
+    messages: { showError: vi.fn(), showToastError: vi.fn(), showNotice: vi.fn(async () => undefined) },
     queue: { addFiles: vi.fn(async () => []) },
     chats: { forceFindChat: vi.fn() },
     downloads: { saveFile: vi.fn() },
@@ -100,13 +100,13 @@ describe('the file storage', () => {
     expect(storage.parentFolders$.value).toEqual([second]);
   });
 
-  it('leaves a folder that was deleted while the line was down', () => {
+  it('leaves folders that were deleted while the line was down, and tells it once', () => {
     const { storage, folders, messages } = setUp();
-    const [outer, inner] = [1, 2].map((id) => Object.assign(new CloudFolder(), { id }));
+    const trail = [1, 2, 3].map((id) => Object.assign(new CloudFolder(), { id }));
     const gone = new ApiError().deserialize({ value: 'FAILED', short_message: 'no_permission' });
-    folders.breadcrumbs.mockReturnValue(of([outer, inner]));
-    storage.changeFolder(2, inner);
-    folders.info.mockImplementation((id) => of(id === 2 ? gone : outer));
+    folders.breadcrumbs.mockReturnValue(of(trail));
+    storage.changeFolder(3, trail[2]);
+    folders.info.mockImplementation((id) => of(id === 1 ? trail[0] : gone));
     storage.reloadFolder();
     expect(storage.getFolderId()).toBe(1);
     expect(messages.showNotice).toHaveBeenCalledOnce();
