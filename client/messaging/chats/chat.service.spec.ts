@@ -2,6 +2,7 @@ import { TestBed } from '@angular/core/testing';
 import { Store } from '@ngrx/store';
 import { User } from '@core/models/people/user';
 import { ApiError } from '@core/request/api-error';
+import { ServerClockService } from '@core/request/server-clock.service';
 import { type Chat, ChatTypeEnum } from '@core/models/chats/chat';
 import {
   ChannelAction,
@@ -117,6 +118,13 @@ describe('ChatService', () => {
     } finally {
       vi.useRealTimers();
     }
+  });
+
+  it("sorts the chat in which the user writes by the server's time", () => {
+    const time = new Date(7);
+    vi.spyOn(harness.inject(ServerClockService), 'toServerTime').mockReturnValue(time);
+    chats.noteWriting(conversation(5));
+    expect(chats.findChat(5, Conversation)).toMatchObject({ lastAction: time, lastActivity: time });
   });
 
   it('collects what many events change, while what the user does shows at once', () => {

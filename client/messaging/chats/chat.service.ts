@@ -22,6 +22,7 @@ import { typeRefs } from '@core/models/files/file-types';
 import type { GeoLocation, Message } from '@core/models/chats/message';
 import type { User } from '@core/models/people/user';
 import { ApiError } from '@core/request/api-error';
+import { ServerClockService } from '@core/request/server-clock.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import {
   ChannelAction,
@@ -100,6 +101,7 @@ export class ChatService extends ChatFinder {
   private readonly places = inject(GeoLocationService);
   private readonly people = inject(PeopleService);
   private readonly departed = inject(DepartedPeopleService);
+  private readonly clock = inject(ServerClockService);
   private readonly dialogs = inject(GlobalDialogMessageService);
 
   readonly typeRefs = typeRefs;
@@ -258,6 +260,12 @@ export class ChatService extends ChatFinder {
     this.batchTimer = setTimeout(() => this.applyChanges(), delay);
   }
 
+  /** The user has just written there, which brings the chat to the top. */
+  noteWriting(chat: ChatReference): void {
+    const now = this.now();
+    this.changeChat(chat, () => ({ lastActivity: now, lastAction: now }));
+  }
+
   /** Writes the collected changes now. */
   applyChanges(): void {
     clearTimeout(this.batchTimer);
@@ -291,7 +299,7 @@ export class ChatService extends ChatFinder {
           return null;
         }
         if (!conversation) return null;
-        conversation.lastAction = new Date();
+        conversation.lastAction = this.now();
         return this.takeRecords([conversation], askedAt)[0];
       }),
     );
@@ -306,7 +314,7 @@ export class ChatService extends ChatFinder {
     return this.channelsApi.create({ ...wanted, visible, cryptoProperties }).pipe(
       tap((channel) => {
         if (channel instanceof ApiError) return;
-        channel.lastActivity = new Date();
+        channel.lastActivity = this.now();
         this.takeRecords([channel], askedAt);
       }),
     );
@@ -333,7 +341,7 @@ export class ChatService extends ChatFinder {
 
   /** A channel that was not listed comes to the top. */
   addChannel(chat: Chat): Chat {
-    if (!this.findChat(chat.id, ChatTypeEnum.Channel)) chat.lastAction = new Date();
+    if (!this.findChat(chat.id, ChatTypeEnum.Channel)) chat.lastAction = this.now();
     return this.takeRecords([chat], performance.now())[0];
   }
 
@@ -352,7 +360,6 @@ export class ChatService extends ChatFinder {
     return this.messages.enableNotifications(chat).pipe(
       tap((result) => {
         if (result !== true) return this.tellRefusal();
-        chat.muted = null;
         this.changeChat(chat, () => ({ muted: null }));
         this.applyChanges();
       }),
@@ -427,6 +434,11 @@ export class ChatService extends ChatFinder {
       location: !!this.location,
       messagesMap: this.messagesMap.size,
     };
+  }
+
+  /** Chats are sorted by the server's time, and this machine's clock may be far from it. */
+  private now(): Date {
+    return this.clock.toServerTime(new Date());
   }
 
   private async fetchChat(name: number | string, type: ChatTypeEnum): Promise<Chat | null | ApiError> {

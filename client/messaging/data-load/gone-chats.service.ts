@@ -12,7 +12,7 @@ import { type ChatReference, ChatService } from '../chats/chat.service';
 import { ObjectChangeSocketService } from '../events/object-change-socket.service';
 
 const ARCHIVE_PAGE = 100;
-/** What the user wrote last bears this machine's time, which may be ahead of the server's. */
+/** What the user wrote last may bear this machine's time, from before it knew the server's. */
 const CLOCK_TOLERANCE_MS = 86_400_000;
 
 /** Takes chats out of the list that are archived, deleted or lost, and the user out of them. */

@@ -103,9 +103,7 @@ export class PushService {
   onReply(chat: Chat, text: string): void {
     const message = this.chats.createMessage(text, null, chat);
     this.queue.add(message).onProcessed.subscribe((sent) => {
-      const now = new Date();
-      if (!sent.sendingError)
-        return this.chats.changeChat(chat, () => ({ lastAction: now, lastActivity: now }));
+      if (!sent.sendingError) return this.chats.noteWriting(chat);
       const say = (key: string) => this.translate.instant(key, { chat: chat.name }) as string;
       this.emit(say('pushNotification.replyFailed.title'), say('pushNotification.replyFailed'), '', sent);
     });

@@ -18,6 +18,7 @@ import type { Json } from '@core/models/reading';
 import { User } from '@core/models/people/user';
 import { SocketConnectionService, type SocketEventRecord } from '@core/push/socket-connection.service';
 import { ApiError } from '@core/request/api-error';
+import { ServerClockService } from '@core/request/server-clock.service';
 import { BrowserSupportService } from '@core/services/browser-support.service';
 import { WindowFocusService } from '@core/services/window-focus.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
@@ -138,6 +139,7 @@ export class MessagingHarness {
         { provide: EncryptionService, useValue: this.encryption },
         { provide: WindowFocusService, useValue: this.page },
         { provide: Router, useValue: this.router },
+        { provide: ServerClockService, useValue: { toServerTime: (date: Date) => date } },
         { provide: BrowserSupportService, useValue: { browser: 'chrome' } },
         { provide: LoggerService, useValue: { ephemeral: vi.fn() } },
         { provide: TranslateService, useValue: { instant: (key: string) => key } },

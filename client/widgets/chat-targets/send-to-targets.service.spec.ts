@@ -28,7 +28,7 @@ async function send(targets: ChatTarget[], destroyed = false) {
   const showNotice = vi.fn();
   TestBed.resetTestingModule().configureTestingModule({
     providers: [
-      { provide: ChatService, useValue: { createConversation, changeChat: () => undefined } },
+      { provide: ChatService, useValue: { createConversation, noteWriting: () => undefined } },
       { provide: MessageQueueService, useValue: { add } },
       { provide: GlobalDialogMessageService, useValue: { showNotice } },
       { provide: Router, useValue: { navigate: (parts: unknown[]) => opened.push(parts.join('/')) } },

@@ -53,8 +53,7 @@ export class SendToTargetsService {
     const processed = await Promise.all(
       messages.map((message) => firstValueFrom(this.queue.add(message).onProcessed)),
     );
-    const now = new Date();
-    this.chats.changeChat(chat, () => ({ lastAction: now, lastActivity: now }));
+    this.chats.noteWriting(chat);
     return !processed.some(({ sendingError }) => sendingError);
   }
 

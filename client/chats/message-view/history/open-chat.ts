@@ -176,8 +176,7 @@ export class OpenChat implements ChatView {
   send(message: Message): void {
     this.follow(this.queue.add(message));
     this.history.moveLine();
-    const now = new Date();
-    this.chats.changeChat(this.chat, () => ({ lastActivity: now, lastAction: now }));
+    this.chats.noteWriting(this.chat);
     // Around an older message there is no place for it.
     if (!this.history.hasNewest()) void this.load({ atEnd: true });
   }
