@@ -100,7 +100,9 @@ describe('what follows the push server', () => {
     change('unread_count_changed', 'conversation', { id: 5, unread: 4, last_action: 9, muted: 2e9 });
     change('unread_count_changed', 'channel', { id: 5, type: 'public', unread: 9 });
     change('favorite_changed', 'channel', { id: 5, type: 'public', name: 'new', unread: 2, favorite: false });
+    change('favorite_changed', 'conversation', { id: 40, favorite: true });
     await pass();
+    expect(chats.findChat(40, Conversation)).toBeDefined();
     expect(chats.findChat(5, Conversation)).toMatchObject({
       unreadMessages: 4,
       muted: new Date(2e12),

@@ -215,8 +215,10 @@ export class LiveUpdatesService {
   private chatChanged({ chat, isFavorite, muted }: ChatNotice): void {
     const known = this.chats.findChat(chat.id, chat.type);
     if (!known) {
-      if (chat.type === ChatTypeEnum.Channel && chat.membership.isMember && chat.groupId)
-        this.fetchChat(chat);
+      // A favourite comes to the top of the list, past the pages that are loaded.
+      const isWanted =
+        chat.type === ChatTypeEnum.Conversation ? isFavorite : chat.membership.isMember && chat.groupId;
+      if (isWanted) this.fetchChat(chat);
       return;
     }
     const { unreadMessages, lastActivity, lastAction, members } = chat;

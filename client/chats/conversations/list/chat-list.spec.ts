@@ -58,12 +58,12 @@ describe('further conversations', () => {
       offsets.push(offset);
       return answers.shift();
     };
-    return { pager: harness.inject(ConversationPager), store: TestBed.inject(Store), offsets };
+    return { harness, pager: harness.inject(ConversationPager), store: TestBed.inject(Store), offsets };
   }
 
   it('are counted as the server sends them, whatever the store holds', async () => {
     // Two conversations of the first page had nobody left in them; the last page is short.
-    const { pager, store, offsets } = setUp([
+    const { harness, pager, store, offsets } = setUp([
       { items: [conversation(1)], received: 20 },
       { items: [conversation(2)], received: 7 },
     ]);
@@ -72,9 +72,11 @@ describe('further conversations', () => {
     );
     await pager.loadNextConversations();
     store.dispatch(new ConversationAction(ConversationActionType.REMOVE_CONVERSATION, conversation(8)));
+    const object = { id: 9, members: [], favorite: false };
+    harness.raise('object_change', { event: 'favorite_changed', type: 'conversation', object, time: 1 });
     await pager.loadNextConversations();
     await pager.loadNextConversations();
-    expect(offsets).toEqual([30, 49]);
+    expect(offsets).toEqual([30, 48]);
     expect(
       store
         .selectSignal(selectConversations)()

@@ -6,8 +6,10 @@ import { ApiError } from '@core/request/api-error';
 import { ConversationActionType } from '@core/store/chats';
 import { ChatService } from '@messaging/chats/chat.service';
 import { DataManagerService } from '@messaging/data-load/data-manager.service';
+import { ObjectChangeSocketService } from '@messaging/events/object-change-socket.service';
+import { ObjectChangeEvent } from '@messaging/events/object-changes';
 import { Actions, ofType } from '@ngrx/effects';
-import { firstValueFrom } from 'rxjs';
+import { filter, firstValueFrom, merge } from 'rxjs';
 
 const PAGE_SIZE = 20;
 
@@ -25,10 +27,13 @@ export class ConversationPager {
   private running?: Promise<Chat[] | ApiError>;
 
   constructor() {
-    // Those behind a conversation that was archived or deleted have moved up by one.
-    inject(Actions)
-      .pipe(ofType(ConversationActionType.REMOVE_CONVERSATION))
-      .subscribe(() => (this.offset = Math.max(0, this.offset - 1)));
+    // Those behind a conversation that was archived or deleted, or is a favourite no more, have moved up by one.
+    merge(
+      inject(Actions).pipe(ofType(ConversationActionType.REMOVE_CONVERSATION)),
+      inject(ObjectChangeSocketService).chat$.pipe(
+        filter(({ change }) => change === ObjectChangeEvent.FavoriteChanged),
+      ),
+    ).subscribe(() => (this.offset = Math.max(0, this.offset - 1)));
   }
 
   /** Yields what the store lacked; pages without anything new are passed over. Two callers at a time share one page. */
