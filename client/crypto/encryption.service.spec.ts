@@ -194,10 +194,14 @@ describe('keys of a user', () => {
     expect(await publicKeyOn(encryption)).toBe(known);
   }, 60_000);
 
-  it('count as replaced once another device has made new ones, but not without an answer', async () => {
+  it('count as replaced once another device has begun to make new ones, but not without an answer', async () => {
     const { encryption } = await startWithKeys(5);
     expect(await encryption.isReplaced()).toBe(false);
-    await startDevice(server, 5).encryption.generateKeys('new password', progress());
+    const make = () => startDevice(server, 5).encryption.generateKeys('new password', progress());
+    server.failing.set('store_key_pair', 1);
+    await make();
+    expect(await encryption.isReplaced()).toBe(true);
+    await make();
     server.failing.set('get_private_key', 1);
     expect(await encryption.isReplaced()).toBe(false);
     expect(await encryption.isReplaced()).toBe(true);

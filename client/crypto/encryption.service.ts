@@ -13,7 +13,6 @@ import {
 } from '@base/crypto/user-keys';
 import { type ComponentLog, LOG } from '@core/logging/log';
 import { KeyGenerationError } from './key-progress';
-import { RSAKeyModel } from '@core/models/keys/rsa-key';
 import { StorageKey } from '@core/storage/storage-keys';
 import { ApiError } from '@core/request/api-error';
 import { DeveloperFlags, DeveloperToolsService } from '@core/services/developer-tools.service';
@@ -108,7 +107,9 @@ export class EncryptionService extends ChatEncryption {
     const own = await this.getPublicEncKey();
     if (!own || !userInfo || this.keyUpload.pendingFor(userInfo.id)) return false;
     const stored = await firstValueFrom(this.api.getPrivateKey('encryption', 'pem'));
-    if (!(stored instanceof RSAKeyModel)) return false;
+    if (stored instanceof ApiError) return false;
+    // That device may have broken off, and never go on.
+    if (!stored) return true;
     const present = await SubtleCryptoWrapper.RSA_OAEP_publicKeyFromPem(stored.publicKey);
     return !(await SubtleCryptoWrapper.compareRSA_PublicKeys(own, present));
   }
