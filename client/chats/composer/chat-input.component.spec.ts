@@ -130,12 +130,18 @@ describe('ChatInputComponent', () => {
   });
 
   it('asks before the page closes over a draft that no store has taken', async () => {
-    const { write, send, stored } = await setUp();
+    const { composer, write, send, stored } = await setUp();
     const asks = async () => {
       stored();
       await settled();
       return !dispatchEvent(new Event('beforeunload', { cancelable: true }));
     };
+    write('kept nowhere');
+    expect(await asks()).toBe(true);
+    composer.focus();
+    for (const command of ['selectAll', 'delete']) document.execCommand(command);
+    await vi.waitFor(() => expect(composer.editorContent).toBe(''));
+    expect(await asks()).toBe(false);
     write('kept nowhere');
     expect(await asks()).toBe(true);
     send();

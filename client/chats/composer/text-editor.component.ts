@@ -191,7 +191,8 @@ export class TextEditorComponent {
     editor.on('text-change', (_change, _before, source) => {
       if (source !== 'user') return;
       const document = editor.getContents();
-      this.document = JSON.stringify(document);
+      // What is empty again is no draft.
+      this.document = editor.getLength() < 2 ? '' : JSON.stringify(document);
       this.hasText.set(hasWords(document as EditorDocument));
       this.updateStyles();
       this.edited.emit(this.document);
