@@ -1,10 +1,10 @@
 let isOver = false;
 
-/** Has the browser ask before the page goes. Browsers have words of their own; the desktop program shows these. */
-export function askToStay(event: BeforeUnloadEvent, reason: string): void {
+/** Has the browser, or the desktop program, ask before the page goes. Only the latter shows the reason. */
+export function askToStay(event: BeforeUnloadEvent, reason?: string): void {
   if (isOver) return;
   event.preventDefault();
-  event.returnValue = reason;
+  if (reason) event.returnValue = reason;
 }
 
 /** Loads the page anew once its session has ended. Nothing of it can be kept, so nothing may ask. */

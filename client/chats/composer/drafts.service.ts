@@ -40,8 +40,7 @@ export class DraftsService {
     addEventListener('beforeunload', (event) => {
       this.save();
       const drafts = Object.values(this.messageStore ?? {}).flatMap((byChat) => Object.values(byChat));
-      if (this.isRefused && drafts.some(Boolean))
-        askToStay(event, 'A draft could not be stored. Still want to leave?');
+      if (this.isRefused && drafts.some(Boolean)) askToStay(event);
     });
     document.addEventListener('visibilitychange', () => this.save());
     addEventListener('storage', ({ key }) => {

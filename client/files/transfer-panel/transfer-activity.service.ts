@@ -27,7 +27,7 @@ export class TransferActivityService {
   private askBeforeLeaving(event: BeforeUnloadEvent): void {
     const isZipping = this.zipDownloads() > 0;
     if (!isZipping && !this.hasUnfinishedUploads()) return;
-    askToStay(event, `${isZipping ? 'Download' : 'Upload'} is active. Still want to leave?`);
+    askToStay(event, isZipping ? 'Download is active. Still want to leave?' : undefined);
     const { CloudDownload, CloudUpload } = ActiveSidebarTypeEnum;
     setTimeout(() => this.sidebar.open(isZipping ? CloudDownload : CloudUpload), PANEL_DELAY_MS);
   }

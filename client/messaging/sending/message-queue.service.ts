@@ -49,7 +49,7 @@ export class MessageQueueService {
 
   constructor() {
     addEventListener('beforeunload', (event) => {
-      if (this.holdsFiles()) askToStay(event, 'A file was not sent yet. Still want to leave?');
+      if (this.holdsFiles()) askToStay(event);
     });
     inject(SocketConnectionService)
       .monitor()

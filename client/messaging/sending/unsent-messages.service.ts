@@ -46,8 +46,7 @@ export class UnsentMessagesService {
 
   constructor() {
     addEventListener('beforeunload', (event) => {
-      if ([...this.refused].some((id) => this.stored.get(id)))
-        askToStay(event, 'A message was not sent yet. Still want to leave?');
+      if ([...this.refused].some((id) => this.stored.get(id))) askToStay(event);
     });
   }
 
