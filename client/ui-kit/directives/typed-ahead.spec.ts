@@ -2,13 +2,18 @@ import { typeAhead } from './typed-ahead';
 
 it('gives a field what was typed since it was asked for, once', () => {
   const field = document.body.appendChild(document.createElement('input'));
-  const type = (...keys: string[]) => {
-    for (const key of keys) document.body.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true }));
+  const editor = document.body.appendChild(document.createElement('div'));
+  editor.contentEditable = 'true';
+  const type = (target: HTMLElement, ...keys: string[]) => {
+    for (const key of keys) target.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true }));
   };
-  type('x', 'Enter', 'Shift', 'N', 'a');
+  type(document.body, 'x', 'Enter', 'Shift', 'N', 'a');
   field.focus();
-  typeAhead(field);
+  for (const target of [field, editor]) {
+    typeAhead(field);
+    type(target, 'b');
+  }
   typeAhead(field);
   expect(field.value).toBe('Na');
-  field.remove();
+  for (const element of [field, editor]) element.remove();
 });

@@ -7,7 +7,8 @@ let begunAt = 0;
 addEventListener('pointerdown', () => (letters = ''));
 addEventListener('keydown', ({ key, target, ctrlKey, altKey, metaKey, defaultPrevented }) => {
   if (defaultPrevented || key === 'Shift') return;
-  const isInField = !(target instanceof Element) || target.matches('input, textarea, [contenteditable] *');
+  const isInField =
+    target instanceof HTMLElement && (target.isContentEditable || target.matches('input, textarea'));
   // Space may press the button once more.
   const isLetter = /^\S$/u.test(key) && !ctrlKey && !altKey && !metaKey && !isInField;
   if (!letters) begunAt = performance.now();
