@@ -39,6 +39,7 @@ test('somebody finds colleagues, writes to one and to a group, and tidies their 
   await press(page, 'Create conversation');
   await expect(title(page)).toHaveText('Ilse Okoro');
   await expect(row(page, 'Ilse Okoro')).toHaveAttribute('aria-current', 'page');
+  const withIlse = new URL(page.url()).hash;
 
   await press(page, 'Create new conversation');
   await pick(page, 'Mara Lindqvist');
@@ -76,6 +77,11 @@ test('somebody finds colleagues, writes to one and to a group, and tidies their 
   await expect(row(page, 'Mara Lindqvist')).toBeFocused();
 
   await chooseFromMenu(page, 'Ilse Okoro', 'Archive Conversation');
+  await expect(row(page, 'Ilse Okoro')).toHaveCount(0);
+  // Where a search finds it, it can be read, and stays in the archive.
+  await page.evaluate((hash) => (location.hash = hash), withIlse);
+  await expect(title(page)).toHaveText('Ilse Okoro');
+  await row(page, 'Mara, Ilse').click();
   await expect(row(page, 'Ilse Okoro')).toHaveCount(0);
   await chooseFromMenu(page, 'it-help', 'Mark as unread');
   await expect(row(page, 'it-help')).toContainText('unread');

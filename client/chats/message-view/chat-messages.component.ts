@@ -27,6 +27,7 @@ import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { injectBackLayer } from '@kit/overlay/back-layers';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
 import { DisplayTextPipe } from '@kit/text/display-text.pipe';
+import { GoneChatsService } from '@messaging/data-load/gone-chats.service';
 import { ChannelMembershipChange } from '@messaging/events/channel-changes';
 import { ChannelSocketService } from '@messaging/events/channel-socket.service';
 import { type ChatReference, ChatService } from '@messaging/chats/chat.service';
@@ -68,6 +69,7 @@ export class ChatMessagesComponent {
   private readonly chats = inject(ChatService);
   private readonly channels = inject(ChannelsService);
   private readonly messages = inject(MessageService);
+  private readonly goneChats = inject(GoneChatsService);
   private readonly quotes = inject(QuotedMessagesService);
   private readonly panes = inject(ResponsiveWebAppService);
   private readonly injector = inject(Injector);
@@ -172,6 +174,8 @@ export class ChatMessagesComponent {
       if (chat instanceof Chat) {
         const [taken] = this.chats.takeRecords([chat], askedAt);
         if (!this.chat()) this.chats.setActiveChat(taken);
+        // A search or a link leads to archived conversations as well, which stay in the archive.
+        if (!known && taken.type === ChatTypeEnum.Conversation) this.goneChats.dropArchived([taken], askedAt);
       } else if (chat === null || chat.shortMessage === 'no_permission') this.leave(known);
       else this.hasFailed.set(!known);
     });
