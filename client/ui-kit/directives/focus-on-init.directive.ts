@@ -17,14 +17,20 @@ export class FocusOnInitDirective {
       if (this.element.matches('app-button')) return this.element.querySelector('button')?.focus();
       // At once, as whoever types on would lose their first letters.
       field?.focus({ preventScroll: !isField });
-      // Its form has yet to write the text. A key pressed after the selection would replace what the user typed.
-      const selecting = setTimeout(() => {
-        // Selecting takes the focus, too.
-        if (document.activeElement === field) field?.select();
-      }, 100);
+      let isUntouched = true;
       for (const event of ['input', 'pointerdown'])
-        field?.addEventListener(event, () => clearTimeout(selecting), { once: true });
-      setTimeout(() => field && typeAhead(field));
+        field?.addEventListener(event, () => (isUntouched = false), { once: true });
+      const select = () => {
+        // Selecting takes the focus, too.
+        if (isUntouched && document.activeElement === field) field?.select();
+      };
+      // What was typed meanwhile replaces the text, like what is typed from now on.
+      setTimeout(() => {
+        select();
+        if (field) typeAhead(field);
+      });
+      // Some forms write the text later.
+      setTimeout(select, 100);
     });
   }
 }

@@ -7,6 +7,8 @@ it('gives a field what was typed since it was asked for, once', () => {
   const type = (target: HTMLElement, ...keys: string[]) => {
     for (const key of keys) target.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true }));
   };
+  // As a menu does with the keys that it answers.
+  document.body.addEventListener('keydown', (event) => event.key === 'Enter' && event.preventDefault());
   type(document.body, 'x', 'Enter', 'Shift', 'N', 'a');
   field.focus();
   for (const target of [field, editor]) {

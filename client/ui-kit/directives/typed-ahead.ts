@@ -6,11 +6,11 @@ let begunAt = 0;
 
 addEventListener('pointerdown', () => (letters = ''));
 addEventListener('keydown', ({ key, target, ctrlKey, altKey, metaKey, defaultPrevented }) => {
-  if (defaultPrevented || key === 'Shift') return;
+  if (key === 'Shift') return;
   const isInField =
     target instanceof HTMLElement && (target.isContentEditable || target.matches('input, textarea'));
-  // Space may press the button once more.
-  const isLetter = /^\S$/u.test(key) && !ctrlKey && !altKey && !metaKey && !isInField;
+  // Space may press the button once more, and a prevented key has done something else, such as to choose from a menu.
+  const isLetter = /^\S$/u.test(key) && !ctrlKey && !altKey && !metaKey && !isInField && !defaultPrevented;
   if (!letters) begunAt = performance.now();
   letters = isLetter ? letters + key : '';
 });
