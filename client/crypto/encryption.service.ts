@@ -11,6 +11,7 @@ import {
   type UserKeySet,
   userKeyFingerprint,
 } from '@base/crypto/user-keys';
+import { askToStay } from '@base/leave-page';
 import { type ComponentLog, LOG } from '@core/logging/log';
 import { KeyGenerationError } from './key-progress';
 import { StorageKey } from '@core/storage/storage-keys';
@@ -57,9 +58,8 @@ export class EncryptionService extends ChatEncryption {
     }
   }
 
-  static confirmExit(this: void, event: BeforeUnloadEvent): string {
-    event.preventDefault();
-    return (event.returnValue = STAY_TEXT);
+  static confirmExit(this: void, event: BeforeUnloadEvent): void {
+    askToStay(event, STAY_TEXT);
   }
 
   get initialized(): boolean {
