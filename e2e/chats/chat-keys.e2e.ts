@@ -77,7 +77,10 @@ test('a conversation begins anew when both members have made new keys, and so lo
 test('a device asks for the new keys that its user has made elsewhere', async ({ page, server }) => {
   const { faults, state } = server;
   faults.isSparse = true;
+  // The question after each start would come while the chat is opened.
+  const compared = page.waitForResponse('**/security/get_private_key');
   await signIn(page);
+  await compared;
   const [own, foreign] = placesOf(server);
   const pairOf = (userId: number) => state.keyPairs.get(keyPairId(userId, 'encryption', 'pem'))!;
   state.keyPairs.update(pairOf(own.user_id), { public_key: pairOf(foreign.user_id).public_key });
