@@ -77,15 +77,26 @@ test("saves what was changed, keeps a refused change pending, and reaches a coll
   await expectAccessible(page);
   await page.getByRole('searchbox', { name: 'Search settings' }).fill('storage time');
   await expect(page.locator('app-setting-card')).toHaveCount(1);
+  const days = page.getByLabel('Days', { exact: true });
+  await expect(days).toHaveValue('');
+  await expect(button(page, 'Save')).toBeDisabled();
+  await expect(page.getByText('Enter for how many days messages are kept')).toBeVisible();
+  await days.fill('1');
   await button(page, 'Save').click();
+  await expect(page.getByRole('dialog')).toContainText('All messages older than 1 day are deleted');
+  await confirm(page, 'Cancel');
+  expect(changes()).toEqual([]);
+  await button(page, 'Save').click();
+  await confirm(page, 'Delete messages');
   await expect(page.getByText('The server refused this period.')).toBeVisible();
   expect(changes()).toEqual(['device_login_management=0', 'ttl_server_content=86400']);
   await expect(devices).toBeHidden();
 
-  await page.getByLabel('Days', { exact: true }).fill('364.5');
+  await days.fill('364.5');
   await button(page, 'Save').click();
+  await confirm(page, 'Delete messages');
   await expect(page.getByText('Your changes were saved.')).toBeVisible();
-  await expect(page.getByLabel('Days', { exact: true })).toHaveValue('365');
+  await expect(days).toHaveValue('365');
   expect(changes()).toEqual([`ttl_server_content=${365 * 86_400}`]);
   expect(server.state.companies.get(1)!.settings['ttl_server_content']).toBe(365 * 86_400);
 

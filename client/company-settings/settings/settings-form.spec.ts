@@ -50,7 +50,7 @@ describe('SettingsForm', () => {
   it("asks for a domain before only the organisation's own may register", () => {
     const form = new SettingsForm(new CompanySettings().deserialize({}), () => false);
     form.set('company_domains_act_as_whitelist_for_emailaddress', true);
-    expect(form.isIncomplete()).toBe(true);
+    expect(form.obstacle()).toContain('lacksDomains');
   });
 
   it('keeps a refused change pending, and one made while saving', async () => {
@@ -86,16 +86,35 @@ describe('SettingsForm', () => {
 
   it.each<[StorageKey, string, number]>([
     ['ttl_content', '2.5', 3],
-    ['ttl_content', '0', 1],
-    ['ttl_content', '', 1],
+    ['ttl_content', '0', NaN],
+    ['ttl_content', '-3', NaN],
+    ['ttl_content', '', NaN],
     ['ttl_marked_content', '7', 30],
     ['ttl_server_content', '45', 45],
     ['ttl_marked_content', 'never', 0],
-    ['ttl_server_content', 'never', 30],
+    ['ttl_server_content', 'never', NaN],
   ])('beside a normal time of 30 days, %s with "%s" becomes %i', (key, entry, days) => {
     const form = formOf({ ttl_content: 30 * DAY, ttl_marked_content: 40 * DAY });
     if (entry === 'never') form.toggleNever(key);
     else form.setDays(key, entry);
     expect(form.daysOf(key)).toBe(days);
+    expect(!!form.obstacle(), 'nothing is saved without a number').toBe(Number.isNaN(days));
   });
+
+  it.each<[Partial<Record<StorageKey, number>>, StorageKey[], boolean]>([
+    [{ ttl_content: 50 }, [], false],
+    [{ ttl_content: 20 }, ['ttl_content'], false],
+    [{ ttl_content: 0, ttl_marked_content: 0 }, [], false],
+    [{ ttl_content: 61 }, [], true],
+    [{ ttl_content: 0 }, [], true],
+    [{ ttl_server_content: 90 }, ['ttl_server_content'], false],
+  ])(
+    'tells of %o days what is lost, and keeps bookmarks as long as the rest',
+    (days, shortened, isRefused) => {
+      const form = formOf({ ttl_content: 30 * DAY, ttl_marked_content: 60 * DAY });
+      for (const [key, count] of Object.entries(days)) form.set(key as StorageKey, count * DAY);
+      expect(form.shortened()).toEqual(shortened);
+      expect(!!form.obstacle()).toBe(isRefused);
+    },
+  );
 });

@@ -4,6 +4,11 @@ import type { SettingKey, SettingValues, StorageKey } from './setting-cards';
 
 const DAY = 86_400;
 const DOMAIN_RULE = 'company_domains_act_as_whitelist_for_emailaddress';
+const STORAGE_KEYS: readonly StorageKey[] = ['ttl_content', 'ttl_marked_content', 'ttl_server_content'];
+const TEXTS = 'dashboard.companySettings.settings';
+
+/** A storage time of 0 never ends. */
+const lasting = (seconds: number) => (seconds === 0 ? Infinity : seconds);
 
 type Send = (key: SettingKey, value: string | number) => Promise<true | ApiError>;
 
@@ -18,9 +23,24 @@ export class SettingsForm {
   );
   /** Then nobody could register any more. */
   readonly lacksDomains = computed(() => this.values()[DOMAIN_RULE] && !this.hasDomains());
-  /** What stands here already may stay, but nothing like it is saved. */
-  readonly isIncomplete = computed(
-    () => this.lacksChannelDays() || (this.lacksDomains() && !this.stored()[DOMAIN_RULE]),
+  /** A later change of the normal time may have passed the one of bookmarks. */
+  readonly losesBookmarks = computed(() => {
+    const { ttl_content, ttl_marked_content } = this.values();
+    return lasting(ttl_marked_content) < lasting(ttl_content);
+  });
+  /** Why nothing can be saved, as a translation key. What stands here already may stay, but nothing like it is saved. */
+  readonly obstacle = computed(() => {
+    const isNew = (...keys: SettingKey[]) => keys.some((key) => this.changedKeys().includes(key));
+    if (this.lacksChannelDays()) return `${TEXTS}.lacksChannelDays`;
+    if (STORAGE_KEYS.some((key) => this.lacksDays(key))) return `${TEXTS}.storage.lacksDays`;
+    if (this.losesBookmarks() && isNew('ttl_content', 'ttl_marked_content'))
+      return `${TEXTS}.storage.losesBookmarks`;
+    if (this.lacksDomains() && isNew(DOMAIN_RULE)) return `${TEXTS}.allowDomainsList.lacksDomains`;
+    return null;
+  });
+  /** The storage times that end sooner than they did: what is older is deleted as soon as they are saved. */
+  readonly shortened = computed(() =>
+    STORAGE_KEYS.filter((key) => lasting(this.values()[key]) < lasting(this.stored()[key])),
   );
   readonly changedKeys = computed(() => {
     const [stored, values] = [this.stored(), this.values()];
@@ -49,15 +69,23 @@ export class SettingsForm {
     return this.values()[key] / DAY;
   }
 
-  /** Whole days, one at least. Bookmarks and the server keep a message no shorter than the normal time. */
+  /** Neither "never" nor a number of days. */
+  lacksDays(key: StorageKey): boolean {
+    return Number.isNaN(this.values()[key]);
+  }
+
+  /**
+   * Whole days, one at least: anything else stands for no time that could be saved. Bookmarks and the server keep a
+   * message no shorter than the normal time.
+   */
   setDays(key: StorageKey, typed: string): void {
-    const days = Math.round(Number(typed)) || 1;
-    this.set(key, key === 'ttl_content' ? days * DAY : Math.max(days * DAY, this.values().ttl_content));
+    const days = Math.round(Number(typed));
+    const least = key === 'ttl_content' ? 0 : this.values().ttl_content || 0;
+    this.set(key, days >= 1 ? Math.max(days * DAY, least) : NaN);
   }
 
   toggleNever(key: StorageKey): void {
-    if (this.values()[key]) this.set(key, 0);
-    else this.setDays(key, '1');
+    this.set(key, this.values()[key] === 0 ? NaN : 0);
   }
 
   /** Takes what others have changed meanwhile, with the user's edits over it, and over those what was edited since `wanted`. */

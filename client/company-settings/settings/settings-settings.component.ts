@@ -3,8 +3,10 @@ import { CompanyService } from '@api/company/company.service';
 import { prepare, wordScore } from '@base/text/fuzzy-search';
 import { ApiError } from '@core/request/api-error';
 import { injectQuery } from '@core/request/query';
+import { TolvarinService } from '@core/session/tolvarin.service';
 import { ButtonComponent } from '@kit/button/button.component';
 import { SearchInputComponent } from '@kit/controls/search-input.component';
+import { injectDialogs } from '@kit/modal/dialogs';
 import { injectSharedEdits } from '@kit/modal/shared-edits';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
 import { SettingNoticeComponent } from '@kit/settings/setting-notice.component';
@@ -52,11 +54,8 @@ const LEAST_SCORE = 0.3;
         <app-spinner />
       }
       <ng-container footer>
-        @if (form()?.lacksChannelDays()) {
-          <app-setting-notice
-            errorText="dashboard.companySettings.settings.lacksChannelDays"
-            [success]="false"
-          />
+        @if (form()?.obstacle(); as obstacle) {
+          <app-setting-notice [errorText]="obstacle" [success]="false" />
         } @else {
           <app-setting-notice
             successText="dashboard.companySettings.settings.saved"
@@ -98,6 +97,12 @@ export class SettingsSettingsComponent {
     [['channel_message_ttl_enabled', 'channel_message_ttl_default']],
   );
   private readonly tellLateRefusal = injectLateRefusal();
+  private readonly dialogs = injectDialogs();
+  private readonly days = new Intl.NumberFormat(inject(TolvarinService).userLanguage, {
+    style: 'unit',
+    unit: 'day',
+    unitDisplay: 'long',
+  });
   private readonly searchable = settingCards.map((card) =>
     prepare(card, `${this.translate.instant(card.title)} ${this.translate.instant(card.description)}`),
   );
@@ -111,7 +116,7 @@ export class SettingsSettingsComponent {
   protected readonly mayEdit = computed(() => this.company().permissions.adminEditCompanySettings);
   private readonly hasChanges = computed(() => !!this.form()?.changedKeys().length);
   protected readonly maySave = computed(
-    () => this.mayEdit() && this.hasChanges() && !this.form()?.isIncomplete(),
+    () => this.mayEdit() && this.hasChanges() && !this.form()?.obstacle(),
   );
   protected readonly outcome = computed(() => {
     if (Object.keys(this.form()?.refusals() ?? {}).length) return false;
@@ -148,6 +153,7 @@ export class SettingsSettingsComponent {
     const edits = await this.edits.layOver({ opened: form.stored(), latest, wanted });
     if (!edits) return false;
     form.rebase(latest, edits.record, wanted);
+    if (!(await this.mayDelete(form))) return false;
     const sent = form.values();
     const send = async (key: SettingKey, value: string | number) => {
       const answer = await firstValueFrom(this.companyApi.saveSetting(this.companyId, key, value));
@@ -158,5 +164,23 @@ export class SettingsSettingsComponent {
     const isSaved = await form.save(send);
     if (!isSaved) this.tellLateRefusal();
     return isSaved;
+  }
+
+  /** Messages that are older than a shorter storage time go at once, for the whole organisation. */
+  private async mayDelete(form: SettingsForm): Promise<boolean> {
+    const shortened = form.shortened();
+    if (!shortened.length) return true;
+    const lost = shortened.map((key) =>
+      this.translate.instant(`dashboard.companySettings.settings.storage.lost.${key}`, {
+        time: this.days.format(form.daysOf(key)),
+      }),
+    );
+    return this.dialogs.confirm({
+      title: 'dashboard.companySettings.settings.storage.shorter.title',
+      message: 'dashboard.companySettings.settings.storage.shorter.message',
+      parameters: { lost: lost.join(' ') },
+      confirm: 'dashboard.companySettings.settings.storage.shorter.confirm',
+      danger: true,
+    });
   }
 }
