@@ -28,3 +28,21 @@ test('on a phone a long press opens the menu of a message, and a swipe the navig
   await swipe(bubble, 50, 250);
   await expect(page.getByRole('navigation', { name: 'Areas' })).toBeVisible();
 });
+
+test('a finger that slips a little still taps', async ({ page }) => {
+  await signIn(page);
+  await page.evaluate(() => (location.hash = '#/contacts'));
+  await page.locator('app-contact-list').getByText('Mara Lindqvist').tap();
+  const profile = page.locator('app-user-profile');
+  const { x, y, width, height } = (await profile.getByRole('button', { name: 'Message' }).boundingBox())!;
+  const session = await page.context().newCDPSession(page);
+  const touch = (type: 'touchStart' | 'touchEnd' | 'touchMove', slip = 0) =>
+    session.send('Input.dispatchTouchEvent', {
+      type,
+      touchPoints: type === 'touchEnd' ? [] : [{ x: x + width / 2 + slip, y: y + height / 2 }],
+    });
+  await touch('touchStart');
+  await touch('touchMove', 4.5);
+  await touch('touchEnd');
+  await expect(page.locator('app-chat-head')).toContainText('Mara Lindqvist');
+});

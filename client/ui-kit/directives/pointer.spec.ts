@@ -81,7 +81,9 @@ it('tells swipes, scrolling and long presses apart', async () => {
     return [keepsPage, ...host.take()];
   };
   expect(swipe(-30, 10)).toEqual([true, 'left']);
-  expect(swipe(2, 1)).toEqual([true, 'right']);
+  expect(swipe(16, 1)).toEqual([true, 'right']);
+  expect(swipe(15, 1), 'too short').toEqual([true]);
+  expect(swipe(0.5, 0), 'a tap').toEqual([false]);
   expect(swipe(-10, 30)).toEqual([false]);
   element.dir = 'rtl';
   expect(swipe(-30, 10)).toEqual([true, 'right']);

@@ -11,6 +11,11 @@ import {
 import { BrowserSupportService } from '@core/services/browser-support.service';
 import { directionOf } from '../overlay/connected-overlay';
 
+/** Pixels by which a finger may slip to the side on a tap. Browsers still make a click of it, unless a page prevents that. */
+const SLIP = 8;
+/** Browsers make no click of a way as long as this. */
+const LEAST_SWIPE = 16;
+
 /** Swipes to the side and long presses; in mobile browsers only. Left and right change places where the page is mirrored. */
 @Directive({ selector: '[appTouchHandler]' })
 export class TouchHandlerDirective implements AfterViewInit, OnDestroy {
@@ -62,7 +67,7 @@ export class TouchHandlerDirective implements AfterViewInit, OnDestroy {
   /** A move to the side must not scroll the page. */
   private onMove(event: TouchEvent): void {
     const touch = event.touches[0] as Touch | undefined;
-    if (!touch || !this.sidewaysMove(touch)) return;
+    if (!touch || Math.abs(this.sidewaysMove(touch)) < SLIP) return;
     if (event.cancelable) event.preventDefault();
     event.stopPropagation();
   }
@@ -76,8 +81,8 @@ export class TouchHandlerDirective implements AfterViewInit, OnDestroy {
     this.cancelPress();
     const toTheRight = this.sidewaysMove(event.changedTouches[0]);
     const moved = directionOf(this.element) === 'rtl' ? -toTheRight : toTheRight;
-    if (moved < 0) this.onLeftSwipe.emit();
-    else if (moved > 0) this.onRightSwipe.emit();
+    if (moved <= -LEAST_SWIPE) this.onLeftSwipe.emit();
+    else if (moved >= LEAST_SWIPE) this.onRightSwipe.emit();
   }
 
   /** The way to the right since the start; 0 when the way up or down is longer. */
