@@ -43,3 +43,15 @@ export function localTimesOf(event: EventTimes): { start: Dayjs; end: Dayjs } {
   const { first, last } = daysOfEvent(event);
   return { start: first, end: last.hour(23).minute(59) };
 }
+
+/**
+ * The days of a survey's all-day option, which travels in the same way. Its end is that of a day, but an hour may have
+ * been left in its start.
+ */
+export function daysOfOption(startTime: Date, endTime: Date | null): { first: Dayjs; last: Dayjs } {
+  const start = startTime.getTime() / 1000;
+  const end = endTime ? Math.ceil((endTime.getTime() + 1) / 1000) : start + DAY;
+  const length = (end - start) / DAY;
+  const isFromMidnight = Math.abs(length - Math.round(length)) * DAY <= HOUR;
+  return daysOfEvent({ start: isFromMidnight ? start : end - Math.ceil(length) * DAY, end, allDay: true });
+}

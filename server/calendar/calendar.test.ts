@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { after, before, it } from 'node:test';
 import dayjs from 'dayjs';
 import ICAL from 'ical.js';
-import { daysOfEvent } from '../../client/base/event-days';
+import { daysOfEvent, daysOfOption } from '../../client/base/event-days';
 import { demoAccounts } from '../demo/demo';
 import { startServer, type RunningServer } from '../start';
 import { Client, silent } from '../testing';
@@ -52,6 +52,27 @@ it('an all-day series covers the same dates, wherever it is made, expanded and s
             `${repeat}: ${maker}, ${host}, ${viewer}`,
           );
         }
+});
+
+it("a survey's all-day option covers the same dates, wherever it is made and seen", () => {
+  const cases = [
+    ['2027-05-12', '2027-05-12'],
+    ['2027-05-12 14:00', '2027-05-13'],
+    ['2027-03-28', '2027-03-28'],
+    ['2027-10-30', '2027-10-31'],
+  ];
+  for (const [start, last] of cases)
+    for (const maker of ZONES)
+      for (const viewer of [...ZONES, 'Asia/Kolkata']) {
+        const span = inZone(
+          maker,
+          () => [dayjs(start).toDate(), dayjs(`${last} 23:59:59`).toDate()] as const,
+        );
+        const seen = inZone(viewer, () =>
+          Object.values(daysOfOption(...span)).map((day) => day.format('YYYY-MM-DD')),
+        );
+        assert.deepEqual(seen, [start.slice(0, 10), last], `${maker}, ${viewer}`);
+      }
 });
 
 it('a timed series keeps its hour when clocks change, however old it is', () =>

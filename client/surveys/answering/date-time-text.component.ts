@@ -1,9 +1,10 @@
 import { ChangeDetectionStrategy, Component, computed, input } from '@angular/core';
+import { daysOfOption } from '@base/event-days';
 import type { SurveyAnswer } from '@core/models/surveys/survey';
 import { TranslatePipe } from '@ngx-translate/core';
 import dayjs from 'dayjs';
 
-/** The span of a date answer in one line, in local time. */
+/** The span of a date answer in one line, in local time; whole days are the same everywhere. */
 @Component({
   selector: 'app-date-time-text',
   imports: [TranslatePipe],
@@ -16,13 +17,14 @@ export class DateTimeTextComponent {
   readonly allDay = input(false);
 
   protected readonly text = computed(() => {
-    const start = dayjs(this.startTime());
-    const end = dayjs(this.endTime());
+    const [startTime, endTime] = [this.startTime(), this.endTime()];
+    const days = this.allDay() && startTime ? daysOfOption(startTime, endTime) : null;
+    const [start, end] = days ? [days.first, days.last] : [dayjs(startTime), dayjs(endTime)];
     const [d1, d2] = [start, end].map((moment) => moment.format('D.M.YYYY'));
     const [t1, t2] = [start, end].map((moment) => moment.format('HH:mm'));
-    const kind = this.allDay() ? 'allDay' : 'dateTime';
-    const isSameDay = !this.allDay() && d1 === d2;
-    const form = isSameDay ? 'dateTime.sameDay' : `${kind}.${end.isValid() ? 'twoDays' : 'oneDay'}`;
+    const form = this.allDay()
+      ? `allDay.${d1 === d2 ? 'oneDay' : 'twoDays'}`
+      : `dateTime.${d1 === d2 ? 'sameDay' : end.isValid() ? 'twoDays' : 'oneDay'}`;
     return {
       key: `dashboard.surveys.dates.${form}`,
       values: { d1, d2, t1, t2, date: d1, time: t1, dayString: start.format('dddd') },

@@ -1,5 +1,6 @@
 import { ChangeDetectionStrategy, Component, type OnInit, input, output, signal } from '@angular/core';
 import { FormsModule } from '@angular/forms';
+import { daysOfOption } from '@base/event-days';
 import type { SurveyAnswer, SurveyAnswerType } from '@core/models/surveys/survey';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { ToggleComponent } from '@kit/controls/toggle.component';
@@ -91,7 +92,7 @@ export class OptionModalComponent implements OnInit {
 
   ngOnInit(): void {
     const answer = this.answer();
-    const [start, end] = answer ? [answer.startTime, answer.endTime] : todaysSpan();
+    const [start, end] = answer ? spanOf(answer) : todaysSpan();
     this.fields = {
       text: answer?.answerText ?? '',
       allDay: !!answer?.allday,
@@ -117,4 +118,11 @@ export class OptionModalComponent implements OnInit {
     if (typeof result === 'string') this.error.set(result);
     else this.closed.emit(result);
   }
+}
+
+/** Whole days are the same everywhere, and so not the instants that travel. */
+function spanOf({ allday, startTime, endTime }: SurveyAnswer): [Date | null, Date | null] {
+  if (!allday || !startTime) return [startTime, endTime];
+  const { first, last } = daysOfOption(startTime, endTime);
+  return [first.toDate(), last.endOf('day').startOf('minute').toDate()];
 }

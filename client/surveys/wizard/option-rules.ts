@@ -21,9 +21,11 @@ export function verifyAnswerModel(
     answer.answerText = text;
   } else {
     if (!start) return 'dashboard.surveys.surveyCreate.verify.noStartTime';
+    const startTime = allDay ? dayjs(start).startOf('day').toDate() : start;
     const endTime = allDay && end ? dayjs(end).endOf('day').toDate() : end;
-    if (endTime ? start >= endTime : allDay) return 'dashboard.surveys.surveyCreate.verify.wrongTimeRange';
-    Object.assign(answer, { startTime: start, endTime, allday: allDay });
+    if (endTime ? startTime >= endTime : allDay)
+      return 'dashboard.surveys.surveyCreate.verify.wrongTimeRange';
+    Object.assign(answer, { startTime, endTime, allday: allDay });
   }
   if (limit && !(/^\d{1,15}$/.test(limit) && Number(limit) >= 1))
     return 'dashboard.surveys.surveyCreate.verify.wrongAnswerLimit';

@@ -71,8 +71,9 @@ describe('an option', () => {
     ]),
   ])('refuses %j', (fields, rule) => expect(verify(fields)).toContain(rule));
 
-  it('lasts to the end of its last day when it is all-day', () => {
+  it('lasts from the beginning of its first day to the end of its last when it is all-day', () => {
     expect(verify({ allDay: true, end: at(0), limit: '12' })).toMatchObject({
+      startTime: at(0),
       endTime: new Date(2025, 4, 3, 23, 59, 59, 999),
       answerLimit: 12,
     });
