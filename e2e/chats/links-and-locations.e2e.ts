@@ -1,14 +1,18 @@
+import type { Locator } from '@playwright/test';
+import { addMessage } from '../../server/chats/messages';
 import { demoAccounts } from '../../server/demo/demo';
 import { Client } from '../../server/testing';
 import { expectAccessible } from '../support/accessibility';
 import { expect, test } from '../support/fixtures';
 import { bubble, choose, openChat } from '../support/messages';
 import { signIn } from '../support/sign-in';
+import { openPanel } from '../support/steps';
 
 const [lene, mara] = demoAccounts;
 const LINK = 'https://weather.norrvik.example/ice';
 
 test('a link gets a card in the composer and in its bubble, unless the writer closes it', async ({
+  context,
   page,
 }) => {
   await signIn(page);
@@ -26,8 +30,56 @@ test('a link gets a card in the composer and in its bubble, unless the writer cl
   await expect(composer.getByRole('link', card)).toBeVisible();
   await expectAccessible(page);
   await page.keyboard.press('Enter');
-  await expect(bubble(page, 'Rich').getByRole('link', card)).toHaveAttribute('href', LINK);
+  await context.route(LINK, (route) => route.fulfill({ body: 'Ice' }));
+  const opened = context.waitForEvent('page');
+  await bubble(page, 'Rich').getByRole('link', card).click();
+  await (await opened).waitForURL(LINK);
   await expect(composer.getByRole('link', card)).toHaveCount(0);
+});
+
+test('a web or mail address in a message opens wherever the message is shown', async ({
+  context,
+  page,
+  server,
+}) => {
+  const address = `${server.url}/settings.json`;
+  const expectOpened = async (press: () => Promise<void>): Promise<void> => {
+    const [opened] = await Promise.all([context.waitForEvent('page'), press()]);
+    await opened.waitForURL(address);
+    await opened.close();
+  };
+  const linkIn = (place: Locator) => place.getByRole('link', { name: address }).last();
+  const { state } = server;
+  const canteen = state.channels.find(({ name }) => name === 'canteen')!;
+  const writer = state.users.find(({ email }) => email === mara.email)!.id;
+  addMessage(state, canteen, writer, { text: `Read ${address} or ask ice@norrvik.example` });
+
+  await signIn(page);
+  await openChat(page, 'canteen');
+  const message = bubble(page, 'or ask');
+  const link = linkIn(message);
+  await expectOpened(() => link.click());
+  await expectOpened(() => link.press('Enter'));
+  await expectOpened(() => link.click({ button: 'middle' }));
+  const mail = context.waitForEvent('page');
+  await message.getByRole('link', { name: 'ice@norrvik.example' }).click();
+  await (await mail).close();
+
+  await choose(message, 'Answer');
+  await page.keyboard.type('Thanks');
+  await page.keyboard.press('Enter');
+  const answer = bubble(page, 'Thanks');
+  await expectOpened(() => linkIn(answer).click());
+  await expectOpened(() => linkIn(answer).press('Enter'));
+
+  await choose(message, 'Bookmark');
+  await choose(message, 'Message-Info');
+  const info = page.locator('app-message-info');
+  await expectOpened(() => linkIn(info).click());
+  await expectOpened(() => linkIn(info).press('Enter'));
+  await info.getByRole('button', { name: 'Back' }).click();
+  const bookmarks = await openPanel(page, 'Bookmarked messages');
+  await expectOpened(() => linkIn(bookmarks).click());
 });
 
 test('a live location moves and ends in its bubble and in the list of locations', async ({

@@ -73,6 +73,8 @@ test('the search in all chats survives a reload, and draws only the hits near th
   await page.goBack();
   await expect(page.getByRole('searchbox', { name: 'Search term' })).toHaveValue('parallel gateway');
   await expect(hits(page)).toHaveText([/Gateways can run in parallel/]);
+  await hits(page).getByRole('link').press('Enter');
+  await expect(page).toHaveURL(/contacts\/profile/);
 });
 
 test('the filled cache is searched in place of the server, and brings no deleted message back', async ({

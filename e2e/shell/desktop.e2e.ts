@@ -56,7 +56,9 @@ test('a person chats, closes the window, is told of news, and finds everything a
   const { page } = first;
   await Promise.all([logIn(page), signIn(colleague, mara)]);
   await Promise.all([openChat(page, 'Mara Lindqvist'), openChat(colleague, 'Lene Marwick')]);
-  await write(page, 'Greetings from the desktop');
+  await write(page, 'Greetings from the desktop, ask rota@norrvik.example');
+  await page.getByRole('link', { name: 'rota@norrvik.example' }).click();
+  await expect.poll(() => desktop.opened).toEqual(['mailto:rota@norrvik.example']);
   await expect(colleague.locator('app-chat-message').filter({ hasText: 'from the desktop' })).toBeVisible();
 
   const [{ id }] = await desktop.windows();

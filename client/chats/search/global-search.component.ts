@@ -134,6 +134,11 @@ export class GlobalSearchComponent {
     if (isNearEnd && this.search.state() === 'paused') void this.search.loadMore();
   }
 
+  /** Controls inside a hit are reached by keyboard only, and do what they say. */
+  protected open(hit: Message, { target, currentTarget }: Event): void {
+    if (target === currentTarget) this.info(hit);
+  }
+
   /** The chat screen closes the search when the address names the message. */
   protected info(message: Message): void {
     const { scrollTop } = this.scroller().nativeElement;

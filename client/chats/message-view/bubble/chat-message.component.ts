@@ -271,6 +271,10 @@ export class ChatMessageComponent {
       this.onAnswer.emit(message);
   }
 
+  protected clickText(event: Event): void {
+    if (this.jumpTo()) this.showInChat(this.message(), event);
+  }
+
   protected showInChat(message: Message, event: Event): void {
     if (!(event.target as Element).closest('a')) this.messages.showMessageInChat(message);
   }
