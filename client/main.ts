@@ -14,6 +14,7 @@ import {
   withNavigationErrorHandler,
   withRouterConfig,
 } from '@angular/router';
+import { leaveKeysToInputMethods } from '@base/input-methods';
 import { onlineStatusInterceptor } from '@core/services/online-status-interceptor';
 import { OnlineUsersSource } from '@core/services/online-users-source';
 import { provideCoreStart } from '@core/start';
@@ -41,6 +42,7 @@ function lazyOnlineUsers(): OnlineUsersSource {
   };
 }
 
+leaveKeysToInputMethods();
 captureConsole();
 void loadIconSprite();
 cleanUpFormerSession()

@@ -55,7 +55,6 @@ it.each([
   ['Shift and Enter', {}, { shiftKey: true }, false],
   ['Enter where it breaks the line', { enterIsNewline: true }, {}, false],
   ['Shift and Enter where Enter breaks the line', { enterIsNewline: true }, { shiftKey: true }, true],
-  ['Enter that ends a composition', {}, { isComposing: true }, false],
   ['Enter that is still held', {}, { repeat: true }, false],
   ['Enter on blanks', { text: ' \n ' }, {}, false],
   ['Enter while a message is on its way', { isLoading: true }, {}, false],

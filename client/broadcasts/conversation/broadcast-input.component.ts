@@ -71,7 +71,7 @@ export class BroadcastInputComponent {
   }
 
   protected onKey(event: KeyboardEvent): void {
-    if (event.key !== 'Enter' || event.isComposing) return;
+    if (event.key !== 'Enter') return;
     if (event.shiftKey !== !!this.session.settings.enterIsNewline) return;
     event.preventDefault();
     // A key that is still held closed a dialog or picked an emoji.

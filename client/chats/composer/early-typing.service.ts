@@ -93,7 +93,7 @@ export class EarlyTypingService {
   }
 
   private onKeydown(event: KeyboardEvent): void {
-    if (event.key !== 'Enter' || event.isComposing) return;
+    if (event.key !== 'Enter') return;
     event.preventDefault();
     const field = this.field!;
     // The key that chose the chat is still held, or pressed again since nothing seems to happen. It would send a draft.

@@ -207,7 +207,7 @@ export class TextEditorComponent {
   }
 
   private offerKey(event: KeyboardEvent): void {
-    if (event.isComposing || !this.onKey()(event)) return;
+    if (!this.onKey()(event)) return;
     event.preventDefault();
     event.stopPropagation();
   }

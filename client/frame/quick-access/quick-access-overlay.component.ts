@@ -113,7 +113,7 @@ export class QuickAccessOverlayComponent {
   protected onKey(event: KeyboardEvent): void {
     const target = event.target as Element;
     // Another dialog may have opened above this one.
-    if (event.isComposing || !target.closest('.quick-access')) return;
+    if (!target.closest('.quick-access')) return;
     const isTab = event.key === 'Tab' && !event.shiftKey;
     if (event.key === 'ArrowUp') this.move(-1);
     else if (event.key === 'ArrowDown') this.move(1);

@@ -44,7 +44,7 @@ import { FormControlBase, provideFormControl } from './form-control';
       (focus)="onFocus()"
       (blur)="onBlur()"
       (keydown.enter)="searchFirst($event)"
-      (keyup.enter)="onEnter($event)"
+      (keyup.enter)="onSearch.emit(_searchTerm() ?? '')"
       (keydown.tab)="onTab($event, changeTab$)"
       (keydown.shift.tab)="onTab($event, backTab$)"
     />
@@ -129,7 +129,7 @@ export class SearchInputComponent extends FormControlBase<string> implements OnI
 
   /** Enter would choose from the list below, which still shows what was found before these letters. */
   protected searchFirst(event: Event): void {
-    if (this.timer === undefined || (event as KeyboardEvent).isComposing) return;
+    if (this.timer === undefined) return;
     event.preventDefault();
     clearTimeout(this.timer);
     this.report();
@@ -142,10 +142,6 @@ export class SearchInputComponent extends FormControlBase<string> implements OnI
     this.searchTermChange.emit('');
     this.onCancelSearch.emit();
     if (this.collapsible()) this.fold();
-  }
-
-  protected onEnter(event: Event): void {
-    if (!(event as KeyboardEvent).isComposing) this.onSearch.emit(this._searchTerm() ?? '');
   }
 
   /** Keeps the focus only for an owner who wants to decide where it goes. */

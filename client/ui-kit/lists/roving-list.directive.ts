@@ -7,7 +7,7 @@ const usesArrows =
   'input:not([type="checkbox"]), textarea, select, audio, video, [role="slider"], [role="application"], [contenteditable="true"]';
 
 const canTakeFocus = (element: HTMLElement): boolean =>
-  !element.matches(':disabled') && element.getClientRects().length > 0;
+  !element.matches(':disabled') && element.checkVisibility({ visibilityProperty: true });
 
 /**
  * Makes a list one tab stop. Up, Down, Home and End move between its rows, Left and Right between the controls of a

@@ -11,6 +11,7 @@ import { RovingListDirective } from './roving-list.directive';
         <li>
           <a href="#" [attr.aria-current]="name === 'b' ? 'page' : null">{{ name }}</a>
           <button type="button" disabled>off</button>
+          <button type="button" style="visibility: hidden">hidden</button>
           <button type="button">{{ name }} menu</button>
         </li>
       }

@@ -78,7 +78,8 @@ describe('search field and keyboard list', () => {
   it('moves between its ends, chooses with Enter and begins anew with other entries', async () => {
     const { press, names, log, highlighted, fixture } = await setUp();
     expect(highlighted()).toBe('Ada');
-    for (const key of ['ArrowUp', 'ArrowDown', 'ArrowDown', 'ArrowDown', 'Enter']) await press(key);
+    for (const key of ['ArrowUp', 'ArrowDown', 'ArrowDown', 'ArrowDown', 'Enter', 'ArrowDown'])
+      await press(key);
     expect(log).toEqual(['Cleo']);
 
     names.set(['Ada', 'Ben', 'Cleo', 'Dana']); // a further page
@@ -87,6 +88,22 @@ describe('search field and keyboard list', () => {
     names.set(['Ben', 'Cleo']); // another search
     await fixture.whenStable();
     expect(highlighted()).toBe('Ben');
+  });
+
+  it('chooses once, until somebody types or moves on', async () => {
+    const { press, names, log, highlighted, element } = await setUp();
+    await press('ArrowDown');
+    await press('Enter');
+    names.set(['Ada', 'Cleo']); // the chosen one stands elsewhere now
+    await press('Enter');
+    expect([log, highlighted()]).toEqual([['Ben'], undefined]);
+    await press('ArrowDown');
+    expect(highlighted()).toBe('Ada');
+    await press('Enter');
+    element.querySelector('input')!.dispatchEvent(new Event('input', { bubbles: true }));
+    await press('Enter', element);
+    expect(log.slice(0, 2)).toEqual(['Ben', 'Ada']);
+    expect(log.at(-1)).toBe('Ada');
   });
 
   it.each(['button', '[role="dialog"]'])('leaves Enter to a focused %s', async (other) => {
@@ -186,6 +203,7 @@ it('keeps the highlight of a long list on its entry while others are scrolled to
 
   await scrollTo(300);
   search.set('a');
+  field.dispatchEvent(new Event('input', { bubbles: true }));
   found.update((rows) => rows.slice(100));
   await vi.waitFor(() => expect(highlighted()).toEqual(['100', '1', '400']));
 });

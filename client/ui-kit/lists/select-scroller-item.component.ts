@@ -46,12 +46,14 @@ export class SelectScrollerItemComponent {
   /** The list calls this on Enter, too. */
   onClick(): void {
     this.list.chosen.set(this);
+    this.list.isAtRest.set(true);
     this.select.emit();
   }
 
   protected onEnter(): void {
     if (this.list.isScrolling) return;
     this.list.chosen.set(this);
+    this.list.isAtRest.set(false);
     this.highlighted.emit();
   }
 }

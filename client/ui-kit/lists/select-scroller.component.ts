@@ -39,6 +39,7 @@ const scrollingLasts = 100;
     '[attr.role]': "items().length ? 'listbox' : 'group'",
     '[attr.aria-label]': 'label() || defaultLabel',
     '(document:focusin)': 'focused.set($event.target)',
+    '(document:input)': 'highlight()',
     '(document:keydown.arrowDown)': 'move($event, 1)',
     '(document:keydown.arrowUp)': 'move($event, -1)',
     '(document:keydown.enter)': 'choose($event)',
@@ -80,6 +81,7 @@ export class SelectScrollerComponent implements OnDestroy {
     });
     afterRenderEffect(() => {
       const highlighted = this.state.selectedItem();
+      if (this.state.isAtRest()) return;
       this.state.chosen.set(highlighted);
       for (const window of this.windows()) window.keep(highlighted?.element);
     });
@@ -100,13 +102,19 @@ export class SelectScrollerComponent implements OnDestroy {
     clearTimeout(this.timer);
   }
 
+  protected highlight(): void {
+    this.state.isAtRest.set(false);
+  }
+
   protected move(event: Event, by: 1 | -1): void {
     if (event.defaultPrevented || this.isOutOfReach(event.target)) return;
     if (event.target === this.element) event.preventDefault();
     for (const window of this.windows()) window.returnToKept();
-    const highlighted = this.state.selectedItem();
-    const at = highlighted ? this.items().indexOf(highlighted) : 0;
-    const target = this.items()[at + by];
+    const from = this.state.isAtRest() ? this.state.chosen() : this.state.selectedItem();
+    this.highlight();
+    // What was chosen may have gone: then the highlight begins anew.
+    const at = from ? this.items().indexOf(from) : -1;
+    const target = this.items()[at < 0 ? 0 : at + by];
     if (!target) return;
     this.state.chosen.set(target);
     this.scrollTo(target.element);
@@ -115,14 +123,13 @@ export class SelectScrollerComponent implements OnDestroy {
 
   /** Enter on a button or link outside the list presses that one. */
   protected choose(event: Event): void {
-    if (event.defaultPrevented || (event as KeyboardEvent).isComposing || this.isOutOfReach(event.target))
-      return;
+    if (event.defaultPrevented || this.isOutOfReach(event.target)) return;
     const control = (event.target as Element | null)?.closest?.('button, a[href]');
     if (control && !this.element.contains(control)) return;
     event.preventDefault();
     if (this.disableEnterEvent()) return;
     event.stopPropagation();
-    this.state.selectedItem()?.onClick();
+    if (!(event as KeyboardEvent).repeat) this.state.selectedItem()?.onClick();
   }
 
   /** The keys come from the whole page: also from a dialog above the list, or while the list's form is being sent. */

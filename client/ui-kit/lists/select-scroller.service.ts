@@ -9,9 +9,12 @@ export class SelectScrollerService {
   items: Signal<readonly SelectScrollerItemComponent[]> = signal([]);
   /** Where the highlight is to stay. */
   readonly chosen = signal<SelectScrollerItemComponent | undefined>(undefined);
+  /** True from a choice until somebody types or moves on: one more Enter would choose whatever stands there by then. */
+  readonly isAtRest = signal(false);
   /** The highlighted entry: the first one if that has gone. */
   readonly selectedItem = computed(() => {
     const [items, chosen] = [this.items(), this.chosen()];
+    if (this.isAtRest()) return undefined;
     return chosen && items.includes(chosen) ? chosen : items.at(0);
   });
   /** True while the list moves by itself, so that an entry sliding under a resting pointer takes no highlight. */

@@ -102,7 +102,7 @@ export class ModalComponent implements AfterViewInit, OnDestroy {
     // The toolkit hands keys to the newest overlay that listens. An open dialog keeps Escape to itself
     // even when it must stay, so that nothing below it closes.
     this.overlay.keydownEvents().subscribe((event) => {
-      if (event.key !== 'Escape' || event.isComposing) return;
+      if (event.key !== 'Escape') return;
       event.preventDefault();
       this.leave();
     });

@@ -58,7 +58,7 @@ export class FieldPanel implements OnDestroy {
     // Else the key would close the dialog that the field is in.
     this.closing.add(
       this.overlay.keydownEvents().subscribe((event) => {
-        if (event.key !== 'Escape' || event.isComposing) return;
+        if (event.key !== 'Escape') return;
         event.preventDefault();
         this.close();
       }),

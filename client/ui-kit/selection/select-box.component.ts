@@ -169,7 +169,7 @@ export class SelectBoxComponent extends FormControlBase<any> {
 
   protected onKey(event: KeyboardEvent): void {
     const { key } = event;
-    if (event.isComposing || event.ctrlKey || event.metaKey) return;
+    if (event.ctrlKey || event.metaKey) return;
     const isOpen = this.panel.isOpen();
     const confirms = key === 'Enter' || (key === ' ' && !(isOpen && this.searchable()));
     const step = key === 'ArrowDown' ? 1 : key === 'ArrowUp' ? -1 : 0;

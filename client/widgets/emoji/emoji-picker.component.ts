@@ -128,7 +128,7 @@ export class EmojiPickerComponent {
   }
 
   protected onSearchKey(event: KeyboardEvent): void {
-    if (event.isComposing || event.target !== this.field) return;
+    if (event.target !== this.field) return;
     const grid = this.grid();
     const highlighted = grid?.highlighted();
     if (event.key === 'ArrowDown')
@@ -144,7 +144,6 @@ export class EmojiPickerComponent {
 
   /** A dialog around the panel stays open. */
   protected onEscape(event: Event): void {
-    if ((event as KeyboardEvent).isComposing) return;
     event.stopPropagation();
     this.onClose.emit();
   }
