@@ -46,9 +46,8 @@ import { applyTheme } from './start/start-theme';
   templateUrl: './app.component.html',
   changeDetection: ChangeDetectionStrategy.OnPush,
   host: {
-    // A file dropped beside its target would replace the page.
-    '(document:drop)': '$event.preventDefault()',
-    '(document:dragover)': '$event.preventDefault()',
+    '(document:drop)': 'keepPage($event)',
+    '(document:dragover)': 'keepPage($event)',
     '(document:keydown)': 'onKey($event)',
   },
 })
@@ -84,6 +83,13 @@ export class AppComponent {
     inject(MissingCodeService);
     void this.checkServer();
     void this.startPageServices();
+  }
+
+  /** The browser would open in place of the page what is dropped beside its target. Fields take text. */
+  protected keepPage(event: DragEvent): void {
+    const isFile = event.dataTransfer?.types.includes('Files');
+    const isField = (event.target as Element).closest?.('input, textarea, [contenteditable="true"]');
+    if (isFile || !isField) event.preventDefault();
   }
 
   protected onKey({ keyCode, ctrlKey }: KeyboardEvent): void {

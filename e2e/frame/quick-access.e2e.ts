@@ -72,6 +72,21 @@ test('a few letters and Enter open a chat or a view, also without the cache', as
   await expect(dialog.getByRole('button', { name: 'Chats' })).toHaveAttribute('aria-pressed', 'false');
 });
 
+test('Enter that takes over a converted word chooses nothing, also in Safari', async ({ page }) => {
+  await signIn(page);
+  const dialog = await open(page);
+  await page.keyboard.type('ctrlroom');
+  await expect(dialog.getByRole('status')).toHaveText('#control-room');
+  // Safari ends the composition first, and sends this code after it.
+  const browser = await page.context().newCDPSession(page);
+  const key = { key: 'Enter', code: 'Enter', windowsVirtualKeyCode: 229 };
+  await browser.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...key });
+  await browser.send('Input.dispatchKeyEvent', { type: 'keyUp', ...key });
+  await expect(dialog).toBeVisible();
+  await page.keyboard.press('Enter');
+  await expect(page.locator('app-chat-head')).toContainText('control-room');
+});
+
 test('every view is found by its name and leads to a page', async ({ page }) => {
   const texts = JSON.parse(readFileSync('client/frame/quick-access/texts.json', 'utf8')) as Record<
     string,
