@@ -450,7 +450,15 @@ const withoutSession = [
 
 /** Raw routes that are public, or that a secret in the address or the request opens. Their domains test that. */
 const openRoutes = [
-  ...['/authenticate/', '/boards/', '/calendars/', '/confirm-address/', '/s/', '/webhooks/'],
+  ...[
+    '/authenticate/',
+    '/boards/',
+    '/calendars/',
+    '/confirm-address/',
+    '/s/',
+    '/this-was-not-me/',
+    '/webhooks/',
+  ],
   ...['/identity-provider', '/map-tiles/', '/maps/', '/marketplace-pictures/', '/pictures/'],
   ...within('desktop', 'update register log deleted'),
   ...within('gif-service', 'media/ v1/gifs/search v1/gifs/trending'),

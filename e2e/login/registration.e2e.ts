@@ -183,3 +183,25 @@ test('somebody resets a forgotten password', async ({ page, server, serverLog })
   await page.goto(link);
   await expect(note(page)).toHaveText('This link is no longer valid.');
 });
+
+test('somebody takes back an account whose address another person has changed', async ({
+  page,
+  server,
+  serverLog,
+}) => {
+  await signIn(page, lene);
+  const thief = await Client.signIn(server, lene.email, lene.password);
+  const mailed = (path: string) => new RegExp(`http\\S+${path}\\S+`).exec(serverLog.join('\n'))![0];
+  await thief.call('/account/change_email', { email: 'thief@elsewhere.example' });
+  await page.goto(mailed('confirm-address'));
+  await expectAccessible(page);
+  await press(page, 'Confirm address');
+  await expect(page.getByRole('heading', { name: 'Your e-mail address is confirmed' })).toBeVisible();
+
+  await page.goto(mailed('this-was-not-me'));
+  await expectAccessible(page);
+  await press(page, 'This was not me');
+  await enterNewPassword(page);
+  await expect(page).toHaveURL(/start\/login$/);
+  await Client.signIn(server, lene.email, PASSWORD);
+});

@@ -1,8 +1,9 @@
 import { leaveCompany } from '../chats/membership';
 import { boolean, integer, jsonIntegers, oneOf, picture, shortText, text } from '../kernel/fields';
 import { path, type Call } from '../kernel/path';
-import { askForProof, FORMER_ADDRESS_DAYS } from '../auth/address-proof';
+import { askForAddress } from '../auth/addresses';
 import { refuse } from '../kernel/refusal';
+import { endAllSessions, replacePassword } from '../auth/end-logins';
 import { hashNewPassword } from '../auth/passwords';
 import { deletePicture, storePicture } from '../pictures/pictures';
 import { requireDomain } from '../people/access';
@@ -32,27 +33,10 @@ path('/account/change_email', { email: text }, (call, { email }) => {
   }
   if (!/^[^\s@]+@[^\s@]+$/.test(address)) refuse('invalid_email', 'This is not an e-mail address');
   for (const company of companiesOf(call.state, call.user.id)) requireDomain(company, address);
-  const owner = call.state.usersByEmail.first(address);
-  if (owner && owner.id !== call.user.id)
-    refuse('email_address_in_use', 'This address belongs to another account');
-  changeAddress(call, address);
+  askForAddress(call, address);
   // The client counts only a text as success.
   return { success: address };
 });
-
-/** The present address holds until the new one is confirmed: a typing error must not lock anybody out. */
-function changeAddress(call: Call, address: string): void {
-  const { state, user, mail } = call;
-  if (address === user.email) return void state.users.update(user, { new_email: null });
-  if (!askForProof(call, user, address))
-    refuse('limit_reached', 'Too many addresses are waiting for their proof');
-  state.users.update(user, { new_email: address });
-  // No template: whoever words mails must not be able to keep this from the owner.
-  mail(
-    user.email,
-    `Somebody who is signed in to your account wants to give it another address. If it was not you, choose "Forgot account password?" on the login page: for ${FORMER_ADDRESS_DAYS} days this address still gets the account back, and signs everybody else out.`,
-  );
-}
 
 path('/account/change_password', { new_password: text, old_password: text }, async (call, form) => {
   const companies = companiesOf(call.state, call.user.id);
@@ -65,8 +49,7 @@ path('/account/change_password', { new_password: text, old_password: text }, asy
   // Of a reset at the same time, the new password stays.
   if (!password || call.user.password !== former)
     return refuse('old_password_incorrect', 'The current password is wrong');
-  // Whoever may have asked for another address knew no more than the old password.
-  call.state.users.update(call.user, { password, new_email: null });
+  replacePassword(call, call.user, password);
   return { success: true };
 });
 
@@ -151,7 +134,7 @@ path(
 );
 
 path('/account/delete', {}, (call) => {
-  const { state, push, user } = call;
+  const { state, user } = call;
   const companies = companiesOf(call.state, call.user.id);
   if (companies.some(({ settings }) => !settings['self_deletion'])) {
     refuse('no_permission', 'Your organisation does not let you delete your account');
@@ -159,7 +142,7 @@ path('/account/delete', {}, (call) => {
   if (companies.some(({ manager_id }) => manager_id === user.id)) {
     refuse('no_permission', 'The manager of an organisation cannot delete their account');
   }
-  for (const device of state.devicesByUser.get(user.id)) endSession(state, push, device);
+  endAllSessions(call, user);
   for (const membership of state.membershipsByUser.get(user.id)) leaveCompany(call, membership);
   // The public keys stay: others check with them what they signed.
   for (const pair of state.keyPairsByUser.get(user.id)) state.keyPairs.update(pair, { private_key: '' });

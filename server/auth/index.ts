@@ -1,5 +1,5 @@
 import type { Domain } from '../kernel/domain';
-import { answerProof, PROOF_PATH } from './address-proof';
+import { addressRoutes } from './address-pages';
 import { answerProvider, PROVIDER_PATH } from './single-sign-on';
 import { signInTables } from './tables';
 import './key-transfer';
@@ -17,6 +17,6 @@ export const domain: Domain = {
   routes: [
     { method: 'GET', path: PROVIDER_PATH, answer: answerProvider },
     { method: 'POST', path: PROVIDER_PATH, answer: answerProvider },
-    { method: 'GET', path: PROOF_PATH, answer: answerProof },
+    ...addressRoutes,
   ],
 };

@@ -7,6 +7,7 @@ import { findSession } from '../kernel/session';
 import type { State } from '../kernel/state';
 import { sendMail } from '../mails/send-mail';
 import { randomToken } from '../people/create';
+import { readerOf } from './addresses';
 import { admitDevice, checkNewDevice, checkPasswordless, mayGoWithoutPassword } from './sign-in';
 import { type LoginRequest, REQUEST_SECONDS } from './tables';
 
@@ -40,7 +41,7 @@ openPath(
     if (pauseEnd) state.loginRequestPauses.set(pauseKey, { expiry: pauseEnd }, ipAddress);
 
     // The answer must not tell who has an account: any other address gets a request that nobody hears of.
-    const owner = email ? state.usersByEmail.first(email) : undefined;
+    const owner = type === 'email' ? readerOf(state, email) : state.usersByEmail.first(email);
     const user = owner && mayGoWithoutPassword(owner) ? owner : undefined;
     const secret = randomToken();
     const request: LoginRequest = {

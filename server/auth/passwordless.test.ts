@@ -200,6 +200,24 @@ it('leaves no way round a second factor', async () => {
   assert.equal(await (await visitProvider()).submit(PASSWORD), null);
 });
 
+it('ends with a new password what was begun before it', async () => {
+  const { device_id, submit } = await visitProvider();
+  const code = new URL((await submit(PASSWORD))!, server.url).searchParams;
+  const [request, asker] = [await ask('email'), await connect()];
+  await asker.emitWithAck('preauth', request.device_id);
+  const told = next(asker, VERDICT);
+  const change = { old_password: PASSWORD, new_password: 'another good one' };
+  assert.equal(await codeOf(ada.call('/account/change_password', change)), '');
+  assert.equal((await told).action, 'cancelled');
+  const secret = log
+    .find((line) => line.includes('/verify-authentication/'))!
+    .split('/')
+    .at(-1)!;
+  assert.equal(await codeOf(post(server, '/auth/verify', accept(secret))), 'device_not_found');
+  const trade = post(server, '/auth/oauth', { device_id, ...Object.fromEntries(code) });
+  assert.equal(await codeOf(trade), 'invalid_credentials');
+});
+
 it("hands a key only to the user's device that asked last", async () => {
   const clients = [ada, await Client.signIn(server, 'ada'), await Client.signIn(server, 'ada'), ben];
   const [source, earlier, asker, colleague] = await Promise.all(clients.map(connect));

@@ -1,4 +1,4 @@
-import { askForProof } from './address-proof';
+import { askForProof, readerOf } from './addresses';
 import { optional, text } from '../kernel/fields';
 import { openPath } from '../kernel/path';
 import { checkPassword } from './sign-in';
@@ -13,7 +13,7 @@ openPath(
   '/register/resend_validation_email',
   { client_key: optional(text), device_id: optional(text), email: text },
   (call, { email }) => {
-    const user = call.state.usersByEmail.first(email.trim().toLowerCase());
+    const user = readerOf(call.state, email.trim().toLowerCase());
     if (user && !user.email_validated) askForProof(call, user);
     // The same for every address: the answer must not tell who has an account.
     return { success: true };

@@ -54,8 +54,7 @@ it('asks for what the organisation demands, and tells each refusal apart', async
     await post(server, '/register/resend_validation_email', { email: ada.email });
   assert.equal(state.addressProofs.all().length, 10, 'a stranger must not flood the mailbox');
   const link = /http\S+/.exec(mails.at(-1)!)![0];
-  assert.equal((await fetch(link)).status, 200);
-  assert.equal((await fetch(link)).status, 410);
+  assert.equal((await fetch(link, { method: 'POST' })).status, 200);
   assert.equal(await login(), '');
 
   state.companies.update(company, { settings: { ...company.settings, auth_enforce_totp: true } });

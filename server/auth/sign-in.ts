@@ -45,7 +45,7 @@ export async function isPasswordOf(
   user: User | undefined,
   password: string,
 ): Promise<boolean> {
-  const hash = user?.password ?? NOBODY;
+  const hash = user?.password || NOBODY;
   // A password that is reset during the comparison must not open one more session.
   const isRight = (await compare(password, hash)) && hash === state.users.get(user?.id)?.password;
   const guesser = user && guesserOf(user, ipAddress);

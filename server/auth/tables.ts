@@ -55,6 +55,10 @@ export class ExpiringMap<T extends { expiry: number; timer?: NodeJS.Timeout }> {
     this.entries.delete(key);
   }
 
+  deleteAll(isMeant: (entry: T) => boolean): void {
+    for (const [key, { entry }] of this.entries) if (isMeant(entry)) this.entries.delete(key);
+  }
+
   private dropOneOfLargestNetwork(): void {
     const oldest = new Map<string, { key: string; count: number }>();
     for (const [key, { network }] of this.entries) {

@@ -10,8 +10,8 @@ interface SmallPage {
   title: Wording;
   text?: Wording;
   leadsToLogin?: boolean;
-  /** Asks for a password, which the same address takes. */
-  form?: { label: Wording; button: Wording; error?: Wording };
+  /** Sent to the same address; with a label, it asks for a password. */
+  form?: { label?: Wording; button: Wording; error?: Wording };
 }
 
 const LOGIN: Wording = { en: 'Log in', de: 'Anmelden', ar: 'تسجيل الدخول' };
@@ -66,7 +66,7 @@ ${leadsToLogin ? `<a href="/">${say(LOGIN)}</a>` : ''}
 ${
   form
     ? `<form method="post">
-<label>${say(form.label)} <input type="password" name="password" autocomplete="off" required autofocus></label>
+${form.label ? `<label>${say(form.label)} <input type="password" name="password" autocomplete="off" required autofocus></label>` : ''}
 <p role="alert">${say(form.error)}</p>
 <button>${say(form.button)}</button>
 </form>`

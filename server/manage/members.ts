@@ -1,4 +1,5 @@
 import { validateEmail } from '../../client/base/text/email-address';
+import { ownerOfAddress } from '../auth/addresses';
 import { leaveCompany } from '../chats/membership';
 import { tellCompanyChanged } from '../company/events';
 import { unixNow } from '../kernel/clock';
@@ -119,7 +120,7 @@ export function requireInvitable(state: State, company: Company, email: string, 
   const address = email.trim().toLowerCase();
   if (!validateEmail(address)) refuse('email_not_valid', 'This is not an e-mail address');
   requireDomain(company, address);
-  const owner = state.usersByEmail.first(address);
+  const owner = ownerOfAddress(state, address);
   const isMember =
     owner && state.membershipsByUser.get(owner.id).some((each) => each.company_id === company.id);
   if (isMember && owner.id !== inviteeId) refuse('email_address_in_use', 'A member has this address already');
@@ -129,7 +130,7 @@ export function requireInvitable(state: State, company: Company, email: string, 
 /** Makes a new key, and mails it if there is an address. The address of another account stays with that account. */
 export function sendKey(call: Call, user: Readonly<UserRecord>, companyId: number, address: string): void {
   const { state } = call;
-  const owner = state.usersByEmail.first(address);
+  const owner = ownerOfAddress(state, address);
   const email = !owner || owner.id === user.id ? address : '';
   state.users.update(user, { email });
   inviteAccount(call, { ...user, email: address }, companyId);

@@ -1,4 +1,5 @@
 import { audit } from '../audit/audit';
+import { endAllSessions } from '../auth/end-logins';
 import { checkPassword, checkSecondFactor, endSession } from '../auth/sign-in';
 import { tellCompanyChanged } from '../company/events';
 import { unixNow } from '../kernel/clock';
@@ -324,9 +325,8 @@ path(
 );
 
 path('/manage/remove_all_devices_by_user', oneUser, (call, { company_id, user_id }) => {
-  const { state, push } = call;
-  membersBelow(call, 'admin_delete_user_devices', company_id, [user_id]);
-  for (const device of state.devicesByUser.get(user_id)) endSession(state, push, device);
+  const [{ user }] = membersBelow(call, 'admin_delete_user_devices', company_id, [user_id]);
+  endAllSessions(call, user);
   audit(call, company_id, 'useraccountsecurity', 'remove_all_devices_by_user', { params: { user_id } });
   return { success: true };
 });

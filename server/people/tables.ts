@@ -11,7 +11,7 @@ export interface UserRecord {
   id: number;
   /** Lower case; people sign in with it. */
   email: string;
-  /** bcrypt. The user's own client compares it, so that nobody takes the account's password for their keys. */
+  /** bcrypt; empty until one is chosen. The user's own client compares it, so that nobody takes the account's password for their keys. */
   password: string;
   first_name: string | null;
   last_name: string | null;
@@ -27,8 +27,6 @@ export interface UserRecord {
   email_validated: number | null;
   /** The address that the user wants instead, until they have proved that it is theirs. */
   new_email?: string | null;
-  /** With the address that they had before they changed it, the user can reset the password for a while. */
-  former_email?: { address: string; expiry: number } | null;
   deactivated: number | null;
   deleted: number | null;
   last_login: number | null;
@@ -185,6 +183,15 @@ export interface AddressProofRecord {
   expiry: number;
 }
 
+/** A mailed link with which whoever had an address takes the account back from somebody who replaced it. */
+export interface WayBackRecord {
+  id: number;
+  secret_hash: string;
+  user_id: number;
+  email: string;
+  expiry: number;
+}
+
 export function peopleTables(store: Store) {
   const users = store.table<UserRecord>('users');
   const devices = store.table<DeviceRecord>('devices');
@@ -206,6 +213,7 @@ export function peopleTables(store: Store) {
     groups: store.table<GroupRecord>('groups'),
     registerLinks: store.table<RegisterLinkRecord>('register_links'),
     addressProofs: store.table<AddressProofRecord>('address_proofs'),
+    waysBack: store.table<WayBackRecord>('ways_back'),
     /** Wrong passwords by user and network, wrong codes by user, until a session is opened. */
     signInFailures: store.table<WrongGuesses<string>>('sign_in_failures'),
   };

@@ -1,5 +1,5 @@
 import { validateEmail } from '../../client/base/text/email-address';
-import { askForProof } from '../auth/address-proof';
+import { askForProof, claimAddress, isFreeAddress } from '../auth/addresses';
 import { hashNewPassword } from '../auth/passwords';
 import { checkPassword } from '../auth/sign-in';
 import { tellCompanyChanged } from '../company/events';
@@ -49,9 +49,8 @@ openPath('/register/check', { key: shortText }, ({ state }, { key }) => {
   return { account: { company: [companyView(company)], user: nameView(prepared) } };
 });
 
-// A prepared account has no password to ask for, so its address counts as free.
 openPath('/register/check_email', { email: shortText }, ({ state }, { email }) => ({
-  status: !state.usersByEmail.first(requireAddress(email))?.active,
+  status: isFreeAddress(state, requireAddress(email)),
 }));
 
 const activation = {
@@ -120,16 +119,6 @@ function openAccount(call: OpenCall, invitation: Invitation, form: Form, passwor
   }
   if (company.settings['email_validation'] !== 'deactivated') askForProof(call, user);
   return user;
-}
-
-/** A prepared account gives way, and keeps its key: else any organisation could bar an address by inviting it. */
-function claimAddress(state: State, email: string): void {
-  const owner = state.usersByEmail.first(email);
-  if (!owner) return;
-  if (owner.active) refuse('email_address_in_use', 'This address belongs to another account');
-  state.users.update(owner, { email: '' });
-  const record = state.activationKeys.get(owner.id);
-  if (record) state.activationKeys.update(record, { email: '' });
 }
 
 /** Lets an existing account join the organisation, or stay longer. */

@@ -15,11 +15,9 @@ export interface ActivationKeyRecord {
 
 /** A mailed link with which a forgotten password is replaced. */
 export interface PasswordResetRecord {
-  /** The address that it was mailed to: a new link replaces the one before. */
-  id: string;
+  /** The user's id: a new link replaces the one before. */
+  id: number;
   token_hash: string;
-  /** Hash of the address and password that the account had: the link ends when either changes. */
-  login_hash: string;
   expiry: number;
 }
 
