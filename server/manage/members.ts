@@ -6,15 +6,14 @@ import { unixNow } from '../kernel/clock';
 import type { Call } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
 import type { State } from '../kernel/state';
-import { mayGrant, requireDomain, type Caller } from '../people/access';
+import { requireDomain } from '../people/access';
+import { mayOpen } from '../people/authority';
 import { createUser, join } from '../people/create';
 import { memberFrom, type Member } from '../people/directory';
 import { announceArrival, announceDeparture } from '../people/presence';
 import {
-  availableRoles,
   hasPermission,
   isCurrent,
-  permissionsOf,
   type CompanyRecord,
   type MembershipRecord,
   type UserRecord,
@@ -40,55 +39,6 @@ export interface NewMember {
 export function requireMember(state: State, companyId: number, userId: number): Member {
   const membership = requireMembershipOf(state, companyId, userId);
   return memberFrom(state, membership) ?? refuse('invalid_value', 'There is no such member');
-}
-
-/** The roles must be the organisation's, and hold no right that the caller lacks. */
-export function requireGrantable(call: Caller, companyId: number, roleIds: readonly number[]): void {
-  if (!roleIds.length) return;
-  const available = new Set(availableRoles(call.state, companyId).map(({ id }) => id));
-  for (const id of roleIds) {
-    if (!available.has(id)) refuse('invalid_value', 'There is no such role');
-    if (!mayGrant(call, companyId, id)) refuse('no_permission', 'This role has rights that you lack');
-  }
-}
-
-/** Whoever can get into an account gets its rights, so they must hold them already. */
-export const holdsRightsOf = (call: Call, { user }: Member): boolean =>
-  (call.user.server_admin || !user.server_admin) &&
-  placesOf(call.state, user.id).every(({ company_id, role_ids }) =>
-    role_ids.every((id) => mayGrant(call, company_id, id)),
-  );
-
-export function isSuperior({ state, user: caller }: Call, { user, membership }: Member): boolean {
-  if (caller.server_admin) return false;
-  const held = permissionsOf(state, caller.id, membership.company_id);
-  const theirs = membership.role_ids.flatMap((id) => state.roles.get(id)?.permissions ?? []);
-  return user.server_admin || theirs.some((name) => name.startsWith('admin_') && !held.has(name));
-}
-
-/** Nobody renames, limits, shuts out or lets back in an administrator who may do more than they. */
-export function requireNoSuperior(call: Call, member: Member): void {
-  if (isSuperior(call, member)) refuse('no_permission', 'This account has rights that you lack');
-}
-
-/** A name or a second factor belongs to the account, so changing it takes the right in each of its organisations. */
-export function requireEverywhere(call: Call, { user }: Member, right: string): void {
-  for (const membership of placesOf(call.state, user.id)) {
-    if (!hasPermission(call.state, call.user.id, membership.company_id, right))
-      refuse('no_permission', `This needs the permission ${right} in each organisation of the account`);
-    requireNoSuperior(call, memberFrom(call.state, membership)!);
-  }
-}
-
-/** Also those that have ended: they can be taken up again. */
-const placesOf = (state: State, userId: number) =>
-  state.membershipsByUser.get(userId).filter(({ company_id }) => !state.companies.get(company_id)?.deleted);
-
-/** An organisation must not be left without those who can let people back in. */
-export function requireDispensable(call: Call, member: Member, code = 'no_permission'): void {
-  if (member.id === call.user.id) refuse(code, 'Your own membership is for others to decide');
-  if (member.id === call.state.companies.get(member.membership.company_id)?.manager_id)
-    refuse(code, 'The manager of the organisation stays a member');
 }
 
 /** Prepares an account that waits for its registration key. It refuses before it changes anything. */
@@ -168,7 +118,7 @@ export function memberView(call: Call, member: Member, options: { keys?: boolean
   const showsKey =
     !user.active &&
     hasPermission(call.state, call.user.id, membership.company_id, 'admin_add_users') &&
-    holdsRightsOf(call, member);
+    mayOpen(call, member);
   return {
     ...managedUserView(call, member, options),
     key: showsKey ? { key: currentKey(call, user, membership.company_id) } : null,

@@ -1,25 +1,18 @@
+import { isDeepStrictEqual } from 'node:util';
 import { audit } from '../audit/audit';
 import { tellCompanyChanged } from '../company/events';
 import { boolean, integer, jsonTexts, optional, shortText } from '../kernel/fields';
 import { path, type Call } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
 import type { State } from '../kernel/state';
-import { isRestriction, requirePermission } from '../people/access';
+import { requirePermission } from '../people/access';
+import { EDIT_ROLES as EDIT, holdersOf, mayHandOut, requireRoleEdit } from '../people/authority';
 import { createRole } from '../people/create';
-import {
-  availableRoles,
-  membershipOf,
-  permissionsOf,
-  type MembershipRecord,
-  type RoleRecord,
-} from '../people/tables';
-import { memberFrom } from '../people/directory';
-import { requireDispensable } from './members';
+import { availableRoles, membershipOf, type MembershipRecord, type RoleRecord } from '../people/tables';
 import { isSameName } from './names';
 
 type Role = Readonly<RoleRecord>;
 
-const EDIT = 'admin_edit_company_roles';
 const GLOBAL = 'admin_create_global_roles';
 
 const roleData = { company_id: integer, name: shortText, permissions: jsonTexts, isGlobal: boolean };
@@ -36,7 +29,8 @@ path('/permissions/create', roleData, (call, { company_id, isGlobal, ...form }) 
   requirePermission(call, company_id, EDIT);
   if (isGlobal) requirePermission(call, company_id, GLOBAL);
   const permissions = [...new Set(form.permissions)];
-  requireHeld(call, company_id, permissions);
+  if (!mayHandOut(call, company_id, permissions))
+    refuse('no_permission', 'You can only assign permissions that you hold');
   const name = requireFreeName(state, company_id, form.name);
   const role = state.roles.update(createRole(state, company_id, name, permissions), { global: isGlobal });
   audit(call, company_id, 'companysecurity', 'create_role', { new: role });
@@ -56,22 +50,16 @@ path('/permissions/edit', { ...oneRole, ...roleChanges }, (call, { company_id, r
   const { name: wantedName = role.name, isGlobal = role.global } = changes;
   if (isGlobal !== role.global) requirePermission(call, role.company_id, GLOBAL);
   const permissions = [...new Set(changes.permissions ?? role.permissions)];
-  const changed = [
-    ...permissions.filter((name) => !role.permissions.includes(name)),
-    ...role.permissions.filter((name) => !permissions.includes(name)),
-  ];
-  if (!changed.length && wantedName === role.name && isGlobal === role.global) return { success: true };
+  const next = { permissions, global: isGlobal };
+  const hasSameRights = isDeepStrictEqual(new Set(permissions), new Set(role.permissions));
+  if (hasSameRights && wantedName === role.name && isGlobal === role.global) return { success: true };
   if (!role.editable) refuse('no_permission', 'A built-in role cannot be changed');
-  // A global role takes effect in every organisation in which somebody holds it, or a link hands it out.
-  const holders = holdersOf(state, role);
-  const links = state.registerLinks.filter(({ role_id }) => role_id === role.id);
-  for (const id of new Set([role, ...holders, ...links].map((each) => each.company_id)))
-    if (state.companies.get(id)?.deleted === null) requireHeld(call, id, [EDIT, ...changed]);
+  requireRoleEdit(call, role, next);
   const name = requireFreeName(state, role.company_id, wantedName, role);
-  requireAdministratorsKept(call, role, permissions);
 
   const old = { ...role };
-  state.roles.update(role, { name, permissions, global: isGlobal });
+  const holders = holdersOf(state, role);
+  state.roles.update(role, { name, ...next });
   audit(call, role.company_id, 'companysecurity', 'edit_role', { old, new: role });
   if (!isGlobal) withdraw(state, role, (companyId) => companyId !== role.company_id);
   tellHolders(call, holders);
@@ -82,8 +70,7 @@ path('/permissions/delete', oneRole, (call, { company_id, role_id }) => {
   const { state } = call;
   const role = requireRole(call, company_id, role_id);
   if (role.global || !role.editable) refuse('no_permission', 'Global and built-in roles cannot be deleted');
-  requireHeld(call, company_id, role.permissions);
-  requireAdministratorsKept(call, role, []);
+  requireRoleEdit(call, role);
   const holders = holdersOf(state, role);
   withdraw(state, role, () => true);
   state.roles.delete(role.id);
@@ -102,25 +89,6 @@ function requireRole(call: Call, companyId: number, roleId: number): Role {
   return role;
 }
 
-/** Nobody gives or takes a right that they lack. */
-function requireHeld({ state, user }: Call, companyId: number, names: readonly string[]): void {
-  const held = permissionsOf(state, user.id, companyId);
-  if (!names.every((name) => isRestriction(name) || held.has(name)))
-    refuse('no_permission', 'You can only assign permissions that you hold');
-}
-
-/** As when roles are taken from people: what administrators lose themselves, they could not give back. */
-function requireAdministratorsKept(call: Call, role: Role, kept: readonly string[]): void {
-  const { state } = call;
-  for (const holder of holdersOf(state, role)) {
-    const others = holder.role_ids.filter((id) => id !== role.id);
-    const left = new Set([...kept, ...others.flatMap((id) => state.roles.get(id)?.permissions ?? [])]);
-    const member = memberFrom(state, holder);
-    if (member && role.permissions.some((name) => name.startsWith('admin_') && !left.has(name)))
-      requireDispensable(call, member, 'own_permissions');
-  }
-}
-
 function requireFreeName(state: State, companyId: number, name: string, own?: Role): string {
   const isTaken = state.rolesByCompany
     .get(companyId)
@@ -129,9 +97,6 @@ function requireFreeName(state: State, companyId: number, name: string, own?: Ro
     ? name.trim()
     : refuse('invalid_or_missing_name', 'The role needs a name of its own');
 }
-
-const holdersOf = (state: State, role: Role) =>
-  state.memberships.filter(({ role_ids }) => role_ids.includes(role.id));
 
 /** Takes the role from its holders in some organisations, and deletes the links that would hand it out there. */
 function withdraw(state: State, role: Role, isMeant: (companyId: number) => boolean): void {

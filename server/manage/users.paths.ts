@@ -20,7 +20,15 @@ import { path, type Call } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
 import { sendExpiryNotices } from '../notifications/expiry-notices';
 import { addNotification } from '../notifications/tables';
-import { requireAnyPermission, requirePermission, requireServerPermission } from '../people/access';
+import { requirePermission, requireServerPermission } from '../people/access';
+import {
+  mayOpen,
+  requireDispensable,
+  requireEverywhere,
+  requireGrantable,
+  requireNoSuperior,
+  requireRoleChange,
+} from '../people/authority';
 import { createCompany, createRole, join } from '../people/create';
 import { allMembersOf, isActive, isOver, matchesUser, type Member } from '../people/directory';
 import { MANAGER_RIGHTS, MEMBER_RIGHTS } from '../people/rights';
@@ -29,16 +37,11 @@ import { companyView, deviceView } from '../people/views';
 import {
   changeMemberships,
   createMember,
-  holdsRightsOf,
   memberView,
   removeMember,
-  requireDispensable,
-  requireEverywhere,
-  requireGrantable,
   requireInvitable,
   requireMember,
   requireNames,
-  requireNoSuperior,
   sendKey,
 } from './members';
 
@@ -139,25 +142,6 @@ path(
     return { user: { ...view, key: view.key?.key } };
   },
 );
-
-function requireRoleChange(call: Call, member: Member, roleIds: readonly number[]): boolean {
-  const { company_id, role_ids } = member.membership;
-  const gained = roleIds.filter((id) => !role_ids.includes(id));
-  const lost = role_ids.filter((id) => !roleIds.includes(id) && call.state.roles.get(id));
-  if (!gained.length && !lost.length) return false;
-  requireAnyPermission(call, company_id, 'admin_rename_users', 'admin_edit_company_roles');
-  requireNoSuperior(call, member);
-  // Nobody takes away what they could not give back.
-  requireGrantable(call, company_id, [...gained, ...lost]);
-  const administers = (ids: readonly number[]) =>
-    ids
-      .flatMap((id) => call.state.roles.get(id)?.permissions ?? [])
-      .filter((name) => name.startsWith('admin_'));
-  const kept = new Set(administers(roleIds));
-  if (administers(role_ids).some((name) => !kept.has(name)))
-    requireDispensable(call, member, 'own_permissions');
-  return true;
-}
 
 // Clients may send what they leave as it is, so only what differs needs a right.
 path(
@@ -288,7 +272,7 @@ path('/manage/send_email_invite', { user_id: integer, email: shortText }, (call,
   const company_id = state.membershipsByUser.first(user_id)?.company_id ?? 0;
   const [member] = membersFor(call, 'admin_add_users', company_id, [user_id]);
   if (member.user.active) refuse('invalid_value', 'This account is active already');
-  if (!holdsRightsOf(call, member)) refuse('no_permission', 'This account has rights that you lack');
+  if (!mayOpen(call, member)) refuse('no_permission', 'This account has rights that you lack');
   sendKey(
     call,
     member.user,
@@ -338,7 +322,7 @@ path(
     const { state } = call;
     const [member] = membersFor(call, 'admin_rename_users', company_id, [user_id]);
     requireEverywhere(call, member, 'admin_rename_users');
-    if (!holdsRightsOf(call, member)) refuse('no_permission', 'This account has rights that you lack');
+    if (!mayOpen(call, member)) refuse('no_permission', 'This account has rights that you lack');
     if (!call.user.totp?.verified) refuse('no_permission', 'This needs a second factor of your own');
     checkSecondFactor(call, await checkPassword(call, call.user.email, password), token, recoveryCode);
     state.users.update(member.user, { totp: null, totp_changed: unixNow() });

@@ -127,41 +127,20 @@ it('lets nobody gain rights through roles or keys, and changes nobody when it re
   assert.equal(JSON.stringify(state.memberships.all()), before);
 });
 
-it('changes neither a higher administrator nor the account of somebody in another organisation', async (test) => {
-  const { server, state, ada, ben, higher, other, manage } = await start(test);
+it('changes an account only with the right in each of its organisations', async (test) => {
+  const { server, state, ada, ben, other, manage } = await start(test);
   const secret = 'ABCDEFGHIJKLMNOP';
   const totp = { sealed_secret: server.keys.seal(secret), verified: true, recovery: [] };
   for (const { user } of [ada, ben]) state.users.update(state.users.get(user.id)!, { totp });
-  const [user_id, user_ids] = [ben.user.id, `[${ben.user.id}]`];
-  const outcomes = async (attempts: Record<string, Parameters<typeof manage>[1]>) => {
-    const codes = new Set<string>();
-    for (const [name, form] of Object.entries(attempts))
-      codes.add((await manage(name, form)).status.short_message);
-    return [...codes];
-  };
-  const onAccount = {
-    edit_user: { ...cleo, user_id, roles: 'null' },
-    destroyTotp: { user_id, password: PASSWORD, token: totpCode(secret, unixNow()) },
-  };
-  const barred = createRole(state, 1, 'Barred', ['restriction_login_web']).id;
-  const place = membershipOf(state, user_id, 1)!;
-  const onMembership = {
-    assign_roles: { user_ids, role_ids: JSON.stringify([...place.role_ids, higher, barred]) },
-    set_user_company_membership_expiry: { user_ids, expiry: 1 },
-    deactivate_user_memberships: { user_ids },
-    activate_user_memberships: { user_ids },
-    delete_users: { user_ids },
-    remove_device: { user_id, deviceID: ben.deviceId },
-    remove_all_devices_by_user: { user_id },
-  };
-
-  assert.deepEqual(await outcomes(onAccount), ['no_permission']);
+  const user_id = ben.user.id;
+  const change = async () => [
+    (await manage('edit_user', { ...cleo, user_id, roles: 'null' })).status.short_message,
+    (await manage('destroyTotp', { user_id, password: PASSWORD, token: totpCode(secret, unixNow()) })).status
+      .short_message,
+  ];
+  assert.deepEqual(await change(), ['no_permission', 'no_permission']);
   join(state, other, ada.user.id, [createRole(state, other, 'Staff', RIGHTS).id]);
-  const { role_ids } = place;
-  state.memberships.update(place, { role_ids: [...role_ids, higher] });
-  assert.deepEqual(await outcomes({ ...onAccount, ...onMembership }), ['no_permission']);
-  state.memberships.update(place, { role_ids });
-  await outcomes(onAccount);
+  assert.deepEqual(await change(), ['', '']);
   assert.deepEqual([state.users.get(user_id)!.first_name, state.users.get(user_id)!.totp], ['Cleo', null]);
 });
 

@@ -33,17 +33,6 @@ export function requireMembership({ state, user }: Caller, path: string): void {
     refuse('no_valid_company_memberships', 'No membership is valid any more', { client_key: false });
 }
 
-/** Restrictions take rights away, so nobody needs to hold one to hand it out. */
-export const isRestriction = (name: string): boolean => name.startsWith('restriction_');
-
-/** Nobody hands out more than they hold. */
-export function mayGrant({ state, user }: Caller, companyId: number, roleId: number): boolean {
-  if (state.users.get(user.id)?.server_admin) return true;
-  const held = permissionsOf(state, user.id, companyId);
-  const granted = state.roles.get(roleId)?.permissions ?? [];
-  return granted.every((name) => isRestriction(name) || held.has(name));
-}
-
 export const hasDomainRule = (settings: CompanyRecord['settings']): boolean =>
   !!settings['company_domains_act_as_whitelist_for_emailaddress'];
 

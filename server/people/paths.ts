@@ -10,7 +10,8 @@ import {
 } from '../kernel/fields';
 import { path, type Call } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
-import { mayGrant, requirePermission } from './access';
+import { requirePermission } from './access';
+import { mayGrant } from './authority';
 import { randomToken } from './create';
 import { unixNow } from '../kernel/clock';
 import {

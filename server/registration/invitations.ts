@@ -4,7 +4,7 @@ import { refuse } from '../kernel/refusal';
 import { hashOf } from '../kernel/session';
 import type { State } from '../kernel/state';
 import { sendMail } from '../mails/send-mail';
-import { mayGrant } from '../people/access';
+import { mayGrant } from '../people/authority';
 import { randomToken } from '../people/create';
 import {
   membershipOf,

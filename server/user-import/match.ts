@@ -1,5 +1,5 @@
 import type { Call } from '../kernel/path';
-import { isSuperior } from '../manage/members';
+import { isSuperior } from '../people/authority';
 import { allMembersOf, type Member } from '../people/directory';
 import type { CompanyRecord } from '../people/tables';
 import type { ListedUser } from './rows';

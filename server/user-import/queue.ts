@@ -3,7 +3,8 @@ import type { Call } from '../kernel/path';
 import { Refusal } from '../kernel/refusal';
 import { setAttributeValues } from '../manage/attributes';
 import { setGroupsOf } from '../manage/groups';
-import { createMember, requireGrantable } from '../manage/members';
+import { createMember } from '../manage/members';
+import { requireGrantable } from '../people/authority';
 import type { QueuedUserRecord, UserImportRecord } from './tables';
 
 /** Between two batches the server answers everybody else. */

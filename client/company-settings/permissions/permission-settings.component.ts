@@ -85,8 +85,8 @@ export class PermissionSettingsComponent implements RolesPage {
       confirm: `${DELETION}.delete`,
       cancel: `${DELETION}.cancel`,
       failure: (answer) =>
-        answer instanceof ApiError && answer.shortMessage === 'own_permissions'
-          ? 'dashboard.companySettings.permissions.newModal.error.own_permissions'
+        answer instanceof ApiError && /^(own_permissions|superior_holder)$/.test(answer.shortMessage ?? '')
+          ? `dashboard.companySettings.permissions.newModal.error.${answer.shortMessage}`
           : `${DELETION}.error`,
       danger: true,
       action: async () => {

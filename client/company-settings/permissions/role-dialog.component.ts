@@ -43,6 +43,7 @@ export enum RoleErrorCode {
   InvalidOrMissingName = 'invalid_or_missing_name',
   MissingValues = 'missing_values',
   OwnPermissions = 'own_permissions',
+  SuperiorHolder = 'superior_holder',
 }
 
 const TEXTS = 'dashboard.companySettings.permissions';
