@@ -160,7 +160,7 @@ it('a series repeats no names, and hundreds of unanswered ones do not fill the c
   const dates = await datesInYear();
   assert.deepEqual(
     dates.map(({ length }) => length),
-    [...Array.from({ length: 8 }, () => 365), 80, 1, 1, 1],
+    created.map(() => 250),
   );
   assert.equal(dates[0][0].invites[0].user.id, mara.user.id);
   assert.equal(dates[0][1].invites[0].user, mara.user.id);
@@ -189,6 +189,28 @@ it('lists whole years, and no more of long series than everybody else can wait f
   const long = await textOf('x'.repeat(10_000), 1400);
   assert.equal(long.series, 25);
   assert.ok(long.size < 30_000_000 && long.file < 30_000_000, JSON.stringify(long));
+});
+
+it('a subscription shows what is to come of every series, also of long ones without an answer', async () => {
+  const yesterday = dayjs().subtract(1, 'day').unix();
+  const times = { start: yesterday, end: yesterday + 60, repeat: 'daily', description: 'x'.repeat(10_000) };
+  const names = ['One', 'Two', 'Three'];
+  const created: number[] = [];
+  for (const name of names) {
+    const series = form({ ...times, name, invite_user_ids: `[${mara.user.id}]` });
+    created.push((await lene.call('/events/create', series)).payload.event.id);
+  }
+  const { url } = (await mara.call('/events/list_available_calendars')).payload.available_calendars[0];
+  const dates = ICAL.Component.fromString(await (await fetch(url)).text())
+    .getAllSubcomponents('vevent')
+    .map((one) => new ICAL.Event(one));
+  const month = dayjs().add(1, 'month').unix();
+  for (const name of names)
+    assert.ok(
+      dates.some((one) => one.summary === name && one.startDate.toUnixTime() > month),
+      name,
+    );
+  await lene.call('/events/delete', { event_ids: JSON.stringify(created) });
 });
 
 it('refuses events that no honest client sends', async () => {

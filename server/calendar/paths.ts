@@ -36,11 +36,11 @@ import {
 import { changeEvent, createEvent, deleteEvent, tell } from './changes';
 import { datesOf } from './dates';
 import { feedView } from './feeds';
+import { PERIOD_DAYS } from './series';
 import type { StoredEvent } from './tables';
 import { channelLabelView, datesView, eventView } from './views';
 
 const HOUR = 3600;
-const PERIOD_DAYS = { none: Infinity, daily: 1, weekly: 7, monthly: 30, yearly: 365 };
 const [EARLIEST, LATEST] = [Date.UTC(1000, 0) / 1000, Date.UTC(9999, 0) / 1000];
 
 const eventFields = {

@@ -8,6 +8,7 @@ export type Span = Pick<StoredEvent, 'start' | 'end'>;
 const DAY = 24 * 3600;
 const UNITS = { daily: 'day', weekly: 'week', monthly: 'month', yearly: 'year' } as const;
 type Unit = (typeof UNITS)[keyof typeof UNITS];
+export const PERIOD_DAYS = { none: Infinity, daily: 1, weekly: 7, monthly: 30, yearly: 365 };
 /** Of one series in one answer; more than three years of days. */
 const MAX_OCCURRENCES = 1200;
 
@@ -28,6 +29,13 @@ export function occurrences(event: Series, from: number, to: number, limit = Inf
     if (isWithin(span)) found.push(span);
   }
   return found;
+}
+
+/** About how many of its dates lie within a range. */
+export function countWithin({ start, end, repeat, repeat_end }: Series, from: number, to: number): number {
+  const last = Math.min(to, repeat === 'none' ? end : (repeat_end ?? to));
+  const seconds = last - Math.max(from, start);
+  return seconds < 0 ? 0 : 1 + seconds / (PERIOD_DAYS[repeat] * DAY);
 }
 
 /** Counted from the first date, so that a series on the 31st returns there after a shorter month. */
