@@ -144,6 +144,9 @@ async function beginUpload(
 ): Promise<void> {
   const { state } = call;
   dropContexts(state, state.uploadContexts.filter(isExpired));
+  // Nobody tells the server of a cancelled upload, whose file then begins anew. One that goes on all the same counts again.
+  for (const former of state.uploadContexts.filter(({ file }) => isSameFile(file, upload.file)))
+    if (!isPaused(former)) state.uploadContexts.update(former, { last_used: unixNow() - PAUSE_SECONDS - 1 });
   requireRoom(call, upload);
   await writeFile(state.partialUploadPath(upload.id), '');
   state.uploadContexts.put({ ...upload, received_chunks: 0, file_id: null, last_used: unixNow() });
@@ -193,7 +196,6 @@ function requireRoom(call: Call, upload: OpenUpload): void {
   const begun = state.uploadContexts.filter(
     ({ file, file_id }) => file.owner_id === user.id && file_id === null,
   );
-  const isPaused = ({ last_used }: Readonly<UploadContextRecord>) => unixNow() - last_used > PAUSE_SECONDS;
   const place = begun.findIndex(({ id }) => id === upload.id);
   const earlier = new Set(place < 0 ? begun : begun.slice(0, place));
   const others = begun.filter(({ id }) => id !== upload.id);
@@ -207,6 +209,12 @@ function requireRoom(call: Call, upload: OpenUpload): void {
     refuse('quota_exceeded', 'There is not enough free space');
   dropContexts(state, surplus);
 }
+
+const isPaused = ({ last_used }: Readonly<UploadContextRecord>): boolean =>
+  unixNow() - last_used > PAUSE_SECONDS;
+
+const isSameFile = (one: OpenUpload['file'], other: OpenUpload['file']): boolean =>
+  (['owner_id', 'space', 'folder_id', 'name', 'size_byte'] as const).every((key) => one[key] === other[key]);
 
 const sizeOf = ({ file, received_chunks }: Readonly<UploadContextRecord>): number =>
   Math.min(file.size_byte, received_chunks * CHUNK_BYTES) + (file.preview?.length ?? 0);

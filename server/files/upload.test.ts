@@ -82,6 +82,19 @@ it('keeps to the quota, also for uploads that began side by side', async () => {
   assert.deepEqual(areLeft, [false, true], 'only as much makes way as must');
 });
 
+it('lets an upload that is begun anew replace its own beginning', async () => {
+  for (const { id } of state.files.all()) state.files.delete(id);
+  for (const { id } of state.uploadContexts.all()) state.uploadContexts.delete(id);
+  state.companies.update(state.companies.get(1)!, { quota: (2 * CHUNK_BYTES) / 1024 });
+  const [first, last] = [randomBytes(CHUNK_BYTES), randomBytes(CHUNK_BYTES / 2)];
+  const [cancelled, other] = [(await begin(1.5 * CHUNK_BYTES)).payload, { filename: 'Other.bin' }];
+  assert.equal(await send(cancelled.identifier, 1, first), true);
+  assert.equal((await begin(1.5 * CHUNK_BYTES, other)).status.short_message, 'quota_exceeded');
+  const again = (await begin(1.5 * CHUNK_BYTES)).payload;
+  assert.equal(await send(again.identifier, 1, first), true);
+  assert.equal((await send(again.identifier, 2, last)).size_byte, 1.5 * CHUNK_BYTES);
+});
+
 it('stores what fits of uploads that run side by side', async () => {
   for (const { id } of state.files.all()) state.files.delete(id);
   for (const { id } of state.uploadContexts.all()) state.uploadContexts.delete(id);
