@@ -24,6 +24,8 @@ const { values } = parseArgs({
     turn: { type: 'string' },
     /** The LiveKit server of conferences, such as "wss://meet.example". Needs LIVEKIT_API_KEY and LIVEKIT_API_SECRET. */
     livekit: { type: 'string' },
+    /** Such as "Europe/Berlin", by whose clock the series of the calendar count. By default the machine's. */
+    'time-zone': { type: 'string' },
     demo: { type: 'string', default: 'full' },
     data: { type: 'string', default: fileURLToPath(new URL('../data', import.meta.url)) },
   },
@@ -34,6 +36,12 @@ if (!fill) throw new Error(`--demo is one of ${Object.keys(DEMOS).join(', ')}`);
 const editions: string[] = Object.values(Brands);
 if (values.edition && !editions.includes(values.edition))
   throw new Error(`--edition is one of ${editions.join(', ')}`);
+const timeZone = values['time-zone'];
+if (timeZone) {
+  // Node takes an unknown one for UTC, without a word.
+  new Intl.DateTimeFormat('en', { timeZone });
+  process.env['TZ'] = timeZone;
+}
 const seed: Seed = async (state, ...details) => {
   console.log('Filling the demo organisation. Its keys take some seconds, this once.');
   await fill(state, ...details);
