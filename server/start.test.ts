@@ -78,7 +78,7 @@ describe('answers', () => {
     }
   });
 
-  it('lets only pages of this machine and the desktop program read an answer', async () => {
+  it('lets only pages of this machine and the desktop program read an answer or listen', async () => {
     const { url } = await start();
     for (const [origin, isAllowed] of [
       ['http://localhost:4200', true],
@@ -90,7 +90,8 @@ describe('answers', () => {
     ] as const)
       for (const path of ['/auth/login', '/socket.io/?EIO=4&transport=polling']) {
         const method = path === '/auth/login' ? 'POST' : 'GET';
-        const { headers } = await fetch(url + path, { method, headers: { origin } });
+        const { headers, ok } = await fetch(url + path, { method, headers: { origin } });
+        if (method === 'GET') assert.equal(ok, isAllowed, 'no browser asks before it opens a web socket');
         assert.equal(headers.get('access-control-allow-origin'), isAllowed ? origin : null, origin + path);
       }
   });

@@ -1,4 +1,4 @@
-import type { Server as HttpServer } from 'node:http';
+import type { IncomingMessage, Server as HttpServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { Server, type DefaultEventsMap, type Socket } from 'socket.io';
 import { isWithinBounds } from './fields';
@@ -58,6 +58,11 @@ export interface PushHooks {
 export const LOCAL_ORIGIN =
   /^(tolvarin-app:\/\/[\w.-]+|https?:\/\/(([\w-]+\.)*localhost|127\.0\.0\.1|\[::1\])(:\d+)?)$/;
 
+/** Browsers let any page open a web socket, and leave it to the server to look where the page comes from. */
+function isFromOwnPage({ headers: { origin, host } }: IncomingMessage): boolean {
+  return !origin || LOCAL_ORIGIN.test(origin) || origin.replace(/^https?:\/\//, '') === host;
+}
+
 /** The real-time connection: who is there, and what they are told. */
 export class Push {
   private readonly io: Server<Events, Events, Events, SocketData>;
@@ -76,7 +81,7 @@ export class Push {
       serveClient: false,
       // The change from polling to a web socket takes a slow line several round trips.
       upgradeTimeout: 60_000,
-      allowRequest: (_request, decide) => decide(null, !this.refusing),
+      allowRequest: (request, decide) => decide(null, !this.refusing && isFromOwnPage(request)),
     });
     this.io.on('connection', (socket) => this.welcome(socket));
   }
