@@ -37,8 +37,13 @@ it('refuses what the channel form does not offer', async (t) => {
   assert.equal(await create(member, 'closed'), 'OK');
   // With the room or identifier of another chat, its members would hand their keys to those of the new one.
   const vault = state.channels.find(({ mx_room_id }) => !!mx_room_id)!;
-  for (const { unique_identifier } of [vault, state.conversations.all()[0]])
-    assert.equal(await create(member, 'encrypted', unique_identifier), 'invalid_value');
+  const roomName = /^!(.*):/.exec(vault.mx_room_id!)![1];
+  for (const identifier of [
+    vault.unique_identifier,
+    roomName,
+    state.conversations.all()[0].unique_identifier,
+  ])
+    assert.equal(await create(member, 'encrypted', identifier), 'invalid_value');
 
   putMember(state, ofGroup, manager.user.id, { manager: true });
   const edit = async (form: object) =>

@@ -21,7 +21,7 @@ import { maySeeChannel, requireChannel, requireChannelMember, requireManager } f
 import { tellChannel } from '../chats/events';
 import { admit, dismiss, putMember } from '../chats/membership';
 import { deleteExpired, messagesOf } from '../chats/messages';
-import { addChannel, requireFreeIdentifier } from '../chats/new-channel';
+import { addChannel, requireFreeIdentifier, roomIdOf } from '../chats/new-channel';
 import { channelView } from '../chats/views';
 import { matchesSearch, page, sortByKeys } from '../kernel/listing';
 import { managerIdsOf, memberOf, placeOfChat, type ChannelRecord } from '../chats/tables';
@@ -176,7 +176,7 @@ path(
       inviteable: form.inviteable,
       show_activities: form.show_activities,
       show_membership_activities: form.show_membership_activities,
-      mx_room_id: form.type === 'encrypted' ? `!${form.unique_identifier}:localhost` : null,
+      mx_room_id: form.type === 'encrypted' ? roomIdOf(form.unique_identifier) : null,
       mx_room_alias: form.mx_room_identifier || null,
       crypto_properties: form.type === 'encrypted' ? readCryptoProperties(form.crypto_properties) : null,
       disclaimer: form.disclaimer ?? '',

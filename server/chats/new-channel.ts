@@ -12,10 +12,14 @@ type NewChannel = Pick<ChannelRecord, 'company_id' | 'name' | 'type'> & Partial<
  */
 export function requireFreeIdentifier({ channels, conversations }: State, identifier: string): void {
   if (!identifier) refuse('missing_values', 'The chat needs an identifier');
-  for (const chats of [channels, conversations])
-    if (chats.find(({ unique_identifier }) => unique_identifier === identifier))
-      refuse('invalid_value', 'This identifier belongs to another chat');
+  if (
+    channels.find((one) => one.unique_identifier === identifier || one.mx_room_id === roomIdOf(identifier)) ??
+    conversations.find(({ unique_identifier }) => unique_identifier === identifier)
+  )
+    refuse('invalid_value', 'This identifier belongs to another chat');
 }
+
+export const roomIdOf = (identifier: string): string => `!${identifier}:localhost`;
 
 /** Adds a channel without members. What is left out is open to everybody, or empty. */
 export function addChannel(state: State, channel: NewChannel): Readonly<ChannelRecord> {
