@@ -9,6 +9,7 @@ export class MessageQueueItem {
   isOpen = true;
   /** It failed for good: it stays until the user sends it again or deletes it. */
   error = false;
+  readonly queuedAt = performance.now();
   /**
    * Emits once, then completes: a copy of the message as the server stored it, or of the given one marked
    * `sendingError`. Who subscribes later finds the outcome in `message`.

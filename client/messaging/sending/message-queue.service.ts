@@ -166,7 +166,7 @@ export class MessageQueueService {
       item.sendingTries++;
       try {
         await item.kept;
-        const sent = await this.sender.send(message);
+        const sent = await this.sender.send(message, item.queuedAt);
         if (sent) {
           this.unsent.forget(message);
           this.messageSent$.next(sent);

@@ -37,8 +37,11 @@ export class SendMessageService {
   private readonly attachments = inject(MessageAttachmentsService);
   private readonly readableFiles = inject(ReadableFiles);
 
-  /** The stored message; null when it is worth another try. Rejects with `NotSendable` when none can help. */
-  async send(message: Message): Promise<Message | null> {
+  /**
+   * The stored message; null when it is worth another try. Rejects with `NotSendable` when none can help. `queuedAt`,
+   * by `performance.now()`, tells with which others the user sent it.
+   */
+  async send(message: Message, queuedAt = performance.now()): Promise<Message | null> {
     const given = message.chat!;
     // The message may have waited while the chat got another key. What was written to an encrypted chat stays secret.
     const latest = this.chats.findChat(given.id, given.type);
@@ -46,7 +49,7 @@ export class SendMessageService {
     const isMegolm = chat.type === ChatTypeEnum.Channel && chat.channelType === ChannelTypeEnum.Encrypted;
     const sent = await (isMegolm
       ? this.sendMegolmMessage(message, chat)
-      : this.sendNormalMessage(message, chat));
+      : this.sendNormalMessage(message, chat, queuedAt));
     return sent && asWritten(sent, message, chat);
   }
 
@@ -65,14 +68,14 @@ export class SendMessageService {
     return verificationOf(message, this.session.deviceId, fileReference, `${Date.now()}${salt}`);
   }
 
-  private async sendNormalMessage(message: Message, chat: Chat): Promise<Message | null> {
+  private async sendNormalMessage(message: Message, chat: Chat, queuedAt: number): Promise<Message | null> {
     const { files, verification, type, replyTo, isForwarded, metaInfo } = message;
     if (!message.text && !message.location && !files.length)
       throw new NotSendable('There is nothing left to send.');
     message.iv = SubtleCryptoWrapper.getRandomBytes(CryptoConstants.IV_LENGTH_BY, DataEncoding.HEX);
     const content = await this.contentFor(message, chat);
     if (!content) return null;
-    const file = files.length ? await this.storedFile(files[0], chat) : undefined;
+    const file = files.length ? await this.storedFile(files[0], chat, queuedAt) : undefined;
     if (file === null) return null;
     if (file) files[0].id = file.id;
 
@@ -131,7 +134,7 @@ export class SendMessageService {
     return content && { ...content, text: text ? content.text : '' };
   }
 
-  private async storedFile(file: CloudFile, chat: Chat): Promise<CloudFile | null> {
+  private async storedFile(file: CloudFile, chat: Chat, queuedAt: number): Promise<CloudFile | null> {
     if (file.id) return !chat.encrypted || (await this.attachments.shareKey(file, chat)) ? file : null;
     if (!file.nativeFileObject) throw new NotSendable('The file is neither stored nor at hand.');
     const isEncrypted = chat.encrypted && !!chat.accessKey && (await this.encryptsFiles());
@@ -139,7 +142,7 @@ export class SendMessageService {
     if (
       chat.encrypted &&
       !isEncrypted &&
-      !(await this.readableFiles.mayBeSent((await this.activeCompany()).id))
+      !(await this.readableFiles.mayBeSent((await this.activeCompany()).id, queuedAt))
     )
       throw new NotSendable('The user keeps a file back that would not be encrypted.');
     return this.attachments.uploadFile(file, chat, method);
