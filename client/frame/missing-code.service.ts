@@ -8,11 +8,13 @@ import {
 import { missingCode$ } from '@core/dialogs/missing-code';
 import { firstValueFrom } from 'rxjs';
 
-const { Cancel, Retry } = ErrorMessageReaction;
+const { Cancel, Ok, Retry } = ErrorMessageReaction;
+/** A lost line may leave a request without any answer. */
+const PATIENCE_MS = 5000;
 
 /**
- * Code could not be fetched: the network is gone, or a new version has replaced it on the server, and then only a new
- * start of the page helps.
+ * Code could not be fetched: the line is lost, and it can be had later, or a new version has replaced it on the server,
+ * and then only a new start of the page helps.
  */
 @Injectable({ providedIn: 'root' })
 export class MissingCodeService {
@@ -21,34 +23,43 @@ export class MissingCodeService {
   private isAsking = false;
 
   constructor() {
-    missingCode$.subscribe(() => void this.offerReload(location.hash));
+    missingCode$.subscribe((error) => void this.explain(error));
   }
 
-  /** Leads to `address` if the user agrees. */
-  async offerReload(address: string): Promise<void> {
+  /** Leads to `address`, if there is one, when the user agrees. What they pressed here can be pressed again. */
+  async explain(error: unknown, address?: string): Promise<void> {
     if (this.isAsking) return;
     this.isAsking = true;
+    const isOutdated = await isReplaced(error);
     // Without any screen yet, there is nothing to go back to.
-    const reactions = this.router.navigated ? [Cancel, Retry] : [Retry];
-    const question = this.messages.showErrorWithCustomReactions(GlobalErrorKey.MissingCode, reactions);
-    const reaction = await firstValueFrom(question);
-    const isServerThere = reaction === Retry && (await isAnswered());
-    this.isAsking = false;
-    if (reaction !== Retry) return;
+    const choices = this.router.navigated ? [Cancel, Retry] : [Retry];
+    const question = isOutdated
+      ? this.messages.showErrorWithCustomReactions(GlobalErrorKey.MissingCode, choices)
+      : this.messages.showErrorWithCustomReactions(GlobalErrorKey.NoConnection, address ? choices : [Ok]);
+    const isWanted = (await firstValueFrom(question)) === Retry;
     // Without a server, the browser would replace the page by an error of its own.
-    if (!isServerThere) return this.offerReload(address);
-    location.hash = address;
+    const canReload = isOutdated && isWanted && !!(await ask(document.baseURI))?.ok;
+    this.isAsking = false;
+    if (!isWanted) return;
+    if (!isOutdated) return void this.router.navigateByUrl(address!);
+    if (!canReload) return this.explain(error, address);
+    location.hash = address ?? location.hash;
     location.reload();
   }
 }
 
 export function tellFailedNavigation({ url, error }: NavigationError): void {
   console.error(`[ERROR] "${url}" could not be opened`, error);
-  void inject(MissingCodeService).offerReload(url);
+  void inject(MissingCodeService).explain(error, url);
 }
 
-const isAnswered = (): Promise<boolean> =>
-  fetch(document.baseURI, { cache: 'no-store' }).then(
-    ({ ok }) => ok,
-    () => false,
-  );
+/** Only a server that answers, and lacks the file, has a new build. Some answer with a page in its place. */
+async function isReplaced(error: unknown): Promise<boolean> {
+  const [file] = /\w+:\/\/[^\s'"]+/.exec(String(error)) ?? [document.baseURI];
+  const answer = await ask(file);
+  if (!answer || answer.status >= 500) return false;
+  return !answer.ok || !answer.headers.get('content-type')?.includes('javascript');
+}
+
+const ask = (address: string): Promise<Response | null> =>
+  fetch(address, { cache: 'no-store', signal: AbortSignal.timeout(PATIENCE_MS) }).catch(() => null);

@@ -6,7 +6,7 @@ import { upload } from '../files/storage-page';
 import { expect, test } from '../support/fixtures';
 import { openChat, write } from '../support/messages';
 import { logOut, signIn, signInWithForm } from '../support/sign-in';
-import { chooseFromMenu, row } from '../support/steps';
+import { chooseFromMenu, press, row } from '../support/steps';
 
 async function openSettings(page: Page): Promise<void> {
   await page.getByRole('button', { name: 'Settings', exact: true }).click();
@@ -147,15 +147,20 @@ test.describe(() => {
   });
 });
 
-test('says when a screen cannot be fetched, and opens it after a reload', async ({ page }) => {
+test('opens what could not be fetched when the line is back, and keeps the page', async ({ page }) => {
   await signInWithForm(page);
+  await page.evaluate('window.isKept = true');
+  const hint = page.getByRole('dialog', { name: 'No connection' });
   await page.route('**/*.js', (route) => route.abort());
+  await openChat(page, 'canteen');
+  await page.getByRole('button', { name: /^Emojis/ }).click();
+  await press(hint, 'OK');
   await openSettings(page);
-  const retry = page.getByRole('dialog').getByRole('button', { name: 'Retry' });
-  await expect(retry).toBeVisible();
+  await hint.waitFor();
   await page.unrouteAll();
-  await retry.click();
+  await press(hint, 'Retry');
   await expect(page.getByRole('heading', { name: 'Email', exact: true })).toBeVisible();
+  expect(await page.evaluate('window.isKept')).toBe(true);
 });
 
 test('notices a new build of the client at the login', async ({ page }) => {

@@ -1,12 +1,12 @@
 import { Subject } from 'rxjs';
 
-/** Emits when a part of the client could not be fetched. */
-export const missingCode$ = new Subject<void>();
+/** Emits the error when a part of the client could not be fetched. */
+export const missingCode$ = new Subject<unknown>();
 
-/** For every part that is loaded when it is first needed, workers included. The frame offers to load the page anew. */
+/** For every part that is loaded when it is first needed, workers included. The frame tells the user. */
 export function tellMissingCode(error: unknown): undefined {
   console.error('[ERROR] a part of the client could not be fetched', error);
-  missingCode$.next();
+  missingCode$.next(error);
   return undefined;
 }
 
