@@ -1,6 +1,7 @@
 import type { Page } from '@playwright/test';
 import { demoAccounts } from '../../server/demo/demo';
 import { expect, test } from '../support/fixtures';
+import { bubble, choose, write } from '../support/messages';
 import { signIn } from '../support/sign-in';
 
 const mara = demoAccounts[1];
@@ -93,6 +94,30 @@ test('what is written stays with its chat over a reload, and goes out once', asy
   await expect(bubbles(page, 'and more')).toHaveCount(1);
   await expect(bubbles(page, 'for the room')).toHaveCount(1);
   await expect(field(page)).toHaveText('');
+});
+
+test('what a draft answers stays with it, also over a reload', async ({ page }) => {
+  await signIn(page);
+  await openChat(page, 'canteen');
+  await write(page, 'Soup or salad?');
+  await write(page, 'Or both?');
+  const quote = page.locator('app-chat-input app-chat-answer-preview');
+  for (const [question, comeBack] of [
+    ['Soup or salad?', () => openChat(page, 'canteen')],
+    ['Or both?', () => page.reload()],
+  ] as const) {
+    await choose(bubble(page, question), 'Answer');
+    await expect(quote).toContainText(question);
+    await openChat(page, 'control-room');
+    await expect(field(page)).toBeFocused();
+    await expect(quote).toHaveCount(0);
+    await openChat(page, 'canteen');
+    await comeBack();
+    await expect(quote).toContainText(question);
+    await write(page, 'Yes, that one');
+    await expect(bubble(page, 'Yes, that one').locator('app-chat-answer-preview')).toContainText(question);
+    await expect(quote).toHaveCount(0);
+  }
 });
 
 test('another window shows the same draft, until it was sent', async ({ page, server }) => {

@@ -1,6 +1,7 @@
 import { Injectable } from '@angular/core';
 import { askToStay } from '@base/leave-page';
 import { type Chat, ChatTypeEnum, chatKey } from '@core/models/chats/chat';
+import { Message } from '@core/models/chats/message';
 import { EncryptedLocalStorage, entryName } from '@core/storage/encrypted-local-storage';
 import { persistedField } from '@core/storage/persisted-field';
 import { StorageKey } from '@core/storage/storage-keys';
@@ -24,14 +25,20 @@ const PAUSE_MS = 300;
 const draftIn = (store: MessageStore | null, { id, type }: ChatReference): string =>
   store?.[type]?.[id] ?? '';
 
-/** What was written and not sent, chat by chat. It is stored encrypted while the user types. */
+/** By the key of the chat that the answer is written in. */
+type AnsweredMessages = Record<string, Pick<Message, 'id' | 'hash'>>;
+
+/** What was written and not sent, chat by chat, and which message it answers. It is stored encrypted while the user types. */
 @Injectable({ providedIn: 'root' })
 export class DraftsService {
   @persistedField(StorageKey.MessageStore) accessor messageStore: MessageStore | null = null;
+  @persistedField(StorageKey.AnsweredMessages) private accessor answered: AnsweredMessages | null = null;
   /** Another window of the user has stored its drafts. Yields what was stored for a chat before. */
   readonly replaced$ = new Subject<(chat: ChatReference) => string>();
   /** Drafts of this run that the store may not have yet. */
   private readonly changed = new Map<string, Draft>();
+  /** Those of this run, by `chatKey`, in full. */
+  private readonly answeredHere = new Map<string, Message>();
   private timer?: ReturnType<typeof setTimeout>;
   /** A full store has not taken the newest drafts: they end with the page. */
   private isRefused = false;
@@ -45,7 +52,31 @@ export class DraftsService {
     document.addEventListener('visibilitychange', () => this.save());
     addEventListener('storage', ({ key }) => {
       if (key === entryName(StorageKey.MessageStore)) void this.takeStored();
+      if (key === entryName(StorageKey.AnsweredMessages)) void this.takeAnswered();
     });
+  }
+
+  /** After a restart, only what names the message. */
+  answeredIn(chat: ChatReference): Message | null {
+    const key = chatKey(chat);
+    const stored = this.answered?.[key];
+    if (!stored) return null;
+    const known = this.answeredHere.get(key);
+    return known?.hash === stored.hash ? known : Object.assign(new Message(), stored);
+  }
+
+  answer(chat: ChatReference, message: Message | null): void {
+    const key = chatKey(chat);
+    // A thread has no type and no id to be stored under.
+    if (!chat.type || this.answered?.[key]?.hash === message?.hash) return;
+    const answered = { ...this.answered };
+    delete answered[key];
+    this.answeredHere.delete(key);
+    if (message) {
+      this.answeredHere.set(key, message);
+      answered[key] = { id: message.id, hash: message.hash };
+    }
+    this.answered = answered;
   }
 
   getStoredMessage(chat: ChatReference): string {
@@ -75,6 +106,11 @@ export class DraftsService {
     const former = this.messageStore;
     EncryptedLocalStorage.CACHE.set(StorageKey.MessageStore, stored);
     this.replaced$.next((chat) => draftIn(former, chat));
+  }
+
+  private async takeAnswered(): Promise<void> {
+    const stored = await EncryptedLocalStorage.readStored(StorageKey.AnsweredMessages);
+    if (stored) EncryptedLocalStorage.CACHE.set(StorageKey.AnsweredMessages, stored);
   }
 
   private draftOf(chat: ChatReference): Draft {

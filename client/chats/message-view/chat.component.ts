@@ -9,6 +9,7 @@ import {
   effect,
   inject,
   input,
+  linkedSignal,
   runInInjectionContext,
   signal,
   untracked,
@@ -32,6 +33,7 @@ import { ChatService } from '@messaging/chats/chat.service';
 import { Store } from '@ngrx/store';
 import { canInvite } from '../chat-rights';
 import { ChatInputComponent } from '../composer/chat-input.component';
+import { DraftsService } from '../composer/drafts.service';
 import { EarlyTypingService } from '../composer/early-typing.service';
 import { MessageQueueService } from '@messaging/sending/message-queue.service';
 import { MessageActionsService } from './actions/message-actions.service';
@@ -86,6 +88,7 @@ export class ChatComponent {
   protected readonly viewer = inject(FileViewService);
   private readonly quotes = inject(QuotedMessagesService);
   private readonly chats = inject(ChatService);
+  private readonly drafts = inject(DraftsService);
   private readonly permissions = inject(Store).selectSignal(selectPermissions);
   private readonly router = inject(Router);
   private readonly hidesOnBlur = inject(TolvarinService).hideChatOnBlur;
@@ -93,12 +96,14 @@ export class ChatComponent {
 
   protected readonly open = signal<OpenChat | null>(null);
   protected readonly searchedIndex = signal<number | null>(null);
-  protected readonly answerOnMessage = signal<Message | null>(null);
+  /** Kept with the chat's draft. */
+  protected readonly answerOnMessage = linkedSignal<string, Message | null>({
+    source: () => chatKey(this.chat()),
+    computation: () => untracked(() => this.drafts.answeredIn(this.chat())),
+  });
   protected readonly toBigError = signal(false);
   /** What is read shows first: the composer of the first chat follows its messages, unless they take long. */
   protected readonly isComposerDue = signal(false);
-  /** To be answered in the chat that is opened next. */
-  private privateAnswer: Message | null = null;
   private readonly list = viewChild(ChatScrollerComponent);
   private readonly composer = viewChild(ChatInputComponent);
   protected readonly uploads = new ChatUploads({
@@ -139,6 +144,10 @@ export class ChatComponent {
         else if (target) void this.jumpTo(target);
         opened = identity;
       });
+    });
+    effect(() => {
+      const answered = this.answerOnMessage();
+      untracked(() => this.drafts.answer(this.chat(), answered));
     });
     effect(() => {
       const messages = this.open()?.history.messages() ?? [];
@@ -194,8 +203,8 @@ export class ChatComponent {
     // Quotes that could not be read before are fetched again.
     if (this.open()) this.quotes.clear();
     this.open()?.close();
-    this.answerOnMessage.set(this.privateAnswer);
-    this.privateAnswer = null;
+    const answered = this.answerOnMessage();
+    if (answered && !answered.decrypted) this.quotes.load(answered.hash, this.chat());
     this.toBigError.set(false);
     this.searchedIndex.set(null);
     if (!this.isReadable()) return this.open.set(null);
@@ -216,7 +225,7 @@ export class ChatComponent {
     const from = this.chat();
     const conversation = await this.privateReplies.conversationWith(message.sender);
     if (!conversation || !from.is(this.chat())) return;
-    this.privateAnswer = message;
+    this.drafts.answer(conversation, message);
     void this.router.navigate(['/chats/messages/conversation', conversation.id]);
   }
 

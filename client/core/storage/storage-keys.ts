@@ -73,6 +73,8 @@ export enum StorageKey {
   EmojiUsageHistory = 'emojiUsageHistory',
   InlineEditor = 'inlineEditor',
   MessageStore = 'messageStore',
+  /** What the drafts in the message store answer. */
+  AnsweredMessages = 'answeredMessages',
   UnsentMessages = 'unsentMessages',
   BroadcastDrafts = 'broadcastDrafts',
   /** Organisations whose server may read the files of encrypted chats; the user has agreed. */
