@@ -259,6 +259,21 @@ describe('SocketService', () => {
     harness.sentEvents.length = 0;
     connect(true);
     expect(harness.sentEvents.map(([, id]) => id)).toEqual([4, 5, 6]);
+
+    // A line that drops every five minutes.
+    const fiveMinutesLater = performance.now() + 5 * 60_000;
+    for (const [time, told] of [
+      [fiveMinutesLater, [4, 5, 6]],
+      [fiveMinutesLater + 5 * 60_000, []],
+    ] as const) {
+      vi.spyOn(performance, 'now').mockReturnValue(time);
+      harness.sentEvents.length = 0;
+      connect(true);
+      expect(harness.sentEvents.map(([, id]) => id)).toEqual(told);
+    }
+    service.emitMessageRead(4);
+    expect(harness.sentEvents).toEqual([['message_read', 4]]);
+    vi.restoreAllMocks();
   });
 
   it('marks a chat as unread by its type and id', async () => {

@@ -83,7 +83,7 @@ export class SocketService {
   >();
   /** Collects the new messages that come while the first lists are loading. */
   private held?: Json[];
-  /** What the user has read lately, by id, and when. */
+  /** What the user has read lately, by id, and when the server was first told; Infinity: it is yet to be. */
   private readonly lately = new Map<number, number>();
 
   constructor() {
@@ -120,9 +120,7 @@ export class SocketService {
     });
     // On another device, which may have had the chat on its screen.
     messageRead$.subscribe(({ messageId }) => this.endNotice(messageId));
-    this.connection.connected$
-      .pipe(filter(Boolean))
-      .subscribe(() => [...this.lately.keys()].forEach((id) => this.tellRead(id)));
+    this.connection.connected$.pipe(filter(Boolean)).subscribe(() => this.tellRead(...this.lately.keys()));
   }
 
   /** New messages wait for the first lists, and for the user's keys. */
@@ -144,6 +142,7 @@ export class SocketService {
   /** Tells the server that the user read a message, and takes its desktop notice away. */
   emitMessageRead(messageId: number): void {
     this.endNotice(messageId);
+    this.lately.set(messageId, Infinity);
     this.tellRead(messageId);
   }
 
@@ -189,13 +188,16 @@ export class SocketService {
   }
 
   /** The server does not answer, and ignores whom it does not know yet: with every new connection it is told again. */
-  private tellRead(messageId: number): void {
+  private tellRead(...messageIds: number[]): void {
     const now = performance.now();
-    if (this.connection.connected) {
-      for (const [id, time] of this.lately) if (time < now - UNNOTICED_MS) this.lately.delete(id);
-      this.connection.emit(SocketEvent.MessageRead, messageId);
+    const { connected } = this.connection;
+    for (const id of messageIds) {
+      const toldAt = Math.min(this.lately.get(id)!, connected ? now : Infinity);
+      const isLately = toldAt >= now - UNNOTICED_MS;
+      if (isLately) this.lately.set(id, toldAt);
+      else this.lately.delete(id);
+      if (isLately && connected) this.connection.emit(SocketEvent.MessageRead, id);
     }
-    this.lately.set(messageId, now);
   }
 
   private async onNotification(record: Json): Promise<void> {
