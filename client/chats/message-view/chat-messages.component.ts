@@ -165,11 +165,13 @@ export class ChatMessagesComponent {
     if (!reference) return void this.router.navigateByUrl('/chats');
     const known = this.chats.findChat(reference.id, reference.type);
     this.chats.setActiveChat(known ?? null);
-    const askedAt = performance.now();
+    let askedAt = performance.now();
+    const load = () => {
+      askedAt = performance.now();
+      return this.loadChat(reference);
+    };
     // Of a known chat, the messages come first.
-    const record$ = known
-      ? from(idleMoment()).pipe(switchMap(() => this.loadChat(reference)))
-      : this.loadChat(reference);
+    const record$ = known ? from(idleMoment()).pipe(switchMap(load)) : load();
     this.chatLoad = record$.subscribe((chat) => {
       if (chat instanceof Chat) {
         const [taken] = this.chats.takeRecords([chat], askedAt);

@@ -120,6 +120,32 @@ describe('ChatService', () => {
     }
   });
 
+  it('believes no answer that is older than what it knows of a chat, and brings none back that is gone', () => {
+    vi.useFakeTimers();
+    try {
+      const ask = () => {
+        vi.advanceTimersByTime(10);
+        return performance.now();
+      };
+      const [first, second] = [ask(), ask()];
+      chats.takeRecords([channel(5, { name: 'new', isFavorite: true })], second);
+      const [taken] = chats.takeRecords([channel(5, { name: 'old' })], first);
+      expect(taken).toBe(chats.findChat(5, Channel));
+      expect(taken).toMatchObject({ name: 'new', isFavorite: true });
+
+      const third = ask();
+      ask();
+      chats.removeChat(conversation(6));
+      chats.takeRecords([conversation(5), conversation(6)], third);
+      expect(chats.conversations.map(({ id }) => id)).toEqual([5]);
+      // It came back from the archive.
+      chats.takeRecords([conversation(6)], ask());
+      expect(chats.conversations.map(({ id }) => id)).toEqual([5, 6]);
+    } finally {
+      vi.useRealTimers();
+    }
+  });
+
   it("sorts the chat in which the user writes by the server's time", () => {
     const time = new Date(7);
     vi.spyOn(harness.inject(ServerClockService), 'toServerTime').mockReturnValue(time);

@@ -132,6 +132,8 @@ export class ChatService extends ChatFinder {
   private batchDue = Infinity;
   /** The changes of the last minute: records of the server that are on their way may lack them. */
   private readonly latestChanges: { key: string; change: ChatChange; time: number }[] = [];
+  /** By `chatKey`: when the server was asked for the newest record, or the chat was taken out of the list. */
+  private readonly heardAt = new Map<string, number>();
   /** When the latest events changed a chat, oldest first. */
   private eventTimes: number[] = [];
 
@@ -223,7 +225,7 @@ export class ChatService extends ChatFinder {
 
   /**
    * Takes the server's records of chats into the store, and yields them as they are there. `askedAt` is the moment of
-   * the question, by `performance.now()`.
+   * the question, by `performance.now()`: a record undoes nothing that was heard of its chat since, and brings none back.
    */
   takeRecords(records: readonly Chat[], askedAt: number): Chat[] {
     const taken = this.merge(records, askedAt);
@@ -281,7 +283,9 @@ export class ChatService extends ChatFinder {
   }
 
   removeChat({ id, type }: ChatReference): void {
-    this.waiting.delete(chatKey({ id, type }));
+    const key = chatKey({ id, type });
+    this.waiting.delete(key);
+    this.heardAt.set(key, performance.now());
     this.store.dispatch(
       type === ChatTypeEnum.Channel
         ? new ChannelAction(ChannelActionType.REMOVE_CHANNEL, { id })
@@ -461,8 +465,10 @@ export class ChatService extends ChatFinder {
     const changes = this.latestChanges.filter(({ time }) => time >= askedAt);
     return records.map((record) => {
       const key = chatKey(record);
-      const since = changes.filter((one) => one.key === key).map(({ change }) => change);
       const known = this.findChat(record.id, record.type);
+      if (askedAt < (this.heardAt.get(key) ?? 0)) return known ?? record;
+      this.heardAt.set(key, askedAt);
+      const since = changes.filter((one) => one.key === key).map(({ change }) => change);
       const merged = mergeRecord(known, record, since);
       if (known && place.countsUnread(record)) merged.unreadMessages = known.unreadMessages;
       this.waiting.set(key, merged);

@@ -313,7 +313,7 @@ export class LiveUpdatesService {
     changed$.pipe(buffer(isTime$)).subscribe((batch) => {
       const ids = new Set(batch);
       const askedAt = performance.now();
-      if (ids.size > FEW_CONVERSATIONS) return void this.findConversations(ids, askedAt);
+      if (ids.size > FEW_CONVERSATIONS) return void this.findConversations(ids);
       for (const id of ids)
         this.messages.getConversation(id).subscribe((conversation) => {
           if (conversation instanceof Chat) this.chats.takeRecords([conversation], askedAt);
@@ -322,10 +322,11 @@ export class LiveUpdatesService {
   }
 
   /** In the list, which begins with the newest. */
-  private async findConversations(ids: Set<number>, askedAt: number): Promise<void> {
+  private async findConversations(ids: Set<number>): Promise<void> {
     const limit = Math.min(SMALLEST_PAGE + ids.size, LARGEST_PAGE);
     await allPages(SMALLEST_PAGE, (offset) => {
       if (!ids.size) return of({ items: [], received: 0 });
+      const askedAt = performance.now();
       return this.messages.getConversations({ limit, offset, archive: false }).pipe(
         tap((page) => {
           if (page instanceof ApiError) return;
