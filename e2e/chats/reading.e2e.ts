@@ -4,12 +4,14 @@ import { demoAccounts } from '../../server/demo/demo';
 import type { RunningServer } from '../../server/start';
 import { Client } from '../../server/testing';
 import { expect, test } from '../support/fixtures';
-import { bubble, choose, openChat } from '../support/messages';
+import { bubble, choose, openChat, write } from '../support/messages';
 import { signIn } from '../support/sign-in';
 import { sleepWhile } from '../support/sleep';
-import { chooseFromMenu, row } from '../support/steps';
+import { row } from '../support/steps';
 
 const [lene, mara] = demoAccounts;
+const { userAgent, viewport, hasTouch, isMobile } = devices['Pixel 7'];
+const phone = { userAgent, viewport, hasTouch, isMobile };
 
 /** How many messages of the canteen's channel the server holds as unread by Lene. */
 function unreadInCanteen({ state }: RunningServer): number {
@@ -37,6 +39,14 @@ const lookAway = (page: Page, isAway = true) =>
 
 const openArea = (page: Page, name: string) =>
   page.getByRole('navigation', { name: 'Areas' }).getByRole('link', { name }).click();
+
+/** What Mara wrote while nobody looked on. */
+function fillCanteen({ state }: RunningServer, count: number, word: string): void {
+  const channel = state.channels.find(({ name }) => name === 'canteen')!;
+  const writer = state.users.find(({ email }) => email === mara.email)!.id;
+  for (let number = 1; number <= count; number++)
+    addMessage(state, channel, writer, { text: `${word} ${number}.` });
+}
 
 const list = (page: Page) => page.locator('app-chat-scroller .scroller');
 const firstNew = (page: Page) => page.locator('.row', { has: page.locator('app-new-messages-label') });
@@ -87,6 +97,57 @@ test('only what was on the screen counts as read, and a line stands where the re
   await expect.poll(() => unreadInCanteen(server)).toBeLessThan(missed);
   expect(unreadInCanteen(server)).toBeGreaterThan(60);
 });
+
+for (const { device, settings } of [
+  { device: 'computer', settings: {} },
+  { device: 'phone', settings: phone },
+])
+  test.describe(`after a holiday, on a ${device}`, () => {
+    test.use(settings);
+
+    for (const count of [20, 150, 3000])
+      test(`${count} new messages begin where the reader stopped, and are done with when they go to the end`, async ({
+        page,
+        server,
+      }) => {
+        fillCanteen(server, count, 'Missed');
+        await signIn(page);
+        const counted = () => row(page, 'canteen').locator('.badge');
+        const leave = () =>
+          device === 'phone'
+            ? page.locator('app-chat-head').getByRole('button', { name: 'Chats' }).tap()
+            : openChat(page, 'it-help');
+        await openChat(page, 'canteen');
+        if (count > 90) {
+          await expect(page.getByText(`Missed ${count}.`)).toBeInViewport();
+          // Whoever only looks has not read the others.
+          await leave();
+          await expect.poll(() => unreadInCanteen(server)).toBeLessThan(count);
+          await expect(row(page, 'canteen')).toContainText(`${unreadInCanteen(server)} unread`);
+          expect(unreadInCanteen(server)).toBeGreaterThan(count - 30);
+          await openChat(page, 'canteen');
+          await page.getByRole('button', { name: 'New messages' }).click();
+        }
+        await expect(firstNew(page)).toContainText('Missed 1.');
+        await expect(firstNew(page)).toBeInViewport();
+        await page.getByRole('button', { name: 'To the newest message' }).click();
+        await expect(page.getByText(`Missed ${count}.`)).toBeInViewport();
+        await expect.poll(() => unreadInCanteen(server)).toBe(0);
+        await leave();
+        await expect(counted()).toHaveCount(0);
+        await writeInCanteen(server, 1);
+        await expect(row(page, 'canteen')).toContainText('1 unread');
+      });
+
+    test('an answer is written by somebody who has read the rest', async ({ page, server }) => {
+      fillCanteen(server, 150, 'Missed');
+      await signIn(page);
+      await openChat(page, 'canteen');
+      await write(page, 'I am back');
+      await expect.poll(() => unreadInCanteen(server)).toBe(0);
+      await expect(page.getByRole('button', { name: 'New messages' })).toHaveCount(0);
+    });
+  });
 
 test('what arrives behind a dialog is read when the dialog is gone', async ({ page, server }) => {
   await signIn(page);
@@ -185,7 +246,6 @@ test('a step back leads out of a chat after a jump, and the last chat is there a
   await expect(page.locator('app-chat-default')).toBeVisible();
 
   // The newest click wins, also on a slow line.
-  await chooseFromMenu(page, 'canteen', 'Mark as read');
   await expect(row(page, 'canteen')).not.toContainText('unread');
   await openChat(page, 'canteen');
   await quote.waitFor();
@@ -212,8 +272,7 @@ test('a step back leads out of a chat after a jump, and the last chat is there a
 });
 
 test.describe('on a phone', () => {
-  const { userAgent, viewport, hasTouch, isMobile } = devices['Pixel 7'];
-  test.use({ userAgent, viewport, hasTouch, isMobile });
+  test.use(phone);
 
   test('a chat behind the list or its information is not being read, and opens with its messages', async ({
     page,

@@ -55,7 +55,7 @@ import {
   makeOutgoingMessage,
 } from '../sending/outgoing-message';
 import { DepartedPeopleService } from './departed-people.service';
-import { type ChatChange, changed, isNews, mergeRecord } from './merge-record';
+import { type ChatChange, changed, isNews, mergeRecord, unreadInList } from './merge-record';
 import { PeopleService, withNews } from './people.service';
 import { ReadingPlaceService } from './reading-place.service';
 
@@ -242,11 +242,14 @@ export class ChatService extends ChatFinder {
   /**
    * Changes fields of a chat that is in the store. Each change starts from the newest record, and those of one
    * moment reach the store together, a twentieth of a second later. What an event changes waits longer while many
-   * come; what the user does never waits for them.
+   * come; what the user does never waits for them. Yields whether the unread messages were left to the chat's list,
+   * which counts what it holds by itself.
    */
-  changeChat(chat: ChatReference, change: ChatChange, isEvent = false): void {
+  changeChat(chat: ChatReference, wanted: ChatChange, isEvent = false): boolean {
     const now = performance.now();
     const key = chatKey(chat);
+    const listed = this.countedByList(chat);
+    const change: ChatChange = (latest, isRepeated) => ({ ...wanted(latest, isRepeated), ...listed });
     const latest = this.findChat(chat.id, chat.type);
     const changes = latest && change(latest);
     // Another record has everything that shows the chat drawn again, and is written to the cache.
@@ -256,10 +259,12 @@ export class ChatService extends ChatFinder {
     if (isEvent) this.eventTimes = [...this.eventTimes, now].slice(-BUSY_EVENTS);
     const isBusy = this.eventTimes.length === BUSY_EVENTS && now - this.eventTimes[0] < 1000;
     const delay = isEvent && isBusy ? BUSY_BATCH_MS : BATCH_MS;
-    if (now + delay >= this.batchDue) return;
-    clearTimeout(this.batchTimer);
-    this.batchDue = now + delay;
-    this.batchTimer = setTimeout(() => this.applyChanges(), delay);
+    if (now + delay < this.batchDue) {
+      clearTimeout(this.batchTimer);
+      this.batchDue = now + delay;
+      this.batchTimer = setTimeout(() => this.applyChanges(), delay);
+    }
+    return !!listed;
   }
 
   /** The user has just written there, which brings the chat to the top. */
@@ -395,7 +400,7 @@ export class ChatService extends ChatFinder {
 
   markChatAsUnread(type: ChatTypeEnum, id: number): void {
     this.messages.markChatAsUnread(type, id).subscribe((result) => {
-      if (result === true) return this.changeChat({ type, id }, unreadMark(true));
+      if (result === true) return void this.changeChat({ type, id }, unreadMark(true));
       console.error(
         `[ERROR] ChatService.markChatAsUnread failed to mark chat with id ${id} as unread with short message ${result.shortMessage}`,
       );
@@ -403,9 +408,14 @@ export class ChatService extends ChatFinder {
     });
   }
 
-  /** Asking for no messages makes the server count all as read. */
-  resetUnreadMessagesByServer(chat: Chat): void {
-    this.messages.getMessages(chat, { limit: 0, offset: 0 }).subscribe();
+  async markChatAsRead(chat: Chat): Promise<void> {
+    if (!(await this.resetUnreadMessagesByServer(chat))) this.tellRefusal();
+  }
+
+  /** Asking for no messages makes the server count all as read, of which an event tells. Yields whether it did. */
+  async resetUnreadMessagesByServer(chat: Chat): Promise<boolean> {
+    const answer = await firstValueFrom(this.messages.getMessages(chat, { limit: 0, offset: 0 }));
+    return !(answer instanceof ApiError);
   }
 
   getSingleMessageByHash(hash: string, chat: Chat): Observable<Message | null | ApiError> {
@@ -460,7 +470,6 @@ export class ChatService extends ChatFinder {
   }
 
   private merge(records: readonly Chat[], askedAt: number): Chat[] {
-    const place = this.injector.get(ReadingPlaceService);
     for (const { members } of records) this.people.learn(members, askedAt);
     const changes = this.latestChanges.filter(({ time }) => time >= askedAt);
     return records.map((record) => {
@@ -469,11 +478,15 @@ export class ChatService extends ChatFinder {
       if (askedAt < (this.heardAt.get(key) ?? 0)) return known ?? record;
       this.heardAt.set(key, askedAt);
       const since = changes.filter((one) => one.key === key).map(({ change }) => change);
-      const merged = mergeRecord(known, record, since);
-      if (known && place.countsUnread(record)) merged.unreadMessages = known.unreadMessages;
+      const merged = Object.assign(mergeRecord(known, record, since), this.countedByList(record));
       this.waiting.set(key, merged);
       return merged;
     });
+  }
+
+  private countedByList(chat: ChatReference): Partial<Chat> | null {
+    const unread = this.injector.get(ReadingPlaceService).unreadIn(chat);
+    return unread === null ? null : unreadInList(unread);
   }
 
   private renameMember(person: User): void {

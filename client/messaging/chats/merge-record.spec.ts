@@ -4,7 +4,7 @@ import { type ChatChange, mergeRecord, newMessage, unreadInList } from './merge-
 
 const at = (second: number) => new Date(second * 1000);
 const accessKey = new Uint8Array(1);
-const arrival = (second: number, isLeftToList = false) => newMessage(at(second), isLeftToList);
+const arrival = (second: number) => newMessage(at(second));
 const openTheChat: ChatChange = () => ({ unreadMessages: 0 });
 const rename: ChatChange = () => ({ name: 'renamed here' });
 
@@ -31,7 +31,7 @@ it.each<[string, Partial<Chat> | null, Partial<Chat>, ChatChange[], Partial<Chat
     { unreadMessages: 3 },
   ],
   [
-    'lacks two, of which the first was left to the list of a chat that the user then left',
+    'lacks two, of which the first was counted last: the list of a chat had it that the user then left',
     null,
     { unreadMessages: 0, lastAction: at(5) },
     [7, 6].map((time) => arrival(time)),
@@ -55,7 +55,7 @@ it.each<[string, Partial<Chat> | null, Partial<Chat>, ChatChange[], Partial<Chat
     'has what was read in the open chat, and what came after it was left',
     null,
     { unreadMessages: 9, lastAction: at(7) },
-    [arrival(6, true), unreadInList(3), arrival(7)],
+    [arrival(6), () => unreadInList(3), arrival(7)],
     { unreadMessages: 4, lastAction: at(7) },
   ],
 ])('a record of the server %s', (_, known, fresh, since, expected) => {

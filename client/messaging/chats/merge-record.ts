@@ -34,9 +34,10 @@ export function mergeRecord(known: Chat | undefined, fresh: Chat, since: readonl
 }
 
 /** What the list of the open chat still holds unread. Whatever comes later is not in it. */
-export const unreadInList =
-  (unreadMessages: number): ChatChange =>
-  () => ({ unreadMessages, countedUntil: new Date(NaN) });
+export const unreadInList = (unreadMessages: number): Partial<Chat> => ({
+  unreadMessages,
+  countedUntil: new Date(NaN),
+});
 
 /** A record of the server may know of it already, and one too many is better than a message unseen. */
 export const messagesRead =
@@ -44,14 +45,10 @@ export const messagesRead =
   ({ unreadMessages }, isRepeated) =>
     isRepeated ? {} : { unreadMessages: Math.max(unreadMessages - count, 0) };
 
-/**
- * A new message of others, with its time on the server. A record that has it counts it already, and the list of the
- * open chat counts by itself.
- */
+/** A new message of others, with its time on the server. A record that has it counts it already. */
 export const newMessage =
-  (time: Date, isLeftToList: boolean): ChatChange =>
+  (time: Date): ChatChange =>
   ({ unreadMessages, countedUntil }) => {
-    if (isLeftToList) return { lastAction: time };
     if (time <= countedUntil) return { unreadMessages: Math.max(unreadMessages, 1), lastAction: time };
     return { unreadMessages: unreadMessages + 1, lastAction: time };
   };

@@ -9,8 +9,8 @@ export interface ChatView {
   readonly chat: ChatReference;
   /** Its messages are on the screen, or would be if there were any. */
   readonly isOnScreen: boolean;
-  /** Its list holds every message that is unread, and keeps the chat's count. */
-  readonly countsUnread: boolean;
+  /** How many messages are unread there; null while its list may lack some of them. */
+  readonly unread: number | null;
 }
 
 /** Knows what the user has before their eyes. What counts as read, and what is announced, follows from that alone. */
@@ -40,9 +40,9 @@ export class ReadingPlaceService {
     return this.isLookedAt() && !!this.find(chat)?.isOnScreen;
   }
 
-  /** What the server or an event says about such a chat's unread messages may be older than what the user sees. */
-  countsUnread(chat: ChatReference): boolean {
-    return !!this.find(chat)?.countsUnread;
+  /** What the server or an event says about these may be older than what the user sees. null where no list knows. */
+  unreadIn(chat: ChatReference): number | null {
+    return this.find(chat)?.unread ?? null;
   }
 
   private find({ id, type }: ChatReference): ChatView | undefined {

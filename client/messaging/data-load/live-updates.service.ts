@@ -47,7 +47,6 @@ import type { ChatNotice, FileNotice } from '../events/object-changes';
 import { SocketService } from '../events/socket.service';
 import { MessageNoticeService } from '../notifications/message-notice.service';
 import { GoneChatsService } from './gone-chats.service';
-import { ReadingPlaceService } from '../chats/reading-place.service';
 
 /** Changed chats of this time are fetched together. */
 const BATCH_MS = 200;
@@ -75,7 +74,6 @@ export class LiveUpdatesService {
   private readonly folders = inject(CloudFolderService);
   private readonly chats = inject(ChatService);
   private readonly goneChats = inject(GoneChatsService);
-  private readonly readingPlace = inject(ReadingPlaceService);
   private readonly notices = inject(MessageNoticeService);
   private readonly objectChanges = inject(ObjectChangeSocketService);
   private readonly channelChanges = inject(ChannelSocketService);
@@ -111,9 +109,10 @@ export class LiveUpdatesService {
     objectChanges.chatCreated$.subscribe(({ chat }) => this.fetchChat(chat));
     objectChanges.conversationArchived$.subscribe(({ chat }) => this.goneChats.conversationArchived(chat));
     objectChanges.conversationUnarchived$.subscribe(({ chat }) => this.fetchChat(chat));
-    objectChanges.messageRead$.subscribe(({ conversationId, channelId }) =>
-      this.messageRead(chatOfRecord({ conversation_id: conversationId, channel_id: channelId })),
-    );
+    objectChanges.messageRead$.subscribe(({ conversationId, channelId }) => {
+      const chat = chatOfRecord({ conversation_id: conversationId, channel_id: channelId });
+      this.chats.changeChat(chat, messagesRead(1), true);
+    });
     this.messageSync.messageSyncSource.subscribe((record) => this.updateConversationLastaction(record));
     channelChanges.channelCreated$.subscribe(({ channelId }) => this.changedChannels$.next(channelId));
     channelChanges.channelUpdated$.subscribe(({ channelId }) => this.changedChannels$.next(channelId));
@@ -226,7 +225,7 @@ export class LiveUpdatesService {
     const common = {
       lastActivity,
       lastAction,
-      ...(!this.readingPlace.countsUnread(chat) && { unreadMessages }),
+      unreadMessages,
       ...(isFavorite !== null && { isFavorite }),
     };
     this.chats.changeChat(chat, (latest) => {
@@ -263,12 +262,8 @@ export class LiveUpdatesService {
 
   /** Of a channel, no event tells that one of its unread messages is gone. */
   private messageDeleted({ id, type }: ChatReference): void {
-    const isCounted = type === ChatTypeEnum.Channel && !this.readingPlace.countsUnread({ id, type });
-    if (isCounted && this.chats.findChat(id, type)?.unreadMessages) this.changedChannels$.next(id);
-  }
-
-  private messageRead(chat: ChatReference): void {
-    if (!this.readingPlace.countsUnread(chat)) this.chats.changeChat(chat, messagesRead(1), true);
+    if (type === ChatTypeEnum.Channel && this.chats.findChat(id, type)?.unreadMessages)
+      this.changedChannels$.next(id);
   }
 
   private updateConversationLastaction(record: Json): void {
@@ -281,8 +276,7 @@ export class LiveUpdatesService {
   private channelUnreadCountChanged(id: number): void {
     const chat = { id, type: ChatTypeEnum.Channel };
     this.notices.chatRead(chat);
-    const nothing = this.readingPlace.countsUnread(chat) ? {} : { unreadMessages: 0 };
-    this.chats.changeChat(chat, (latest) => ({ ...nothing, ...unreadMark(false)(latest) }));
+    this.chats.changeChat(chat, (latest) => ({ unreadMessages: 0, ...unreadMark(false)(latest) }));
   }
 
   /** Many members joining at once are as many events about one channel. */

@@ -49,11 +49,11 @@ describe('SocketService', () => {
     await arrive(inTalk);
     expect([unread(), harness.notices.mock.calls.length]).toEqual([2, 2]);
 
-    const view = { chat: conversation(5), isOnScreen: false, countsUnread: false };
+    const view = { chat: conversation(5), isOnScreen: false, unread: null as number | null };
     harness.inject(ReadingPlaceService).add(view);
     await arrive(inTalk);
     expect([unread(), harness.notices.mock.calls.length]).toEqual([3, 3]);
-    view.isOnScreen = view.countsUnread = true;
+    Object.assign(view, { isOnScreen: true, unread: 3 });
     await arrive(inTalk);
     expect([unread(), harness.notices.mock.calls.length]).toEqual([3, 3]);
     harness.page.hasWindowFocus$.next(false);

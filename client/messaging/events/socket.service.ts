@@ -231,7 +231,7 @@ export class SocketService {
       this.people.learn([message.sender], announcedAt);
       message.sender = this.people.latest(message.sender);
       // The user may have left its chat meanwhile.
-      if (chat && awaited.isLeftToList && !this.readingPlace.countsUnread(chat)) this.countMessage(record);
+      if (awaited.isLeftToList) this.countMessage(record);
       const isSeen = awaited.isRead || (!!chat && this.readingPlace.isReading(chat));
       if (!isSeen && !message.deleted) void this.messageNotices.announce(message, chat);
       this.notifications$.next(message);
@@ -252,10 +252,9 @@ export class SocketService {
     const chat = chatOfRecord(record);
     // In the server's time, like all others: on a machine whose clock is behind, the chat would not come to the top.
     const time = timeOrNone(record.time) ?? new Date();
-    const isLeftToList = this.readingPlace.countsUnread(chat);
+    const isLeftToList = this.chats.changeChat(chat, newMessage(time), true);
     const awaited = this.onTheirWay.get(Number(record.id));
     if (awaited) awaited.isLeftToList = isLeftToList;
-    this.chats.changeChat(chat, newMessage(time, isLeftToList), true);
   }
 
   private onKeyRequest(payload: Json): void {

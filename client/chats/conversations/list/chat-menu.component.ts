@@ -111,7 +111,7 @@ export class ChatMenuComponent implements AfterViewInit {
   }
 
   markAsRead(): void {
-    this.chats.resetUnreadMessagesByServer(this.chat());
+    void this.chats.markChatAsRead(this.chat());
   }
 
   showMemberInvite(): void {

@@ -104,6 +104,24 @@ describe('MessageHistory', () => {
     expect([ids(history)[0], history.firstUnread()?.id, history.holdsUnread(5)]).toEqual([71, 140, true]);
   });
 
+  it.each([
+    ['follow each other', 200, [51, 200], 51],
+    ['lie between own ones', 400, [51, 200], 51],
+    ['were read on another device meanwhile', 200, [], undefined],
+  ])('finds the line where so many unread messages begin that %s', async (_, count, unread, line) => {
+    const server = new Server(count);
+    for (const one of server.messages) {
+      one.unread = one.id >= unread[0]! && one.id <= unread[1]!;
+      if (one.id > 200) one.ownMessage = true;
+    }
+    const history = new MessageHistory(server.fetch);
+    await history.open(150);
+    expect(history.firstUnread()).toBeNull();
+    await history.goToFirstUnread(150);
+    expect([history.firstUnread()?.id, history.hasNewest()]).toEqual([line, !line]);
+    expect(ids(history)).toEqual(line ? upTo(21, 80) : upTo(171, 200));
+  });
+
   it('stops loading when the server sends the same page again and again', async () => {
     const { fetch } = new Server(30);
     const history = new MessageHistory((options) => fetch({ ...options, offset: 0, before: undefined }));

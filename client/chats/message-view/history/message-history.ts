@@ -98,6 +98,13 @@ export class MessageHistory {
     return this.has(target.id);
   }
 
+  /** Shows the stretch around the first of so many unread messages, or the newest page if none is found. */
+  async goToFirstUnread(unread: number): Promise<boolean> {
+    this.begin();
+    this.hasNewest.set(false);
+    return this.load(() => this.aroundFirstUnread(unread));
+  }
+
   /** Asks again for the page that did not come. */
   async retry(): Promise<void> {
     if (this.failed) await this.load(this.failed, true);
@@ -154,6 +161,11 @@ export class MessageHistory {
     return true;
   }
 
+  /** The first page is yet to come. */
+  get isOpening(): boolean {
+    return this.marksUnread;
+  }
+
   /** Whether so many unread messages are in the list, or all that there are. */
   holdsUnread(unread: number): boolean {
     return this.hasOldest() || this.countUnread() >= unread;
@@ -163,7 +175,7 @@ export class MessageHistory {
     return this.list().filter(isUnread).length;
   }
 
-  /** Whoever writes has done with the line, unless messages were passed over. */
+  /** To the first message that is still unread, or away. */
   moveLine(): void {
     this.firstUnread.set(this.findFirstUnread());
   }
@@ -305,6 +317,28 @@ export class MessageHistory {
     this.hasNewest.set(later.received < PAGE);
     this.merge([...earlier.items, ...later.items.toReversed(), ...this.behindLastPage()]);
     return true;
+  }
+
+  private async aroundFirstUnread(unread: number): Promise<boolean> {
+    const { stretch } = this;
+    let first: Message | undefined;
+    let isLast = false;
+    for (let pages = 0; !isLast && pages < MAX_STALE_PAGES; pages++) {
+      // It is so far back at least: between them lie own messages, and others that were read.
+      const offset = Math.max(unread - 1, 0) + pages * CATCH_UP_PAGE;
+      const page = await this.fetch({ limit: CATCH_UP_PAGE, offset, preview: true });
+      if (page instanceof ApiError) return false;
+      if (stretch !== this.stretch) return true;
+      const at = page.items.findIndex(isUnread);
+      first = page.items[at] ?? first;
+      isLast = page.received < CATCH_UP_PAGE || (!!first && at !== 0);
+    }
+    if (first) {
+      this.firstUnread.set(first);
+      return this.around(first.microTime / 1000);
+    }
+    this.hasNewest.set(true);
+    return this.older(PAGE);
   }
 
   private behindLastPage(): readonly Message[] {

@@ -10,7 +10,7 @@ import { SocketConnectionService } from '@core/push/socket-connection.service';
 import { PerformanceMonitorService, TrackedInteraction } from '@core/services/performance-monitor.service';
 import { CacheService } from '@messaging/cache/cache.service';
 import { ChatService } from '@messaging/chats/chat.service';
-import { messagesRead, unreadInList } from '@messaging/chats/merge-record';
+import { messagesRead } from '@messaging/chats/merge-record';
 import { PeopleService } from '@messaging/chats/people.service';
 import { type ChatView, ReadingPlaceService } from '@messaging/chats/reading-place.service';
 import { MegolmDecryption } from '@messaging/receiving/megolm-decryption';
@@ -64,13 +64,16 @@ export class OpenChat implements ChatView {
   readonly history: MessageHistory;
   readonly typingMembers = signal<readonly User[]>([]);
   readonly hasNewMessages = signal(false);
-  /** After a jump, unread messages may lie outside the list. */
-  countsUnread = false;
+  /** The user stopped reading further back than the list reaches. */
+  readonly hasEarlierNews = signal(false);
+  /** Else some may lie before the list, or after a jump on both sides of it. */
+  private holdsUnread = false;
   /** undefined until the list has drawn something, as there may be no message yet. */
   private sight?: Sight;
   /** Messages have arrived since then, and are yet to be drawn. Before them, the line stood here. */
   private undrawn?: { line: Message | null };
   private isCovered = false;
+  private isReadingAll = false;
   private readonly subscriptions = new Subscription();
   /** Messages whose key came while they were on their way to the list. */
   private readonly decryptedEarly = new Map<number, Message>();
@@ -139,28 +142,62 @@ export class OpenChat implements ChatView {
     return !this.isCovered && (!this.sight || this.sight.messages.length > 0);
   }
 
-  /** Loads the newest messages, and begins where the user stopped reading unless they ask for the end. */
-  async load({ atEnd = false } = {}): Promise<void> {
+  get unread(): number | null {
+    return this.holdsUnread ? this.history.countUnread() : null;
+  }
+
+  /** Loads the newest messages, and begins where the user stopped reading, unless that is too far back. */
+  async load(): Promise<void> {
     this.hasNewMessages.set(false);
-    this.countsUnread = false;
-    const { unreadMessages } = this.chats.findChat(this.chat.id, this.chat.type) ?? this.chat;
-    if (await this.history.open(unreadMessages)) {
-      if (atEnd) this.history.firstUnread.set(null);
-      this.countsUnread = this.history.holdsUnread(unreadMessages);
-      this.count();
+    this.leaveList();
+    if (await this.history.open(this.countedUnread())) {
+      this.noteWhatIsHeld();
       const { isMarkedAsUnread, membership } = this.chat;
       const isMarked = isMarkedAsUnread || membership.isMarkedAsUnread;
-      if (isMarked && this.countsUnread && !this.history.countUnread())
-        this.chats.resetUnreadMessagesByServer(this.chat);
+      if (isMarked && this.unread === 0) void this.chats.resetUnreadMessagesByServer(this.chat);
     }
     this.showPending();
   }
 
+  /** Leads from older messages to the newest ones. */
+  async loadEnd(): Promise<void> {
+    this.hasNewMessages.set(false);
+    this.leaveList();
+    if (await this.history.open()) {
+      this.history.firstUnread.set(null);
+      await this.readAll();
+    }
+    this.showPending();
+  }
+
+  /** Leads to the line above which the user stopped reading, however far back it is. */
+  async goToLine(): Promise<void> {
+    const unread = this.countedUnread();
+    this.leaveList();
+    const isLoaded = await this.history.goToFirstUnread(unread);
+    // They were read on another device.
+    if (isLoaded && !this.history.firstUnread()) void this.readAll();
+    this.showPending();
+  }
+
+  async loadOlder(): Promise<void> {
+    await this.history.loadOlder();
+    if (!this.hasEarlierNews()) return;
+    this.noteWhatIsHeld();
+    if (this.holdsUnread) this.history.moveLine();
+  }
+
   /** Shows a message among those around it. */
   async jumpTo(target: JumpTarget): Promise<void> {
-    if (!this.history.has(target.id)) this.countsUnread = false;
+    if (!this.history.has(target.id)) this.leaveList();
     await this.history.jumpTo(target);
+    if (!this.holdsUnread && this.history.hasNewest() && !this.history.hasFailed()) this.noteWhatIsHeld();
     this.showPending();
+  }
+
+  /** The user went to the end of the list by their own act. */
+  reachEnd(): void {
+    if (this.isOnScreen && this.readingPlace.isLookedAt()) void this.readAll();
   }
 
   /** Takes note of what the user has before them. */
@@ -175,10 +212,11 @@ export class OpenChat implements ChatView {
 
   send(message: Message): void {
     this.follow(this.queue.add(message));
-    this.history.moveLine();
     this.chats.noteWriting(this.chat);
     // Around an older message there is no place for it.
-    if (!this.history.hasNewest()) void this.load({ atEnd: true });
+    if (!this.history.hasNewest()) return void this.loadEnd();
+    void this.readAll();
+    this.history.moveLine();
   }
 
   resend(message: Message): void {
@@ -273,9 +311,28 @@ export class OpenChat implements ChatView {
 
   private markRead(): void {
     if (!this.isOnScreen || !this.readingPlace.isLookedAt()) return;
-    const read = this.history.markRead(new Set(this.sight?.messages.map(({ id }) => id)));
-    for (const { id } of read) this.socket.emitMessageRead(id);
-    if (read.length) this.count(read.length);
+    this.tellRead(this.history.markRead(new Set(this.sight?.messages.map(({ id }) => id))));
+  }
+
+  /** Whoever goes to the end, or writes there, has done with everything before it. */
+  private async readAll(): Promise<void> {
+    if (this.history.isOpening) return;
+    this.tellRead(this.history.markRead());
+    if (this.holdsUnread || this.isReadingAll) return;
+    this.isReadingAll = true;
+    this.hasEarlierNews.set(false);
+    const isDone = !this.countedUnread() || (await this.chats.resetUnreadMessagesByServer(this.chat));
+    this.isReadingAll = false;
+    // The user may have jumped elsewhere.
+    if (!this.history.hasNewest()) return;
+    if (!isDone) return this.noteWhatIsHeld();
+    this.holdsUnread = true;
+    this.count();
+  }
+
+  private tellRead(messages: readonly Message[]): void {
+    for (const { id } of messages) this.socket.emitMessageRead(id);
+    if (messages.length) this.count(messages.length);
   }
 
   private followReadingElsewhere(): Subscription {
@@ -292,8 +349,22 @@ export class OpenChat implements ChatView {
     return follow;
   }
 
+  private leaveList(): void {
+    this.hasEarlierNews.set(false);
+    this.holdsUnread = false;
+  }
+
+  private noteWhatIsHeld(): void {
+    this.holdsUnread = this.history.holdsUnread(this.countedUnread());
+    this.hasEarlierNews.set(!this.holdsUnread);
+    this.count();
+  }
+
+  private countedUnread(): number {
+    return (this.chats.findChat(this.chat.id, this.chat.type) ?? this.chat).unreadMessages;
+  }
+
   private count(read = 0): void {
-    if (this.countsUnread) this.chats.changeChat(this.chat, unreadInList(this.history.countUnread()));
-    else if (read) this.chats.changeChat(this.chat, messagesRead(read));
+    this.chats.changeChat(this.chat, messagesRead(read));
   }
 }

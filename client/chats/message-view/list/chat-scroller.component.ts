@@ -33,6 +33,7 @@ import { DayLabelComponent } from './day-label.component';
 import { type ListView, FIRST_ROWS, nextView, rowsAround } from './list-view';
 import { dayOf, rowAt } from './message-rows';
 import { NewMessagesLabelComponent } from './new-messages-label.component';
+import { onReachDown } from './reach-down';
 import { ReadingPlace } from './reading-place';
 import { RowHeights } from './row-heights';
 import { covers, heightOf, rowsBetween, sizeOf } from './row-window';
@@ -79,6 +80,8 @@ export class ChatScrollerComponent {
   readonly firstUnread = input<Message | null>(null);
   readonly loadedNewestMessage = input(true);
   readonly loadedOldestMessage = input(false);
+  /** Unread messages lie before the list. */
+  readonly hasEarlierNews = input(false);
   readonly isLoading = input(false);
   /** Id of the message before which others are still on their way. */
   readonly missingBefore = input<number | null>(null);
@@ -96,6 +99,9 @@ export class ChatScrollerComponent {
   readonly scrolledTop = output<void>();
   readonly scrolledBottom = output<void>();
   readonly jumpToBottom = output<void>();
+  /** The user went to the end, or reached further from there. */
+  readonly reachedEnd = output<void>();
+  readonly goToLine = output<void>();
   readonly onOpenPreview = output<Message>();
   readonly onAnswer = output<Message>();
   readonly onResend = output<Message>();
@@ -141,6 +147,9 @@ export class ChatScrollerComponent {
     afterNextRender(() => {
       const scroller = this.scroller().nativeElement;
       this.place = new ReadingPlace(scroller, () => this.rowElements().map((row) => row.nativeElement));
+      onReachDown(scroller, () => {
+        if (this.isAtEnd() && this.loadedNewestMessage()) this.reachedEnd.emit();
+      });
       observer.observe(scroller);
       observer.observe(this.content().nativeElement);
     });
@@ -169,7 +178,9 @@ export class ChatScrollerComponent {
 
   protected onScroll(): void {
     const followsEnd = this.isAtEnd() && this.loadedNewestMessage();
-    this.change(this.place.note() ? { followsEnd, restsAt: null } : { followsEnd });
+    const isOwnAct = this.place.note();
+    this.change(isOwnAct ? { followsEnd, restsAt: null } : { followsEnd });
+    if (isOwnAct && followsEnd) this.reachedEnd.emit();
     this.drawWhatIsNear();
     this.tellPosition();
     this.isAtRest.set(false);
@@ -177,11 +188,21 @@ export class ChatScrollerComponent {
     this.restTimer = setTimeout(() => this.isAtRest.set(true), REST_MS);
   }
 
-  protected goToBottom({ currentTarget }: Event): void {
-    // The button is about to go.
+  protected goToBottom(click: Event): void {
+    this.keepFocus(click);
+    if (!this.loadedNewestMessage()) return this.jumpToBottom.emit();
+    this.scrollToBottom();
+    this.reachedEnd.emit();
+  }
+
+  protected goToEarlierNews(click: Event): void {
+    this.keepFocus(click);
+    this.goToLine.emit();
+  }
+
+  /** The button is about to go. */
+  private keepFocus({ currentTarget }: Event): void {
     if (currentTarget === document.activeElement) this.scroller().nativeElement.focus();
-    if (this.loadedNewestMessage()) this.scrollToBottom();
-    else this.jumpToBottom.emit();
   }
 
   /** Runs after everything that may have moved the rows, before the browser paints them. */
@@ -195,7 +216,7 @@ export class ChatScrollerComponent {
     const searched = this.searchedMsgIndex();
     const target = (searched && this.messages().find(({ id }) => id === searched)) || restsAt || arrived;
     if (target && !this.moveTo(target)) return;
-    if (!target && followsEnd) this.scroller().nativeElement.scrollTop = 0;
+    if (!target && followsEnd) this.place.moveToEnd();
     else if (!target) this.place.restore();
     this.drawWhatIsNear();
     this.tellPosition();

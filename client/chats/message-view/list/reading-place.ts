@@ -33,6 +33,14 @@ export class ReadingPlace {
     this.isPinned = true;
   }
 
+  /** Unlike the user's own scrolling, `note` tells nothing of this. */
+  moveToEnd(): void {
+    this.scroller.scrollTop = 0;
+    this.position = this.scroller.scrollTop;
+    this.anchor = null;
+    this.isPinned = false;
+  }
+
   /** Call it after anything that may have moved the rows. */
   restore(): void {
     this.followComposer();
