@@ -183,7 +183,8 @@ export function messageView(viewer: Viewer, message: Readonly<MessageRecord>) {
     links: message.links,
     location: message.location && { ...message.location, message_id: message.id, message_hash: message.hash },
     files: files.map((file) => fileView(viewer, file)),
-    has_file_attached: files.length > 0,
+    // Also of files that are gone: the client then says so.
+    has_file_attached: message.file_ids.length > 0,
     reply_to: answered ? { message_id: answered.id, message_hash: answered.hash } : null,
     is_forwarded: message.is_forwarded,
     broadcast: message.broadcast ?? false,

@@ -39,6 +39,22 @@ export function tellFile(
   tellChange(teller, people, EVENTS[action], 'file', (viewer) => fileView(viewer, file));
 }
 
+/** For the storage from which a file was deleted that other chats keep: to theirs, it came. */
+export function tellFileLeft(
+  teller: Teller,
+  file: Readonly<FileRecord>,
+  { space, folder_id, owner_id }: Readonly<FileRecord>,
+): void {
+  const change = { action: 'delete', file_id: file.id, folder_id: 0, name: file.name } as const;
+  noteSyncChange(teller.state, space, { ...change, parent_folder_id: folder_id });
+  const people = [
+    owner_id,
+    file.owner_id,
+    ...[space, file.space].flatMap((one) => peopleOf(teller.state, one)),
+  ];
+  tellChange(teller, people, EVENTS.move, 'file', (viewer) => fileView(viewer, file));
+}
+
 export function tellFolder(
   teller: Teller,
   folder: Readonly<FolderRecord>,

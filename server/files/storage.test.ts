@@ -48,7 +48,8 @@ it('lets the receiver of a file copy it, within their quota, and the copy outliv
   assert.equal(await refusal(copy()), 'quota_exceeded');
   setQuota(1024000);
   const content = await textOf(lene, file.id);
-  await lene.call('/file/delete', { file_ids: `[${file.id}]` });
+  // First from her own storage, then from the channel.
+  for (let place = 0; place < 2; place++) await lene.call('/file/delete', { file_ids: `[${file.id}]` });
   assert.equal(await textOf(mara, id), content);
 
   // A message that has lost its file would end the viewer's paging early.
@@ -59,10 +60,62 @@ it('lets the receiver of a file copy it, within their quota, and the copy outliv
     limit: 16,
     order_by_timestamp: 'DESC',
     preview: false,
-    fields: '[]',
+    fields: '["files"]',
   };
   const { messages } = (await mara.call('/message/content', form)).payload;
   assert.ok(messages.every(({ files }: { files: unknown[] }) => files.length));
+});
+
+it('leaves a deleted file to the other chats that it was sent to, and a trace where it is gone', async () => {
+  const chats = ['canteen', 'it-help'].map((name) => state.channels.find((one) => one.name === name)!);
+  const send = async (client: Client, { id }: { id: number }, fileId: number) => {
+    const form = {
+      target: 'channel',
+      channel_id: id,
+      encrypted: false,
+      type: 'text',
+      text: 'Look',
+      url: '[]',
+    };
+    return (await client.call('/message/send', { ...form, files: `[${fileId}]` })).payload.message;
+  };
+  const shown = async ({ hash }: { hash: string }) => {
+    const { message } = (await mara.call('/message/hash', { hash })).payload;
+    return [message.files.length, message.has_file_attached];
+  };
+  const { id: _id, ...sample } = state.files.find(({ name }) => name === 'Fault alarm.wav')!;
+  const sent = state.files.add({
+    ...sample,
+    space: `personal/${lene.user.id}`,
+    folder_id: 0,
+    owner_id: lene.user.id,
+  });
+  const first = await send(lene, chats[0], sent.id);
+  const forwarded = await send(mara, chats[1], sent.id);
+
+  const file_id = sent.id;
+  await lene.call('/file/delete', { file_id });
+  assert.deepEqual(
+    [await shown(first), await shown(forwarded)],
+    [
+      [1, true],
+      [1, true],
+    ],
+  );
+  // It now lies in the first chat, from which it can be deleted as well.
+  await lene.call('/file/delete', { file_id });
+  assert.deepEqual(
+    [await shown(first), await shown(forwarded)],
+    [
+      [0, true],
+      [1, true],
+    ],
+  );
+  // What only Mara sent on is hers.
+  assert.equal(await refusal(lene.call('/file/delete', { file_id })), 'no_permission');
+  await mara.call('/file/delete', { file_id });
+  assert.deepEqual(await shown(forwarded), [0, true]);
+  assert.equal(state.files.get(file_id), undefined);
 });
 
 it('keeps members who may not write out of the storage of a channel', async () => {
