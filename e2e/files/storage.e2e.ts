@@ -1,9 +1,12 @@
 import { readFile } from 'node:fs/promises';
+import type { Page } from '@playwright/test';
 import { demoAccounts } from '../../server/demo/demo';
 import { Client } from '../../server/testing';
 import { ASK_FOR_OBJECTION } from '../../shell/runtime/own-page';
 import { expectAccessible } from '../support/accessibility';
 import { expect, test } from '../support/fixtures';
+import { bubble, choose, openChat } from '../support/messages';
+import { signIn } from '../support/sign-in';
 import { chooseFromMenu, openStorage, row, select, storedFile, upload } from './storage-page';
 import { button } from '../support/steps';
 
@@ -51,6 +54,11 @@ test('folders are created, renamed and searched by keyboard, and a refusal keeps
   await expect(row(page, 'Minutes')).toBeVisible();
   await expect(page.getByRole('searchbox')).toHaveValue('');
 
+  await page.getByRole('searchbox').fill('notes');
+  await expect(row(page, 'Minutes')).toBeHidden();
+  await expect(row(page, 'Notes.TXT')).toBeVisible();
+  await page.getByRole('searchbox').fill('');
+
   // Leaving a folder by the other tab ends its search, too.
   await row(page, 'Drafts').press('Enter');
   await expect(row(page, 'LICENCE')).toBeVisible();
@@ -58,6 +66,8 @@ test('folders are created, renamed and searched by keyboard, and a refusal keeps
   await expect(row(page, 'LICENCE')).toBeHidden();
   await page.getByRole('tab', { name: 'Chat files' }).press('Enter');
   await expect(row(page, 'Cutover checklist.pdf')).toBeVisible();
+  await page.getByRole('searchbox').fill("a colleague's file");
+  await expect(page.getByText('What others sent is in the information of its chat')).toBeVisible();
 });
 
 test('exactly the listed items are zipped, moved and deleted, and what is refused stays', async ({
@@ -202,6 +212,47 @@ test("a file is sent to a chat, whose own storage takes uploads encrypted while 
   expect([encrypted('Secret.txt'), encrypted('Mine.txt')]).toEqual([true, false]);
   await page.getByRole('tab', { name: 'Chat files' }).click();
   await expect(row(page, 'Secret.txt')).toBeVisible();
+});
+
+test('whoever deletes a file learns which chats have it, and the others can still save it there', async ({
+  page,
+  otherPage,
+}) => {
+  const name = 'Radio channels.txt';
+  const question = page.getByRole('dialog');
+  const sendTo = async (sender: Page, chat: string) => {
+    await sender.getByRole('option', { name: chat }).click();
+    await sender.getByLabel('Add a message if you want.').fill('Have a look');
+    await button(sender, 'Share').click();
+    await bubble(sender, 'Have a look').waitFor();
+  };
+  const expectSaved = async (chat: string) => {
+    await otherPage.reload();
+    await openChat(otherPage, chat);
+    const saving = otherPage.waitForEvent('download');
+    await choose(bubble(otherPage, 'Have a look'), 'Save');
+    expect(await readFile(await (await saving).path(), 'utf8')).toContain('Norrvik');
+  };
+  await chooseFromMenu(page, name, 'Send to chats');
+  await sendTo(page, 'canteen');
+  await page.locator('app-navigation a[href$="/cloud"]').click();
+  await chooseFromMenu(page, name, 'Delete');
+  await expect(question).toContainText('may no longer open there: canteen');
+  await expectAccessible(page);
+  await button(question, 'Delete').click();
+  await expect(row(page, name)).toBeHidden();
+
+  await signIn(otherPage, demoAccounts[1]);
+  await expectSaved('canteen');
+  await choose(bubble(otherPage, 'Have a look'), 'Forward');
+  await sendTo(otherPage, 'it-help');
+  await page.getByRole('link', { name: 'Chats' }).first().click();
+  await openChat(page, 'canteen');
+  await choose(bubble(page, 'Have a look'), 'Delete message');
+  await expect(question).toContainText('may no longer open there: it-help');
+  await button(question, 'Delete').click();
+  await expect(bubble(page, 'deleted by the author')).toBeVisible();
+  await expectSaved('it-help');
 });
 
 test('the transfers panel holds the queue, and leaving during a transfer asks first', async ({

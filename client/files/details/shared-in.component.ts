@@ -1,13 +1,11 @@
 import { ChangeDetectionStrategy, Component, inject, input } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { RouterLink } from '@angular/router';
-import { CloudFileService, type FileShares } from '@api/files/cloud-file.service';
-import { type Chat } from '@core/models/chats/chat';
 import { ApiError } from '@core/request/api-error';
-import { TolvarinService } from '@core/session/tolvarin.service';
 import { ProfileImageComponent } from '@kit/avatar/profile-image.component';
 import { IconComponent } from '@kit/icon/icon.component';
 import { RovingListDirective } from '@kit/lists/roving-list.directive';
+import { SentFilesService } from '@messaging/chats/sent-files.service';
 import { TranslatePipe } from '@ngx-translate/core';
 import { map, startWith, switchMap } from 'rxjs';
 import { formatTime } from '../storage/storage-items';
@@ -107,28 +105,18 @@ import { formatTime } from '../storage/storage-items';
 })
 export class SharedInComponent {
   readonly fileId = input.required<number>();
-  private readonly files = inject(CloudFileService);
-  private readonly session = inject(TolvarinService);
+  private readonly sentFiles = inject(SentFilesService);
 
   protected readonly formatTime = formatTime;
   protected readonly sharedIn = toSignal(
     toObservable(this.fileId).pipe(
       switchMap((id) =>
-        this.files.sharedIn(id).pipe(
-          map((shares) => this.chatsOf(shares)),
+        this.sentFiles.chatsWith(id).pipe(
+          map((chats) => (chats instanceof ApiError ? [] : chats)),
           startWith([]),
         ),
       ),
     ),
     { initialValue: [] },
   );
-
-  private chatsOf(shares: FileShares | ApiError): Chat[] {
-    if (shares instanceof ApiError) return [];
-    for (const conversation of shares.conversations) {
-      conversation.members = conversation.members.filter(({ id }) => id !== this.session.userInfo?.id);
-      conversation.setNameFromMembers();
-    }
-    return [...shares.conversations, ...shares.channels];
-  }
 }

@@ -18,6 +18,9 @@ import { ItemNamesComponent } from './item-names.component';
         @if (count() === 'plural') {
           <app-item-names [items]="selectedItems()" />
         }
+        @if (mayDelete() && warning(); as text) {
+          <p>{{ text }}</p>
+        }
       </app-modal-content>
       <app-modal-footer>
         <app-button
@@ -29,7 +32,7 @@ import { ItemNamesComponent } from './item-names.component';
           "
           (clicked)="closed.emit(false)"
         />
-        @if (!containsSync() && !lacksPermission()) {
+        @if (mayDelete()) {
           <app-button
             class="danger"
             buttonType="containedButton"
@@ -49,6 +52,7 @@ import { ItemNamesComponent } from './item-names.component';
 })
 export class CloudItemDeleteModalComponent {
   readonly selectedItems = input.required<readonly StorageItem[]>();
+  readonly warning = input('');
   /** True if the user confirmed. */
   readonly closed = output<boolean>();
 
@@ -58,6 +62,7 @@ export class CloudItemDeleteModalComponent {
   protected readonly lacksPermission = computed(() =>
     this.selectedItems().some(({ permission }) => !permission.delete),
   );
+  protected readonly mayDelete = computed(() => !this.containsSync() && !this.lacksPermission());
   protected readonly count = computed(() => (this.selectedItems().length > 1 ? 'plural' : 'singular'));
   protected readonly subject = computed(() => {
     if (this.count() === 'plural') return 'plural';

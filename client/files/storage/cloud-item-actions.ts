@@ -15,6 +15,7 @@ import { EncryptionService } from '@crypto/encryption.service';
 import { RightSidebarService } from '@kit/layout/right-sidebar.service';
 import { injectDialogs } from '@kit/modal/dialogs';
 import { ChatService } from '@messaging/chats/chat.service';
+import { SentFilesService } from '@messaging/chats/sent-files.service';
 import { Store } from '@ngrx/store';
 import { DownloadService } from '../download/download.service';
 import { FileViewService } from '../viewer/file-view.service';
@@ -31,6 +32,7 @@ export class CloudItemActions {
   private readonly downloads = inject(DownloadService);
   private readonly viewer = inject(FileViewService);
   private readonly chats = inject(ChatService);
+  private readonly sentFiles = inject(SentFilesService);
   private readonly encryption = inject(EncryptionService);
   private readonly messages = inject(GlobalDialogMessageService);
   private readonly sidebar = inject(RightSidebarService);
@@ -106,10 +108,11 @@ export class CloudItemActions {
   }
 
   async delete(selectedItems: readonly StorageItem[]): Promise<void> {
+    const warning = await this.sentFiles.warning(selectedItems.every(isFile) ? selectedItems : []);
     const isConfirmed = await this.dialogs.open(
       () =>
         import('../dialogs/cloud-item-delete-modal.component').then((m) => m.CloudItemDeleteModalComponent),
-      { selectedItems },
+      { selectedItems, warning },
     );
     if (isConfirmed) await this.storage.deleteItems(selectedItems);
   }

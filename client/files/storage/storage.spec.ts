@@ -12,6 +12,7 @@ import { selectActiveCompany } from '@core/store/companies';
 import { EncryptionService } from '@crypto/encryption.service';
 import { Dialogs } from '@kit/modal/dialogs';
 import { ChatService } from '@messaging/chats/chat.service';
+import { SentFilesService } from '@messaging/chats/sent-files.service';
 import { ObjectChangeSocketService } from '@messaging/events/object-change-socket.service';
 import { provideStore } from '@ngrx/store';
 import { firstValueFrom, NEVER, of, Subject } from 'rxjs';
@@ -48,6 +49,7 @@ function setUp() {
       { provide: ChatService, useValue: fakes.chats },
       { provide: DownloadService, useValue: fakes.downloads },
       { provide: FileViewService, useValue: {} },
+      { provide: SentFilesService, useValue: { warning: async () => '' } },
       { provide: Router, useValue: { navigate: vi.fn() } },
       { provide: ObjectChangeSocketService, useValue: { fileChanged$: NEVER, folderChanged$: NEVER } },
       {

@@ -8,8 +8,9 @@ import {
 import { Chat, ChatTypeEnum } from '@core/models/chats/chat';
 import { Message } from '@core/models/chats/message';
 import { CloudFile } from '@core/models/files/cloud-file';
+import { SentFilesService } from '@messaging/chats/sent-files.service';
 import { provideTranslateService } from '@ngx-translate/core';
-import { of } from 'rxjs';
+import { filter, firstValueFrom, of } from 'rxjs';
 import { expect, it } from 'vitest';
 import type { MessageChange } from '../history/message-changes';
 import { MessageChangesService } from '../history/message-changes.service';
@@ -46,6 +47,7 @@ it.each<[string, Case, string[]]>([
     TestBed.configureTestingModule({
       providers: [
         provideTranslateService(),
+        { provide: SentFilesService, useValue: { warning: async () => 'Also in: canteen' } },
         { provide: CloudFileService, useValue: { delete: () => (asked.push('file'), of(fileAnswer)) } },
         { provide: MessageService, useValue: { delete: () => (asked.push('message'), of(messageAnswer)) } },
         { provide: MessageChangesService, useValue: { publish } },
@@ -57,6 +59,10 @@ it.each<[string, Case, string[]]>([
       Object.assign(new Message(), { files }, message),
       chat,
     );
+    const asked$ = dialogs.$dialogMessageToDisplay.pipe(filter((question) => question !== undefined));
+    const question = await firstValueFrom(asked$);
+    // Only where the file may go, too.
+    expect(question.message?.includes('canteen')).toBe(question.actions.has(ErrorMessageReaction.Toggle));
     dialogs.setToggleValue(toggle);
     dialogs.react(ErrorMessageReaction.Delete);
     dialogs.setToggleValue(true); // as the next dialog in the queue does

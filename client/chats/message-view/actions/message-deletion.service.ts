@@ -9,9 +9,10 @@ import {
 import type { Chat } from '@core/models/chats/chat';
 import type { Message } from '@core/models/chats/message';
 import type { ApiError } from '@core/request/api-error';
+import { SentFilesService } from '@messaging/chats/sent-files.service';
 import { TranslateService } from '@ngx-translate/core';
 import { firstValueFrom, map } from 'rxjs';
-import { deletion, fileDeletion } from '../history/message-changes';
+import { deletion, setting } from '../history/message-changes';
 import { MessageChangesService } from '../history/message-changes.service';
 import { allowedToDeleteFileAlso } from './message-rights';
 
@@ -22,25 +23,31 @@ const { Cancel, Delete, Toggle } = ErrorMessageReaction;
 export class MessageDeletionService {
   private readonly messages = inject(MessageService);
   private readonly files = inject(CloudFileService);
+  private readonly sentFiles = inject(SentFilesService);
   private readonly changes = inject(MessageChangesService);
   private readonly dialogs = inject(GlobalDialogMessageService);
   private readonly translate = inject(TranslateService);
 
   async delete(message: Message, chat: Chat | null): Promise<void> {
-    const answer = await this.ask(allowedToDeleteFileAlso(message, chat));
+    const offersFile = allowedToDeleteFileAlso(message, chat);
+    const warning = offersFile ? await this.sentFiles.warning([message.files[0]], chat) : '';
+    const answer = await this.ask(offersFile, warning);
     if (!answer.isConfirmed) return;
     if (answer.deleteFileToo) await this.deleteFileAndMessage(message);
     else await this.deleteMessage(message);
   }
 
-  private ask(offersFile: boolean): Promise<{ isConfirmed: boolean; deleteFileToo: boolean }> {
+  private ask(
+    offersFile: boolean,
+    warning: string,
+  ): Promise<{ isConfirmed: boolean; deleteFileToo: boolean }> {
     const actions = new Map([
       [Cancel, this.text('globalError.action.Cancel')],
       [Delete, this.text('globalError.action.Delete')],
     ]);
     if (offersFile) actions.set(Toggle, this.text('dashboard.chats.chat.deleteDialog.deleteFileToo'));
     const title = this.text('dashboard.chats.chat.deleteDialog.title');
-    const question = this.text('dashboard.chats.chat.deleteDialog.description');
+    const question = `${this.text('dashboard.chats.chat.deleteDialog.description')} ${warning}`.trim();
     return firstValueFrom(
       this.dialogs.showMessage(DialogMessageKind.dialog, title, question, actions).pipe(
         // Read with the answer: the next dialog in the queue switches the toggle on again.
@@ -59,7 +66,8 @@ export class MessageDeletionService {
       console.error('[ERROR] ChatMessageComponent.deleteFileAndMessage() Failed to delete file');
       return this.showFailure(result);
     }
-    this.changes.publish(fileDeletion(file));
+    // Other messages may keep the file. Those that lose it, the server names.
+    this.changes.publish(setting(message.id, { files: [] }));
     await this.deleteMessage(message);
   }
 
