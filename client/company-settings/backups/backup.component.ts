@@ -37,11 +37,7 @@ const T = 'dashboard.companySettings.backup.confirmation';
         [placeholder]="'dashboard.companySettings.backup.placeholder' | translate"
         (searchTermChange)="tableManager.search($event)"
       />
-      <app-table
-        [model]="tableManager.model"
-        [label]="'dashboard.companySettings.backup.title' | translate"
-        (onSortingChanged)="tableManager.onSortingChanged($event)"
-      >
+      <app-table [model]="tableManager.model" [label]="'dashboard.companySettings.backup.title' | translate">
         <p empty>{{ 'dashboard.companySettings.backup.empty' | translate }}</p>
       </app-table>
     </app-table-page>

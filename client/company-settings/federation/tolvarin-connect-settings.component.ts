@@ -39,7 +39,6 @@ const T = 'dashboard.companySettings.tolvarinConnect.confirmation';
       <app-table
         [model]="tableManager.model"
         [label]="'dashboard.companySettings.tolvarinConnect.connectedServers' | translate"
-        (onSortingChanged)="tableManager.onSortingChanged($event)"
       >
         <ng-template appTableCell="addedOn" let-row>
           @if (row.addedOn; as date) {

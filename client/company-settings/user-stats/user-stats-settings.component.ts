@@ -52,7 +52,6 @@ const DELETION = 'dashboard.companySettings.userStatus.deleteStatus';
       <app-table
         [model]="tableManager.model"
         [label]="'dashboard.companySettings.userStats.title' | translate"
-        (onSortingChanged)="tableManager.onSortingChanged($event)"
       >
         <ng-template appTableCell="notifications" let-status>
           <app-chip chipType="status" [status]="status.notifications ? 'success' : 'error'">{{

@@ -89,9 +89,11 @@ export class CloudListComponent implements OnInit {
     () => this.canWrite() && this.activeTab() !== CloudTabsEnum.Chat,
   );
   protected readonly emptyText = computed(() => {
-    if (this.searchTerm()) return 'dashboard.cloud.cloudList.search.noFiles';
+    const showsChatFiles = this.activeTab() === CloudTabsEnum.Chat;
+    if (this.searchTerm())
+      return `dashboard.cloud.cloudList.search.${showsChatFiles ? 'noChatFiles' : 'noFiles'}`;
     if (this.chat() || this.storage.getFolderId()) return 'dashboard.cloud.cloudList.channel.noFiles';
-    return `dashboard.cloud.cloudList.${this.activeTab() === CloudTabsEnum.Chat ? 'chats' : 'personal'}.noFiles`;
+    return `dashboard.cloud.cloudList.${showsChatFiles ? 'chats' : 'personal'}.noFiles`;
   });
 
   ngOnInit(): void {
@@ -135,8 +137,7 @@ export class CloudListComponent implements OnInit {
     this.storage.setSelectedItems(this.tableManager.getItems(rows) ?? []);
   }
 
-  protected sortingChanged(customSortingConfig: SortingConfig): void {
-    this.tableManager.onSortingChanged(customSortingConfig);
+  protected keepSorting(customSortingConfig: SortingConfig): void {
     this.session.clientUISettings = { ...this.session.clientUISettings, customSortingConfig };
   }
 

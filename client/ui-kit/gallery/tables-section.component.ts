@@ -62,7 +62,7 @@ class SampleLoader extends LazyTableLoader<{ id: number }> {
   imports: [GallerySectionComponent, SimpleTableComponent, TableCellDirective, TableComponent],
   template: `
     <app-gallery-section name="Table">
-      <app-table label="Users" [model]="loader.model" (onSortingChanged)="loader.onSortingChanged($event)">
+      <app-table label="Users" [model]="loader.model">
         <ng-template appTableCell="status" let-data>{{ data.user.online ? 'Online' : 'Away' }}</ng-template>
       </app-table>
     </app-gallery-section>

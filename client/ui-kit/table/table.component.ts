@@ -73,6 +73,7 @@ export class TableComponent {
   readonly modelChange = output<TableModel>();
   /** The selected rows, whenever they may have changed. */
   readonly onSelect = output<TableRow[]>();
+  /** The model's loader has been told. */
   readonly onSortingChanged = output<SortingConfig>();
   readonly onBackClicked = output<void>();
   private readonly changes = inject(ChangeDetectorRef);
@@ -127,6 +128,11 @@ export class TableComponent {
   protected orderOf(key: string, sortedBy: SortingConfig | undefined): 'ascending' | 'descending' | null {
     if (!sortedBy || ![sortedBy.criteria, sortedBy.criteriaKey].includes(key)) return null;
     return sortedBy.order === SortingOrder.Desc ? 'descending' : 'ascending';
+  }
+
+  protected sort(config: SortingConfig): void {
+    this.model().lazyLoader?.onSortingChanged(config);
+    this.onSortingChanged.emit(config);
   }
 
   protected tabStopAmong(drawn: readonly TableRow[]): RowId | undefined {

@@ -58,7 +58,6 @@ async function show(firstPage: Item[] | ApiError) {
   const element: HTMLElement = fixture.nativeElement;
   element.style.height = '400px';
   fixture.componentRef.setInput('model', loader.model);
-  fixture.componentInstance.onSortingChanged.subscribe((config) => loader.onSortingChanged(config));
   const settle = () =>
     frame()
       .then(frame)
