@@ -63,15 +63,17 @@ path(
     if (folder_id && requireFolder(call, folder_id).space !== space) {
       refuse('invalid_value', 'The folder lies elsewhere');
     }
+    // A search also finds what lies further below.
+    const within = search?.trim() ? insideFolder(call.state, space, folder_id) : new Set([folder_id]);
     const folders = call.state.foldersBySpace
       .get(space)
-      .filter((folder) => folder.parent_id === folder_id && matchesSearch(folder.name, search))
+      .filter((folder) => within.has(folder.parent_id) && matchesSearch(folder.name, search))
       .sort(byName);
     const files = call.state.filesBySpace
       .get(space)
       .filter(
         (file) =>
-          file.folder_id === folder_id &&
+          within.has(file.folder_id) &&
           matchesSearch(file.name, search) &&
           file.uploaded >= timestamp &&
           file.uploaded < before_timestamp,

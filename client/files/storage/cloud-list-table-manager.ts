@@ -206,7 +206,9 @@ export class CloudListTableManager extends LazyTableLoader<StorageItem> {
       : liesIn(item, this.storage.space);
     const listed = this.items.find((one) => isSameItem(one, item));
     if (!listed) return isInView;
-    const hasLeft = !this.showsChatFiles && parentIdOf(item) !== this.storage.getFolderId();
+    // A search also lists what lies in folders below.
+    const hasLeft =
+      !this.showsChatFiles && !this.searchTerm && parentIdOf(item) !== this.storage.getFolderId();
     // An answer that is on its way may still list the item as it was.
     this.refreshing?.unsubscribe();
     if (action === FileChangeAction.Deleted || hasLeft) this.removeItems([listed]);
