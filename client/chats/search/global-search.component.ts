@@ -27,6 +27,7 @@ import { IconComponent } from '@kit/icon/icon.component';
 import { RovingListDirective } from '@kit/lists/roving-list.directive';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
 import { SpinnerComponent } from '@kit/spinner/spinner.component';
+import { FormatDatePipe } from '@kit/text/format-date.pipe';
 import { CacheService } from '@messaging/cache/cache.service';
 import { TranslatePipe } from '@ngx-translate/core';
 import { MessageSelectionService } from '../message-view/actions/message-selection.service';
@@ -45,6 +46,7 @@ import { SearchSourcesService } from './search-sources.service';
     ButtonComponent,
     ChatMessageComponent,
     DateTimePickerComponent,
+    FormatDatePipe,
     IconComponent,
     InSightDirective,
     LoadFailedComponent,
