@@ -110,6 +110,11 @@ export class QuickAccessOverlayComponent {
     this.filters.set(this.storedFilters);
   }
 
+  /** For this search: what was switched off stays so. */
+  protected searchEverything(): void {
+    this.filters.set([...AVAILABLE_FILTERS]);
+  }
+
   protected onKey(event: KeyboardEvent): void {
     const target = event.target as Element;
     // Another dialog may have opened above this one.

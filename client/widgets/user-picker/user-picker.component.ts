@@ -168,6 +168,13 @@ export class UserPickerComponent implements OnInit {
     if (isLoading() || hasFailed() || this.listedUsers().length) return false;
     return this.selectionOverlay() || !this.listedGroups().length || this.needsInput();
   });
+  /** A saved filter may be long forgotten. */
+  protected readonly filterNames = computed(() =>
+    this.groups
+      .selectedFilterGroups()
+      .map(({ name }) => name)
+      .join(', '),
+  );
   protected readonly isFull = computed(() => this.selectedUsers().length >= (this.userLimit() || Infinity));
 
   constructor() {
@@ -210,6 +217,7 @@ export class UserPickerComponent implements OnInit {
 
   toggleUser(user: User): void {
     this.hasFocus.set(true);
+    this.panel.close();
     if (this.singleUserPicker()) {
       this.singleSelectedUser.set(user);
       this.selectedUsers.set([user]);
@@ -229,6 +237,7 @@ export class UserPickerComponent implements OnInit {
   addGroup(group: UserGroup): void {
     if (this.isGroupSelected(group)) return this.removeGroup(group);
     this.selectedGroups.set([...this.selectedGroups(), group]);
+    this.panel.close();
     this.clearSearch();
   }
 
@@ -257,6 +266,7 @@ export class UserPickerComponent implements OnInit {
     this.hasFocus.set(hasFocus);
   }
 
+  /** It covers what stands below the field, so it closes with each choice. */
   openOverlay(): void {
     if (this.selectionOverlay()) this.panel.open(this.list(), this.element);
   }
@@ -270,6 +280,15 @@ export class UserPickerComponent implements OnInit {
     settings.setSearchFilter(this.companyId()!, this.searchFilter(), [...this.filterIds]);
     this.session.settings = this.userSettings = settings;
     this.listing.restart();
+  }
+
+  /** For this search: the saved filter stays. */
+  protected searchEverybody(): void {
+    this.groups.limitTo([]);
+    this.groups.search(this.searchTerm());
+    this.filterIds = [];
+    this.listing.restart();
+    this.hasFocus.set(true);
   }
 
   protected removeChip({ id }: ChipItem): void {

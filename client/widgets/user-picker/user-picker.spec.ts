@@ -2,6 +2,7 @@ import { TestBed } from '@angular/core/testing';
 import { SearchFilter, UserPickerEndpoints } from '@core/models/people/user-search';
 import { Permissions } from '@core/models/company/permissions';
 import { User } from '@core/models/people/user';
+import { UserGroup } from '@core/models/people/user-group';
 import { UserSettings } from '@core/models/people/user-settings';
 import { SocketConnectionService } from '@core/push/socket-connection.service';
 import { ApiError } from '@core/request/api-error';
@@ -24,6 +25,7 @@ async function setUp(
   inputs: Record<string, unknown> = {},
   permissions: string[] = [],
   savedFilter: number[] = [],
+  groups: UserGroup[] = [],
 ) {
   const requests: { request: UserPageRequest; answer: Subject<User[] | ApiError> }[] = [];
   const users = (_: unknown, request: UserPageRequest) => {
@@ -40,7 +42,7 @@ async function setUp(
       provideTranslateService(),
       { provide: OnlineStatusService, useValue: { onlineStatusUpdates: () => NEVER } },
       { provide: SocketConnectionService, useValue: { reconnect$ } },
-      { provide: PickerLists, useValue: { users, groups: () => of([]) } },
+      { provide: PickerLists, useValue: { users, groups: () => of(groups) } },
       {
         provide: TolvarinService,
         useValue: { userSettings, userSettings$: new BehaviorSubject(userSettings), appType: '' },
@@ -156,6 +158,19 @@ describe('user picker', () => {
   it('limits nobody to a contact group that no longer exists', async () => {
     const { requests } = await setUp({}, [], [99]);
     expect(requests.at(-1)!.request.groupIds).toBeUndefined();
+  });
+
+  it('names the saved filter in which nobody was found, and searches everybody instead', async () => {
+    const group = Object.assign(new UserGroup(), { id: 4, name: 'On call' });
+    const { element, requests, rows, answer, type } = await setUp({}, [], [4], [group]);
+    await type('ann');
+    await answer([]);
+    const text = element.querySelector('.none')!;
+    expect(text.textContent).toContain('nobodyInGroups');
+    text.querySelector('button')!.click();
+    expect(requests.at(-1)!.request).toMatchObject({ search: 'ann', groupIds: undefined });
+    await answer(people(10, 1));
+    expect(rows()).toHaveLength(1);
   });
 
   it('says that a list could not be loaded, and loads it at the next try', async () => {
