@@ -26,8 +26,6 @@ async function select(page: Page, label: string, name: string): Promise<void> {
 async function invite(page: Page, name: string): Promise<void> {
   await form(page).locator('fieldset input').fill(name);
   await page.getByRole('option', { name }).click();
-  // A click beside the list closes it.
-  await form(page).getByRole('heading').click({ force: true });
 }
 
 async function startEvent(page: Page, name: string): Promise<void> {
@@ -105,6 +103,23 @@ test('a colleague sees a series appear, accepts it, and sees it go', async ({ pa
   await fromMenu(page, 'Retro', 'Delete');
   await press(page.getByRole('dialog', { name: 'Delete the series?' }), 'Delete');
   await expect(entries(otherPage, 'Retro')).toHaveCount(0);
+});
+
+test('in a new event, the first press on a switch and on the button below the list of people counts', async ({
+  page,
+}) => {
+  await signIn(page);
+  await show(page, 'monthly/2021-05-12');
+  await press(page, 'Create an event');
+  await expect(page.getByLabel('Name *')).toBeFocused();
+  const allDay = form(page).getByRole('switch', { name: 'All-day' });
+  await allDay.click();
+  await expect(allDay).toBeChecked();
+  await expect(form(page).getByRole('alert')).toHaveText('Name is required.');
+  await page.getByLabel('Name *').fill('Outing');
+  await invite(page, 'Mara');
+  await submit(page, 'Create');
+  await expect(entries(page, 'Outing')).toBeVisible();
 });
 
 test('a channel event can be filtered, and its line in the chat leads to its day', async ({

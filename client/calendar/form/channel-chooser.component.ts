@@ -34,11 +34,11 @@ import { ChannelLabelComponent } from '../channel-label.component';
         }
       </div>
     }
-    <app-search-select [selectionOverlay]="true" [disabled]="disabled()" [(searchInput)]="searchTerm">
+    <app-search-select #search [selectionOverlay]="true" [disabled]="disabled()" [(searchInput)]="searchTerm">
       <app-selection-list [searchedBy]="searchTerm() ?? ''">
         <div #near="rowWindow" role="presentation" [appRowWindow]="filteredChannels()" [rowHeight]="50">
           @for (channel of near.drawn(); track channel.id) {
-            <app-selection-list-item (select)="addChannel(channel)">
+            <app-selection-list-item (select)="addChannel(channel); search.close()">
               <span class="entry"
                 ><app-channel-label [channel]="channel" /><app-icon icon="contact" />{{
                   channel.userCount

@@ -21,6 +21,7 @@ import {
 } from '@core/models/chats/chat';
 import { DeveloperFlags, DeveloperToolsService } from '@core/services/developer-tools.service';
 import { selectActiveCompany } from '@core/store/companies';
+import { afterPress } from '@kit/controls/after-press';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { ToggleComponent } from '@kit/controls/toggle.component';
 import { FocusOnInitDirective } from '@kit/directives/focus-on-init.directive';
@@ -215,6 +216,10 @@ export class ChannelFormComponent implements OnInit {
   protected setAutoDeletion(isOn: boolean): void {
     this.channelAutoMsgDeletion.set(isOn);
     this.setTtl(String(isOn ? (this.settings()?.channel_message_ttl_default ?? 0) : 0));
+  }
+
+  protected leavePassword(): void {
+    afterPress(() => this.hasLeftPassword.set(true));
   }
 
   protected setTtl(text: string): void {

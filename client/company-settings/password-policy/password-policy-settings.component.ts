@@ -6,6 +6,7 @@ import { ApiError } from '@core/request/api-error';
 import { injectQuery, type Query } from '@core/request/query';
 import { ButtonComponent } from '@kit/button/button.component';
 import { CheckboxComponent } from '@kit/controls/checkbox.component';
+import { afterPress } from '@kit/controls/after-press';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { ToggleComponent } from '@kit/controls/toggle.component';
 import { injectSharedEdits } from '@kit/modal/shared-edits';
@@ -97,6 +98,10 @@ export class PasswordPolicySettingsComponent {
     const known = this.admin.selectedCompany().settings?.password_restrictions;
     if (known) this.show(known);
     else void this.load();
+  }
+
+  protected checkLength(): void {
+    afterPress(() => this.showRangeError.set(!this.hasValidLength()));
   }
 
   protected async load(query: Query = this.query): Promise<void> {

@@ -1,10 +1,12 @@
 import {
   booleanAttribute,
   ChangeDetectionStrategy,
+  ChangeDetectorRef,
   Component,
   computed,
   effect,
   type ElementRef,
+  inject,
   input,
   output,
   signal,
@@ -13,6 +15,7 @@ import {
 import { TranslatePipe } from '@ngx-translate/core';
 
 import { IconComponent } from '../icon/icon.component';
+import { afterPress } from './after-press';
 import { FormControlBase, provideFormControl } from './form-control';
 
 let lastId = 0;
@@ -54,6 +57,7 @@ export class LabelInputComponent extends FormControlBase<string | null> {
   readonly autocomplete = input<string | null>();
   readonly enter = output<void>();
   readonly cleared = output<void>();
+  private readonly changes = inject(ChangeDetectorRef);
 
   protected readonly value = signal('');
   protected readonly focus = signal(false);
@@ -110,7 +114,10 @@ export class LabelInputComponent extends FormControlBase<string | null> {
     this.blurred.set(true);
     this.focus.set(false);
     this.isEnterDown = false;
-    this.reportTouched();
+    afterPress(() => {
+      this.reportTouched();
+      this.changes.markForCheck();
+    });
   }
 
   protected releaseEnter(): void {

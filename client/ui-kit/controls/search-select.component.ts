@@ -30,6 +30,7 @@ import { SearchInputComponent } from './search-input.component';
         [focus]="hasFocus()"
         [(_searchTerm)]="searchInput"
         (focusChange)="onFocus(!!$event)"
+        (click)="openPanel()"
         (input)="openPanel()"
       />
     </div>
@@ -82,10 +83,15 @@ export class SearchSelectComponent {
     effect(() => this.givenList()?.asOverlay.set(this.selectionOverlay()));
   }
 
+  /** For a choice, after which the panel would only cover what stands below the field. */
+  close(): void {
+    this.panel.close();
+  }
+
   protected onFocus(hasFocus: boolean): void {
     this.hasFocus.set(hasFocus);
     if (hasFocus) this.openPanel();
-    else this.panel.close();
+    else this.close();
   }
 
   /** Typing opens it again after Escape has closed it. */
