@@ -104,7 +104,11 @@ export class SurveysOverviewComponent {
     follow(service.loadSurveysListSubject, (load) => {
       if (load) this.loadSurveys(SurveyListConstraint.createdByAndNotArchived);
     });
-    follow(service.showSurveyDetails$, (id) => this.showSurveyDetail.set(id));
+    follow(service.showSurveyDetails$, (id) => {
+      // The user may have answered, of which a server tells only those who follow the survey.
+      if (!id && this.showSurveyDetail()) this.loadSurveys();
+      this.showSurveyDetail.set(id);
+    });
     follow(service.showSurveyResults$, (id) => this.showSurveyResults.set(id));
     follow(service.showSurveyCreate$, ({ id, showCreationModel }) => {
       this.surveyIdToEdit.set(id);

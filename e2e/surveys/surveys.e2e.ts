@@ -83,11 +83,14 @@ test('a survey goes from draft to deletion, and is answered from the chat', asyn
   await chatRow(otherPage, 'it-help').click();
   await otherPage.getByRole('link', { name: 'Click here' }).last().click();
   await otherPage.getByRole('radio', { name: 'Roof' }).check();
+  const pending = otherPage.locator('[role=row]', { hasText: 'Summer party' }).getByText(/^\d+ pending/);
+  const count = parseInt(await pending.innerText());
   await expectAccessible(otherPage);
   await press(otherPage, 'Next');
   await otherPage.getByRole('radio', { name: '23:59' }).first().check();
   await press(otherPage, 'Finish Survey');
   await expect(otherPage.getByRole('dialog')).toBeHidden();
+  await expect(pending).toHaveText(`${count - 1} pending`);
 
   await expect(page.locator('app-survey-question-item', { hasText: 'Roof' })).toContainText('1 votes');
   await press(dialog(page), 'Close');
@@ -200,6 +203,7 @@ test('a full option and a failed call name their questions, and the other answer
   ]);
 
   await act(page, 'Winter on-call rota', 'Participate');
+  await expect(dialog(page)).toContainText('Only the creator can see');
   await dialog(page).getByRole('checkbox').first().check();
   state.polls.update(pollsNamed(server, 'Winter on-call rota')[0], { end_time: 1 });
   await press(page, 'Finish Survey');
@@ -272,6 +276,27 @@ test('lost answers make no second survey, and changes that come too late are not
     questionsOf(state, poll).map((question) => answersOf(state, question).length),
   );
   expect(optionCounts).toEqual([[2]]);
+});
+
+test('the sort menu sorts, and whoever leaves a half-written survey reads what a button does', async ({
+  page,
+}) => {
+  await openSurveys(page);
+  await tab(page, 'Yours');
+  const names = page.getByRole('row').locator('.name.cut');
+  const before = await names.allInnerTexts();
+  await press(page, 'Sort');
+  await page.getByRole('menuitemradio', { name: 'Name' }).click();
+  await expect(names).not.toHaveText(before);
+  expect(await names.allInnerTexts()).toEqual(before.toSorted((a, b) => b.localeCompare(a)));
+
+  await press(page, 'Create survey');
+  await page.getByLabel('Survey name').fill('Half a survey');
+  await page.keyboard.press('Escape');
+  const buttons = dialog(page).locator('app-modal-footer').getByRole('button');
+  await expect(buttons).toHaveText(['Delete', 'Save as draft']);
+  await buttons.last().click();
+  await expect(row(page, 'Half a survey')).toContainText('Draft');
 });
 
 test('a bulk deletion takes only the ticked surveys, also from an invitee who is answering', async ({

@@ -11,6 +11,7 @@ import type { NotificationRecord } from './tables';
 import { unixNow } from '../kernel/clock';
 import { deviceView, userView } from '../people/views';
 import { maySeePoll } from '../surveys/access';
+import { participantIdsOf } from '../surveys/tables';
 import { pollView } from '../surveys/views';
 
 /** These wait for an answer and are counted; the others only tell something. */
@@ -77,7 +78,9 @@ function contentOf(call: Call, { type, subject_id }: Readonly<NotificationRecord
     case 'poll_edited':
     case 'poll_answered': {
       const poll = state.polls.get(subject_id);
-      return poll && maySeePoll(call, poll) ? pollView(call, poll) : undefined;
+      if (!poll || !maySeePoll(call, poll)) return undefined;
+      const isAnswered = type === 'poll_invited' && participantIdsOf(state, poll).includes(user.id);
+      return isAnswered ? undefined : pollView(call, poll);
     }
     case 'poll_exists_while_joined':
     case 'membership_request':

@@ -133,7 +133,8 @@ path('/poll/store_user_answers', { question_id: integer, answer_ids: jsonInteger
     };
     if (answer_ids.length) state.pollVotes.put(vote);
     else state.pollVotes.delete(id);
-    tellPoll(call, poll, poll.watcher_ids, 'answer_stored', 'poll_answered');
+    // On the user's own screens, the survey and its invitation no longer wait for them.
+    tellPoll(call, poll, [...poll.watcher_ids, user.id], 'answer_stored', 'poll_answered');
   }
   return { success: true, user_answers: answer_ids.map((answer_id) => ({ answer_id })) };
 });

@@ -97,6 +97,17 @@ it('refuses votes and changes that no honest client sends', async () => {
   );
 });
 
+it('no longer lists an invitation that was answered', async () => {
+  const { question_id, answers } = sample('Winter');
+  const invitations = async () =>
+    (await mara.call('/notifications/get', { limit: 99, offset: 0 })).payload.notifications.filter(
+      ({ type }: { type: string }) => type === 'poll_invited',
+    ).length;
+  const before = await invitations();
+  await mara.call('/poll/store_user_answers', { question_id, answer_ids: `[${answers[0].id}]` });
+  assert.equal(await invitations(), before - 1);
+});
+
 it('an invited channel invites who joins it later, and no longer who leaves', async () => {
   const { state } = server;
   const { poll, poll_id } = sample('Winter');

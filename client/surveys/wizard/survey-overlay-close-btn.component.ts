@@ -29,6 +29,13 @@ import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
           }
         </app-modal-content>
         <app-modal-footer>
+          <app-button
+            class="danger"
+            [text]="editMode() ? 'dashboard.surveys.closeWarning.confirmEdit' : 'globalError.action.Delete'"
+            [buttonType]="isDraft() ? 'textButton' : 'containedButton'"
+            [disabled]="isLoading()"
+            (clicked)="onDiscard.emit()"
+          />
           @if (isDraft()) {
             <app-button
               [text]="
@@ -36,22 +43,12 @@ import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
                   ? 'dashboard.surveys.closeWarning.draftEdit'
                   : 'dashboard.surveys.closeWarning.draft'
               "
-              buttonType="textButton"
+              buttonType="containedButton"
               [disabled]="!survey()?.details?.name"
               [loading]="isLoading()"
               (clicked)="onCallDraft.emit()"
             />
           }
-          <app-button
-            [text]="
-              editMode()
-                ? 'dashboard.surveys.closeWarning.confirmEdit'
-                : 'dashboard.surveys.closeWarning.confirm'
-            "
-            buttonType="containedButton"
-            [disabled]="isLoading()"
-            (clicked)="onDiscard.emit()"
-          />
         </app-modal-footer>
       </app-modal>
     }
