@@ -6,7 +6,7 @@ import { logOut, signIn } from '../support/sign-in';
 test.use({ serverSettings: { developerFlags: ['megolm'] } });
 
 /** These tell nothing about the user. */
-const HARMLESS = ['changelogVersion', 'startTheme', '__ENC__MIGRATION_LIST'];
+const HARMLESS = ['changelogVersion', 'startTheme', 'keptSettings', '__ENC__MIGRATION_LIST'];
 
 const stores = (page: Page) =>
   page.evaluate(async () => ({
@@ -62,6 +62,20 @@ test('a logout leaves nothing of chats, files and the administration in the brow
   // While requests are intercepted, the browser does not look into its cache.
   await page.unrouteAll();
   expect(await isCached(page, picture!)).toBe(false);
+});
+
+test('the language and the colours stay with the computer', async ({ page }) => {
+  await signIn(page, { ...demoAccounts[0], stays: true });
+  await page.evaluate(() => (location.hash = '/client-settings/appearance'));
+  await page.getByRole('radio', { name: 'Dark' }).click();
+  await page.evaluate(() => (location.hash = '/client-settings/language'));
+  await page.getByRole('radio', { name: 'Deutsch' }).click();
+  await page.evaluate(() => (location.hash = '/client-settings/sign-out'));
+  await page.getByRole('main').getByRole('button', { name: 'Abmelden' }).click();
+  await page.getByRole('dialog').getByRole('button', { name: 'Abmelden' }).click();
+  await expect(page.locator('input[name=email]')).toBeVisible();
+  await expect(page.locator('html')).toHaveAttribute('lang', 'de');
+  await expect(page.locator('html')).toHaveClass(/theme--dark/);
 });
 
 test('the question before a logout names the messages that would be lost', async ({ page, server }) => {

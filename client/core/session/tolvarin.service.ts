@@ -42,17 +42,21 @@ export interface PreferredDevices {
   audioOutputId: string | null;
 }
 
-/** These belong to the machine or its server. All other values are a user's own. */
-const VALUES_OF_ANY_USER = [
-  StorageKey.DeviceId,
-  StorageKey.ServerPublicKey,
+/** How the machine is set up, whoever works on it. Without secrets. */
+const MACHINE_SETTINGS = [
   StorageKey.BaseUrl,
-  StorageKey.ServerConfig,
-  StorageKey.Proxy,
-  StorageKey.UserName,
   StorageKey.UserLanguage,
   StorageKey.ClientUISettings,
   StorageKey.ActiveTheme,
+];
+/** These belong to the machine or its server. All other values are a user's own. */
+const VALUES_OF_ANY_USER = [
+  ...MACHINE_SETTINGS,
+  StorageKey.DeviceId,
+  StorageKey.ServerPublicKey,
+  StorageKey.ServerConfig,
+  StorageKey.Proxy,
+  StorageKey.UserName,
 ];
 const MX_DEVICE_ID_LENGTH = 10;
 const GREETING_DELAY_MS = 5000;
@@ -317,9 +321,8 @@ export class TolvarinService {
     const hasShared = localStorage.getItem(entryName(StorageKey.ClientSecret)) !== null;
     const spared = hasShared ? [] : [IndexedDBDatabase.BaseDB];
     const deviceKeysGone = this.deleteCryptoDatabase();
-    EncryptedLocalStorage.reset();
+    EncryptedLocalStorage.reset(...MACHINE_SETTINGS);
     console.log('[INFO] TolvarinService resetting client.');
-    this.clientUISettings = defaultClientUISettings;
     this.storedProxy = this.defaultProxy;
     await Promise.all([this.cleanUpCacheStorage(true), this.databases.deleteAll(...spared), deviceKeysGone]);
     removePlainLog();

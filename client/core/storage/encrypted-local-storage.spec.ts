@@ -132,6 +132,23 @@ it('leaves nothing behind at logout, not even what was being written', async () 
   expect(fields.name).toBe('nobody');
 });
 
+it('hands the settings of the machine from a logout to the next page, unless others are stored by then', async () => {
+  const { storage, databases } = await openPage();
+  await storage.setLSVAr(StorageKey.ClientSecret, 'session');
+  await storage.setLSVAr(StorageKey.UserLanguage, 'ar');
+  storage.reset(StorageKey.UserLanguage, StorageKey.BaseUrl);
+  await databases.deleteAll();
+  expect(stores()).not.toContain('session');
+
+  const next = await openPage();
+  expect([...next.storage.CACHE.entries()]).toContainEqual([StorageKey.UserLanguage, 'ar']);
+  expect(next.fields.secret).toBeUndefined();
+  await next.storage.setLSVAr(StorageKey.UserLanguage, 'de');
+  sessionStorage.setItem('keptSettings', JSON.stringify({ [StorageKey.UserLanguage]: 'ar' }));
+  expect((await openPage()).storage.CACHE.get(StorageKey.UserLanguage)).toBe('de');
+  expect(Object.keys(sessionStorage)).toEqual([]);
+});
+
 it('keeps secrets in memory when the key cannot be read, and finds the stored ones again later', async () => {
   const first = await openPage();
   first.fields.secret = 'stored';

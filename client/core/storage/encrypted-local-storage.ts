@@ -12,6 +12,8 @@ const CLIENT_SECRET_CONVERTED = 'CLIENTSECRET_MIG';
 const TEST_VECTOR = '__ENC__TEST_VECTOR';
 const TEST_TEXT = 'tolvarin';
 const STAY_LOGGED_IN = 'stayLoggedIn';
+/** Settings of the machine, on their way from a logout to the next page, which has another key. */
+const KEPT_SETTINGS = 'keptSettings';
 const KEY_LIST = Object.values(StorageKey);
 
 /** Under which the web store keeps a value. */
@@ -64,6 +66,7 @@ export class PersistedValues {
       if (!shell) await this.checkKey(this.key);
       const converted = await this.convertPlainValues();
       await this.load(this.key);
+      this.takeKeptSettings();
       if (machineId && converted.includes(StorageKey.ClientSecret)) await this.convertClientSecret(machineId);
       console.log('[LS] DONE initializing Localstorage.');
     } catch (error) {
@@ -128,8 +131,12 @@ export class PersistedValues {
     }
   }
 
-  /** Wipes every value at logout. The page is reloaded afterwards; until then nothing is written any more. */
-  reset(): void {
+  /**
+   * Wipes every value at logout. The page is reloaded afterwards; until then nothing is written any more. The kept ones
+   * reach the next page in the clear: they must tell nothing about the user.
+   */
+  reset(...kept: StorageKey[]): void {
+    const settings = JSON.stringify(Object.fromEntries(kept.map((key) => [key, this.CACHE.get(key)])));
     this.stopWriting();
     this.CACHE.clear();
     for (const [key, value] of this.DEFAULT_VALUES) this.CACHE.set(key, value);
@@ -141,6 +148,7 @@ export class PersistedValues {
     this.activeStorage.removeItem(TEST_VECTOR);
     this.activeStorage.removeItem(STAY_LOGGED_IN);
     this.local.removeItem(STAY_LOGGED_IN);
+    if (kept.length) keepIn(this.session, KEPT_SETTINGS, settings);
   }
 
   private async write(key: string, value: unknown): Promise<boolean> {
@@ -160,6 +168,13 @@ export class PersistedValues {
       console.warn(`[LS] Failed to store ${key}`, error);
       return false;
     }
+  }
+
+  private takeKeptSettings(): void {
+    const settings = parse(this.session.getItem(KEPT_SETTINGS) ?? '{}') as Record<string, unknown>;
+    this.session.removeItem(KEPT_SETTINGS);
+    for (const [key, value] of Object.entries(settings))
+      if (!this.CACHE.has(key)) void this.setLSVAr(key, value);
   }
 
   private stopWriting(): void {
