@@ -222,6 +222,14 @@ test('the choices for this client survive a reload', async ({ page }) => {
   const style = await page.getByRole('option').last().innerText();
   await page.getByRole('option').last().click();
   await go(page, 'client-settings/notifications');
+  const browser = await page.context().newCDPSession(page);
+  const permit = (setting: 'denied' | 'granted') =>
+    browser.send('Browser.setPermission', { permission: { name: 'notifications' }, setting });
+  const blocked = page.getByText('Your browser blocks them.');
+  await permit('denied');
+  await expect(blocked).toBeVisible();
+  await permit('granted');
+  await expect(blocked).toBeHidden();
   await page.getByRole('button', { name: 'Desktop notifications are on' }).click();
   const off = page.getByRole('button', { name: 'Desktop notifications are off' });
   await off.waitFor();
