@@ -76,6 +76,11 @@ test('keeps accepted changes over a reload, and takes refused ones back', async 
   await press(page, 'Save picture');
   await says(page, 'picture has been successfully changed');
   expect([stored().status?.name, stored().image === picture]).toEqual(['On the east line', false]);
+  const shown = page.locator('app-profile-info-settings app-profile-image img').first();
+  const uploaded = await shown.getAttribute('src');
+  await press(page, 'Random profile picture');
+  await expect(shown).not.toHaveAttribute('src', uploaded!);
+  await expect.poll(() => shown.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBeGreaterThan(0);
   await expectAccessible(page);
 
   await page.getByRole('checkbox', { name: 'I understand' }).press('Space');

@@ -5,7 +5,8 @@ import { askForAddress } from '../auth/addresses';
 import { refuse } from '../kernel/refusal';
 import { endAllSessions, replacePassword } from '../auth/end-logins';
 import { hashNewPassword } from '../auth/passwords';
-import { deletePicture, storePicture } from '../pictures/pictures';
+import { drawRandomPattern } from '../pictures/pattern';
+import { deletePicture, storeDrawing, storePicture } from '../pictures/pictures';
 import { requireDomain } from '../people/access';
 import { announceArrival, announcePresence } from '../people/presence';
 import { unixNow } from '../kernel/clock';
@@ -112,8 +113,9 @@ path('/account/store_profile_image', { imgBase64: picture }, (call, { imgBase64 
 });
 
 path('/account/reset_profile_image', {}, (call) => {
-  deletePicture(call.state, call.user.image);
-  updateUser(call, { image: '' });
+  const former = call.user.image;
+  updateUser(call, { image: storeDrawing(call.state, drawRandomPattern()) });
+  deletePicture(call.state, former);
   return { user: ownView(call, call.user) };
 });
 
