@@ -69,11 +69,12 @@ function emailOf({ first, last }: { first: string; last: string }): string {
 /** Fills an empty server with an organisation to look around in, its history written up to this minute. */
 export async function fillDemo(state: State, server: ServerKeys): Promise<void> {
   await fillWith(state, server, freshKeys);
-  // Not in the quick demo: its dialog would interrupt every test.
+  // From tomorrow on: its dialog would interrupt the first login. Not in the quick demo, where it would interrupt tests.
   addNotice(
     state,
     'The server is being maintained next Sunday from 02:00 to 03:00.\nMessages written in that hour are sent afterwards.',
     7,
+    1,
   );
 }
 

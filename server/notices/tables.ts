@@ -9,12 +9,15 @@ export interface NoticeRecord {
   message: string;
   /** Unix seconds until which it is shown. */
   valid: number;
+  /** Not before. */
   added: number;
 }
 
 export const noticeTables = (store: Store) => ({ notices: store.table<NoticeRecord>('notices') });
 
-export function addNotice(state: State, message: string, days: number): void {
-  const added = unixNow();
-  state.notices.add({ product: 'tolvarin', message, added, valid: added + days * 24 * 3600 });
+const DAY = 24 * 3600;
+
+export function addNotice(state: State, message: string, days: number, firstDay = 0): void {
+  const added = unixNow() + firstDay * DAY;
+  state.notices.add({ product: 'tolvarin', message, added, valid: added + days * DAY });
 }
