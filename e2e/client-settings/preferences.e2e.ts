@@ -221,14 +221,17 @@ test('the choices for this client survive a reload', async ({ page }) => {
   await page.getByRole('combobox').click();
   const style = await page.getByRole('option').last().innerText();
   await page.getByRole('option').last().click();
-  await go(page, 'client-settings/notifications');
-  const browser = await page.context().newCDPSession(page);
-  const permit = (setting: 'denied' | 'granted') =>
-    browser.send('Browser.setPermission', { permission: { name: 'notifications' }, setting });
-  const blocked = page.getByText('Your browser blocks them.');
+  const permit = (permission: 'denied' | 'granted') =>
+    page.evaluate((value) => {
+      Object.defineProperty(Notification, 'permission', { value, configurable: true });
+    }, permission);
   await permit('denied');
+  await go(page, 'client-settings/notifications');
+  const blocked = page.getByText('Your browser blocks them.');
   await expect(blocked).toBeVisible();
   await permit('granted');
+  // The browser tells the page of it.
+  await page.context().grantPermissions(['notifications']);
   await expect(blocked).toBeHidden();
   await page.getByRole('button', { name: 'Desktop notifications are on' }).click();
   const off = page.getByRole('button', { name: 'Desktop notifications are off' });

@@ -83,7 +83,7 @@ test('a survey goes from draft to deletion, and is answered from the chat', asyn
   await chatRow(otherPage, 'it-help').click();
   await otherPage.getByRole('link', { name: 'Click here' }).last().click();
   await otherPage.getByRole('radio', { name: 'Roof' }).check();
-  const pending = otherPage.locator('[role=row]', { hasText: 'Summer party' }).getByText(/^\d+ pending/);
+  const pending = otherPage.locator('[role=row]', { hasText: 'Summer party' }).getByText(/\d+ pending/);
   const count = parseInt(await pending.innerText());
   await expectAccessible(otherPage);
   await press(otherPage, 'Next');
@@ -287,6 +287,7 @@ test('the sort menu sorts, and whoever leaves a half-written survey reads what a
   const before = await names.allInnerTexts();
   await press(page, 'Sort');
   await page.getByRole('menuitemradio', { name: 'Name' }).click();
+  await page.keyboard.press('Escape');
   await expect(names).not.toHaveText(before);
   expect(await names.allInnerTexts()).toEqual(before.toSorted((a, b) => b.localeCompare(a)));
 
