@@ -21,7 +21,8 @@ describe('CompanyForm', () => {
   it.each<[Partial<CompanyFields>, object]>([
     [{}, { quota: 1537, maxUsers: null, domain: 'grid.example' }],
     [{ quota: '1,5' }, { quota: 1536 }],
-    [{ quota: '20MB' }, { quota: 20_480 }],
+    [{ quota: ' 20 ' }, { quota: 20_480 }],
+    [{ quota: '1.5009765625' }, { quota: 1537 }],
     [{ hasLimit: true }, { maxUsers: 12 }],
     [{ hasLimit: false, limit: '40' }, { maxUsers: null }],
     [{ domain: '' }, { domain: '' }],
@@ -32,8 +33,18 @@ describe('CompanyForm', () => {
   it('demands numbers, and a text for the market "other"', () => {
     expect(formWith({ hasLimit: true, limit: '' }).lacksLimit()).toBe(true);
     expect(formWith({ hasLimit: false, limit: '' }).lacksLimit()).toBe(false);
-    expect(formWith({ quota: 'much' }).lacksQuota()).toBe(true);
-    expect(formWith({ market: 'other' }).wanted().market).toBeNull();
+    for (const quota of ['much', '', '10,000', '1.000,0', '5 GB', '-1'])
+      expect(formWith({ quota }).lacksQuota(), quota).toBe(true);
+    expect(formWith({ market: 'other', marketOther: ' ' }).lacksMarket()).toBe(true);
+    expect(formWith({ market: 'other', marketOther: 'Rafts' }).lacksMarket()).toBe(false);
+  });
+
+  it('knows edits that would be lost', () => {
+    expect([{}, { name: 'Grid' }, { name: 'Net' }].map((edits) => formWith(edits).isEdited())).toEqual([
+      false,
+      false,
+      true,
+    ]);
   });
 
   it('shows stored values after a save, except where an edit was refused or came later', () => {

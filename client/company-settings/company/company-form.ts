@@ -5,6 +5,9 @@ import type { CompanyFeaturesEnum } from '@core/models/company/company-features'
 
 const KILOBYTES_OF_A_MEGABYTE = 1024;
 
+/** Three digits behind a mark may as well be thousands: "10,000" is ten of them to some, and ten to others. */
+const PLAIN_NUMBER = /^\d+([.,]\d{1,2}|\.\d{4,})?$/;
+
 export interface CompanyFields {
   name: string;
   /** Megabytes, as typed. */
@@ -41,7 +44,7 @@ export class CompanyForm {
   readonly storedMarket = signal<CompanyMarketChoice | null>(null);
   private readonly edits = signal<Partial<CompanyFields>>({});
 
-  readonly values = computed((): CompanyFields => {
+  private readonly stored = computed((): CompanyFields => {
     const { name, quota, maxUsers, users, domain, features } = this.company();
     const { market = null, marketOther = '' } = this.storedMarket() ?? {};
     return {
@@ -53,18 +56,27 @@ export class CompanyForm {
       features,
       market,
       marketOther: market === 'other' ? marketOther : '',
-      ...this.edits(),
     };
   });
-  /** Kilobytes; NaN while the field holds no number. */
+  readonly values = computed((): CompanyFields => ({ ...this.stored(), ...this.edits() }));
+  readonly isEdited = computed(() => {
+    const [stored, values] = [this.stored(), this.values()];
+    return (Object.keys(stored) as CompanyField[]).some((key) => String(values[key]) !== String(stored[key]));
+  });
+  /** Kilobytes; NaN while the field holds no plain number. */
   private readonly quota = computed(() => {
-    const typed = this.edits().quota?.replace(',', '.');
-    return typed === undefined
-      ? this.company().quota
-      : Math.round(parseFloat(typed) * KILOBYTES_OF_A_MEGABYTE);
+    const typed = this.edits().quota?.trim();
+    if (typed === undefined || typed === this.stored().quota) return this.company().quota;
+    return PLAIN_NUMBER.test(typed)
+      ? Math.round(Number(typed.replace(',', '.')) * KILOBYTES_OF_A_MEGABYTE)
+      : NaN;
   });
   readonly lacksQuota = computed(() => !Number.isSafeInteger(this.quota()));
   readonly lacksLimit = computed(() => this.values().hasLimit && !/^\d+$/.test(this.values().limit));
+  readonly lacksMarket = computed(() => {
+    const [stored, { market, marketOther }] = [this.stored(), this.values()];
+    return market === 'other' && !marketOther.trim() && (stored.market !== market || !!stored.marketOther);
+  });
   /** The last domain stays while only addresses of listed ones may register. */
   readonly lacksDomain = computed(() => {
     const { domain, settings } = this.company();
