@@ -111,9 +111,16 @@ test('one changed word leaves the rest of a mail as it was, and formatting keeps
   await page.keyboard.press('Control+z');
   await expect(cell).not.toHaveCSS('text-align', 'center');
   await page.keyboard.press('Control+y');
-  await button(page, 'Link').click();
-  await page.getByLabel('Address', { exact: true }).fill('[[BASE_URL]]');
-  await button(page, 'Insert').click();
+  const address = page.getByLabel('Address', { exact: true });
+  for (const [known, typed] of [
+    ['', 'www.norrvik.example/help'],
+    ['https://www.norrvik.example/help', '[[BASE_URL]]'],
+  ]) {
+    await button(page, 'Link').click();
+    await expect(address).toHaveValue(known);
+    await address.fill(typed);
+    await button(page, 'Insert').click();
+  }
   await button(page, 'Source code').click();
   await expect(card.locator('textarea')).toHaveValue(/text-align: center;.*<a href="\[\[BASE_URL]]"/);
   expect(refusals).toEqual([]);

@@ -1,5 +1,6 @@
 import { ChangeDetectionStrategy, Component, computed, input, linkedSignal, signal } from '@angular/core';
 import { FormsModule } from '@angular/forms';
+import { validateEmail } from '@base/text/email-address';
 import { ButtonComponent } from '@kit/button/button.component';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
@@ -32,6 +33,12 @@ const COMMANDS = [
   ['insertImage', Icon.Photo],
 ] as const;
 type Command = (typeof COMMANDS)[number][0];
+
+/** A mail has no address of its own from which others could go on. A placeholder brings a whole one. */
+function completed(address: string): string {
+  if (validateEmail(address)) return `mailto:${address}`;
+  return !address || /^([a-z][a-z\d+-]*:|\[\[|[#/])/i.test(address) ? address : `https://${address}`;
+}
 
 /** Edits one template: plain text as it is, HTML as it looks or as source. */
 @Component({
@@ -68,6 +75,9 @@ export class MailEditorComponent {
     source: this.template,
     computation: ({ content }) => ({ content }),
   });
+  /** The template with the edits so far, as the frame shows it. */
+  private readonly typed = linkedSignal(() => this.draft().content);
+  readonly isEdited = computed(() => this.typed() !== this.template().content);
   protected readonly source = computed(() => ({ html: documentOf(this.draft().content) }));
   protected readonly showsSource = signal(false);
   protected readonly block = signal('');
@@ -84,6 +94,9 @@ export class MailEditorComponent {
     const mail = new EditedMail(this.draft().content, frame);
     const editing = new MailEditing(frame);
     this.shown = { draft: this.draft(), mail, editing };
+    new MutationObserver(() => this.typed.set(this.content)).observe(frame.document.body, {
+      ...{ attributes: true, characterData: true, childList: true, subtree: true },
+    });
     frame.document.addEventListener('selectionchange', () => this.block.set(editing.block));
   }
 
@@ -95,13 +108,13 @@ export class MailEditorComponent {
 
   protected use(command: Command): void {
     if (command !== 'createLink' && command !== 'insertImage') return this.shown?.editing.run(command);
-    this.address.set('');
+    this.address.set(command === 'createLink' ? (this.shown?.editing.address ?? '') : '');
     this.awaitingAddress.set(command);
   }
 
   protected insert(): void {
     const command = this.awaitingAddress();
-    const address = this.address().trim();
+    const address = completed(this.address().trim());
     this.awaitingAddress.set(null);
     if (!address) return;
     if (command === 'createLink') this.shown?.editing.link(address);

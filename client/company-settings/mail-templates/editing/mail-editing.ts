@@ -79,6 +79,11 @@ export class MailEditing {
     return element?.closest(BLOCK_CHOICES)?.localName ?? '';
   }
 
+  /** Where the link leads that the cursor is in. */
+  get address(): string {
+    return this.linkAround?.getAttribute('href') ?? '';
+  }
+
   run(command: EditCommand): void {
     this.body.focus();
     if (command === 'undo' || command === 'redo') this.travel(command);
@@ -94,7 +99,7 @@ export class MailEditing {
   /** Without a selection it changes the link at the cursor, or inserts the address itself. */
   link(address: string): void {
     this.body.focus();
-    const around = this.selection.anchorNode?.parentElement?.closest('a');
+    const around = this.linkAround;
     if (!this.selection.isCollapsed) this.format((leaves) => link(leaves, address));
     else if (around) this.format(() => around.setAttribute('href', address));
     else
@@ -115,6 +120,10 @@ export class MailEditing {
       text.before(image);
       return text;
     });
+  }
+
+  private get linkAround(): HTMLAnchorElement | null | undefined {
+    return this.selection.anchorNode?.parentElement?.closest('a');
   }
 
   private input(event: InputEvent): void {
