@@ -4,6 +4,7 @@ import { provideState } from '@ngrx/store';
 import { AdministeredCompany } from '@widgets/role-picker/administered-company';
 import { CompanySettingsService } from './company-settings.service';
 import { CompanySettingsSidebarType as Page, pages } from './pages';
+import { unsavedWorkGuard } from './unsaved-work';
 import { userImportAsyncTokens } from './user-import/user-import-tokens';
 import { provideActiveSidebarUser } from './users/active-sidebar-user';
 
@@ -34,7 +35,7 @@ export const companySettingsRoutes: Routes = [
         path: Page.Info,
         loadComponent: () => import('./info/company-info.component').then((m) => m.CompanyInfoComponent),
       },
-      ...pages.map(({ path, load }) => ({ path, loadComponent: load })),
+      ...pages.map(({ path, load }) => ({ path, loadComponent: load, canDeactivate: [unsavedWorkGuard] })),
     ],
   },
 ];

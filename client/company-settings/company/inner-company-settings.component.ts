@@ -27,6 +27,7 @@ import { firstValueFrom, type Observable } from 'rxjs';
 import { CompanySettingsService } from '../company-settings.service';
 import { type CompanyField, CompanyForm, type CompanyRecord, recordOf } from './company-form';
 import { reasonOf } from '../refusal.component';
+import { keepUnsavedWork } from '../unsaved-work';
 import { LogoChooserComponent } from './logo-chooser.component';
 
 const { ExportUsers, ManagedChannels, Marketplace } = CompanyFeaturesEnum;
@@ -107,6 +108,7 @@ export class InnerCompanySettingsComponent {
   );
 
   constructor() {
+    keepUnsavedWork(() => this.form.isEdited() && !this.isBusy());
     void this.load();
   }
 

@@ -1,4 +1,4 @@
-import { ChangeDetectionStrategy, Component, computed, inject } from '@angular/core';
+import { ChangeDetectionStrategy, Component, computed, inject, linkedSignal } from '@angular/core';
 import { Router } from '@angular/router';
 import { CompanyLogoComponent } from '@kit/avatar/company-logo.component';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
@@ -7,6 +7,7 @@ import { injectDialogs } from '@kit/modal/dialogs';
 import { type Option, SelectBoxComponent } from '@kit/selection/select-box.component';
 import { TranslatePipe } from '@ngx-translate/core';
 import { CompanySettingsService } from '../company-settings.service';
+import { UnsavedWork } from '../unsaved-work';
 import { MemberCountComponent } from './member-count.component';
 
 /** Chooses the organisation to administer, and creates new ones. */
@@ -39,7 +40,7 @@ import { MemberCountComponent } from './member-count.component';
         notFoundText="dashboard.companySettings.notFoundMsg"
         [label]="title"
         [options]="options()"
-        [value]="admin.awaitedId() ?? admin.companyId()"
+        [value]="shownId()"
         [searchable]="true"
         [searchFn]="searchFn"
         [disabled]="!admin.companies().length"
@@ -113,7 +114,10 @@ export class CompanySelectorComponent {
   private readonly router = inject(Router);
   private readonly dialogs = injectDialogs();
 
+  private readonly unsavedWork = inject(UnsavedWork);
+
   private usesPointer = false;
+  protected readonly shownId = linkedSignal(() => this.admin.awaitedId() ?? this.admin.companyId());
   /** The selected organisation is named even before the list has arrived. */
   protected readonly options = computed(() => {
     const [selected, listed] = [this.admin.selectedCompany(), this.admin.companies()];
@@ -129,13 +133,22 @@ export class CompanySelectorComponent {
     this.usesPointer = isPointer;
   }
 
-  protected selected(id: number): void {
+  protected async selected(id: number): Promise<void> {
+    this.shownId.set(id);
     const entry = [...this.admin.companies(), this.admin.selectedCompany()].find((each) => each.id === id);
-    if (this.usesPointer) void this.router.navigateByUrl('/company-settings/info');
-    void this.admin.setSelectedCompany(entry);
+    if (await this.mayLeave()) void this.admin.setSelectedCompany(entry);
+    else this.shownId.set(this.admin.companyId());
   }
 
-  protected newCompany(): void {
+  /** A new organisation is selected at once. */
+  protected async newCompany(): Promise<void> {
+    if (!(await this.unsavedWork.mayLeave())) return;
     void this.dialogs.open(() => import('./new-company.component').then((m) => m.NewCompanyComponent));
+  }
+
+  private async mayLeave(): Promise<boolean> {
+    const info = '/company-settings/info';
+    if (!this.usesPointer || this.router.url === info) return this.unsavedWork.mayLeave();
+    return this.router.navigateByUrl(info);
   }
 }

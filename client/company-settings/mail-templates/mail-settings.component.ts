@@ -6,6 +6,7 @@ import {
   inject,
   Injector,
   signal,
+  viewChild,
 } from '@angular/core';
 import { EmailTemplateId, type EmailTemplates } from '@api/company/company-records';
 import { CompanyService } from '@api/company/company.service';
@@ -22,6 +23,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
 import { CompanySettingsService } from '../company-settings.service';
 import { injectLateRefusal } from '../late-refusal';
+import { keepUnsavedWork, UnsavedWork } from '../unsaved-work';
 import { MailEditorComponent } from './mail-editor.component';
 
 const T = 'dashboard.companySettings.templates';
@@ -67,6 +69,8 @@ export class MailSettingsComponent {
   private readonly tellLateRefusal = injectLateRefusal();
   private readonly query = injectQuery();
   private readonly injector = inject(Injector);
+  private readonly unsavedWork = inject(UnsavedWork);
+  private readonly openEditor = viewChild(MailEditorComponent);
 
   protected readonly cards = Object.values(EmailTemplateId).map((id) => ({
     id,
@@ -86,6 +90,7 @@ export class MailSettingsComponent {
   private readonly companyId = this.admin.companyId();
 
   constructor() {
+    keepUnsavedWork(() => !!this.openEditor()?.isEdited() && this.state() !== 'storing');
     void this.load();
   }
 
@@ -104,6 +109,10 @@ export class MailSettingsComponent {
     afterNextRender(() => card.querySelector<HTMLElement>('textarea, button')?.focus(), {
       injector: this.injector,
     });
+  }
+
+  protected async close(card: HTMLElement): Promise<void> {
+    if (await this.unsavedWork.mayLeave()) this.open(null, card);
   }
 
   protected async store(id: EmailTemplateId, content: string, card: HTMLElement): Promise<void> {

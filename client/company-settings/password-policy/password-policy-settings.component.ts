@@ -20,6 +20,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
 import { CompanySettingsService } from '../company-settings.service';
 import { injectLateRefusal } from '../late-refusal';
+import { keepUnsavedWork } from '../unsaved-work';
 
 /** The length is a text once somebody has typed it. */
 type Policy = Omit<Required<PasswordRestrictions>, 'pw_min_length'> & { pw_min_length: number | string };
@@ -95,6 +96,7 @@ export class PasswordPolicySettingsComponent {
   private readonly tellLateRefusal = injectLateRefusal();
 
   constructor() {
+    keepUnsavedWork(() => !!this.saved() && !!this.changedKeys().length && !this.isSaving());
     const known = this.admin.selectedCompany().settings?.password_restrictions;
     if (known) this.show(known);
     else void this.load();

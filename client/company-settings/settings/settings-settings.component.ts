@@ -16,6 +16,7 @@ import { TranslatePipe, TranslateService } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
 import { CompanySettingsService } from '../company-settings.service';
 import { injectLateRefusal } from '../late-refusal';
+import { keepUnsavedWork } from '../unsaved-work';
 import { SettingCardComponent } from './setting-card.component';
 import { settingCards, type SettingKey, type SettingValues } from './setting-cards';
 import { SettingsForm } from './settings-form';
@@ -124,6 +125,7 @@ export class SettingsSettingsComponent {
   });
 
   constructor() {
+    keepUnsavedWork(() => this.hasChanges() && !this.isSaving());
     void this.load();
   }
 
@@ -153,7 +155,10 @@ export class SettingsSettingsComponent {
     const edits = await this.edits.layOver({ opened: form.stored(), latest, wanted });
     if (!edits) return false;
     form.rebase(latest, edits.record, wanted);
-    if (!(await this.mayDelete(form))) return false;
+    if (!(await this.mayDelete(form))) {
+      this.tellLateRefusal();
+      return false;
+    }
     const sent = form.values();
     const send = async (key: SettingKey, value: string | number) => {
       const answer = await firstValueFrom(this.companyApi.saveSetting(this.companyId, key, value));

@@ -14,6 +14,7 @@ import { TableCellDirective } from '@kit/table/table-cell.directive';
 import { TableComponent } from '@kit/table/table.component';
 import { TranslatePipe, TranslateService } from '@ngx-translate/core';
 import { injectLateRefusal } from '../late-refusal';
+import { keepUnsavedWork } from '../unsaved-work';
 import { AttributeNameComponent } from './attribute-name.component';
 import { RemoveAttributeComponent } from './remove-attribute.component';
 import { UserAttributesService } from './user-attributes.service';
@@ -98,6 +99,7 @@ export class UserInfosSettingsComponent implements UserInfosPage {
   );
 
   constructor() {
+    keepUnsavedWork(() => !!this.changedAttributes().length && !this.isSaving());
     effect(() => {
       this.attributes();
       this.tableManager.initialize();
