@@ -47,7 +47,7 @@ const REFUSALS = {
   ],
   template: `
     <app-form-redirection-guard [visible]="true" (visibleChange)="closed.emit()">
-      <app-fullscreen-modal (visibleChange)="closed.emit()">
+      <app-fullscreen-modal #dialog (visibleChange)="closed.emit()">
         <div class="dialog full-window long">
           <h1>{{ 'dashboard.chats.editChannelModal.head' | translate }}</h1>
           <div class="body">
@@ -70,7 +70,7 @@ const REFUSALS = {
             <app-button
               text="dashboard.chats.editChannelModal.cancelButton"
               buttonType="textButton"
-              (clicked)="closed.emit()"
+              (clicked)="dialog.leave()"
             />
             <app-button
               text="dashboard.chats.editChannelModal.editButton"

@@ -46,7 +46,7 @@ const REFUSALS: Record<string, string | undefined> = {
   ],
   template: `
     <app-form-redirection-guard [visible]="true" (visibleChange)="leave()">
-      <app-fullscreen-modal [allowClose]="!isSaving()" (visibleChange)="leave()">
+      <app-fullscreen-modal #dialog [allowClose]="!isSaving()" (visibleChange)="leave()">
         <div class="form">
           <h1>
             {{
@@ -69,7 +69,7 @@ const REFUSALS: Record<string, string | undefined> = {
               type="button"
               text="dashboard.companySettings.ldap.newModal.cancel"
               buttonType="textButton"
-              (clicked)="leave()"
+              (clicked)="dialog.leave()"
             />
             <app-button
               type="button"

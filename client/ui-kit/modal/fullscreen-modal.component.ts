@@ -91,6 +91,14 @@ export class FullscreenModalComponent {
     });
   }
 
+  /** Also for a button of the content: what was typed is asked about whichever way one leaves. */
+  leave(): void {
+    const close = () => this.visible.set(false);
+    if (!this.allowClose()) return;
+    if (this.form) this.form.leave(close);
+    else close();
+  }
+
   /** The title is the host's: the first heading in the layer. */
   private nameAfterHeading(layer: HTMLElement): void {
     const heading = layer.querySelector('h1, h2');
@@ -102,12 +110,5 @@ export class FullscreenModalComponent {
   /** Leaves the key to others: every layer reacts to the same press, unless a menu or dialog has used it up. */
   protected onEscape(event: Event): void {
     if (!event.defaultPrevented) this.leave();
-  }
-
-  protected leave(): void {
-    const close = () => this.visible.set(false);
-    if (!this.allowClose()) return;
-    if (this.form) this.form.leave(close);
-    else close();
   }
 }
