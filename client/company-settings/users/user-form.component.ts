@@ -11,9 +11,10 @@ import {
 } from '@angular/core';
 import { FormsModule } from '@angular/forms';
 import { ManageService } from '@api/manage/manage.service';
-import type { CreatedUser } from '@api/users/users.service';
+import { type CreatedUser, UsersService } from '@api/users/users.service';
 import { DialogMessageKind } from '@core/dialogs/dialog-message';
 import { GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
+import type { Role } from '@core/models/company/role';
 import type { User } from '@core/models/people/user';
 import { userAttributeMaxLength } from '@core/models/people/user-attribute';
 import { UserGroup } from '@core/models/people/user-group';
@@ -37,6 +38,7 @@ import { CompanySettingsService } from '../company-settings.service';
 import { RefusalComponent } from '../refusal.component';
 import { UserAttributesService } from '../user-infos/user-attributes.service';
 import { draftOf, idsOf, UserChanges, type UserDraft, type UserPart, wholeSecond } from './user-changes';
+import { usualRoles } from './usual-roles';
 import { ValidityFieldComponent } from './validity-field.component';
 
 const TEXTS = 'dashboard.companySettings.user.newUserModal';
@@ -84,6 +86,7 @@ export class UserFormComponent {
   readonly closed = output<void>();
   private readonly admin = inject(CompanySettingsService);
   private readonly manage = inject(ManageService);
+  private readonly users = inject(UsersService);
   protected readonly definitions = inject(UserAttributesService);
   private readonly messages = inject(GlobalDialogMessageService);
   private readonly lifetime = inject(DestroyRef);
@@ -129,7 +132,17 @@ export class UserFormComponent {
   /** Set as soon as the account exists: a second attempt only sends what is still missing. */
   protected readonly result = signal<CreatedUser | null>(null);
   protected readonly displayResult = signal(false);
-  protected readonly isValid = computed(() => !!this.firstName().trim() && !!this.lastName().trim());
+  /** Without one, a new member would have no contacts, and nobody to write to. */
+  protected readonly lacksRole = computed(
+    () =>
+      !this.editMode() &&
+      !this.result() &&
+      this.permissions.adminViewCompanyRoles &&
+      !this.selectedRoles().length,
+  );
+  protected readonly isValid = computed(
+    () => !!this.firstName().trim() && !!this.lastName().trim() && !this.lacksRole(),
+  );
   private readonly changes = new UserChanges(this.manage, this.companyId);
   private readonly edits = injectSharedEdits<UserDraft>({
     firstName: `${TEXTS}.forename.label`,
@@ -191,10 +204,15 @@ export class UserFormComponent {
   }
 
   private async createUser(): Promise<CreatedUser | null> {
+    const roles = await this.rolesOfNewUser();
+    if (roles instanceof ApiError) {
+      this.handleCreateUserError(roles);
+      return null;
+    }
     const person = {
       firstName: this.firstName(),
       lastName: this.lastName(),
-      roleIds: idsOf(this.selectedRoles()),
+      roleIds: idsOf(roles),
       email: this.email(),
       companyId: this.companyId,
     };
@@ -204,6 +222,13 @@ export class UserFormComponent {
     if (answer instanceof ApiError) this.handleCreateUserError(answer);
     else this.result.set(answer);
     return this.result();
+  }
+
+  /** Whoever may not see the roles gives the usual one. */
+  private async rolesOfNewUser(): Promise<readonly Role[] | ApiError> {
+    if (this.permissions.adminViewCompanyRoles) return this.selectedRoles();
+    const roles = await firstValueFrom(this.users.availableRoles(this.companyId));
+    return roles instanceof ApiError ? roles : usualRoles(roles, this.permissions);
   }
 
   private handleCreateUserError({ isUnanswered, shortMessage = '' }: ApiError): void {
