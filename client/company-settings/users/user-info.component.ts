@@ -1,9 +1,11 @@
 import { ChangeDetectionStrategy, Component, computed, inject, linkedSignal, output } from '@angular/core';
 import { ManageService } from '@api/manage/manage.service';
 import { GlobalDialogMessageService, GlobalErrorKey } from '@core/dialogs/global-dialog-message.service';
+import { injectCopy } from '@core/dialogs/inject-copy';
 import { User } from '@core/models/people/user';
 import { ApiError } from '@core/request/api-error';
 import { ProfileImageComponent } from '@kit/avatar/profile-image.component';
+import { ButtonComponent } from '@kit/button/button.component';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { ElementInitDirective } from '@kit/directives/element-init.directive';
 import { IconComponent } from '@kit/icon/icon.component';
@@ -36,12 +38,15 @@ const titles = {
 };
 type View = keyof typeof titles;
 
+const KEY_TEXTS = 'dashboard.chats.sidebar.userSettings.key';
+
 /** The right sidebar's panel for one member of the administered organisation. */
 @Component({
   selector: 'app-user-info',
   imports: [
     AsideComponent,
     AsideTitleComponent,
+    ButtonComponent,
     ElementInitDirective,
     FormatDatePipe,
     IconButtonComponent,
@@ -69,6 +74,7 @@ export class UserInfoComponent {
   private readonly manage = inject(ManageService);
   private readonly messages = inject(GlobalDialogMessageService);
   private readonly dialogs = injectDialogs();
+  protected readonly copy = injectCopy(`${KEY_TEXTS}.copied`, `${KEY_TEXTS}.copyFailed`);
 
   protected readonly titles = titles;
   protected readonly mayDeactivate = mayDeactivate;

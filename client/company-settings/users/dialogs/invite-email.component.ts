@@ -28,6 +28,9 @@ const EXPLAINED_REFUSALS = ['emailaddress_domain_error', 'email_not_valid', 'ema
             [(ngModel)]="userEmailInput"
             (enter)="resendRegistrationEmail()"
           />
+          <p>
+            {{ 'dashboard.chats.sidebar.userSettings.modal.registrationEmail.newKey' | translate }}
+          </p>
           @if (emailInviteError()) {
             <app-alert type="danger">{{ emailInviteError() | translate }}</app-alert>
           }
