@@ -34,7 +34,9 @@ import {
   permissionsWith,
   type RoleFields,
   roleWith,
+  withDependent,
   withFlags,
+  withNeeded,
 } from './role-flags';
 
 export enum RoleErrorCode {
@@ -135,8 +137,12 @@ export class RoleDialogComponent {
     return this.role().editable && mayToggle(this.flags(), flag, this.held());
   }
 
-  protected set(changed: readonly Permission[], isSet: boolean): void {
-    this.flags.update((flags) => withFlags(flags, changed, isSet));
+  protected toggle(flag: Permission, isSet: boolean): void {
+    const together = isSet ? withNeeded(flag) : withDependent(flag);
+    this.set(
+      together.filter((other) => other === flag || this.held()[other]),
+      isSet,
+    );
   }
 
   protected setAll(isSet: boolean): void {
@@ -168,6 +174,10 @@ export class RoleDialogComponent {
       wanted: fieldsOf(edited),
     });
     return !!edits && this.store()(roleWith(latest, edits.record));
+  }
+
+  private set(changed: readonly Permission[], isSet: boolean): void {
+    this.flags.update((flags) => withFlags(flags, changed, isSet));
   }
 
   private handleError({ isUnanswered, shortMessage }: ApiError): void {
