@@ -183,6 +183,9 @@ describe('roles', () => {
     state.memberships.update(state.membershipsByCompany.first(2)!, { role_ids: [role_id] });
     for (const right of ['admin_list_users', 'restriction_login_web'])
       assert.equal(await edit(right), 'no_permission', right);
+    state.companies.update(state.companies.get(2)!, { deleted: 1 });
+    for (const right of ['admin_list_users', 'list_users'])
+      assert.equal(await edit(right), 'OK', 'an organisation that is gone has no say');
   });
 });
 

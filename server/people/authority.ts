@@ -101,22 +101,20 @@ export function requireRoleChange(call: Call, member: Member, roleIds: readonly 
 /** Changing a role is changing everybody who has it; `next` is left out when it is deleted. */
 export function requireRoleEdit(call: Call, role: Role, next?: Pick<Role, 'permissions' | 'global'>): void {
   const { state } = call;
-  const rightsIn = (companyId: number) =>
-    next?.global || companyId === role.company_id ? (next?.permissions ?? []) : [];
-  const changedIn = (companyId: number) => {
-    const rights = rightsIn(companyId);
-    return [...without(rights, role.permissions), ...without(role.permissions, rights)];
-  };
   // A global role takes effect in every organisation in which somebody holds it, or a link hands it out.
   const holders = holdersOf(state, role);
   const links = state.registerLinks.filter(({ role_id }) => role_id === role.id);
-  for (const id of new Set([role, ...holders, ...links].map(({ company_id }) => company_id)))
-    if (state.companies.get(id)?.deleted === null && !mayHandOut(call, id, [EDIT_ROLES, ...changedIn(id)]))
+  for (const id of new Set([role, ...holders, ...links].map(({ company_id }) => company_id))) {
+    if (state.companies.get(id)?.deleted !== null) continue;
+    const rights = next?.global || id === role.company_id ? (next?.permissions ?? []) : [];
+    const changed = [...without(rights, role.permissions), ...without(role.permissions, rights)];
+    if (!mayHandOut(call, id, [EDIT_ROLES, ...changed]))
       refuse('no_permission', 'You can only assign permissions that you hold');
-  for (const holder of holders) {
-    const member = changedIn(holder.company_id).length && memberFrom(state, holder);
-    const others = rightsOfRoles(state, without(holder.role_ids, [role.id]));
-    if (member) requireRights(call, member, [...others, ...rightsIn(holder.company_id)], 'superior_holder');
+    for (const holder of changed.length ? holders.filter(({ company_id }) => company_id === id) : []) {
+      const member = memberFrom(state, holder);
+      const others = rightsOfRoles(state, without(holder.role_ids, [role.id]));
+      if (member) requireRights(call, member, [...others, ...rights], 'superior_holder');
+    }
   }
 }
 
