@@ -6,6 +6,7 @@ import { type ConferenceEndpoint, ConferenceServer } from './conferences/confere
 import { watchSeats } from './conferences/seats';
 import { fillDemo, fillQuickDemo } from './demo/demo';
 import * as allDomains from './domains';
+import { Dialect } from './kernel/dialect';
 import { createState, findRoute } from './kernel/domain';
 import { Faults } from './kernel/faults';
 import { Lies } from './kernel/lies';
@@ -49,6 +50,7 @@ export interface RunningServer {
   push: Push;
   faults: Faults;
   lies: Lies;
+  dialect: Dialect;
   close(): Promise<void>;
 }
 
@@ -71,19 +73,20 @@ export async function startServer(options: ServerOptions = {}): Promise<RunningS
   // A client that was busy for a while would otherwise send its next call into a connection that is just closing.
   http.keepAliveTimeout = 60_000;
   const lies = new Lies();
+  const dialect = new Dialect();
   const hooks: PushHooks = {
     userChanged: (...change) => announcePresence(state, ...change),
     deviceChanged: (...change) => announceDevice(state, ...change),
     settle: () => store.flush(),
     log,
   };
-  const push = new Push(http, state, hooks, lies);
+  const push = new Push(http, state, hooks, lies, dialect);
   const faults = new Faults(push);
   const admit: Api['admit'] = (path, { user, device }) => {
     requireMembership({ state, user }, path);
     noteUse({ state, push }, path, device);
   };
-  const api: Api = { state, push, keys, store, faults, lies, log, admit };
+  const api: Api = { state, push, keys, store, faults, lies, dialect, log, admit };
   const page = new Page(PAGE_FOLDER, keys, options.settings);
 
   async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
@@ -126,6 +129,7 @@ export async function startServer(options: ServerOptions = {}): Promise<RunningS
     push,
     faults,
     lies,
+    dialect,
     async close() {
       const closed = push.close();
       // It waits for calls that are still answered, and a page that stays open always has some.

@@ -3,6 +3,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { findSession, noteActivity, type Session } from './session';
 import { acceptedEncoding, compress } from './compression';
 import { failure, seal, success, type Envelope } from './envelope';
+import type { Dialect } from './dialect';
 import type { Fault, Faults } from './faults';
 import type { Lies } from './lies';
 import { readFields, type Values, type Fields } from './fields';
@@ -21,6 +22,7 @@ export interface Api extends Omit<OpenCall, 'fileParts' | 'origin' | 'ipAddress'
   store: Store;
   faults: Faults;
   lies: Lies;
+  dialect: Dialect;
   log: (line: string) => void;
   /** Refuses a valid session that may not use this path all the same. */
   admit(path: string, session: Session): void;
@@ -74,9 +76,10 @@ async function carryOut(
     if (request.httpVersion !== '1.0') response.writeProcessing();
     if (typeof fault === 'object' && 'refuse' in fault) refuse(fault.refuse, fault.message);
     if (fault === 'session rejected') rejectSession();
+    api.dialect.hear(path, sent.form);
     const payload = api.faults.trim(await handle(api, path, sent, request), sent.form);
     await api.store.flush();
-    return success(api.lies.aboutAnswer(path, payload));
+    return success(api.dialect.answer(path, api.lies.aboutAnswer(path, payload)));
   } catch (error) {
     // What the handler changed before it refused (a counted attempt, say) is kept as well.
     await api.store.flush();

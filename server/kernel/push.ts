@@ -1,6 +1,7 @@
 import type { IncomingMessage, Server as HttpServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { Server, type DefaultEventsMap, type Socket } from 'socket.io';
+import type { Dialect } from './dialect';
 import { isWithinBounds } from './fields';
 import type { Lies } from './lies';
 import { findSession, type Session } from './session';
@@ -75,6 +76,7 @@ export class Push {
     private readonly state: State,
     private readonly hooks: PushHooks,
     private readonly lies: Lies,
+    private readonly dialect: Dialect,
   ) {
     this.io = new Server(http, {
       cors: { origin: LOCAL_ORIGIN, credentials: true },
@@ -165,7 +167,8 @@ export class Push {
     socket.on('userid', (claim) => this.identify(socket, this.checkClaim(claim)));
     socket.on('heartbeat', (...args: unknown[]) => {
       const answer = args.at(-1);
-      if (typeof answer === 'function') answer(this.senderOf(socket) !== undefined);
+      const isKnown = this.senderOf(socket) !== undefined;
+      if (typeof answer === 'function' && !(isKnown && this.dialect.isOther)) answer(isKnown);
     });
     socket.on('disconnect', () => {
       this.identify(socket, undefined);
@@ -236,10 +239,10 @@ export class Push {
 
   private sendTo(receivers: Member[], event: string, args: unknown[]): number {
     if (!receivers.length) return 0;
-    const told = this.lies.aboutEvent(event, args);
+    const told = this.dialect.events(event, this.lies.aboutEvent(event, args));
     const deliver = () => {
       try {
-        for (const socket of receivers) socket.emit(event, ...told);
+        for (const socket of receivers) for (const one of told) socket.emit(...one);
       } catch (error) {
         this.hooks.log(`${event} could not be sent: ${String(error)}`);
       }
