@@ -1,7 +1,7 @@
 import { Injectable } from '@angular/core';
 import { listOf } from '@core/models/reading';
 import { ServerNotification } from '@core/models/server/server-notification';
-import { ApiError, required } from '@core/request/api-error';
+import { ApiError } from '@core/request/api-error';
 import { BaseApiService, RetryStrategy } from '@core/request/base-api.service';
 import type { Observable } from 'rxjs';
 import { success } from '../success';
@@ -13,7 +13,7 @@ export class ApiNotificationsService extends BaseApiService {
     return this.call(
       '/notifications/get',
       { limit, offset },
-      (p) => listOf(ServerNotification, required(p.notifications)),
+      (p) => listOf(ServerNotification, p.notifications),
       { retry: RetryStrategy.RetryOnly },
     );
   }

@@ -24,7 +24,7 @@ export interface BroadcastPaging {
 @Injectable({ providedIn: 'root' })
 export class BroadcastsService extends BaseApiService {
   list(): Observable<BroadcastList[] | ApiError> {
-    return this.call('/broadcast/list', {}, (p) => listOf(BroadcastList, required(p.lists)));
+    return this.call('/broadcast/list', {}, (p) => listOf(BroadcastList, p.lists));
   }
 
   create(name: string, memberIds: readonly number[]): Observable<BroadcastList | ApiError> {
@@ -54,7 +54,7 @@ export class BroadcastsService extends BaseApiService {
     sorting: readonly SortingEnum[] = [SortingEnum.firstNameAsc, SortingEnum.lastNameAsc],
   ): Observable<User[] | ApiError> {
     return this.call('/broadcast/list_members', { list_id: listId, sorting: json(sorting) }, (p) =>
-      listOf(User, required(p.list_members)),
+      listOf(User, p.list_members),
     );
   }
 
@@ -72,7 +72,7 @@ export class BroadcastsService extends BaseApiService {
         fields,
         only_messages_having_files: onlyWithFiles,
       },
-      (p) => listOf(Message, required(p.messages)),
+      (p) => listOf(Message, p.messages),
     );
   }
 

@@ -93,7 +93,7 @@ export class ChannelsService extends ChannelExtensions {
   /** Channels that the user may find and join. */
   visible(limit = 30, offset = 0, search?: string | null): Observable<Chat[] | ApiError> {
     return this.call('/channels/visible', { company: this.companyId, limit, offset, search }, (p) =>
-      listOf(Chat, required(p.channels)),
+      listOf(Chat, p.channels),
     );
   }
 

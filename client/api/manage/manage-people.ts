@@ -279,7 +279,7 @@ export abstract class ManagePeople extends BaseApiService {
         limit,
         offset,
       },
-      (p) => required<number[] | GroupName[]>(p.groups),
+      (p) => listOfValues<number>(p.groups),
     );
   }
 
@@ -320,7 +320,7 @@ export abstract class ManagePeople extends BaseApiService {
   ): Observable<UserGroup[] | ApiError> {
     const fields = { company_id: companyId, group_id: groupId };
     return this.call('/manage/list_communicationlimits_groups', fields, (p) =>
-      listOf(UserGroup, required(p.communicationlimit_groups)),
+      listOf(UserGroup, p.communicationlimit_groups),
     );
   }
 

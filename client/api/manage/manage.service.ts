@@ -42,7 +42,7 @@ export class ManageService extends ManagePeople {
         type: jsonUnlessAbsent(types),
         exclude_ids: jsonUnlessAbsent(excludeIds),
       },
-      (p) => listOf(Chat, required(p.channels)),
+      (p) => listOf(Chat, p.channels),
     );
   }
 
@@ -144,7 +144,7 @@ export class ManageService extends ManagePeople {
         sorting: json(sorting),
         search,
       },
-      (p) => listOf(User, required(p.members)),
+      (p) => listOf(User, p.members),
     );
   }
 
@@ -182,7 +182,7 @@ export class ManageService extends ManagePeople {
 
   listFederationServers(companyId: number): Observable<FederationServer[] | ApiError> {
     return this.call('/manage/list_federation_servers', { company_id: companyId }, (p) =>
-      listOf(FederationServer, Object.values(required(p.federation_servers))),
+      listOf(FederationServer, Object.values(p.federation_servers ?? {})),
     );
   }
 

@@ -100,7 +100,7 @@ export class MessageService extends BaseApiService {
       '/message/conversations',
       { limit, offset, archive, timestamp: since, sorting: json(sorting) },
       (p) => {
-        const records = listOfValues<Json>(required(p.conversations));
+        const records = listOfValues<Json>(p.conversations);
         const inhabited = records.filter((record) => record.members?.length);
         return { items: listOf(Chat, inhabited), received: records.length };
       },
@@ -225,7 +225,7 @@ export class MessageService extends BaseApiService {
         fields: options.fields ?? [],
         only_messages_having_files: options.onlyWithFiles ?? false,
       },
-      (p) => listOfValues<Json>(required(p.messages)),
+      (p) => listOfValues<Json>(p.messages),
       { log: false },
     ).pipe(this.toPage(chat, offset ?? 0));
   }

@@ -9,7 +9,7 @@ import { holds } from '../success';
 @Injectable({ providedIn: 'root' })
 export class TagsService extends BaseApiService {
   listing(): Observable<MessageTag[] | ApiError> {
-    return this.call('/tags/listing', {}, (p) => listOf(MessageTag, required(p.tags)));
+    return this.call('/tags/listing', {}, (p) => listOf(MessageTag, p.tags));
   }
 
   create(name: string): Observable<MessageTag | ApiError> {

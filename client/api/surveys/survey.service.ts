@@ -1,5 +1,5 @@
 import { Injectable, inject } from '@angular/core';
-import { listOf, model, type Json } from '@core/models/reading';
+import { listOf, listOfValues, model, type Json } from '@core/models/reading';
 import { Survey, SurveyAnswer, SurveyDetails, type SurveyQuestion } from '@core/models/surveys/survey';
 import { ApiError, required } from '@core/request/api-error';
 import { BaseApiService, RetryStrategy } from '@core/request/base-api.service';
@@ -154,13 +154,13 @@ export class SurveyService extends BaseApiService {
 
   listInvitedUsers(surveyId: number): Observable<Json[] | ApiError> {
     return this.call('/poll/list_invited_users', { poll_id: surveyId }, (p) =>
-      required<Json[]>(p.invited_users),
+      listOfValues<Json>(p.invited_users),
     );
   }
 
   listParticipants(surveyId: number): Observable<Json[] | ApiError> {
     return this.call('/poll/list_participants', { poll_id: surveyId }, (p) =>
-      required<Json[]>(p.participants),
+      listOfValues<Json>(p.participants),
     );
   }
 

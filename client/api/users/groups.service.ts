@@ -3,7 +3,7 @@ import { SortingEnum } from '@core/models/sorting';
 import { listOf } from '@core/models/reading';
 import { User } from '@core/models/people/user';
 import { ListSorting, UserGroup } from '@core/models/people/user-group';
-import { ApiError, required } from '@core/request/api-error';
+import { ApiError } from '@core/request/api-error';
 import { BaseApiService } from '@core/request/base-api.service';
 import { json } from '@core/request/form';
 import type { Observable } from 'rxjs';
@@ -21,7 +21,7 @@ export class GroupsService extends BaseApiService {
     return this.call(
       '/groups/list_members',
       { group_id: groupId, limit, offset, search, sorting: json(sorting) },
-      (p) => listOf(User, required(p.members)),
+      (p) => listOf(User, p.members),
     );
   }
 

@@ -62,7 +62,7 @@ export interface NewRegisterLink {
 }
 
 const users = (payload: Json) => listOf(User, required(payload.users));
-const links = (payload: Json) => listOf(RegisterLink, required(payload.links));
+const links = (payload: Json) => listOf(RegisterLink, payload.links);
 const devices = (payload: Json) => listOf(Device, payload.devices);
 
 /** The user directory, and what an administrator does to a single user. */
@@ -111,7 +111,7 @@ export class UsersService extends BaseApiService {
 
   grouped(companyId: number, type = 'all'): Observable<NamedUsers[] | ApiError> {
     return this.call('/users/grouped', { company: companyId, type }, (p) =>
-      listOfValues<Json>(required(p.groups)).map((group) => ({
+      listOfValues<Json>(p.groups).map((group) => ({
         id: integer(group.id),
         name: group.name,
         users: listOf(User, group.users),
@@ -122,7 +122,7 @@ export class UsersService extends BaseApiService {
   /** Of the given users, the ids of those who are online. */
   listOnlineUsers(userIds: readonly number[]): Observable<number[] | ApiError> {
     return this.call('/users/list_online_users', { user_ids: json(userIds) }, (p) =>
-      required<number[]>(p.online_user_ids),
+      listOfValues<number>(p.online_user_ids),
     );
   }
 
@@ -134,9 +134,7 @@ export class UsersService extends BaseApiService {
 
   /** The roles that a new member may get. */
   availableRoles(companyId: number): Observable<Role[] | ApiError> {
-    return this.call('/users/available_roles', { company_id: companyId }, (p) =>
-      listOf(Role, required(p.roles)),
-    );
+    return this.call('/users/available_roles', { company_id: companyId }, (p) => listOf(Role, p.roles));
   }
 
   createRegisterLink(link: NewRegisterLink): Observable<{ key: string } | ApiError> {
