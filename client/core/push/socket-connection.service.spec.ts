@@ -221,6 +221,19 @@ it('stays unconnected until the server accepts the identity, and tells of a sess
   expect(told).toEqual([true, '07:59:50']);
 });
 
+it('takes a server at its word that answers no heartbeat, and keeps the line to it', async () => {
+  const [socket] = sockets;
+  socket.delay = Infinity;
+  socket.connect();
+  await vi.advanceTimersByTimeAsync(600_000);
+  expect(told).toEqual([true]);
+  expect(await service.isUpToDate()).toBe(false); // at once
+  socket.drop();
+  socket.connect();
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(told).toEqual([true, false, true, '08:00:00']);
+});
+
 it('keeps its listeners when the address changes', () => {
   const heard: unknown[] = [];
   service.on(SocketEvent.UserStartedTyping, (...args) => heard.push(args));

@@ -34,6 +34,8 @@ const heartbeatTime = 300_000;
 const longestAttempt = 20_000;
 /** A line that has not answered for so long is dead, although the library may wait for another minute. */
 const silenceTime = 10_000;
+/** So long a server that confirms no session gets to look one up before its events count as coming. */
+const unconfirmedTime = 2000;
 /** So long an answer counts: longer than the pauses between the signals of somebody who types. */
 const proofTime = 6000;
 /** So long a caller waits for an answer before it had better ask the server in another way. */
@@ -80,6 +82,11 @@ export class SocketConnectionService {
   private heardUntil = 0;
   /** Set while an answer is awaited. Whoever asks in vain for long enough spares the next callers the wait. */
   private answered?: Promise<void>;
+  /**
+   * Whether this server answers a heartbeat of a session that it knows, which it need not. Until it has, its silence says
+   * nothing about the line.
+   */
+  private confirmsSessions?: boolean;
 
   constructor() {
     globalThis.socketEvents$ = this.socketEvents$;
@@ -139,6 +146,7 @@ export class SocketConnectionService {
     this.socket.disconnect();
     this.lose();
     this.url = url;
+    this.confirmsSessions = undefined;
     this.socket = this.open(connectionOptions);
   }
 
@@ -149,7 +157,7 @@ export class SocketConnectionService {
   async isUpToDate(): Promise<boolean> {
     // The clock may have been set back.
     const isProved = () => this.connected && Math.abs(Date.now() - this.heardUntil) < proofTime;
-    if (this.connected && !isProved()) {
+    if (this.connected && !isProved() && this.confirmsSessions !== false) {
       this.answered ??= Promise.race([
         this.askServer().finally(() => (this.answered = undefined)),
         sleep(patience),
@@ -253,9 +261,9 @@ export class SocketConnectionService {
       }
       setTimeout(() => {
         if (!isCurrent()) return;
-        socket.timeout(silenceTime).emit('heartbeat', (error: unknown, known: unknown) => {
+        this.sendHeartbeat((known) => {
           if (!isCurrent()) return;
-          if (!error && known) return this.markUp();
+          if (known ?? !this.confirmsSessions) return this.markUp();
           // The client has loaded its chats by now; what comes from then on is missing.
           if (check > 0) this.missingSince ??= this.lastConnectionDate;
           ask(check + 1);
@@ -272,12 +280,12 @@ export class SocketConnectionService {
     const { engine } = socket.io;
     const askedAt = Date.now();
     return new Promise((resolve) => {
-      socket.timeout(silenceTime).emit('heartbeat', (error: unknown, known: unknown) => {
+      this.sendHeartbeat((known) => {
         resolve();
         if (socket !== this.socket) return;
-        if (error) {
+        if (known === null) {
           // The library then builds the line anew.
-          if (engine === socket.io.engine) engine.close();
+          if (this.confirmsSessions && engine === socket.io.engine) engine.close();
         } else if (known) {
           this.heardUntil = askedAt;
           if (!this.connected) this.markUp();
@@ -290,6 +298,17 @@ export class SocketConnectionService {
           this.identify();
         }
       });
+    });
+  }
+
+  /** Yields whether the server knows the session, or null when it does not answer. */
+  private sendHeartbeat(heard: (known: boolean | null) => void): void {
+    const { socket } = this;
+    const wait = this.confirmsSessions === false ? unconfirmedTime : silenceTime;
+    socket.timeout(wait).emit('heartbeat', (error: unknown, known: unknown) => {
+      if (known) this.confirmsSessions = true;
+      else if (error && socket.connected) this.confirmsSessions ??= false;
+      heard(error ? null : !!known);
     });
   }
 
