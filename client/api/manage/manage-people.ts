@@ -222,12 +222,8 @@ export abstract class ManagePeople extends BaseApiService {
     return this.call('/manage/create_group', { company_id: companyId, ...groupFields(data) }, group);
   }
 
-  editGroup(
-    companyId: number,
-    groupId: number,
-    changes: Partial<GroupData>,
-  ): Observable<UserGroup | ApiError> {
-    const fields = { company_id: companyId, group_id: groupId, ...groupFields(changes) };
+  editGroup(companyId: number, groupId: number, data: Required<GroupData>): Observable<UserGroup | ApiError> {
+    const fields = { company_id: companyId, group_id: groupId, ...groupFields(data) };
     return this.call('/manage/edit_group', fields, group);
   }
 
@@ -409,7 +405,7 @@ const groupUsers = (companyId: number, groupId: number, userIds: readonly number
   users: json(userIds),
 });
 
-const groupFields = ({ name, description, createChannel, limitCommunication }: Partial<GroupData>) => ({
+const groupFields = ({ name, description, createChannel, limitCommunication }: GroupData) => ({
   name,
   description,
   create_channel: createChannel,

@@ -44,7 +44,7 @@ function setUp() {
 }
 
 describe('GroupDraft', () => {
-  it('loads all pages or nothing, and sends only what the user has changed', async () => {
+  it('loads all pages or nothing, and changes only what the user has changed', async () => {
     const { draft, stored, connected, sent, refusals } = setUp();
     refusals.set('page 200', undefined);
     expect([await draft.load(group(7), firstValueFrom), draft.members().length]).toEqual([false, 0]);
@@ -53,11 +53,11 @@ describe('GroupDraft', () => {
     draft.members.update((members) => [...members.slice(1), user(300), user(301)]);
     draft.connectedGroups.set([group(9)]);
     draft.name.set('Day');
-    Object.assign(stored, { createChannel: true });
+    Object.assign(stored, { createChannel: true, description: 'After dark' });
     connected.push(group(10));
     expect(await draft.save()).toBe('saved');
     expect(sent).toEqual([
-      ['edit', { name: 'Day' }],
+      ['edit', { name: 'Day', description: 'After dark', createChannel: true, limitCommunication: false }],
       ['connect', [10, 9]],
       ['remove', [1]],
       ['add', [300, 301]],

@@ -38,7 +38,7 @@ export type SaveOutcome =
 
 const TEXTS = 'dashboard.companySettings.userGroups.wizard';
 
-/** A contact group as the wizard or the edit form holds it. A save sends only what the user has changed. */
+/** A contact group as the wizard or the edit form holds it. A save changes only what the user has changed. */
 export class GroupDraft {
   readonly name = signal('');
   readonly createChannel = signal(false);
@@ -119,13 +119,15 @@ export class GroupDraft {
   private async change(id: number): Promise<GroupFields['connectedIds'] | undefined | null | ApiError> {
     const stored = await this.read(id, firstValueFrom);
     if (stored instanceof ApiError) return stored;
-    const { name, createChannel, limitCommunication } = stored.group;
+    const { name, description, createChannel, limitCommunication } = stored.group;
     const latest = { name, createChannel, limitCommunication, connectedIds: idsOf(stored.connected) };
     const edits = await this.edits.layOver({ opened: this.opened, latest, wanted: this.fields() });
     if (!edits) return null;
     const { connectedIds, ...changes } = edits.changes;
     if (!Object.keys(changes).length) return connectedIds;
-    const group = await firstValueFrom(this.api.editGroup(this.companyId, id, changes));
+    // A server may take what is not sent for switched off, and would then delete the group's channel.
+    const { connectedIds: _sentApart, ...data } = { ...edits.record, description };
+    const group = await firstValueFrom(this.api.editGroup(this.companyId, id, data));
     return group instanceof ApiError ? group : connectedIds;
   }
 
