@@ -18,6 +18,7 @@ import { sharedTranslateService } from './shared-translate-service';
 import { StorageQuota } from './files/storage-quota';
 import { SurveyAnswer, SurveyDetails, SurveyQuestion } from './surveys/survey';
 import { UserAttributeValue } from './people/user-attribute';
+import { CompanyUserAttribute } from './people/user-attribute';
 import { UserGroup } from './people/user-group';
 import { UserSettings } from './people/user-settings';
 import { User } from './people/user';
@@ -192,6 +193,16 @@ const oddRecords: [type: new () => Deserializable, sent: Json, read: Json][] = [
     { privacyType: 'hidden', membersCount: 0 },
   ],
   [SurveyDetails, { name: 'holiday\u202Egpj.exe' }, { name: 'holidaygpj.exe' }],
+  // settings that go back to the server with the next change of something else
+  [CalendarEvent, { no_notification: '0' }, { noNotifications: false }],
+  [CalendarEvent, { no_notification: '1' }, { noNotifications: true }],
+  [CompanyUserAttribute, { is_visible: '0' }, { isVisible: false }],
+  [
+    UserGroup,
+    { create_channel: 'false', limit_communication: '0' },
+    { createChannel: false, limitCommunication: false },
+  ],
+  [LdapServer, { encrypt_channels: '0' }, { encryptChannels: false, active: null }],
   [UserGroup, { members: [{}, {}, {}] }, { count: 3, companyId: null }],
   [
     UserGroup,

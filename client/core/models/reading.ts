@@ -14,6 +14,9 @@ export interface Deserializable {
 /** False for false, 0 and the empty text; the text "0" counts as true. */
 export const flag = (value: unknown): boolean => Boolean(value);
 
+/** A setting that goes back to the server as it came. It was sent there as a text, and may come as one: "0" means off. */
+export const setting = (value: unknown): boolean => value !== '0' && value !== 'false' && flag(value);
+
 export const text = (value: unknown): string =>
   typeof value === 'string' ? value : typeof value === 'number' ? String(value) : '';
 

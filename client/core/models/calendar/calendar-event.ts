@@ -1,5 +1,5 @@
 import { Chat } from '../chats/chat';
-import { flag, integer, integerOr, listOf, listOfValues, model, text, type Json } from '../reading';
+import { integer, integerOr, listOf, listOfValues, model, setting, text, type Json } from '../reading';
 import { User } from '../people/user';
 
 /** To whom an event belongs; `typeId` is the id of that user, channel or organisation. */
@@ -74,7 +74,7 @@ export class CalendarEvent {
     this.repeat = text(json.repeat);
     this.repeatEnd = integerOr(json.repeat_end, null);
     this.daylightSaving = json.created_dst === '1';
-    this.noNotifications = flag(json.no_notification);
+    this.noNotifications = setting(json.no_notification);
     this.members = listOf(User, json.members);
     this.invites = listOfValues<Json>(json.invites).map((invite) => ({
       id: integerOr(invite.id, 0),

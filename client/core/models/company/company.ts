@@ -1,7 +1,17 @@
 import { onceEncrypted } from '../../storage/seen-encryption';
 import { CompanyFeaturesEnum, type MarketplaceToolsEnum } from './company-features';
 import { Permissions } from './permissions';
-import { flag, integer, integerOr, listOf, listOfValues, text, timeOrNone, type Json } from '../reading';
+import {
+  flag,
+  integer,
+  integerOr,
+  listOf,
+  listOfValues,
+  setting,
+  text,
+  timeOrNone,
+  type Json,
+} from '../reading';
 import { Role } from './role';
 
 export enum EmailValidationEnum {
@@ -125,8 +135,7 @@ export class CompanySettings extends Switches {
 
   deserialize(json: Json): this {
     if (!json) return this;
-    // Switches are saved as the texts "1" and "0", and a server may hand them back so.
-    for (const name of SWITCHES) this[name] = json[name] !== '0' && flag(json[name]);
+    for (const name of SWITCHES) this[name] = setting(json[name]);
     this.company_id = integer(json.company_id);
     this.encryption = (json.encryption ?? null) === null ? null : flag(json.encryption);
     this.client_count = integerOr(json.client_count, 0);

@@ -1,4 +1,4 @@
-import { asSent, type Json } from '../reading';
+import { asSent, setting, type Json } from '../reading';
 
 const SENT_AS = {
   id: 'id',
@@ -29,6 +29,8 @@ const SENT_AS = {
   lastConnect: 'last_connect',
   status: 'status',
 };
+
+const SWITCHES = ['encryptChannels', 'useFilterOnUserGroups', 'useDescriptionAsName', 'active'] as const;
 
 const jsonText = (value: unknown): string | null => (value === undefined ? null : JSON.stringify(value));
 
@@ -66,9 +68,11 @@ export class LdapServer {
   status: unknown = null;
 
   deserialize(json: Json): this {
-    return Object.assign(this, asSent(SENT_AS, json), {
+    Object.assign(this, asSent(SENT_AS, json), {
       groupRoles: jsonText(json.group_roles),
       attributeMapping: jsonText(json.attribute_mapping),
     });
+    for (const name of SWITCHES) if (this[name] !== null) this[name] = setting(this[name]);
+    return this;
   }
 }

@@ -1,4 +1,4 @@
-import { flag, integerOr, text, type Json } from '../reading';
+import { integerOr, setting, text, type Json } from '../reading';
 
 export const userAttributeMaxLength = 80;
 
@@ -13,7 +13,7 @@ export class CompanyUserAttribute {
     this.id = integerOr(json.id, 0);
     this.companyId = integerOr(json.company_id, 0);
     this.name = text(json.name);
-    this.isVisible = flag(json.is_visible);
+    this.isVisible = setting(json.is_visible);
     return this;
   }
 }

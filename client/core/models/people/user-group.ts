@@ -1,4 +1,4 @@
-import { flag, integerOr, listOf, text, type Json } from '../reading';
+import { flag, integerOr, listOf, setting, text, type Json } from '../reading';
 import { User } from './user';
 
 export enum ListSorting {
@@ -30,8 +30,8 @@ export class UserGroup {
     this.members = listOf(User, json.members);
     this.count = json.count ? integerOr(json.count, 0) : this.members.length;
     this.companyId = integerOr(json.company, null);
-    this.createChannel = flag(json.create_channel);
-    this.limitCommunication = flag(json.limit_communication);
+    this.createChannel = setting(json.create_channel);
+    this.limitCommunication = setting(json.limit_communication);
     this.selectedUserGroups = listOf(UserGroup, json.limit_communication_groups);
     this.ldapGroup = flag(json.ldap_group);
     return this;
