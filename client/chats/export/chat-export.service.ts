@@ -1,5 +1,6 @@
 import { Injectable, inject } from '@angular/core';
 import { type MessagePaging, MessageService } from '@api/messages/message.service';
+import { SMALLEST_PAGE } from '@api/page';
 import type { Chat } from '@core/models/chats/chat';
 import type { Message } from '@core/models/chats/message';
 import { ApiError } from '@core/request/api-error';
@@ -73,13 +74,14 @@ export class ChatExportService {
     signal?: AbortSignal,
   ): Promise<Message[] | ApiError> {
     const messages: Message[] = [];
-    for (let offset = 0; offset < most; offset += SERVER_PAGE) {
+    for (let offset = 0; offset < most;) {
       if (signal?.aborted) return new ApiError();
       const paging = { ...range, offset, limit: SERVER_PAGE, preview: true };
       const page = await firstValueFrom(this.messages.getMessages(chat, paging));
       if (page instanceof ApiError) return page;
       messages.push(...page.items);
-      if (page.received < SERVER_PAGE) break;
+      if (page.received < SMALLEST_PAGE) break;
+      offset += page.received;
     }
     return distinct(messages);
   }

@@ -1,6 +1,6 @@
 import { inject, Injectable, signal } from '@angular/core';
 import { ManageService } from '@api/manage/manage.service';
-import { ENDLESS } from '@api/page';
+import { ENDLESS, LARGEST_PAGE, SMALLEST_PAGE } from '@api/page';
 import { CsvEncoder, CsvExportConfig } from '@base/csv';
 import { saveAsFile } from '@base/save-file';
 import { DialogMessageKind, GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
@@ -12,9 +12,8 @@ import { firstValueFrom } from 'rxjs';
 import { exportHeader, exportRow } from './export-rows';
 
 const CSV_FILENAME = 'users.csv';
-const PAGE_SIZE = 1000;
 const LISTING = {
-  limit: PAGE_SIZE,
+  limit: LARGEST_PAGE,
   sorting: [SortingEnum.firstNameAsc, SortingEnum.lastNameAsc],
   withKey: true,
 };
@@ -57,7 +56,7 @@ export class UserExportService {
     const text = (key: string) => this.translations.instant(key) as string;
     const rows: string[][] = [];
     let roleColumns = 0;
-    for (let offset = 0; offset < ENDLESS; offset += PAGE_SIZE) {
+    for (let offset = 0; offset < ENDLESS;) {
       const page = await firstValueFrom(this.manage.listUsers(companyId, { ...LISTING, offset }));
       if (page instanceof ApiError) return page;
       for (const user of page.items) {
@@ -65,7 +64,8 @@ export class UserExportService {
         roleColumns = Math.max(roleColumns, user.roles.length);
       }
       onCount(rows.length);
-      if (page.received < PAGE_SIZE) return [exportHeader(text, roleColumns), ...rows];
+      if (page.received < SMALLEST_PAGE) return [exportHeader(text, roleColumns), ...rows];
+      offset += page.received;
     }
     return new ApiError();
   }

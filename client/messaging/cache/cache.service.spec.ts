@@ -129,7 +129,7 @@ it('calls a chat complete only when nothing is missing, and fetches only what is
   await cache.storeMessages([write(team, 'live')]);
 
   await restart();
-  expect([pageRequests(), (await textsOf(team)).length]).toEqual([1, 151]);
+  expect([pageRequests(), (await textsOf(team)).length]).toEqual([2, 151]);
   expect([cache.isComplete(team), cache.isComplete(talk)]).toEqual([true, false]);
 
   [talk.key, unreadable.decrypted] = ['received', true];

@@ -22,7 +22,7 @@ it('starts no more tasks than it may, at once or within a second, and goes on af
 it('pages by what the server sent, and fails as a whole, also when no page is the last', async () => {
   const queue = new ThrottledTaskQueue(1, Infinity);
   queue.start();
-  const pages = async (offset: number) => ({ items: [offset], received: offset < 200 ? 100 : 50 });
+  const pages = async (offset: number) => ({ items: [offset], received: offset < 200 ? 100 : 10 });
   expect(await fetchAllPages(pages, 100, queue)).toEqual([0, 100, 200]);
   const failing = async (offset: number) => (offset ? new ApiError() : pages(offset));
   await expect(fetchAllPages(failing, 100, queue)).rejects.toThrow();

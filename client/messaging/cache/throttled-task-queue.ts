@@ -1,4 +1,4 @@
-import { ENDLESS, type Page } from '@api/page';
+import { ENDLESS, type Page, SMALLEST_PAGE } from '@api/page';
 import { ApiError } from '@core/request/api-error';
 
 const SECOND_MS = 1000;
@@ -82,7 +82,7 @@ export async function* fetchPages<T>(
     if (answer instanceof ApiError) throw new Error(`The page at ${offset} failed.`, { cause: answer });
     const { items, received } = Array.isArray(answer) ? { items: answer, received: answer.length } : answer;
     yield items;
-    if (received < limit) return;
+    if (received < Math.min(limit, SMALLEST_PAGE)) return;
     offset += received;
   }
   throw new Error('The list does not end.');

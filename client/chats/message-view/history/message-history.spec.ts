@@ -24,6 +24,8 @@ const message = (id: number, more: Partial<Message> = {}): Message =>
 class Server {
   messages: Message[];
   fails = false;
+  /** However many are asked for. */
+  most = Infinity;
   readonly requests: MessagePaging[] = [];
 
   constructor(count: number, unread = 0) {
@@ -41,7 +43,7 @@ class Server {
         (before == null || microTime < Number(before) * 1000),
     );
     if (order === 'desc') wanted.reverse();
-    const picked = wanted.slice(offset ?? 0, (offset ?? 0) + limit).reverse();
+    const picked = wanted.slice(offset ?? 0, (offset ?? 0) + Math.min(limit, this.most)).reverse();
     await Promise.resolve();
     if (this.fails) return new ApiError();
     return { items: picked.map((one) => Object.assign(new Message(), one)), received: picked.length };
@@ -137,8 +139,22 @@ describe('MessageHistory', () => {
       return server.fetch({ ...options, offset: 0 });
     });
     await history.open();
+    server.add(...upTo(201, 400));
     await history.catchUp(new Date(0));
-    expect(ids(history)).toEqual(upTo(101, 200));
+    expect(ids(history)).toEqual(upTo(301, 400));
+  });
+
+  it('misses nothing of a server that sends fewer messages than asked for', async () => {
+    const server = new Server(300, 75);
+    server.most = 50;
+    const history = new MessageHistory(server.fetch);
+    await history.open(75);
+    expect([history.holdsUnread(75), history.firstUnread()?.id]).toEqual([true, 226]);
+    while (!history.hasOldest()) await history.loadOlder();
+    history.noteDisconnect();
+    server.add(...upTo(301, 500));
+    await history.catchUp(new Date());
+    expect(ids(history)).toEqual(upTo(1, 500));
   });
 
   it('marks the beginning when everything is unread', async () => {

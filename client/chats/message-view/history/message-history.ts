@@ -17,6 +17,9 @@ export interface JumpTarget {
 
 type FetchPage = (options: MessagePaging) => Promise<Page<Message> | ApiError>;
 
+/** However many were asked for, a server may send fewer, but fewer than a plain page only at the end. */
+const isLast = ({ received }: Page<Message>, limit = PAGE): boolean => received < Math.min(limit, PAGE);
+
 const CATCH_UP_PAGE = 100;
 /** Side by side; of a browser's six connections, two stay free for what the user does meanwhile. */
 const CATCH_UP_REQUESTS = 4;
@@ -265,15 +268,15 @@ export class MessageHistory {
     const { stretch, offsetPageSize } = this;
     const limit = offsetPageSize ?? wanted;
     const before = first && !offsetPageSize ? justAfter(first) : undefined;
-    const known = first && offsetPageSize ? this.list().filter(({ id }) => id).length : 0;
+    let offset = first && offsetPageSize ? this.list().filter(({ id }) => id).length : 0;
     for (let pages = 0; pages < MAX_STALE_PAGES; pages++) {
-      const offset = known + pages * limit;
       const page = this.marksUnread
         ? await this.firstPage(limit, offset, unread)
         : await this.fetch({ limit, offset, before });
       if (page instanceof ApiError) return false;
       if (stretch !== this.stretch) return true;
-      if (page.received < limit) this.hasOldest.set(true);
+      if (isLast(page, limit)) this.hasOldest.set(true);
+      offset += page.received;
       const added = this.merge([...page.items, ...this.behindLastPage()]);
       this.marksUnread = false;
       if (added.length || this.hasOldest()) return true;
@@ -281,17 +284,23 @@ export class MessageHistory {
     return false;
   }
 
-  /** With the page before it when unread messages lie there: the user has passed over them, and read others since. */
+  /**
+   * With the pages before it while unread messages lie there: the server has sent fewer than asked for, or the user has
+   * passed over them and read others since.
+   */
   private async firstPage(limit: number, offset: number, unread: number): Promise<Page<Message> | ApiError> {
     // Else everything before this page would count as read.
     const preview = true;
-    const page = await this.fetch({ limit, offset, preview });
-    if (page instanceof ApiError || page.received < limit || unread >= MAX_UNREAD) return page;
-    if (page.items.filter(isUnread).length >= unread) return page;
-    const earlier = await this.fetch({ limit: CATCH_UP_PAGE, offset: offset + limit, preview });
-    if (earlier instanceof ApiError || !earlier.items.some(isUnread)) return page;
-    const received = earlier.received < CATCH_UP_PAGE ? 0 : limit;
-    return { items: [...earlier.items, ...page.items], received };
+    let page = await this.fetch({ limit, offset, preview });
+    if (page instanceof ApiError || isLast(page, limit) || unread >= MAX_UNREAD) return page;
+    while (page.items.filter(isUnread).length < unread) {
+      const earlier = await this.fetch({ limit: CATCH_UP_PAGE, offset: offset + page.received, preview });
+      if (earlier instanceof ApiError || !earlier.items.some(isUnread)) return page;
+      const items: Message[] = [...earlier.items, ...page.items];
+      if (isLast(earlier)) return { items, received: 0 };
+      page = { items, received: page.received + earlier.received };
+    }
+    return page;
   }
 
   private async newer(): Promise<boolean> {
@@ -300,7 +309,7 @@ export class MessageHistory {
     const page = await this.fetch({ limit: PAGE, offset: null, since: last.microTime / 1000, order: 'asc' });
     if (page instanceof ApiError) return false;
     if (stretch !== this.stretch) return true;
-    this.hasNewest.set(page.received < PAGE);
+    this.hasNewest.set(isLast(page));
     this.merge([...page.items.toReversed(), ...this.behindLastPage()]);
     return true;
   }
@@ -313,8 +322,8 @@ export class MessageHistory {
     ]);
     if (later instanceof ApiError || earlier instanceof ApiError) return false;
     if (stretch !== this.stretch) return true;
-    this.hasOldest.set(earlier.received < PAGE);
-    this.hasNewest.set(later.received < PAGE);
+    this.hasOldest.set(isLast(earlier));
+    this.hasNewest.set(isLast(later));
     this.merge([...earlier.items, ...later.items.toReversed(), ...this.behindLastPage()]);
     return true;
   }
@@ -348,7 +357,10 @@ export class MessageHistory {
   /** The newest page shows at once. The rest joins it together: a list that grows page by page would be drawn as often. */
   private async loadSince(time: number): Promise<boolean> {
     const { stretch } = this;
-    const since = this.reviewedFrom(time) / 1000;
+    const from = this.reviewedFrom(time);
+    const since = from / 1000;
+    // The list has no gap before it, so nothing is missing behind a page that reaches back to it.
+    const known = this.list().find(({ id, microTime }) => id && microTime > from);
     const newest = await this.fetch({ limit: CATCH_UP_PAGE, offset: 0, since });
     if (stretch !== this.stretch) return false;
     if (newest instanceof ApiError) {
@@ -356,13 +368,14 @@ export class MessageHistory {
       return false;
     }
     const [oldest] = newest.items;
-    const isBehindGap = newest.received === CATCH_UP_PAGE && !!oldest && !this.has(oldest.id);
+    const isWhole = isLast(newest) || newest.items.some(({ id }) => id === known?.id);
+    const isBehindGap = !isWhole && !!oldest && !this.has(oldest.id);
     this.missingBefore.set(isBehindGap ? oldest.id : null);
     this.takeMissed(newest.items);
-    if (newest.received < CATCH_UP_PAGE) return true;
+    if (isWhole) return true;
     // With a fixed end, what is written meanwhile does not shift the pages.
     const before = oldest && justAfter(oldest);
-    const rest = await this.fetchBetween(since, before);
+    const rest = await this.fetchBetween(since, before, newest.received);
     if (stretch !== this.stretch) return false;
     this.missingBefore.set(null);
     if (rest) this.takeMissed(rest);
@@ -378,22 +391,26 @@ export class MessageHistory {
 
   /**
    * All messages between two times, oldest first, several pages side by side; null when they are too many. A page that
-   * does not come is asked for again.
+   * does not come is asked for again. The server sends as many for one as `limit`.
    */
-  private async fetchBetween(since: number, before?: number): Promise<Message[] | null> {
+  private async fetchBetween(
+    since: number,
+    before: number | undefined,
+    limit: number,
+  ): Promise<Message[] | null> {
     const { stretch } = this;
     const pages: Message[][] = [];
     let next = 0;
     let last = Infinity;
     const fetchPages = async () => {
       for (let at = next++; at <= last && at < MAX_CATCH_UP_PAGES && stretch === this.stretch;) {
-        const page = await this.fetch({ limit: CATCH_UP_PAGE, offset: at * CATCH_UP_PAGE, since, before });
+        const page = await this.fetch({ limit, offset: at * limit, since, before });
         if (page instanceof ApiError) {
           await sleep(CATCH_UP_PAUSE_MS);
           continue;
         }
         pages[at] = page.items;
-        if (page.received < CATCH_UP_PAGE) last = Math.min(last, at);
+        if (page.received < limit) last = Math.min(last, at);
         at = next++;
       }
     };
