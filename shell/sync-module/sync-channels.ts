@@ -35,6 +35,7 @@ export function serveSync(
         missing: [texts.syncEnded, texts.syncFolderMissing],
         unknown: [texts.syncEnded, texts.syncFolderUnknown],
         diskFull: [texts.syncDiskFull, texts.syncWaitsForSpace],
+        unreadable: [texts.syncHeldUp, texts.syncListingUnreadable],
       }[news];
       // A drive of Windows has no name but its path.
       const body = text.replace('FOLDER', () => basename(path) || path);

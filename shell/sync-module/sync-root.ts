@@ -151,7 +151,7 @@ export class SyncRoot {
     const known = this.looks.get(folderId);
     if (when === 'recently' && known && performance.now() - known.time < this.environment.times.quiet)
       return known.files;
-    const files = this.syncService.folder.get(folderId, this.owner, signal).then((content) => content.files);
+    const files = this.syncService.folder.listFiles(folderId, this.owner, signal);
     this.looks.set(folderId, { time: performance.now(), files });
     files.catch(() => this.looks.delete(folderId));
     return files;

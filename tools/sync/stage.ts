@@ -125,8 +125,8 @@ export class Stage {
   }
 
   async createFolder(name: string, parentId = this.folderId): Promise<number> {
-    return (await this.call('/folder/create', { folder_name: name, parent_id: parentId, ...this.owner }))
-      .folder.id;
+    const fields = { folder_name: name, parent_id: parentId, ...this.owner };
+    return Number((await this.call('/folder/create', fields)).folder.id);
   }
 
   async upload(name: string, text: string, folderId = this.folderId): Promise<number> {

@@ -404,6 +404,38 @@ describe('a server that allows no two files of one name', () => {
   });
 });
 
+it('lives with a server that says no more than it must, and gives files in pages', async (test) => {
+  server.dialect.isOther = true;
+  test.after(() => (server.dialect.isOther = false));
+  const many = Object.fromEntries(Array.from({ length: 70 }, (_, at) => [`file ${at}`, 'old']));
+  const { device, assertBoth } = await synced(test, { ...many, 'A/inside': 'one' });
+  const large = randomBytes(CHUNK_SIZE + 1).toString('latin1');
+  const edits = { 'file 0': 'new', 'file 69': 'new', large };
+  device.write(edits);
+  device.remove('A');
+  await device.settle();
+  assertBoth({ ...many, ...edits });
+});
+
+it('stands still while the server leaves lists out of a tree, and tells the user once', async (test) => {
+  const told: string[] = [];
+  const { device, assertBoth } = await synced(
+    test,
+    { file: 'one' },
+    { tell: (news, path) => told.push(news, path) },
+  );
+  server.lies.answer('/folder/get_recursive', ({ content }) => ({
+    content: { ...content, files: undefined },
+  }));
+  test.after(() => server.lies.stop());
+  device.write({ new: 'two' });
+  for (let round = 0; round < 3; round++) await device.engine.syncNow();
+  assert.deepEqual([device.list(), told], [{ file: 'one', new: 'two' }, ['unreadable', device.root]]);
+  server.lies.stop();
+  await device.settle();
+  assertBoth({ file: 'one', new: 'two' });
+});
+
 it('lets no damaged copy on the server replace the file that was sent', async (test) => {
   const { device, assertBoth } = await synced(test, { file: 'one' });
   await device.stop();

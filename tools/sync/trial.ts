@@ -371,7 +371,8 @@ class Trial {
   private async answer(life: Life, post: Post): Promise<AsyncIterable<Buffer>> {
     const path = post.url.pathname;
     const folderId = Number(new URLSearchParams(fieldsOf(post)).get('folder_id'));
-    if (path === '/folder/get_recursive') life.seen.clear();
+    const isTree = path === '/folder/get_recursive';
+    if (isTree && folderId === this.stage.folderId) life.seen.clear();
     const isEmpty = () => Object.values(this.stage.cloud(folderId)).every((entries) => !entries.length);
     const fault =
       this.chance(0.08 * this.trouble) && this.pick(['refused', 'forbidden', 'gone', 'lost', 'stalled']);
@@ -389,7 +390,7 @@ class Trial {
     }
 
     const body = await buffer(await this.transport({ ...post, signal: new AbortController().signal }));
-    if (path === '/folder/get') life.emptyFolders[isEmpty() ? 'add' : 'delete'](folderId);
+    if (isTree) life.emptyFolders[isEmpty() ? 'add' : 'delete'](folderId);
     if (fault === 'lost') throw new Error('The connection broke.');
     return (async function* () {
       yield fault ? body.subarray(0, body.length / 2) : body;

@@ -1,4 +1,5 @@
 import { messageOf } from '../../host';
+import { IncompleteTree } from '../models/records';
 import { settleUpload } from '../queue/operations/create/upload-note';
 import { Refusal } from '../services/api-client';
 import { SyncLogger } from '../sync-logger';
@@ -25,6 +26,7 @@ export class CloudWatcher {
   private wasPostponed = false;
   /** A tick has given way to local changes. */
   private isTickOwed = false;
+  private hasToldOfTree = false;
   /** One check at a time. */
   private check?: Promise<void>;
   private syncCloudInterval?: NodeJS.Timeout;
@@ -219,6 +221,10 @@ export class CloudWatcher {
         if (this.root.isStopped) return;
         SyncLogger.error(this, `catched error: ${messageOf(error)}: `);
         this.noteFailure();
+        if (error instanceof IncompleteTree && !this.hasToldOfTree) {
+          this.hasToldOfTree = true;
+          this.root.environment.tell('unreadable', this.root.syncPath.path);
+        }
         if (error instanceof Refusal) await this.root.track(this.root.stopIfUnregistered());
       })
       .finally(() => (this.check = undefined));

@@ -103,10 +103,17 @@ export const readFolder = (input: any): Folder => ({
   syncPaths: listOf(input.syncs || []).map((sync) => readSyncPath(sync, idOf(input.id))),
 });
 
+/** The server lists a folder only in part, and does so again the next time. */
+export class IncompleteTree extends Error {}
+
 /** A missing list is not an empty one: that would remove the local files. */
-export const readTree = (input: any): FolderTree => ({
-  id: idOf(input?.id),
-  name: nameOf(input.name ?? ''),
-  folders: listOf(input.folders).map(readTree),
-  files: listOf(input.files).map(readFile),
-});
+export function readTree(input: any): FolderTree {
+  if (!Array.isArray(input?.folders) || !Array.isArray(input.files))
+    throw new IncompleteTree('The answer lacks a list.');
+  return {
+    id: idOf(input.id),
+    name: nameOf(input.name ?? ''),
+    folders: input.folders.map(readTree),
+    files: input.files.map(readFile),
+  };
+}

@@ -17,6 +17,8 @@ export class Refusal extends Error {
 export const isForbidden = (error: unknown): boolean =>
   error instanceof Refusal && error.code === 'no_permission';
 
+const unreadable = (path: string) => new Error(`The answer to ${path} cannot be read.`);
+
 const FORM = 'application/x-www-form-urlencoded; charset=utf-8';
 
 /** Posts forms in the name of one session. No call retries. */
@@ -29,8 +31,10 @@ export class ApiClient {
   ) {}
 
   /** Yields the payload of an "OK" answer. */
-  call(path: string, fields: Fields = {}, signal?: AbortSignal): Promise<any> {
-    return this.exchange(path, FORM, this.encode(fields), signal);
+  async call(path: string, fields: Fields = {}, signal?: AbortSignal): Promise<any> {
+    const payload = await this.exchange(path, FORM, this.encode(fields), signal);
+    if (!payload) throw unreadable(path);
+    return payload;
   }
 
   /** For calls that answer nothing but whether they worked. */
@@ -44,14 +48,21 @@ export class ApiClient {
     return this.transport({ url: this.urlOf(path), contentType: FORM, body: this.encode(fields), signal });
   }
 
-  postFile(path: string, fields: Fields, name: string, bytes: Buffer, signal: AbortSignal): Promise<any> {
+  /** Yields the payload, which a server need not send before the last part. */
+  async postFile(
+    path: string,
+    fields: Fields,
+    name: string,
+    bytes: Buffer,
+    signal: AbortSignal,
+  ): Promise<any> {
     const boundary = randomUUID();
     const head = (field: string) => `--${boundary}\r\nContent-Disposition: form-data; name="${field}"`;
     const texts = Object.entries(fields).map(([field, value]) => `${head(field)}\r\n\r\n${value}\r\n`);
     const filename = name.replace(/["\r\n]/g, encodeURIComponent);
     texts.push(`${head('file')}; filename="${filename}"\r\nContent-Type: application/octet-stream\r\n\r\n`);
     const body = [Buffer.from(texts.join('')), bytes, Buffer.from(`\r\n--${boundary}--\r\n`)];
-    return this.exchange(path, `multipart/form-data; boundary=${boundary}`, body, signal);
+    return (await this.exchange(path, `multipart/form-data; boundary=${boundary}`, body, signal)) ?? {};
   }
 
   private async exchange(path: string, contentType: string, body: Buffer[], outer?: AbortSignal) {
@@ -72,7 +83,7 @@ export class ApiClient {
       });
       const { status, payload } = ((await json(answer)) ?? {}) as any;
       if (status?.value === 'FAILED') throw new Refusal(String(status.message), status.short_message);
-      if (status?.value !== 'OK' || !payload) throw new Error(`The answer to ${path} cannot be read.`);
+      if (status?.value !== 'OK') throw unreadable(path);
       return payload;
     } finally {
       clearTimeout(timer);

@@ -14,6 +14,9 @@ import {
 } from '../models/records';
 import type { ApiClient } from './api-client';
 
+/** A server may send fewer files than asked for, but fewer than these only at the end. */
+const SMALLEST_PAGE = 20;
+
 export class FolderService {
   constructor(private readonly api: ApiClient) {}
 
@@ -32,17 +35,19 @@ export class FolderService {
     return this.api.command('/folder/delete', { folder_id: folderId }, signal);
   }
 
-  async get(
-    folderId: number,
-    { type, typeId }: Owner,
-    signal?: AbortSignal,
-  ): Promise<{ files: File[]; folder: Folder[] }> {
-    const fields = { folder_id: folderId, type, folder_only: 'no', type_id: typeId };
-    const { content } = await this.api.call('/folder/get', fields, signal);
-    return {
-      files: listOf(content.files ?? []).map(readFile),
-      folder: listOf(content.folder).map(readFolder),
-    };
+  /** The files directly in a folder, page by page: however many it holds, an answer need not hold them all. */
+  async listFiles(folderId: number, { type, typeId }: Owner, signal?: AbortSignal): Promise<File[]> {
+    const files = new Map<number, File>();
+    const fields = { folder_id: folderId, type, folder_only: 'no', type_id: typeId, sorting: '["id_asc"]' };
+    for (let offset = 0; ;) {
+      const { content } = await this.api.call('/folder/get', { ...fields, offset, limit: 1000 }, signal);
+      const page = listOf(content.files ?? []).map(readFile);
+      const known = files.size;
+      for (const file of page) files.set(file.id, file);
+      // A server that knows no pages sends the same files again.
+      if (page.length < SMALLEST_PAGE || files.size === known) return [...files.values()];
+      offset += page.length;
+    }
   }
 
   async info(folderId: number, signal?: AbortSignal): Promise<Folder> {

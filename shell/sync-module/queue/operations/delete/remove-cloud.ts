@@ -37,9 +37,10 @@ export class RemoveCloudDir extends QueueOperation {
       !(await root.folder.isDeleted(path, 'folder'))
     )
       throw new Error(`${path} has changed.`);
-    // The server has no call that deletes only an empty folder, so nothing may come between these two.
-    const { files, folder } = await service.get(dir.id, root.owner, signal);
-    if (files.length || folder.length) throw new Error(`${path} is not empty.`);
+    // The server has no call that deletes only an empty folder, so nothing may come between these two. Other listings may
+    // leave an empty list out, and so could an answer that went wrong.
+    const { content } = await service.getRecursive(dir.id, root.owner, signal);
+    if (content.files.length || content.folders.length) throw new Error(`${path} is not empty.`);
     await forgetAfter(service.delete(dir.id, signal), root, path);
     SyncLogger.out(this, `removing cloud directory "${nameOf(path)}" finished`);
   }
