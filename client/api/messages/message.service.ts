@@ -45,6 +45,11 @@ export interface MessagePaging {
   onlyWithFiles?: boolean;
 }
 
+export interface MessagePage extends Page<Message> {
+  /** Ids of unread messages that were left out: nobody can ever read them. */
+  hiddenUnread?: readonly number[];
+}
+
 interface SentMessage {
   verification?: string | null;
   type?: MessageTypeEnum;
@@ -209,7 +214,7 @@ export class MessageService extends BaseApiService {
   }
 
   /** A page of a chat's history; asking for it marks the chat as read, unless it is a preview. */
-  getMessages(chat: Chat, options: MessagePaging = {}): Observable<Page<Message> | ApiError> {
+  getMessages(chat: Chat, options: MessagePaging = {}): Observable<MessagePage | ApiError> {
     const { limit = 15, offset = 0, since, before, order = 'desc', preview = false } = options;
     return this.call(
       '/message/content',
@@ -413,10 +418,12 @@ export class MessageService extends BaseApiService {
           chat,
         )
         .pipe(
-          map((built): Page<Message> => {
+          map((built): MessagePage => {
             const items = built.filter((message) => message !== null);
             items.forEach((message, position) => (message.index = records.length + offset - position));
-            return { items, received: records.length };
+            const hidden = records.filter(({ sender, unread }) => !sender && flag(unread));
+            const hiddenUnread = hidden.map(({ id }) => Number(id));
+            return { items, received: records.length, ...(hidden.length && { hiddenUnread }) };
           }),
         ),
     );

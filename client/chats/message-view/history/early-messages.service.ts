@@ -1,9 +1,7 @@
 import { Injectable, Injector, inject } from '@angular/core';
-import { type MessagePaging, MessageService } from '@api/messages/message.service';
-import type { Page } from '@api/page';
+import { type MessagePage, type MessagePaging, MessageService } from '@api/messages/message.service';
 import { holdIdleWork } from '@base/when-idle';
 import { ChannelTypeEnum, type Chat } from '@core/models/chats/chat';
-import type { Message } from '@core/models/chats/message';
 import { ApiError } from '@core/request/api-error';
 import type { Json } from '@core/models/reading';
 import {
@@ -34,7 +32,7 @@ interface EarlyPage {
   chat: Chat;
   limit: number;
   askedAt: number;
-  answer: Promise<Page<Message> | ApiError>;
+  answer: Promise<MessagePage | ApiError>;
 }
 
 /** How many messages a chat shows first. */

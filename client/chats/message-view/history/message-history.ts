@@ -331,16 +331,17 @@ export class MessageHistory {
   private async aroundFirstUnread(unread: number): Promise<boolean> {
     const { stretch } = this;
     let first: Message | undefined;
-    let isLast = false;
-    for (let pages = 0; !isLast && pages < MAX_STALE_PAGES; pages++) {
-      // It is so far back at least: between them lie own messages, and others that were read.
-      const offset = Math.max(unread - 1, 0) + pages * CATCH_UP_PAGE;
+    let isFound = false;
+    // It is so far back at least: between them lie own messages, and others that were read.
+    let offset = Math.max(unread - 1, 0);
+    for (let pages = 0; !isFound && pages < MAX_STALE_PAGES; pages++) {
       const page = await this.fetch({ limit: CATCH_UP_PAGE, offset, preview: true });
       if (page instanceof ApiError) return false;
       if (stretch !== this.stretch) return true;
       const at = page.items.findIndex(isUnread);
       first = page.items[at] ?? first;
-      isLast = page.received < CATCH_UP_PAGE || (!!first && at !== 0);
+      isFound = isLast(page) || (!!first && at !== 0);
+      offset += page.received;
     }
     if (first) {
       this.firstUnread.set(first);

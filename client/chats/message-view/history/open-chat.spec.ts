@@ -71,6 +71,20 @@ describe('OpenChat', () => {
   const read = () => harness.sentEvents.filter(([name]) => name === 'message_read').map(([, id]) => id);
   const texts = (opened: OpenChat) => opened.history.messages().map(({ text }) => text);
 
+  it('passes over an unread message that no list can show', async () => {
+    const chat = conversation(5, { unreadMessages: 2 });
+    const chats = harness.inject(ChatService);
+    chats.addConversation(chat);
+    const items = Array.from({ length: 30 }, (_, at) => message(at + 2, { unread: at === 29 }));
+    api.getMessages
+      .mockReturnValue(of({ items: [], received: 0 }))
+      .mockReturnValueOnce(of({ items, received: 31, hiddenUnread: [1] }));
+    const opened = await open(chat);
+    opened.look({ messages: items, hasEnd: true });
+    chats.applyChanges();
+    expect([read(), chats.findChat(5, ChatTypeEnum.Conversation)?.unreadMessages]).toEqual([[1, 31], 0]);
+  });
+
   it('marks as read what the user has before them, and counts the rest', async () => {
     const { hasWindowFocus$ } = harness.page;
     const { notifications$ } = harness.inject(SocketService);

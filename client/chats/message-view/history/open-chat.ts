@@ -75,6 +75,8 @@ export class OpenChat implements ChatView {
   private isCovered = false;
   private isReadingAll = false;
   private readonly subscriptions = new Subscription();
+  /** Unread messages that no list can show. */
+  private readonly hidden = new Set<number>();
   /** Messages whose key came while they were on their way to the list. */
   private readonly decryptedEarly = new Map<number, Message>();
 
@@ -250,8 +252,19 @@ export class OpenChat implements ChatView {
     if (page instanceof ApiError) return page;
     const senders = page.items.map(({ sender }) => sender);
     this.people.learn(senders, askedAt);
+    this.passOver(page.hiddenUnread ?? []);
     await this.markup.prepareSoon(page.items);
     return page;
+  }
+
+  /** They would count as unread for ever. */
+  private passOver(ids: readonly number[]): void {
+    const news = ids.filter((id) => !this.hidden.has(id));
+    for (const id of news) {
+      this.hidden.add(id);
+      this.socket.emitMessageRead(id);
+    }
+    if (news.length) this.chats.changeChat(this.chat, messagesRead(news.length));
   }
 
   private showPending(): void {
