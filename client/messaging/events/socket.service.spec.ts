@@ -63,6 +63,11 @@ describe('SocketService', () => {
     await arrive({ hash: 'a', channel_id: 5 });
     expect([unread(), unread(ChatTypeEnum.Channel)]).toEqual([3, 1]);
     expect(heard.at(-1)?.chat).toMatchObject({ type: ChatTypeEnum.Channel, id: 5 });
+
+    // Some servers announce a message twice.
+    for (const id of [8, 8]) harness.raise('notification', { message: { hash: 'a', channel_id: 5, id } });
+    await arrive({ hash: 'a', channel_id: 5, id: 9 }, heard.length + 2);
+    expect(unread(ChatTypeEnum.Channel)).toBe(3);
   });
 
   it('says in a notice who wrote what', async () => {

@@ -24,6 +24,8 @@ import { ObjectChangeSocketService } from './object-change-socket.service';
 
 /** A line may be dead for so long, or the server not know the session any more, before this client notices. */
 const UNNOTICED_MS = 6 * 60_000;
+/** A second announcement follows soon. */
+const MAX_ANNOUNCED_IDS = 500;
 
 export interface TypingEvent {
   chatType: ChatTypeEnum;
@@ -81,6 +83,7 @@ export class SocketService {
     number,
     { isDeleted: boolean; isRead: boolean; /** The open chat counts it. */ isLeftToList: boolean }
   >();
+  private readonly announcedIds = new Set<number>();
   /** Collects the new messages that come while the first lists are loading. */
   private held?: Json[];
   /** What the user has read lately, by id, and when the server was first told; Infinity: it is yet to be. */
@@ -89,7 +92,7 @@ export class SocketService {
   constructor() {
     const on = (event: SocketEvent, handler: (...args: any[]) => void) => this.connection.on(event, handler);
     on(SocketEvent.Notification, ({ message }) => {
-      if (!message) return;
+      if (!message || !this.isNews(Number(message.id))) return;
       if (this.held) this.held.push(message);
       else void this.onNotification(message);
       // Afterwards: an unknown chat is being asked for by now, and its record may lack the message.
@@ -198,6 +201,17 @@ export class SocketService {
       else this.lately.delete(id);
       if (isLately && connected) this.connection.emit(SocketEvent.MessageRead, id);
     }
+  }
+
+  /** A server may announce a message more than once. */
+  private isNews(id: number): boolean {
+    if (!id) return true;
+    if (this.announcedIds.has(id)) return false;
+    this.announcedIds.add(id);
+    // In the order in which they were added.
+    const [oldest] = this.announcedIds;
+    if (this.announcedIds.size > MAX_ANNOUNCED_IDS) this.announcedIds.delete(oldest);
+    return true;
   }
 
   private async onNotification(record: Json): Promise<void> {
