@@ -19,6 +19,7 @@ import type {
   ImportedUser,
   ImportedUsers,
   ManagedUserListing,
+  MatchedUser,
   NamedValue,
   UserImport,
   UserMatches,
@@ -124,7 +125,11 @@ export abstract class ManagePeople extends BaseApiService {
         const matches = holds(p.success) && required<Json>(p.matches);
         return {
           create: listOfValues(matches.create),
-          update: listOfValues(matches.update),
+          update: listOfValues<MatchedUser>(matches.update).map((user) => ({
+            ...user,
+            groups: listOfValues(user.groups),
+            attributes: listOfValues(user.attributes),
+          })),
           conflict: listOfValues(matches.conflict),
           delete: listOf(User, matches.delete),
         };
