@@ -1,5 +1,5 @@
 import type { ManageService } from '@api/manage/manage.service';
-import { ChannelTypeEnum, type Chat } from '@core/models/chats/chat';
+import { ChannelTypeEnum, type Chat, hasKnownType } from '@core/models/chats/chat';
 import type { Permissions } from '@core/models/company/permissions';
 import type { SortingEnum } from '@core/models/sorting';
 import { IconBaseEnum } from '@kit/icon/icon-table';
@@ -114,16 +114,20 @@ export class ChannelSettingsTableDataManager extends LazyTableLoader<Chat, Chann
 
   generateTableItemsViewModel(channels: Chat[]): TableRow[] {
     return channels.map((channel) => {
-      const { id, name, description, groupId, image, lastActivity } = channel;
+      const { id, name, description, channelType, image, lastActivity } = channel;
+      const isOfGroup = !!channel.groupId || channelType === ChannelTypeEnum.ContactGroup;
+      const type = String(channelType);
       const data = {
-        type: groupId
+        type: isOfGroup
           ? `${TEXTS}.item.type.contactGroup`
-          : `${TEXTS}.item.type.${String(channel.channelType)}`,
+          : hasKnownType(channel)
+            ? `${TEXTS}.item.type.${type}`
+            : type,
         hidden: channel.visible ? `${TEXTS}.item.visibility.visible` : `${TEXTS}.item.visibility.hidden`,
         members: channel.userCount,
         last_activity: lastActivity.getTime() > 0 ? lastActivity : null,
       };
-      const picture = groupId
+      const picture = isOfGroup
         ? { image: { type: TableNameColumnImageTypes.Icon }, iconName: IconBaseEnum.At }
         : { image: image ? { type: TableNameColumnImageTypes.NormalImage, src: image } : undefined };
       return new TableRow(id, data, { name, description, ...picture }, this.getDisplayedButtons(channel));

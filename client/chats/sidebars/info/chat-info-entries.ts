@@ -5,6 +5,7 @@ import {
   ChatHistorySharingTypes,
   ChatTypeEnum,
   WritableEnum,
+  hasKnownType,
 } from '@core/models/chats/chat';
 import type { Company } from '@core/models/company/company';
 import { CompanyFeaturesEnum, MarketplaceToolsEnum } from '@core/models/company/company-features';
@@ -172,11 +173,12 @@ export function settingEntries({ chat, signature, translate }: InfoSources): Inf
 
 const present = (entries: (InfoEntry | false)[]): InfoEntry[] => entries.filter((entry) => entry !== false);
 
-function getChannelType({ groupId, channelType, encrypted }: Chat): string {
+function getChannelType(chat: Chat): string {
+  const { groupId, channelType, encrypted } = chat;
   if (groupId || channelType === ChannelTypeEnum.ContactGroup) return `${INFO}.channelTypes.contactGroup`;
   if (channelType === Encrypted) return `${INFO}.channelTypes.megolm`;
   if (channelType === Closed && encrypted) return `${INFO}.channelTypes.encrypted`;
-  return `${INFO}.channelTypes.${channelType}`;
+  return hasKnownType(chat) ? `${INFO}.channelTypes.${channelType}` : String(channelType);
 }
 
 function getInviteRightPermission(chat: Chat): string {

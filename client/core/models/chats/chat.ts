@@ -20,6 +20,10 @@ export enum ChannelTypeEnum {
   Encrypted = 'encrypted',
 }
 
+/** A server may have further types, for which there are no texts: their own names stand for them. */
+export const hasKnownType = ({ channelType }: Chat): boolean =>
+  (Object.values(ChannelTypeEnum) as unknown[]).includes(channelType);
+
 /** Who may write. */
 export enum WritableEnum {
   All = 'all',
