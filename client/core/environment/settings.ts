@@ -88,8 +88,10 @@ export function defaultIceServers(): { urls: string[]; username: string; credent
 export function computePushUrl(baseUrl: string): string {
   const { apiBaseUrl, pushUrl } = settings();
   if (pushUrl && withoutEnd(baseUrl) === withoutEnd(apiBaseUrl)) return pushUrl;
-  const host = baseUrl.replace(/^[a-z][a-z\d+.-]*:\/\//i, '').split(/[/:?#]/, 1)[0];
-  return `https://push.${host.split('.').slice(1).join('.')}`;
+  const [, scheme = 'https://', place] = /^([a-z][a-z\d+.-]*:\/\/)?([^/?#]*)/i.exec(baseUrl)!;
+  const [, domain] = /^[^.:[]*\.([^:]*[a-z][^:]*)/i.exec(place) ?? [];
+  // Beside a number or a plain name lies no other: what answers there answers for everything.
+  return domain ? `https://push.${domain}` : scheme + place;
 }
 
 const withoutEnd = (address: string) => address.trim().replace(/\/+$/, '').toLowerCase();

@@ -74,7 +74,9 @@ it('gives the configured push address to the configured server alone', async () 
   expect(pushOf('http://localhost:4201/')).toBe('http://localhost:4201');
   expect(pushOf('https://api.other.example:8443/path')).toBe('https://push.other.example');
   expect(pushOf('api.other.example')).toBe('https://push.other.example');
-  expect(pushOf('http://localhost:42010')).toBe('https://push.');
+  // Without a domain, there is no other address.
+  for (const address of ['http://localhost:42010', 'http://127.0.0.1:5310', 'https://[fe80::1]:8443'])
+    expect(pushOf(`${address}/path`)).toBe(address);
 });
 
 it('keeps the stored user until the data load has fetched them, with their models in working order', async () => {
