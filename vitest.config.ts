@@ -2,7 +2,9 @@ import { defineConfig } from 'vitest/config';
 
 export default defineConfig({
   test: {
-    // All specs share one page: a spy that outlives its test would answer for the next file.
+    // Each file gets a frame of its own, with which its listeners, its focus and the state of its modules end.
+    isolate: true,
+    // Within a file, a spy that outlives its test would answer for the next one.
     restoreMocks: true,
     setupFiles: 'tools/unit-test-setup.ts',
     // Many tests provoke logged errors; only those of a failing test are of interest.
