@@ -3,9 +3,12 @@ import angular from 'angular-eslint';
 import prettier from 'eslint-config-prettier';
 import tseslint from 'typescript-eslint';
 import noTruthTest from './tools/lint/no-truth-test-on-results.js';
+import noValueFromListener from './tools/lint/no-value-from-listener.js';
 import layers from './tools/lint/layers.js';
 
-const project = { rules: { layers, 'no-truth-test-on-results': noTruthTest } };
+const project = {
+  rules: { layers, 'no-truth-test-on-results': noTruthTest, 'no-value-from-listener': noValueFromListener },
+};
 
 export default tseslint.config(
   { ignores: ['dist/', '.angular/', 'data/', 'node_modules/', 'assets/'] },
@@ -42,6 +45,7 @@ export default tseslint.config(
     extends: [...angular.configs.tsRecommended],
     processor: angular.processInlineTemplates,
     rules: {
+      'project/no-value-from-listener': 'error',
       'no-restricted-imports': [
         'error',
         {
