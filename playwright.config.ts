@@ -10,6 +10,8 @@ export default defineConfig({
   workers: Number(process.env['E2E_WORKERS'] ?? 3),
   reporter: 'list',
   use: {
+    // What is not there by then was looked for in the wrong place.
+    actionTimeout: 120_000,
     viewport: { width: 1280, height: 800 },
     locale: 'en-GB',
     // Without pictures, which cost as much work as the pages themselves.
