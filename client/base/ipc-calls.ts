@@ -5,6 +5,7 @@ export const IPCCalls = {
   RMCloseDevTools: 'close-devtools',
   RMToggleDevTools: 'toggle-devtools',
   RMFocusMainWindow: 'focus-main-window',
+  MRHangUp: 'hang-up',
   MROpenSettings: 'open-settings',
   RMStoreProxyConfig: 'store-proxy-config',
   RMGetRegistryValue: 'get-registry-value',

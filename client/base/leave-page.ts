@@ -1,6 +1,9 @@
+/** The desktop program asks with this event before it hides its window, behind which the page would go on. */
+export const BEFORE_HIDE = 'beforehide';
+
 let isOver = false;
 
-/** Has the browser, or the desktop program, ask before the page goes. Only the latter shows the reason. */
+/** Has the browser, or the desktop program, ask before the page goes or is hidden. Only the latter shows the reason. */
 export function askToStay(event: BeforeUnloadEvent, reason?: string): void {
   if (isOver) return;
   event.preventDefault();

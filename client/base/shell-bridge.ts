@@ -127,6 +127,8 @@ export interface ShellBridge {
 
   askForDevicePermission(camera: boolean, microphone: boolean): Promise<boolean>;
   hasDevicePermission(devices: MediaPermission[]): Promise<MediaPermission[]>;
+  /** The window goes, and the user has agreed to end the call that would go on behind it. */
+  onHangUp(listener: () => void): Unsubscribe;
   /** Missing on a runtime that brings its own screen picker. */
   getMediaSources?(): Promise<CaptureSources>;
   saveFile(

@@ -2,6 +2,7 @@ import { ChangeDetectionStrategy, Component, computed, inject, type OnDestroy } 
 import { toSignal } from '@angular/core/rxjs-interop';
 import { InternalCallState } from '@core/models/calls/call-state';
 import { ShellBridgeService } from '@core/session/shell-bridge.service';
+import { injectAskBeforeEnding } from './ask-before-ending';
 import { ConferenceHostComponent } from './conference/conference-host.component';
 import { ConferenceUsage } from './conference/conference-usage';
 import { ActiveCallService } from './engine/active-call.service';
@@ -57,6 +58,10 @@ export class CallHostComponent implements OnDestroy {
     inject(CallHandlingService);
     inject(CallServerStatusService);
     inject(CallSoundsService);
+    injectAskBeforeEnding(
+      () => this.engine.endsWithPage,
+      () => this.engine.leave(),
+    );
   }
 
   /** Nothing may go on capturing without its controls. */

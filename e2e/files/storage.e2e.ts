@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises';
 import type { Page } from '@playwright/test';
 import { demoAccounts } from '../../server/demo/demo';
 import { Client } from '../../server/testing';
-import { ASK_FOR_OBJECTION } from '../../shell/runtime/own-page';
+import { askForObjection } from '../../shell/runtime/own-page';
 import { expectAccessible } from '../support/accessibility';
 import { expect, test } from '../support/fixtures';
 import { bubble, choose, openChat } from '../support/messages';
@@ -266,7 +266,7 @@ test('the transfers panel holds the queue, and leaving during a transfer asks fi
   await upload(page, { a: '1', b: '2', c: '3', d: '4' });
   await expect(page.locator('app-transfers-button .ring').first()).toBeAttached();
   // The desktop program asks so before it quits. The panel then shows what is under way.
-  expect(await page.evaluate(ASK_FOR_OBJECTION)).toBe(true);
+  expect(await page.evaluate(askForObjection('beforeunload'))).toBe(true);
   await button(page, 'Pause uploads').click();
   await expect(states.filter({ hasText: 'Paused' })).toHaveCount(3);
   await expect(states.filter({ hasText: 'Waiting' })).toHaveCount(1);

@@ -83,6 +83,7 @@ export function createShellBridge(channel: Channel, info: ShellProcessInfo): Req
     showNotification: notice(IPCCalls.RMShowNotification),
     closeNotification: notice(IPCCalls.RMCloseNotification),
     focusWindow: notice(IPCCalls.RMFocusMainWindow),
+    onHangUp: listener(IPCCalls.MRHangUp),
     onNotificationClicked: listener(IPCCalls.MRNotifyIconClick),
     onNotificationReply: listener(IPCCalls.MRNotifyIconReply),
     setInternetStatus: notice(IPCCalls.RMSetInternetStatus),

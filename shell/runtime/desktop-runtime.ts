@@ -1,5 +1,6 @@
 import type { EventEmitter } from 'node:events';
 import type { Readable } from 'node:stream';
+import type { BEFORE_HIDE } from '@base/leave-page';
 import type { CaptureSources, MediaAccessStatusType, MediaType } from '@base/shell-bridge';
 
 export interface Bounds {
@@ -26,6 +27,9 @@ export interface WindowOptions extends Partial<Bounds> {
   parent?: ShellWindow;
 }
 
+/** What a page is asked about: its end, or going on unseen. */
+export type Leaving = 'beforeunload' | typeof BEFORE_HIDE;
+
 export interface WindowEvents {
   'ready-to-show': [];
   loaded: [];
@@ -51,8 +55,8 @@ export interface ShellWindow extends EventEmitter<WindowEvents> {
   hide(): Promise<void>;
   minimize(): Promise<void>;
   destroy(): void;
-  /** The page's words against being closed now, or true if it objects without any. One that hangs never answers. */
-  objection(): Promise<string | boolean>;
+  /** The page's words against that step now, or true if it objects without any. One that hangs never answers. */
+  objection(to: Leaving): Promise<string | boolean>;
   /** Certain to be current in a "close" listener, and after `hide` or `minimize`. */
   placement(): { bounds: Bounds; isMaximized: boolean };
   setTitle(title: string): void;

@@ -1,3 +1,5 @@
+import type { Leaving } from './desktop-runtime';
+
 /** Whether an address leads to the page that a window was given, whatever its query and route. */
 export function isOwnPage(address: string, ownPage: string): boolean {
   if (!URL.canParse(address) || !URL.canParse(ownPage)) return false;
@@ -9,10 +11,10 @@ export function isOwnPage(address: string, ownPage: string): boolean {
   return one === other;
 }
 
-/** Runs in the page. Yields its words against being left now, or true if it objects without any. The page stays. */
-export const ASK_FOR_OBJECTION = `(() => {
+/** Runs in the page. Yields its words against that step now, or true if it objects without any. The page stays. */
+export const askForObjection = (to: Leaving): string => `(() => {
   const event = document.createEvent('BeforeUnloadEvent');
-  event.initEvent('beforeunload', false, true);
+  event.initEvent('${to}', false, true);
   dispatchEvent(event);
   return event.returnValue || event.defaultPrevented;
 })()`;

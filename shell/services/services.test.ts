@@ -135,19 +135,22 @@ it('reports a downloaded update again without asking the server', async (test) =
 
 it('goes on when an update cannot be installed, and loads it anew', async (test) => {
   const { bridge, runtime, windows, callsOf } = await new FakeDesktop(test).start();
-  const wasHidden = () => {
+  const wasHidden = async () => {
     windows[0].emit('close', { preventDefault: () => undefined });
+    await settled();
     return callsOf('hide').length === 1;
   };
   runtime.updater.emit('downloaded', '7.0.0');
   bridge.installUpdate();
+  await settled();
   runtime.updater.emit('failed', 'The signature is wrong.');
-  assert.deepEqual([callsOf('showNotification').length, wasHidden()], [1, true]);
+  assert.deepEqual([callsOf('showNotification').length, await wasHidden()], [1, true]);
   bridge.checkForUpdates();
   assert.equal(callsOf('check').length, 2);
 
   // Once the program quits, an error must not keep it.
   bridge.installUpdate();
+  await settled();
   runtime.emit('before-quit');
   runtime.updater.emit('failed', 'The server is gone.');
   windows[0].emit('close', { preventDefault: () => assert.fail('It must close.') });

@@ -103,10 +103,11 @@ export class Updater {
     await Promise.all(this.reports);
   }
 
-  private installUpdate(): void {
+  private async installUpdate(): Promise<void> {
     this.logger.write('[main] manuelle Installationsanfrage für Update.');
     const { updater } = this.host.runtime;
     if (!updater.quitAndInstall) return this.tell(CANNOT_INSTALL);
+    if (!(await this.main.mayQuit())) return;
     this.isInstalling = this.main.willQuitApp = true;
     try {
       updater.quitAndInstall();

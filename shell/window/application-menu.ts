@@ -9,7 +9,7 @@ const separator: MenuEntry = { type: 'separator' };
 export function generateMenu(
   { runtime, edition, settings }: Host,
   texts: MenuTexts,
-  quit: () => void,
+  { quit, close }: Record<'quit' | 'close', () => void>,
 ): MenuEntry[] {
   const text = (key: keyof MenuTexts) => texts[key].replace('APPNAME', edition.appName);
   const standard = (...roles: (MenuRole & keyof MenuTexts)[]) =>
@@ -55,7 +55,7 @@ export function generateMenu(
         ...standard('minimize'),
         separator,
         ...standard('front'),
-        { label: text('close'), accelerator: 'Cmd+W', click: () => runtime.hideApplication() },
+        { label: text('close'), accelerator: 'Cmd+W', click: close },
       ],
     },
     {

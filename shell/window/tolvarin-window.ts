@@ -1,7 +1,8 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { IPCCalls } from '@base/ipc-calls';
+import { BEFORE_HIDE } from '@base/leave-page';
 import type { Host } from '../host';
-import type { Bounds, ShellWindow } from '../runtime/desktop-runtime';
+import type { Bounds, Leaving, ShellWindow } from '../runtime/desktop-runtime';
 import { type Configuration, DEFAULT_BOUNDS } from '../services/configuration';
 import type { Localization } from '../services/localization';
 import type { Logger } from '../services/logger';
@@ -18,7 +19,7 @@ import { isTitleBarReachable } from './placement';
 import { WindowsBadge } from './windows-badge';
 
 const MINIMUM = { minWidth: 850, minHeight: 600 };
-/** A page that hangs must not keep the program from quitting. */
+/** A page that hangs must not keep the window open, nor the program from quitting. */
 const PAGE_PATIENCE_MS = 2000;
 /** A page that crashes again and again is loaded anew no more often. */
 const CRASH_PAUSE_MS = 60_000;
@@ -132,6 +133,26 @@ export class TolvarinWindow {
       x,
       y,
       width: Math.max(width, MINIMUM.minWidth),
+  /** False if the page is in the middle of something that the user wants to end first. */
+  mayQuit(): Promise<boolean> {
+    const { quit } = this.localization.translation;
+    return this.mayLeave('beforeunload', quit.replace('APPNAME', this.host.edition.appName));
+  }
+
+  private async mayLeave(to: Leaving, yes: string): Promise<boolean> {
+    if (!this.window || this.isAsking) return false;
+    this.isAsking = true;
+    const { runtime, edition } = this.host;
+    const { cancel, unfinished } = this.localization.translation;
+    const answer = Promise.race([this.window.objection(to), sleep(PAGE_PATIENCE_MS)]);
+    const objection = await answer.catch(() => false);
+    const text = objection === true ? unfinished : objection;
+    if (text) this.window.show();
+    const mayLeave = !text || (await runtime.confirm({ title: edition.appName, text, yes, no: cancel }));
+    this.isAsking = false;
+    return mayLeave;
+  }
+
       height: Math.max(height, MINIMUM.minHeight),
     };
     if (isTitleBarReachable(this.host.runtime.displays(), bounds)) return bounds;
@@ -153,7 +174,7 @@ export class TolvarinWindow {
   private onClose(window: ShellWindow, event: { preventDefault(): void }): void {
     if (!this.willQuitApp) {
       event.preventDefault();
-      return void window.hide();
+      return void this.hide(() => window.hide());
     }
     const { bounds, isMaximized } = window.placement();
     this.configuration.bounds = bounds;
@@ -162,19 +183,15 @@ export class TolvarinWindow {
     this.host.runtime.quit();
   }
 
-  /** Unless the page is in the middle of something that the user wants to end first. */
-  private async quit(window: ShellWindow): Promise<void> {
-    if (this.isAsking) return;
-    this.isAsking = true;
-    const { runtime, edition } = this.host;
-    const { quit, cancel, unfinished } = this.localization.translation;
-    const objection = await Promise.race([window.objection(), sleep(PAGE_PATIENCE_MS)]).catch(() => false);
-    const text = objection === true ? unfinished : objection;
-    const [title, yes] = [edition.appName, quit.replace('APPNAME', edition.appName)];
-    if (text) window.show();
-    const mayQuit = !text || (await runtime.confirm({ title, text, yes, no: cancel }));
-    this.isAsking = false;
-    if (mayQuit) runtime.quit();
+  /** Nobody expects to be seen and heard behind a window that they have closed. */
+  private async hide(hide: () => unknown): Promise<void> {
+    if (!(await this.mayLeave(BEFORE_HIDE, this.localization.translation.hangUp))) return;
+    this.window!.send(IPCCalls.MRHangUp);
+    await hide();
+  }
+
+  private async quit(): Promise<void> {
+    if (await this.mayQuit()) this.host.runtime.quit();
   }
 
   private joinDock(window: ShellWindow): void {
@@ -183,7 +200,10 @@ export class TolvarinWindow {
     runtime.setDockBadge('.');
     runtime.setBadgeCount(1);
     runtime.setApplicationMenu(
-      generateMenu(this.host, this.localization.translation, () => void this.quit(window)),
+      generateMenu(this.host, this.localization.translation, {
+        quit: () => void this.quit(),
+        close: () => void this.hide(() => runtime.hideApplication()),
+      }),
     );
     window.once('loaded', () =>
       runtime.on(
@@ -201,7 +221,7 @@ export class TolvarinWindow {
       tooltip: edition.appString,
       entries: [
         { label: open, click: () => window.show() },
-        { label: quit, click: () => void this.quit(window) },
+        { label: quit, click: () => void this.quit() },
       ],
       click: () => window.show(),
     });

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { readFileSync, writeFileSync } from 'node:fs';
 import { it } from 'node:test';
 import texts from '../i18n/en.json';
-import type { MenuEntry, NotificationOptions, TrayOptions } from '../runtime/desktop-runtime';
+import type { Leaving, MenuEntry, NotificationOptions, TrayOptions } from '../runtime/desktop-runtime';
 import { FakeDesktop, settled } from '../testing/fake-desktop';
 import { DEEP_LINK_FETCH } from './deep-links';
 
@@ -34,8 +34,10 @@ it('hides on a close, and closes with its bounds stored on a quit or an update',
     let refusals = 0;
     const close = () => windows[0].emit('close', { preventDefault: () => refusals++ });
     close();
+    await settled();
     if (way === 'quit') runtime.emit('before-quit');
     else bridge.installUpdate();
+    await settled();
     close();
     assert.deepEqual([refusals, callsOf('hide').length, callsOf('quit').length], [1, 1, 1]);
     assert.deepEqual(
@@ -45,24 +47,46 @@ it('hides on a close, and closes with its bounds stored on a quit or an update',
   }
 });
 
-it('asks before it quits in the middle of something, and stays on a no', async (test) => {
+it('asks before it quits, updates or hides in the middle of something, and stays on a no', async (test) => {
   let tray!: TrayOptions;
   const asked: string[] = [];
   const answers = [false, true];
-  const { windows, callsOf } = await new FakeDesktop(test).start({
+  const { windows, bridge, callsOf } = await new FakeDesktop(test).start({
     runtime: {
       createTray: (options) => ((tray = options), { destroy: () => undefined }),
-      confirm: async ({ text }) => (asked.push(text), answers.shift()!),
+      confirm: async ({ text, yes }) => (asked.push(`${text} ${yes}`), answers.shift()!),
     },
   });
-  const quit = async (objection: string | boolean) => {
-    windows[0].objection = async () => objection;
-    tray.entries.at(-1)!.click();
+  const go = async (
+    objections: Partial<Record<Leaving, string | boolean>>,
+    leave: () => void,
+    step: string,
+  ) => {
+    windows[0].objection = async (to) => objections[to] ?? false;
+    leave();
     await settled();
-    return callsOf('quit').length;
+    return callsOf(step).length;
   };
+  const quit = (beforeunload: string | boolean) =>
+    go({ beforeunload }, () => tray.entries.at(-1)!.click(), 'quit');
   assert.deepEqual([await quit('Busy.'), await quit(true), await quit(false)], [0, 1, 2]);
-  assert.deepEqual(asked, ['Busy.', texts.unfinished]);
+  assert.deepEqual(asked.splice(0), ['Busy. Quit Tolvarin', `${texts.unfinished} Quit Tolvarin`]);
+
+  answers.push(false, true, false);
+  let ends = 0;
+  bridge.onHangUp(() => ends++);
+  const hide = (beforehide: string | boolean) =>
+    go(
+      { beforehide, beforeunload: true },
+      () => windows[0].emit('close', { preventDefault: () => undefined }),
+      'hide',
+    );
+  assert.deepEqual(
+    [await hide('In a call.'), ends, await hide('In a call.'), ends, await hide(false)],
+    [0, 0, 1, 1, 2],
+  );
+  assert.equal(await go({ beforeunload: 'Busy.' }, () => bridge.installUpdate(), 'quitAndInstall'), 0);
+  assert.deepEqual(asked, ['In a call. Hang up', 'In a call. Hang up', 'Busy. Quit Tolvarin']);
 });
 
 it('ends a page that hangs only when it would keep the program from quitting', async (test) => {

@@ -57,7 +57,7 @@ export class VirtualDesktop {
     // The shell opens no debugging port; this stand-in for its browser does.
     env['CHROME_BIN'] = desktop.addProgram(
       'browser',
-      `exec '${findChromium()}' --remote-debugging-port=0 --disable-gpu --disable-dev-shm-usage "$@"`,
+      `exec '${findChromium()}' --remote-debugging-port=0 --disable-gpu --disable-dev-shm-usage --use-fake-device-for-media-stream "$@"`,
     );
     desktop.addProgram('xdg-open', `echo "$1" >> '${home}/opened'`);
 

@@ -9,6 +9,7 @@ import {
 } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { FloatingWindowService } from '@kit/window/floating-window.service';
+import { injectAskBeforeEnding } from '../ask-before-ending';
 import { ConferenceService } from './conference.service';
 import { AudioTrackComponent } from './media/audio-track.component';
 import { MinimizedConferenceComponent } from './minimized-conference.component';
@@ -38,6 +39,7 @@ export class ConferenceHostComponent implements OnDestroy {
   private readonly minimized = viewChild.required<TemplateRef<void>>('minimized');
 
   constructor() {
+    injectAskBeforeEnding(this.conference.isHeld, () => this.conference.leaveRoom());
     const windows = inject(FloatingWindowService);
     effect((onCleanup) => {
       if (!this.conference.minimizedConferenceIsOpen()) return;

@@ -77,6 +77,10 @@ export class ActiveCallService {
     return [Connecting, Connected, Disconnected].includes(this.callState);
   }
 
+  get endsWithPage(): boolean {
+    return !!this.call && !this.isRingingHere;
+  }
+
   /** Whether this user has called that one and still waits for an answer. */
   isCalling(userId: number): boolean {
     const isWaiting = [Creating, Initialising, Ringing, Occupied].includes(this.callState);

@@ -4,13 +4,14 @@ import type { CDPSession, Page } from 'playwright-core';
 import { messageOf } from '../../host';
 import type {
   Bounds,
+  Leaving,
   NotificationOptions,
   PageMessage,
   ShellWindow,
   WindowEvents,
   WindowOptions,
 } from '../desktop-runtime';
-import { ASK_FOR_OBJECTION, isOwnPage } from '../own-page';
+import { askForObjection, isOwnPage } from '../own-page';
 import type { Browser } from './browser';
 import { limitBrowser } from './limit-browser';
 import { type Answer, BINDING, FOCUS, type PageSetup, type ToHost, type ToPage } from './page-protocol';
@@ -138,8 +139,8 @@ export class ChromiumWindow extends EventEmitter<WindowEvents> implements ShellW
     void this.inLine(() => this.page.close());
   }
 
-  async objection(): Promise<string | boolean> {
-    const question = { expression: ASK_FOR_OBJECTION, returnByValue: true };
+  async objection(to: Leaving): Promise<string | boolean> {
+    const question = { expression: askForObjection(to), returnByValue: true };
     return (await this.devtools.send('Runtime.evaluate', question)).result.value;
   }
 

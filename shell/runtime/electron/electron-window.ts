@@ -1,7 +1,7 @@
 import { EventEmitter } from 'node:events';
 import { BrowserWindow, type BrowserWindowConstructorOptions, crashReporter, nativeImage } from 'electron';
-import type { ShellWindow, WindowEvents, WindowOptions } from '../desktop-runtime';
-import { ASK_FOR_OBJECTION, isOwnPage } from '../own-page';
+import type { Leaving, ShellWindow, WindowEvents, WindowOptions } from '../desktop-runtime';
+import { askForObjection, isOwnPage } from '../own-page';
 
 const LOOKS: Record<WindowOptions['kind'], BrowserWindowConstructorOptions> = {
   main: { backgroundColor: '#FFF', fullscreenable: true },
@@ -103,8 +103,8 @@ export class ElectronWindow extends EventEmitter<WindowEvents> implements ShellW
     if (!this.native.isDestroyed()) this.native.destroy();
   }
 
-  async objection(): Promise<string | boolean> {
-    return this.native.webContents.executeJavaScript(ASK_FOR_OBJECTION);
+  async objection(to: Leaving): Promise<string | boolean> {
+    return this.native.webContents.executeJavaScript(askForObjection(to));
   }
 
   placement() {
