@@ -137,11 +137,9 @@ export class Browser {
     context.on('dialog', () => undefined);
     this.onStart(context);
     const devtools = await context.browser()!.newBrowserCDPSession();
-    await devtools.send('Browser.setPermission', {
-      origin,
-      permission: { name: 'notifications' },
-      setting: 'granted',
-    });
+    // It would ask once, and an app window has no place in which a refusal can be taken back.
+    for (const name of ['notifications', 'microphone', 'camera'])
+      await devtools.send('Browser.setPermission', { origin, permission: { name }, setting: 'granted' });
     for (const page of context.pages()) void this.admit(page);
     context.on('page', (page) => this.admit(page));
     return { context, devtools };

@@ -118,7 +118,7 @@ export class ChromiumRuntime extends EventEmitter<desktop.RuntimeEvents> impleme
   setDockBadge = unavailable;
   mediaAccess = unavailable;
 
-  /** The browser asks the user itself, for devices as for a screen to share. */
+  /** Only the client gets them, and it asks for none before a call or a recording. The browser asks for a screen to share. */
   askForMediaAccess = async () => true;
   captureSources = async () => ({ screens: [], windows: [] });
 
