@@ -54,6 +54,12 @@ export class TolvarinWindow {
     messages.notice(IPCCalls.RMCloseDevTools, [], () => this.window?.setDevTools('closed'));
     messages.notice(IPCCalls.RMToggleDevTools, [], () => this.window?.setDevTools('toggled'));
     messages.notice(IPCCalls.RMFocusMainWindow, [], () => this.window?.show());
+    // They tell of messages, and the next person at this computer would read them.
+    const closeNotifications = () => {
+      for (const key of this.desktopNotificationsMap.keys()) this.closeDesktopNotification(key);
+    };
+    messages.notice(IPCCalls.RMTolvarinLogout, [], closeNotifications);
+    runtime.on('before-quit', closeNotifications);
     messages.request(DEEP_LINK_FETCH, [], () => this.handOutDeepLink());
   }
 
@@ -127,12 +133,6 @@ export class TolvarinWindow {
     this.desktopNotificationsMap.delete(sourceMapKey);
   }
 
-  private startBounds(): Bounds {
-    const { x, y, width, height } = this.configuration.bounds;
-    const bounds = {
-      x,
-      y,
-      width: Math.max(width, MINIMUM.minWidth),
   /** False if the page is in the middle of something that the user wants to end first. */
   mayQuit(): Promise<boolean> {
     const { quit } = this.localization.translation;
@@ -153,6 +153,12 @@ export class TolvarinWindow {
     return mayLeave;
   }
 
+  private startBounds(): Bounds {
+    const { x, y, width, height } = this.configuration.bounds;
+    const bounds = {
+      x,
+      y,
+      width: Math.max(width, MINIMUM.minWidth),
       height: Math.max(height, MINIMUM.minHeight),
     };
     if (isTitleBarReachable(this.host.runtime.displays(), bounds)) return bounds;

@@ -154,6 +154,9 @@ it('reports the key of the notification that was clicked, and marks the taskbar 
   shown[1].click();
   for (const key of ['b', 'b', 'unknown']) bridge.closeNotification(key);
   assert.deepEqual([clicked, closed], [['a'], ['b']]);
+  // Its page may not know it any more.
+  bridge.signalLogout();
+  assert.deepEqual(closed, ['b', 'a']);
 
   for (const count of [3, 0]) bridge.updateBadgeCount(count);
   assert.deepEqual(

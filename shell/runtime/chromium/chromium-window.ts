@@ -39,6 +39,10 @@ const NOTIFY = `function ({ title, ...options }) {
     notification.onclick = () => resolve(true);
     notification.onclose = () => resolve(false);
   });
+  // The desktop's list would keep it, and nothing could take it from there any more.
+  const close = () => notification.close();
+  addEventListener('pagehide', close);
+  isClicked.then(() => removeEventListener('pagehide', close));
   return { notification, isClicked };
 }`;
 
