@@ -63,8 +63,8 @@ export class CreateLinkModalComponent {
   private readonly lifetime = inject(DestroyRef);
   protected readonly activeCompany = inject(Store).selectSignal(selectActiveCompany);
 
+  protected readonly webAppUrl = this.session.webAppUrl;
   protected readonly registrationLink = `${this.session.appBaseUrl}#/start/register`;
-  protected readonly scheme = this.session.isDC ? 'https:' : location.protocol;
   protected readonly startDate = dayjs().add(1, 'day').startOf('day').toDate();
   protected readonly periods = [
     ...upTo(12).map((hours) => this.period(hours, hours, hours > 1 ? `${prefix}.hours` : `${prefix}.hour`)),

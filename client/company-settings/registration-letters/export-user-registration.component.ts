@@ -22,7 +22,7 @@ export class ExportUserRegistrationComponent {
   private readonly messages = inject(GlobalDialogMessageService);
 
   protected readonly brand = this.session.appTitle;
-  protected readonly brandUrl = `https://${this.session.appBaseUrl.split('/')[0]}`;
+  protected readonly brandUrl = this.session.webAppUrl;
   private readonly chosen = toSignal(this.print.membersToPrint$, { requireSync: true });
   protected readonly users = computed(() => this.chosen().filter(({ key }) => key));
   protected readonly skipped = computed(() => this.chosen().length - this.users().length);

@@ -16,8 +16,8 @@ export interface Environment {
   /** Translation key of the support link's label. */
   readonly supportLinkText: string;
   readonly production: boolean;
-  /** Web app: host and path, without scheme. */
-  readonly baseUrl: string;
+  /** Where people open the web client. In a browser it is the page's own address. */
+  readonly webAppUrl: string;
   readonly apiBaseUrl: string;
   /** PEM of the server's RSA key. Without one no answer of a server is believed. */
   readonly serverPublicKey: string;
@@ -58,7 +58,7 @@ export const environment: Environment = {
   supportLink: 'https://support.tolvarin.example',
   supportLinkText: 'dashboard.settings.legalNotice.openCustomerPortal',
   production: !isDevMode(),
-  baseUrl: 'app.tolvarin.example/web/app',
+  webAppUrl: '',
   apiBaseUrl: 'https://api.tolvarin.example',
   serverPublicKey: '',
   turnHost: '',

@@ -9,6 +9,7 @@ const NAMES = [
   'helpUrl',
   'supportLink',
   'versionNotesUrl',
+  'webAppUrl',
   'apiBaseUrl',
   'serverPublicKey',
   'turnHost',

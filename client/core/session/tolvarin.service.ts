@@ -80,7 +80,9 @@ export class TolvarinService {
   readonly appType: string = settings().edition;
   readonly appTitle = settings().title || 'tolvarin';
   readonly isDC = this.bridge.isShellApp;
-  readonly appBaseUrl = this.isDC ? environment.baseUrl : location.host + location.pathname;
+  /** Where people open the web client. The desktop program knows only what its settings name, which may be nothing. */
+  readonly webAppUrl = this.isDC ? settings().webAppUrl : location.origin + location.pathname;
+  readonly appBaseUrl = this.webAppUrl.replace(/^https?:\/\//, '');
   readonly machineId = this.bridge.shellBridge?.getMachineIDSync() ?? '';
   readonly encryptionSupport = true;
   readonly deviceInfos = readDeviceInfos(navigator.userAgent);
