@@ -24,7 +24,7 @@ const DEFAULT_TIMES = {
 };
 
 /** What ends the sync of a folder, or holds it up, without anything that the user has done in the client. */
-export type SyncNews = 'encrypted' | 'missing' | 'unknown' | 'diskFull' | 'unreadable';
+export type SyncNews = 'encrypted' | 'missing' | 'unknown' | 'diskFull' | 'unreadable' | 'storageFull';
 
 /** All that the engine needs of the world around it. */
 export interface SyncEnvironment {

@@ -36,6 +36,7 @@ export function serveSync(
         unknown: [texts.syncEnded, texts.syncFolderUnknown],
         diskFull: [texts.syncDiskFull, texts.syncWaitsForSpace],
         unreadable: [texts.syncHeldUp, texts.syncListingUnreadable],
+        storageFull: [texts.syncStorageFull, texts.syncWaitsForStorage],
       }[news];
       // A drive of Windows has no name but its path.
       const body = text.replace('FOLDER', () => basename(path) || path);

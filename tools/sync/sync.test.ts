@@ -668,6 +668,30 @@ describe('a full disk', () => {
   });
 });
 
+it('tells of a full file storage once, names the file, and tells again after there was room', async (test) => {
+  const told: string[] = [];
+  const { device, assertBoth } = await synced(test, {}, { tell: (news, path) => told.push(news, path) });
+  const before = state.companies.all().map(({ id, quota }) => ({ id, quota }));
+  const grant = (share: 0 | 1) => {
+    for (const { id, quota } of before)
+      state.companies.update(state.companies.get(id)!, { quota: quota * share });
+  };
+  test.after(() => grant(1));
+  for (const name of ['one', 'two']) {
+    grant(0);
+    device.write({ [name]: name });
+    for (let attempt = 0; attempt < 3; attempt++) await device.engine.syncNow();
+    assert.deepEqual(told.splice(0), ['storageFull', device.root]);
+    assert.deepEqual(
+      device.engine.getCurrentSyncFiles().map((file) => [file.name, file.uploadingError]),
+      [[name, true]],
+    );
+    grant(1);
+    await device.settle();
+    assertBoth(name === 'one' ? { one: 'one' } : { one: 'one', two: 'two' });
+  }
+});
+
 describe('a root that vanishes', () => {
   const files = { 'in/': '', 'in/1': 'one', '2': 'two' };
   const replace = (root: string) => {

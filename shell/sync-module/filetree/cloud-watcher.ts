@@ -155,6 +155,7 @@ export class CloudWatcher {
     const { root } = this;
     const { base, queue, stopped } = root;
     if (this.lastChangeSyncId === undefined) SyncLogger.out(this, 'Starting initial comparing...');
+    if (!this.hasFailed) queue.forgetNews();
     this.failedRounds = this.hasFailed ? this.failedRounds + 1 : 0;
     this.ticksToSkip = Math.min(2 ** this.failedRounds - 1, MAX_SKIPPED_TICKS);
     this.hasFailed = false;

@@ -1,10 +1,11 @@
 import { EventEmitter, once } from 'node:events';
 import { messageOf } from '../../host';
+import type { SyncNews } from '../environment';
 import { hasCode } from '../filetree/local-folder';
 import { untilAborted } from '../services/transport';
 import { SyncLogger } from '../sync-logger';
 import type { SyncRoot } from '../sync-root';
-import { UploadFile } from './operations/create/upload-file';
+import { StorageFull, UploadFile } from './operations/create/upload-file';
 import type { QueueOperation } from './operations/queue-operation';
 import { WatchDog } from './watch-dog';
 
@@ -20,7 +21,8 @@ export class Queue {
   private curItem?: QueueOperation;
   private readonly running = new Set<AbortController>();
   private serviceStatus = true;
-  private hasToldOfFullDisk = false;
+  /** What the user knows, so that no further attempt repeats it. */
+  private readonly told = new Set<SyncNews>();
   private readonly events = new EventEmitter().setMaxListeners(0);
 
   constructor(private readonly root: SyncRoot) {}
@@ -37,6 +39,11 @@ export class Queue {
 
   async whenEmpty(): Promise<void> {
     while (!this.isEmpty()) await once(this.events, 'step');
+  }
+
+  /** There was room for everything, so the next lack of it is news again. */
+  forgetNews(): void {
+    this.told.clear();
   }
 
   enqueue(operations: QueueOperation[]): void {
@@ -94,10 +101,8 @@ export class Queue {
     } catch (error) {
       SyncLogger.error(operation, `${operation} failed: ${messageOf(error)}`);
       root.cloudWatcher.noteFailure();
-      if (hasCode(error, 'ENOSPC', 'EDQUOT') && !this.hasToldOfFullDisk) {
-        this.hasToldOfFullDisk = true;
-        root.environment.tell('diskFull', root.syncPath.path);
-      }
+      if (hasCode(error, 'ENOSPC', 'EDQUOT')) this.tellOnce('diskFull');
+      if (error instanceof StorageFull) this.tellOnce('storageFull');
       // Closes what the operation has left open.
       controller.abort(error);
     }
@@ -108,6 +113,12 @@ export class Queue {
     this.processQueue();
     if (this.isEmpty() && this.serviceStatus)
       SyncLogger.out(this, `No items in Queue for destination: ${root.syncPath.path}`);
+  }
+
+  private tellOnce(news: SyncNews): void {
+    if (this.told.has(news)) return;
+    this.told.add(news);
+    this.root.environment.tell(news, this.root.syncPath.path);
   }
 
   private activeUploads(): number {

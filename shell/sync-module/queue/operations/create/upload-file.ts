@@ -24,6 +24,7 @@ const READ_BYTES = 1024 * 1024;
 const BYTES_PER_KILOBYTE = 1000;
 
 class CloudChanged extends Error {}
+export class StorageFull extends Error {}
 
 /** Sends one version of a file in chunks. It runs beside the queue, which it tells when it pauses or resumes. */
 export class UploadFile extends QueueOperation implements UploadControls {
@@ -96,18 +97,18 @@ export class UploadFile extends QueueOperation implements UploadControls {
   private async upload(handle: FileHandle, folderId: number): Promise<void> {
     const { root, name, signal, replaces, knownIds } = this;
     const { size } = await handle.stat();
-    await this.requireSpace(size);
     await this.requireCloudUnchanged(folderId);
 
     const { path, md5, localId } = this.file;
-    const note: UploadNote = { path, md5, localId, folderId, knownIds, replaces };
-    root.base.setUploadNote(path, note);
     const record = (this.uploadFile = new FileUpload(name, root.folder.absolute(path), size, folderId, this));
     root.syncService.currentFileUploads.delete(record.filePath);
     root.syncService.currentFileUploads.set(record.filePath, record);
     root.environment.notify(IPCCalls.MRSyncFileAdded, record.getIPCFileUpload());
     SyncLogger.out(this, `the file ${name} is enqueued`);
+    await this.requireSpace(size);
 
+    const note: UploadNote = { path, md5, localId, folderId, knownIds, replaces };
+    root.base.setUploadNote(path, note);
     const answer = await this.sendChunks(handle, size, note);
     const uploaded = readFile(answer);
     if (uploaded.md5 !== md5) {
@@ -202,10 +203,10 @@ export class UploadFile extends QueueOperation implements UploadControls {
         signal.throwIfAborted();
         if (error instanceof CloudChanged) throw error;
         const message = messageOf(error);
-        if (error instanceof Refusal)
-          throw new Error(
-            `Error While uploading chnunk ${fields['resumableChunkNumber']} of file "${name}" : ${message}`,
-          );
+        if (error instanceof Refusal) {
+          const failure = `Error While uploading chnunk ${fields['resumableChunkNumber']} of file "${name}" : ${message}`;
+          throw error.code === 'quota_exceeded' ? new StorageFull(failure) : new Error(failure);
+        }
         SyncLogger.error(this, `Post Error : \n${message}`);
         if (++retries >= MAX_RETRIES) throw new Error(`Giving up on file "${name}"`);
         SyncLogger.out(this, `Retry ${retries} for file "${name}"`);
@@ -221,9 +222,13 @@ export class UploadFile extends QueueOperation implements UploadControls {
 
   private async requireSpace(bytes: number, known?: { freeSize: number }): Promise<void> {
     const service = this.root.syncService.file;
-    const { freeSize } = known ?? (await service.quota(false, this.signal));
-    if (bytes / BYTES_PER_KILOBYTE > freeSize)
-      throw new Error(`No more space available to upload file ${this.name}`);
+    const fits = ({ freeSize }: { freeSize: number }) => bytes / BYTES_PER_KILOBYTE <= freeSize;
+    // Files may have been deleted elsewhere since the server was asked.
+    if (
+      !fits(known ?? (await service.quota(false, this.signal))) &&
+      !fits(await service.quota(true, this.signal))
+    )
+      throw new StorageFull(`No more space available to upload file ${this.name}`);
   }
 
   /** A server may replace a file of the same name, so none may be there that the comparison has not judged. */
