@@ -76,7 +76,7 @@ export class Main {
     this.updater = new Updater(host, logger, this.registry, configuration, window);
     new Autostart(host, logger);
     new Notifications(host, configuration, window);
-    new Downloader(host, logger);
+    new Downloader(host, logger, window);
     new Screenshot(host, logger, window);
     new Oauth(host, logger, window);
     new MediaDevicePermission(host, logger);

@@ -33,6 +33,9 @@ export const IPCCalls = {
   RMUpdateBadge: 'update-badge',
 
   RMAddDownloadItem: 'add-download-item',
+  MRFileSaved: 'file-saved',
+  RMOpenSavedFile: 'open-saved-file',
+  RMShowSavedFile: 'show-saved-file',
   RMOauthAuthentication: 'oauth-authentication',
   MROauthAuthSuccess: 'oauth-auth-success',
   MROauthAuthError: 'oauth-auth-error',

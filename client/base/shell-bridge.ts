@@ -77,6 +77,19 @@ export interface RegistryValues {
   proxySettings: string | null;
 }
 
+/** What has become of a file that the page wanted among the user's downloads. */
+export interface SavedFile {
+  /** From which it came: what the page has downloaded, or has asked the shell to fetch. */
+  address: string;
+  /** The name under which it lies there, or which it should have got. */
+  name: string;
+  /** By which the shell finds it again. Without one there is no file. */
+  id?: string;
+  /** Whether the shell would open it: a program that somebody has sent is not started by a click. */
+  isOpenable?: boolean;
+  isDiskFull?: boolean;
+}
+
 /** Removes the listener whose registration returned it. */
 export type Unsubscribe = () => void;
 
@@ -114,6 +127,8 @@ export interface ShellBridge {
   onUpdateError(listener: (message: string) => void): Unsubscribe;
 
   focusWindow(): void;
+  /** The window goes, and the user has agreed to end the call that would go on behind it. */
+  onHangUp(listener: () => void): Unsubscribe;
   showNotification(icon: string, title: string, message: string, sourceMapKey: string, silent: boolean): void;
   closeNotification(sourceMapKey: string): void;
   onNotificationClicked(listener: (sourceMapKey: string) => void): Unsubscribe;
@@ -127,8 +142,6 @@ export interface ShellBridge {
 
   askForDevicePermission(camera: boolean, microphone: boolean): Promise<boolean>;
   hasDevicePermission(devices: MediaPermission[]): Promise<MediaPermission[]>;
-  /** The window goes, and the user has agreed to end the call that would go on behind it. */
-  onHangUp(listener: () => void): Unsubscribe;
   /** Missing on a runtime that brings its own screen picker. */
   getMediaSources?(): Promise<CaptureSources>;
   saveFile(
@@ -138,6 +151,10 @@ export interface ShellBridge {
     clientSecret: string,
     deviceId: string,
   ): void;
+  onFileSaved(listener: (file: SavedFile) => void): Unsubscribe;
+  /** Both fail when the file is gone. */
+  openSavedFile(id: string): Promise<void>;
+  showSavedFile(id: string): Promise<void>;
 
   activateScreenshotMode(): void;
   /** Called once for each screen, with a JPEG picture. */

@@ -2,6 +2,7 @@ import type { Injector } from '@angular/core';
 import { startAnew } from '@base/leave-page';
 import { IndexedDBService } from '@core/databases/indexed-db.service';
 import { OfflineService } from '@core/services/offline.service';
+import { SavedFilesService } from '@core/services/saved-files.service';
 import { PerformanceMonitorService } from '@core/services/performance-monitor.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { entryName } from '@core/storage/encrypted-local-storage';
@@ -12,6 +13,7 @@ import { UpdateService } from './update.service';
 export function startPageServices(injector: Injector): void {
   injector.get(OfflineService);
   injector.get(UpdateService);
+  injector.get(SavedFilesService);
   const monitor = injector.get(PerformanceMonitorService);
   monitor.start();
   window.addEventListener('pagehide', () => void monitor.flushCollectedMetrics());

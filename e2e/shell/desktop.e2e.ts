@@ -241,6 +241,7 @@ test('page and downloads go through the chosen proxy, and only whole files stay'
   expect(await page.evaluate((proxy) => ShellBridge.storeProxyConfig(proxy), choice)).toBe(true);
   await Promise.all([save('script.sh', '/whole'), save('cut.txt', '/cut'), save('missing.txt', '/missing')]);
   await expect.poll(() => desktop.log.match(/Won't open file|dowloading file/g)?.length).toBe(3);
+  await expect(page.getByText('“missing.txt” could not be saved.')).toBeVisible();
   await expect
     .poll(() => socks.seen)
     .toEqual(expect.arrayContaining([store, server.url].map((url) => new URL(url).port)));

@@ -1,31 +1,50 @@
 import { randomUUID } from 'node:crypto';
 import { createWriteStream, mkdirSync } from 'node:fs';
-import { rename, rm } from 'node:fs/promises';
-import { join } from 'node:path';
+import { access, rename, rm, statfs } from 'node:fs/promises';
+import { basename, join } from 'node:path';
 import type { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { IPCCalls } from '@base/ipc-calls';
+import type { SavedFile } from '@base/shell-bridge';
 import { flag, text, webAddress } from '../bridge/checks';
 import { type Host, messageOf } from '../host';
 import type { Logger } from '../services/logger';
+import type { TolvarinWindow } from '../window/tolvarin-window';
 import { getUnusedFilename, sanitizeFilename } from './file-names';
 import { markAsDownloaded } from './mark-as-downloaded';
 import { mayOpen } from './openable-files';
 
+const ALMOST_FULL_BYTES = 1024 ** 2;
 const FALLBACK_NAME = 'file downloaded by tolvarin (unknown type)';
+
+/** A browser that gives up a download does not say why. */
+const isFull = (folder: string): Promise<boolean> =>
+  statfs(folder).then(
+    ({ bavail, bsize }) => bavail * bsize < ALMOST_FULL_BYTES,
+    () => false,
+  );
 
 /** Puts files into the user's downloads folder: those that it fetches for the page, and those that the page saves. */
 export class Downloader {
+  /** The files of this run, which alone the page may have opened. */
+  private readonly saved = new Map<string, string>();
+
   constructor(
     private readonly host: Host,
     private readonly logger: Logger,
+    private readonly main: TolvarinWindow,
   ) {
-    host.runtime.on('download', (name, saveTo) => void this.save(name, saveTo));
-    host.messages.notice(
+    const { runtime, messages } = host;
+    runtime.on('download', (name, address, saveTo) => void this.save(name, address, saveTo));
+    messages.request(IPCCalls.RMOpenSavedFile, [text], async (id) => this.open(await this.find(id)));
+    messages.request(IPCCalls.RMShowSavedFile, [text], async (id) =>
+      runtime.showInFolder(await this.find(id)),
+    );
+    messages.notice(
       IPCCalls.RMAddDownloadItem,
       [text, webAddress, flag, text, text],
       async (name, address, opens, client_key, device_id) => {
-        const file = await this.save(name, async (draft) =>
+        const file = await this.save(name, address, async (draft) =>
           pipeline(await this.doRawRequest(address, { device_id, client_key }), createWriteStream(draft)),
         );
         if (file && opens) await this.open(file);
@@ -33,8 +52,14 @@ export class Downloader {
     );
   }
 
-  /** A file gets its name only once it is whole. Yields its path, or nothing after a failure. */
-  private async save(name: string, write: (draft: string) => Promise<void>): Promise<string | undefined> {
+  /** A file gets its name only once it is whole. Yields its path, or nothing after a failure; the page learns either. */
+  private async save(
+    name: string,
+    address: string,
+    write: (draft: string) => Promise<void>,
+  ): Promise<string | undefined> {
+    const report = (result: Omit<SavedFile, 'address'>) =>
+      this.main.window?.send(IPCCalls.MRFileSaved, { address, ...result });
     const safeName = sanitizeFilename(name);
     if (!safeName)
       this.logger.write(
@@ -52,17 +77,30 @@ export class Downloader {
       );
       file = await getUnusedFilename(join(folder, safeName || FALLBACK_NAME));
       await rename(draft, file);
+      const id = randomUUID();
+      this.saved.set(id, file);
+      report({ name: basename(file), id, isOpenable: mayOpen(file) });
       return file;
     } catch (error) {
       for (const left of [draft, file]) if (left) await rm(left, { force: true }).catch(() => undefined);
       const { path, code } = Object(error) as NodeJS.ErrnoException;
+      const isDiskFull = /\b(ENOSPC|EDQUOT)\b/.test(`${code} ${messageOf(error)}`) || (await isFull(folder));
+      report({ name, isDiskFull });
       this.logger.write(
-        path || code === 'ENOSPC'
+        path || isDiskFull
           ? `[ERROR] Downloader: failed to write to file, err : ${messageOf(error)}`
           : `[ERROR] An error occured while dowloading file ${messageOf(error)}`,
       );
       return undefined;
     }
+  }
+
+  /** Fails when the user has moved or deleted it since. */
+  private async find(id: string): Promise<string> {
+    const file = this.saved.get(id);
+    if (!file) throw new Error('No such file was saved.');
+    await access(file);
+    return file;
   }
 
   private async doRawRequest(address: string, fields: Record<string, string>): Promise<Readable> {

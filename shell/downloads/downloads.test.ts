@@ -1,9 +1,11 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, readdirSync, readFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { Readable } from 'node:stream';
 import { it } from 'node:test';
-import { FakeDesktop } from '../testing/fake-desktop';
+import type { SavedFile } from '@base/shell-bridge';
+import { fail, FakeDesktop } from '../testing/fake-desktop';
 import { getUnusedFilename, sanitizeFilename } from './file-names';
 import { mayOpen } from './openable-files';
 
@@ -55,6 +57,46 @@ it('marks what comes from the network before it gets its name, so that macros st
       assert.match(readFileSync(join(downloads, mark), 'utf8'), /ZoneId=3/);
     } else assert.match(callsOf('run')[0][1].join(' '), /com.apple.quarantine 0081;.*[.]part$/);
   }
+});
+
+it('tells the page where each file lies, or why it does not, and opens only those', async (test) => {
+  const desktop = new FakeDesktop(test);
+  const { runtime, bridge, callsOf } = await desktop.start();
+  const saved: SavedFile[] = [];
+  const save = (name: string, write: (file: string) => Promise<void>) =>
+    new Promise<void>((resolve) => {
+      const stop = bridge.onFileSaved((file) => (saved.push(file), stop(), resolve()));
+      runtime.emit('download', name, `blob:${name}`, write);
+    });
+  await save('notes.txt', (file) => writeFile(file, 'notes'));
+  await save('run.sh', (file) => writeFile(file, 'rm'));
+  await save('keys.txt', async () => fail('ENOSPC: no space left on device'));
+  await save('cut.txt', async () => fail('interrupted'));
+  assert.deepEqual(
+    saved.map(({ address, name, id, isOpenable, isDiskFull }) => [
+      address,
+      name,
+      !!id,
+      !!isOpenable,
+      !!isDiskFull,
+    ]),
+    [
+      ['blob:notes.txt', 'notes.txt', true, true, false],
+      ['blob:run.sh', 'run.sh', true, false, false],
+      ['blob:keys.txt', 'keys.txt', false, false, true],
+      ['blob:cut.txt', 'cut.txt', false, false, false],
+    ],
+  );
+  assert.deepEqual(readdirSync(desktop.folders.downloads).sort(), ['notes.txt', 'run.sh']);
+
+  const [notes, script] = saved;
+  await bridge.openSavedFile(notes.id!);
+  await bridge.openSavedFile(script.id!);
+  await bridge.showSavedFile(script.id!);
+  const paths = [notes, script].map(({ name }) => [join(desktop.folders.downloads, name)]);
+  assert.deepEqual([callsOf('openFile'), callsOf('showInFolder')], [[paths[0]], [paths[1]]]);
+  rmSync(paths[0][0]);
+  for (const id of [notes.id!, '/etc/passwd']) await assert.rejects(bridge.openSavedFile(id));
 });
 
 it('opens documents and media, going by their names', () => {

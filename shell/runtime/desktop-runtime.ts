@@ -162,7 +162,7 @@ export interface RuntimeEvents {
   /** A request to anywhere but the local origin got an answer. */
   response: [status: number];
   /** The page saves a file. A listener calls `saveTo` at once. */
-  download: [name: string, saveTo: (file: string) => Promise<void>];
+  download: [name: string, address: string, saveTo: (file: string) => Promise<void>];
   /** A line for the shell's log. */
   log: [line: string];
 }
@@ -211,6 +211,7 @@ export interface DesktopRuntime extends EventEmitter<RuntimeEvents> {
   chooseFolder(parent: ShellWindow, startAt: string): Promise<string | undefined>;
   openExternal(address: string): Promise<void>;
   openFile(file: string): Promise<void>;
+  showInFolder(file: string): Promise<void>;
 
   /** One JPEG picture of each screen, at most `size` wide and high. */
   captureScreens(size: number): Promise<Uint8Array[]>;

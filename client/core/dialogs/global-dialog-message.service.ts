@@ -97,6 +97,15 @@ export class GlobalDialogMessageService {
     duration = toastTime,
   ): Observable<ErrorMessageReaction> {
     const actions = buttonLabel ? new Map([[ErrorMessageReaction.Ok, buttonLabel]]) : noActions;
+    return this.showToastWithActions(kind, message, actions, duration);
+  }
+
+  showToastWithActions(
+    kind: DialogMessageKind,
+    message: string,
+    actions: DialogActions,
+    duration = toastTime,
+  ): Observable<ErrorMessageReaction> {
     return this.ask({ displayType: 'toast', dispDuration: duration, kind, message, actions });
   }
 

@@ -10,6 +10,7 @@ import { FileTypeEnum } from '@core/models/files/file-types';
 import { listOf } from '@core/models/reading';
 import { type ApiError, required } from '@core/request/api-error';
 import { BaseApiService } from '@core/request/base-api.service';
+import { NotSaved, SavedFilesService } from '@core/services/saved-files.service';
 import { ShellBridgeService } from '@core/session/shell-bridge.service';
 import { EncryptionService } from '@crypto/encryption.service';
 import { TranslateService } from '@ngx-translate/core';
@@ -50,6 +51,7 @@ export class DownloadService extends BaseApiService {
   private readonly cache = inject(FileCache);
   private readonly saver = inject(StreamSaver);
   private readonly addresses = inject(ObjectUrlStore);
+  private readonly savedFiles = inject(SavedFilesService);
 
   private readonly singleSaves = new SaveList();
   private readonly zipSaves = new SaveList();
@@ -84,7 +86,7 @@ export class DownloadService extends BaseApiService {
         const stream = observeStream(await this.open(job, signal), {
           chunk: ({ length }) => report((written += length), file.sizeByte),
         });
-        await this.saver.save(stream, file.name, file.sizeByte, signal);
+        return this.saver.save(stream, file.name, file.sizeByte, signal);
       })
       .catch((error: unknown) => this.reportFailedSave(file.name, error));
   }
@@ -142,7 +144,7 @@ export class DownloadService extends BaseApiService {
       const isDone = await this.zipSaves.run(key, { name, ext: 'zip' }, async (controls) => {
         const { zipStream } = await import('./zip-archive').catch(throwMissingCode);
         const stream = zipStream(items, controls, softFail ? (member) => incomplete.push(member) : undefined);
-        await this.saver.save(stream, name, total, controls.signal);
+        return this.saver.save(stream, name, total, controls.signal);
       });
       if (isDone && incomplete.length) this.reportIncomplete(incomplete);
     } catch (error) {
@@ -157,8 +159,12 @@ export class DownloadService extends BaseApiService {
   /** False outside the desktop shell, which fetches and opens the file itself. */
   saveAndOpenUnencryptedFile(file: CloudFile, open = false): boolean {
     const { clientSecret = '', deviceId } = this.session;
-    this.shell.shellBridge?.saveFile(file.name, file.downloadUrl, open, clientSecret, deviceId);
-    return this.shell.isShellApp;
+    const { shellBridge } = this.shell;
+    if (shellBridge)
+      this.savedFiles.fetch(file.name, file.downloadUrl, () =>
+        shellBridge.saveFile(file.name, file.downloadUrl, open, clientSecret, deviceId),
+      );
+    return !!shellBridge;
   }
 
   keysForFile(file: CloudFile): Observable<FileKey[] | ApiError> {
@@ -245,6 +251,7 @@ export class DownloadService extends BaseApiService {
   private reportFailedSave(name: string, error: unknown): void {
     console.error('[ERROR] DownloadService failed to save a file', error);
     const messages = this.globalDialogMessageService;
+    if (error instanceof NotSaved) return this.savedFiles.tellOfFailure(error);
     if (error instanceof ChecksumMismatch)
       return messages.showError(GlobalErrorKey.FileCryptoChecksumMismatch);
     const text = this.translate.instant('dashboard.cloud.download.failed', { name });

@@ -1,3 +1,4 @@
+import type { SavedFile } from '@base/shell-bridge';
 import { BehaviorSubject } from 'rxjs';
 
 export enum DownloadStatusEnum {
@@ -14,6 +15,8 @@ export interface DownloadEntry {
   readonly progress$: BehaviorSubject<number>;
   /** Set it to `Canceled` to stop the save and to remove the entry. */
   readonly status$: BehaviorSubject<DownloadStatusEnum>;
+  /** Where the desktop program has put it, once it is saved. */
+  saved?: SavedFile;
 }
 
 export interface SaveControls {
@@ -31,7 +34,7 @@ export class SaveList {
   async run(
     key: string,
     { name, ext }: Pick<DownloadEntry, 'name' | 'ext'>,
-    work: (controls: SaveControls) => Promise<void>,
+    work: (controls: SaveControls) => Promise<SavedFile | undefined>,
   ): Promise<boolean> {
     const progress$ = new BehaviorSubject(0);
     const status$ = new BehaviorSubject(DownloadStatusEnum.Running);
@@ -53,10 +56,11 @@ export class SaveList {
       end();
     });
 
-    this.entries.set(key, { name, ext, progress$, status$ });
+    const entry: DownloadEntry = { name, ext, progress$, status$ };
+    this.entries.set(key, entry);
     this.running$.next(this.running$.value + 1);
     try {
-      await work({ signal: aborter.signal, report });
+      entry.saved = await work({ signal: aborter.signal, report });
       progress$.next(100);
       return !aborter.signal.aborted;
     } catch (error) {

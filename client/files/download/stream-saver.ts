@@ -1,6 +1,8 @@
-import { Injectable } from '@angular/core';
+import { inject, Injectable } from '@angular/core';
 import type { Bytes } from '@base/crypto/constants';
 import { saveAsFile } from '@base/save-file';
+import type { SavedFile } from '@base/shell-bridge';
+import { SavedFilesService } from '@core/services/saved-files.service';
 import { abortable, type ByteStream, readAsBlob } from './streams';
 
 const WORKER_SCRIPT = 'assets/stream-saver/worker.js';
@@ -13,17 +15,33 @@ const FRAME_LIFETIME_MS = 60_000;
 /** Writes a stream into the user's downloads, at the speed of their disk. */
 @Injectable({ providedIn: 'root' })
 export class StreamSaver {
+  private readonly files = inject(SavedFilesService);
+
   /** False once a save had to do without the service worker. */
   isStreaming = true;
 
-  /** Resolves when the last byte is handed over. A stream that fails or is aborted fails the download. */
-  async save(source: ByteStream, name: string, sizeHint: number, signal: AbortSignal): Promise<void> {
+  /**
+   * Resolves when the last byte is handed over; in the desktop program, when the file is on the disk. A stream that fails
+   * or is aborted fails the download.
+   */
+  async save(
+    source: ByteStream,
+    name: string,
+    sizeHint: number,
+    signal: AbortSignal,
+  ): Promise<SavedFile | undefined> {
     const stream = abortable(source, signal);
     const worker = sizeHint >= MIN_STREAMED_BYTES ? await this.activeWorker() : null;
-    if (worker) return saveThrough(worker, stream, name, signal);
+    if (worker) {
+      const url = new URL(crypto.randomUUID(), worker.scriptURL).href;
+      const saved = this.files.whenSaved(url);
+      // The browser gives up both when the disk is full, and only the shell knows why.
+      await Promise.all([saved, saveThrough(worker, url, stream, name, signal)]);
+      return saved;
+    }
     const blob = await readAsBlob(stream, 'application/octet-stream');
     signal.throwIfAborted();
-    saveAsFile(blob, name);
+    return this.files.whenSaved(saveAsFile(blob, name));
   }
 
   /** Null where there are no service workers, as in some private windows, or where they can be handed no stream. */
@@ -50,11 +68,11 @@ export class StreamSaver {
 
 async function saveThrough(
   worker: ServiceWorker,
+  url: string,
   stream: ByteStream,
   name: string,
   signal: AbortSignal,
 ): Promise<void> {
-  const url = new URL(crypto.randomUUID(), worker.scriptURL).href;
   const { readable, writable } = new TransformStream<Bytes, Bytes>();
   const frame = Object.assign(document.createElement('iframe'), { hidden: true, src: url });
   const { port1, port2 } = new MessageChannel();

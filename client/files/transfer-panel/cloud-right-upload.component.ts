@@ -52,7 +52,7 @@ function downloadRow$(entry: DownloadEntry): Observable<Transfer & { entry: Down
   return combineLatest([entry.progress$, entry.status$]).pipe(
     map(([percent, status]) => {
       const state = status === DownloadStatusEnum.Error ? Failed : percent === 100 ? Finished : Uploading;
-      return { entry, name: entry.name, ext: entry.ext, state, percent };
+      return { entry, name: entry.name, ext: entry.ext, state, percent, saved: entry.saved };
     }),
   );
 }

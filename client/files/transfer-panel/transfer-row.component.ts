@@ -1,4 +1,6 @@
-import { ChangeDetectionStrategy, Component, input, output } from '@angular/core';
+import { ChangeDetectionStrategy, Component, inject, input, output } from '@angular/core';
+import type { SavedFile } from '@base/shell-bridge';
+import { SavedFilesService } from '@core/services/saved-files.service';
 import { typeRefs } from '@core/models/files/file-types';
 import { UploadFileStateEnum } from '@core/models/files/upload-chunk';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
@@ -15,6 +17,8 @@ export interface Transfer {
   percent: number;
   /** Only uploads have these, in bytes and bytes per second, and only they can be paused. */
   upload?: { size: number; speed: number };
+  /** What the desktop program has saved, and can open. */
+  saved?: SavedFile;
 }
 
 @Component({
@@ -42,7 +46,18 @@ export interface Transfer {
         }
       </small>
     </div>
-    @if (row.state === 'finished') {
+    @if (row.saved; as file) {
+      <div class="actions">
+        @if (file.isOpenable) {
+          <app-icon-button hoverText="shared.savedFiles.open" icon="open" (clicked)="files.open(file)" />
+        }
+        <app-icon-button
+          hoverText="shared.savedFiles.show"
+          icon="cloudFolder"
+          (clicked)="files.showInFolder(file)"
+        />
+      </div>
+    } @else if (row.state === 'finished') {
       <app-icon class="tick" icon="check" />
     } @else {
       <div class="actions">
@@ -69,6 +84,7 @@ export class TransferRowComponent {
   readonly paused = output<void>();
   readonly resumed = output<void>();
   readonly canceled = output<void>();
+  protected readonly files = inject(SavedFilesService);
 
   protected readonly typeRefs = typeRefs;
   protected readonly stateTexts: Partial<Record<UploadFileStateEnum, string>> = {

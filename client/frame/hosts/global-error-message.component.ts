@@ -38,7 +38,6 @@ export class GlobalErrorMessageComponent {
 
   protected readonly dialogMessageToDisplay = signal<DialogMessage | undefined>(undefined);
   protected readonly toggleValue = signal(true);
-  protected readonly okButton = computed(() => this.dialogMessageToDisplay()?.actions.get(Ok));
   protected readonly toggleButton = computed(() => this.dialogMessageToDisplay()?.actions.get(Toggle));
   protected readonly footer = computed(() => {
     const actions = this.dialogMessageToDisplay()?.actions;
@@ -47,7 +46,6 @@ export class GlobalErrorMessageComponent {
       return label ? [{ ...button, label }] : [];
     });
   });
-  protected readonly ok = Ok;
   private hovering = false;
   private displayTimer?: ReturnType<typeof setTimeout>;
   private closeTimer?: ReturnType<typeof setTimeout>;

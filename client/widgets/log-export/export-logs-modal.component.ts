@@ -65,7 +65,7 @@ export class ExportLogsModalComponent {
   protected readonly exportingLog = signal(false);
   protected readonly hasFailed = signal(false);
 
-  protected readonly saveHere = (file: File): void => saveAsFile(file, file.name);
+  protected readonly saveHere = (file: File): void => void saveAsFile(file, file.name);
 
   protected async exportLogs(save: (file: File) => void | Promise<void>): Promise<void> {
     if (this.exportingLog()) return;

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { EventEmitter } from 'node:events';
 import { existsSync, readFileSync } from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { BrowserContext } from 'playwright-core';
 import { messageOf } from '../../host';
@@ -107,6 +107,7 @@ export class ChromiumRuntime extends EventEmitter<desktop.RuntimeEvents> impleme
     x11.chooseFolder((parent as ChromiumWindow).options, startAt);
   openExternal = x11.open;
   openFile = x11.open;
+  showInFolder = (file: string) => x11.open(dirname(file));
   setBadgeCount = (count: number) =>
     void this.emit('log', `[main] badge count ${count}, which this desktop does not show`);
 
@@ -188,8 +189,8 @@ export class ChromiumRuntime extends EventEmitter<desktop.RuntimeEvents> impleme
     });
     const watchDownloads = (page: ReturnType<BrowserContext['pages']>[number]) =>
       page.on('download', (download) =>
-        this.emit('download', download.suggestedFilename(), (file) =>
-          download.saveAs(file).finally(() => download.delete()),
+        this.emit('download', download.suggestedFilename(), download.url(), (file) =>
+          download.saveAs(file).finally(() => download.delete().catch(() => undefined)),
         ),
       );
     context.pages().forEach(watchDownloads);

@@ -202,6 +202,10 @@ export class ElectronRuntime extends EventEmitter<desktop.RuntimeEvents> impleme
     if (failure) throw new Error(failure);
   }
 
+  async showInFolder(file: string): Promise<void> {
+    electron.shell.showItemInFolder(file);
+  }
+
   async captureScreens(size: number): Promise<Uint8Array[]> {
     const thumbnailSize = { width: size, height: size };
     const screens = await electron.desktopCapturer.getSources({ types: ['screen'], thumbnailSize });
@@ -290,7 +294,7 @@ export class ElectronRuntime extends EventEmitter<desktop.RuntimeEvents> impleme
       isGranted(permission, origin.replace(/\/?$/, '/')),
     );
     session.on('will-download', (_event, item) =>
-      this.emit('download', item.getFilename(), (file) => {
+      this.emit('download', item.getFilename(), item.getURL(), (file) => {
         item.setSavePath(file);
         return new Promise((resolve, reject) =>
           item.once('done', (_done, state) => (state === 'completed' ? resolve() : reject(new Error(state)))),
