@@ -16,15 +16,17 @@ import { fromEvent } from 'rxjs';
   template: `
     <app-settings-page title="dashboard.settings.notifications.title" icon="notificationBell">
       <app-card description="dashboard.settings.notifications.description">
-        <app-toggle
-          [labelOn]="'dashboard.settings.notifications.notifications.stateActive' | translate"
-          [labelOff]="'dashboard.settings.notifications.notifications.stateDeactive' | translate"
-          [value]="session.desktopNotifications"
-          (valueChange)="toggleNotices(!!$event)"
-        />
-        @if (session.desktopNotifications && isBlocked()) {
-          <app-alert type="danger">{{ 'dashboard.settings.notifications.blocked' | translate }}</app-alert>
-        }
+        <div class="stack">
+          <app-toggle
+            [labelOn]="'dashboard.settings.notifications.notifications.stateActive' | translate"
+            [labelOff]="'dashboard.settings.notifications.notifications.stateDeactive' | translate"
+            [value]="session.desktopNotifications"
+            (valueChange)="toggleNotices(!!$event)"
+          />
+          @if (session.desktopNotifications && isBlocked()) {
+            <app-alert type="danger">{{ 'dashboard.settings.notifications.blocked' | translate }}</app-alert>
+          }
+        </div>
       </app-card>
       <app-card description="dashboard.settings.notificationAnimation.description">
         <app-toggle
