@@ -45,11 +45,20 @@ async function open(...ids: number[]) {
 
 it('keeps what events have just changed when the server answers with an older record of the chat', async () => {
   const { chats, isAskedFor, answer } = await open(5);
-  chats.changeChat(conversation(5), () => ({ lastAction: new Date(2), unreadMessages: 1 }), true);
   await isAskedFor(5);
+  chats.changeChat(conversation(5), () => ({ lastAction: new Date(2), unreadMessages: 1 }), true);
   answer(5, conversation(5, { name: 'fresh', lastAction: new Date(1), unreadMessages: 3 }));
   const { name, lastAction, unreadMessages } = chats.findChat(5, conversation(5).type)!;
   expect([name, lastAction, unreadMessages]).toEqual(['fresh', new Date(2), 1]);
+});
+
+it('brings no chat back that was archived before the server answers', async () => {
+  const { chats, isAskedFor, answer } = await open(5);
+  await isAskedFor(5);
+  chats.setActiveChat(null);
+  chats.removeChat(conversation(5));
+  answer(5, conversation(5));
+  expect([chats.activeChat, chats.conversations]).toEqual([null, []]);
 });
 
 it('leaves a chat only when that one is gone, not one that was open before', async () => {

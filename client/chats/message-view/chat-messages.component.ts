@@ -175,7 +175,7 @@ export class ChatMessagesComponent {
     this.chatLoad = record$.subscribe((chat) => {
       if (chat instanceof Chat) {
         const [taken] = this.chats.takeRecords([chat], askedAt);
-        if (!this.chat()) this.chats.setActiveChat(taken);
+        if (!known) this.chats.setActiveChat(taken);
         // A search or a link leads to archived conversations as well, which stay in the archive.
         if (!known && taken.type === ChatTypeEnum.Conversation) this.goneChats.dropArchived([taken], askedAt);
       } else if (chat === null || chat.shortMessage === 'no_permission') this.leave(known);
