@@ -129,6 +129,32 @@ describe('OpenChat', () => {
     expect([read(), unread()]).toEqual([[2, 3, 4], 2]);
   });
 
+  it('has all read for whoever goes to the end, once the server knows, and counts what comes later', async () => {
+    const chats = harness.inject(ChatService);
+    const chat = conversation(5, { unreadMessages: 200 });
+    chats.addConversation(chat);
+    const page = Array.from({ length: 30 }, (_, at) => message(at + 1, { unread: true }));
+    api.getMessages.mockImplementation(() => of({ items: page, received: 30 }));
+    const opened = await open(chat);
+    const state = () => [
+      chats.findChat(5, ChatTypeEnum.Conversation)?.unreadMessages,
+      opened.hasEarlierNews(),
+    ];
+    expect(state()).toEqual([200, true]);
+    api.getMessages.mockImplementation(() => of(new ApiError()));
+    opened.reachEnd();
+    await vi.waitFor(() => expect(state()).toEqual([170, true]));
+
+    api.getMessages.mockImplementation(() => of({ items: [], received: 0 }));
+    opened.reachEnd();
+    await vi.waitFor(() => expect(state()).toEqual([0, false]));
+    expect(api.getMessages).toHaveBeenLastCalledWith(chat, { limit: 0, offset: 0 });
+    harness.page.hasWindowFocus$.next(false);
+    harness.inject(SocketService).notifications$.next(message(31, { chat, unread: true }));
+    opened.reachEnd();
+    expect(state()).toEqual([1, false]);
+  });
+
   it('takes no burst for read that may not fit on the screen', async () => {
     const chat = conversation(5);
     const opened = await open(chat);

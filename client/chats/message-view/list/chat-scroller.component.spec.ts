@@ -161,6 +161,30 @@ describe('ChatScrollerComponent', () => {
     expect(fixture.componentInstance.hasNewMessages()).toBe(false);
   });
 
+  it('tells when the user goes to the end or reaches further, and not of what merely comes there', async () => {
+    let reached = 0;
+    fixture.componentInstance.reachedEnd.subscribe(() => reached++);
+    const count = async (act: () => unknown) => {
+      reached = 0;
+      await act();
+      await settled();
+      return reached > 0;
+    };
+    const wheel = (deltaY: number) => () => scroller.dispatchEvent(new WheelEvent('wheel', { deltaY }));
+    expect(await count(() => open({ messages: messages(1, 50) }))).toBe(false);
+    expect(await count(wheel(-10))).toBe(false);
+    expect(await count(wheel(10))).toBe(true);
+    // Almost at the end, the list follows what comes.
+    await scrollTo(-20);
+    expect(await count(() => set({ messages: messages(1, 60) }))).toBe(false);
+    expect(distanceToEnd()).toBe(0);
+    expect(await count(() => scrollTo(-600))).toBe(false);
+    expect(await count(wheel(10))).toBe(false);
+    expect(await count(() => scrollTo(0))).toBe(true);
+    await set({ loadedNewestMessage: false });
+    expect(await count(wheel(10))).toBe(false);
+  });
+
   it('shows a new message that is taller than the screen from its beginning, and any other whole', async () => {
     heights.set({ 51: 380, 52: 900 });
     await open({ messages: messages(1, 50) });
