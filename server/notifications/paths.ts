@@ -38,8 +38,10 @@ path('/notifications/count', {}, (call) => ({
 
 path('/notifications/delete', { notification_id: integer }, ({ state, user }, { notification_id }) => {
   const item = state.notifications.get(notification_id);
-  if (item?.user_id !== user.id) refuse('no_permission', 'There is no such notification');
-  return { success: state.notifications.delete(notification_id) };
+  if (item && item.user_id !== user.id) refuse('no_permission', 'This is not your notification');
+  // An answer, also one on another device, takes its notification away.
+  state.notifications.delete(notification_id);
+  return { success: true };
 });
 
 /** Newest first, without those whose matter is settled or gone. */

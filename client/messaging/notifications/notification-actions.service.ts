@@ -68,8 +68,8 @@ export class NotificationActionsService {
     await this.settle(id, handedOver.every(Boolean));
   }
 
-  delete({ id }: ServerNotification): Promise<void> {
-    return this.settle(id, true);
+  async delete({ id }: ServerNotification): Promise<void> {
+    if (!(await this.center.remove(id))) this.messages.showToastError(GlobalErrorKey.GeneralRequestError);
   }
 
   async showMembershipRequests({ content }: ServerNotification): Promise<void> {
@@ -102,8 +102,9 @@ export class NotificationActionsService {
   }
 
   private async settle(id: number, isAnswered: boolean): Promise<void> {
-    if (!isAnswered || !(await this.center.remove(id)))
-      this.messages.showToastError(GlobalErrorKey.GeneralRequestError);
+    if (!isAnswered) return this.messages.showToastError(GlobalErrorKey.GeneralRequestError);
+    // The server may have taken it away with the answer; its list tells.
+    if (!(await this.center.remove(id))) await this.center.loadNext(0);
   }
 
   private async openChannel(id: number): Promise<void> {
