@@ -67,8 +67,12 @@ test('a colleague sees a series appear, accepts it, and sees it go', async ({ pa
   await expectAccessible(otherPage);
   await otherPage.keyboard.press('Escape');
   await otherPage.locator('app-notification-bell button').click();
-  await press(otherPage.locator('app-notification-bubble', { hasText: 'Planning' }), 'Accept');
+  const question = (name: string) => otherPage.locator('app-notification-bubble', { hasText: name });
+  server.faults.next('/notifications/delete', { refuse: 'no_permission' });
+  await press(question('Planning'), 'Accept');
   await expect(entries(otherPage, 'Planning').first()).not.toHaveClass(/pending/);
+  await expect(question('Planning')).toHaveCount(0);
+  await expect(otherPage.locator('app-global-error-message .toast')).toHaveCount(0);
 
   const { id, ...planned } = stored(server, 'Planning');
   await fromMenu(page, 'Planning', 'Edit');
@@ -95,6 +99,14 @@ test('a colleague sees a series appear, accepts it, and sees it go', async ({ pa
   await expect(entries(otherPage, 'Retro')).toHaveCount(4);
   expect(stored(server, 'Retro')).toMatchObject({ start: planned.start, end: planned.start + 3 * 3600 });
   expect(server.state.eventInvitesByEvent.get(id)).toMatchObject([{ status: 'accepted' }]);
+
+  // Another time is another question.
+  await fromMenu(page, 'Retro', 'Edit');
+  await end.fill('5/12/2021, 16:00');
+  await submit(page, 'Save');
+  await expect(entries(otherPage, 'Retro').first()).toHaveClass(/pending/);
+  await press(question('Retro'), 'Accept');
+  await expect(entries(otherPage, 'Retro').first()).not.toHaveClass(/pending/);
 
   server.faults.every('/events/list', 'gone');
   await page.getByRole('tab', { name: 'Week' }).click();

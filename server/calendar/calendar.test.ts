@@ -131,7 +131,7 @@ before(async () => {
 });
 after(() => server.close());
 
-it('an invitee answers but does not edit, and the answer outlasts an edit', async () => {
+it('an invitee answers but does not edit, and the answer outlasts an edit, but not another time', async () => {
   const invited = form({ invite_user_ids: `[${mara.user.id}]` });
   const { id: event_id } = (await lene.call('/events/create', { ...invited, location: 'Here' })).payload
     .event;
@@ -144,6 +144,19 @@ it('an invitee answers but does not edit, and the answer outlasts an edit', asyn
   const { event } = (await lene.call('/events/edit', { ...invited, event_id })).payload;
   assert.deepEqual([event.location, event.invites[0].status], ['', 'declined']);
   assert.ok(!(await idsInCalendarOf(mara)).includes(event_id));
+  const questions = async () =>
+    (await mara.call('/notifications/get', { limit: 20, offset: 0 })).payload.notifications.filter(
+      ({ type, content }: { type: string; content: { id: number } }) =>
+        type === 'event_invite' && content.id === event_id,
+    );
+  assert.equal((await questions()).length, 0);
+
+  const moved = (await lene.call('/events/edit', { ...invited, event_id, end: 2500 })).payload.event;
+  assert.equal(moved.invites[0].status, 'open');
+  const [{ id: notification_id }] = await questions();
+  await mara.call('/events/respond', { event_id, user_id: mara.user.id, status: 'accepted' });
+  // The client deletes what it has answered, and may ask twice.
+  assert.equal((await mara.call('/notifications/delete', { notification_id })).payload.success, true);
 });
 
 it('a series repeats no names, and hundreds of unanswered ones do not fill the calendar', async () => {
