@@ -216,6 +216,31 @@ test('a call from a profile is declined, fails with a message, and connects with
   await expect
     .poll(() => server.state.calls.all().map(({ status }) => status))
     .toEqual(['declined', 'ended']);
+
+  // Whoever is away finds the call in the notices, and in the conversation.
+  await otherPage.context().grantPermissions(['notifications']);
+  const notices = await otherPage.evaluateHandle(() => {
+    const shown: string[] = [];
+    window.Notification = new Proxy(Notification, {
+      construct: (Real, [title, options]) => {
+        shown.push(`${title}: ${options.body}`);
+        return new Real(title, options);
+      },
+    });
+    return shown;
+  });
+  await otherPage.evaluate(() => (location.hash = '/chats'));
+  const chat = row(otherPage, 'Lene Marwick');
+  await expect(chat).not.toContainText(/unread/i);
+  await button(page, 'Voice call').click();
+  await expect(button(otherPage, 'Answer')).toBeVisible();
+  await button(page, 'Hang up').click();
+  await expectEnded(page, otherPage);
+  await expect.poll(() => notices.jsonValue()).toContain('Lene Marwick: Missed call');
+  await expect(chat).toContainText(/1 unread/i);
+  await chat.click();
+  await expect(otherPage.locator('app-chat-meta-message').last()).toContainText('ended the call');
+  await expect(chat).not.toContainText(/unread/i);
 });
 
 test('two people who call each other get one call, which also ends while the server is away', async ({

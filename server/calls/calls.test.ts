@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { after, before, it } from 'node:test';
 import { io, type Socket } from 'socket.io-client';
-import { memberIdsOf, placeOfChat } from '../chats/tables';
+import { memberIdsOf, memberOf, placeOf, placeOfChat } from '../chats/tables';
 import { demoAccounts } from '../demo/demo';
 import { type RunningServer, startServer } from '../start';
 import { Client, silent } from '../testing';
@@ -85,6 +85,29 @@ it('keeps the status that the reactions lead to', async () => {
     const call_id = (await create()).payload.call.id;
     for (const [client, reaction] of reactions) await client.call('/call/react', { call_id, reaction });
     assert.equal((await mara.call('/call/get', { call_id })).payload.call.status, status);
+  }
+});
+
+it('leaves the callee a line to read of each call that they neither took nor declined', async () => {
+  const place = placeOf('conversation', conversationId);
+  const { state } = server;
+  const missed = () =>
+    state.unreadByMember
+      .get(memberOf(state, place, mara.user.id)!.id)
+      .filter(({ message_id }) => state.messages.get(message_id)!.kind === 'call_start').length;
+  // prettier-ignore
+  const cases: [string, number, ...[Client, string][]][] = [
+    ['taken', 0, [mara, 'accept'], [lene, 'hangup']],
+    ['given up', 1, [lene, 'hangup'], [mara, 'hangup']],
+    ['while busy', 2, [lene, 'decline']],
+    ['declined', 0, [mara, 'hangup']],
+  ];
+  for (const [name, count, ...reactions] of cases) {
+    const call_id = (await create()).payload.call.id;
+    for (const [client, reaction] of reactions) await client.call('/call/react', { call_id, reaction });
+    assert.equal(missed(), count, name);
+    const [last, first] = state.messagesByChat.get(place).slice(-2).reverse();
+    assert.deepEqual([first.kind, last.kind], ['call_start', 'call_ended'], name);
   }
 });
 

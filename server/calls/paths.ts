@@ -1,5 +1,7 @@
 import { requireConversation } from '../chats/access';
-import { memberIdsOf } from '../chats/tables';
+import { tellUnread } from '../chats/events';
+import { addChatEvent, markRead } from '../chats/messages';
+import { chatAt, memberIdsOf, memberOf, placeOf } from '../chats/tables';
 import { unixNow } from '../kernel/clock';
 import { integer, oneOf, optional, shortText } from '../kernel/fields';
 import { type Call, path } from '../kernel/path';
@@ -53,6 +55,25 @@ function statusAfter(call: Readonly<CallRecord>, isCallee: boolean, reaction: st
   return isCallee || reaction === 'decline' ? 'declined' : 'canceled';
 }
 
+/** Whoever takes or declines a call has not missed it. */
+function noteInChat(request: Call, call: Readonly<CallRecord>, isCallee: boolean): void {
+  const { state, user } = request;
+  const place = placeOf('conversation', call.conversation_id);
+  const chat = chatAt(state, place);
+  if (!chat) return;
+  const isTaken = call.status === 'accepted';
+  // Two people may have called each other.
+  const aware = isTaken ? partiesOf(call) : isCallee ? [user.id] : [];
+  for (const member of aware.flatMap((id) => memberOf(state, place, id) ?? [])) {
+    const lines = state.unreadByMember
+      .get(member.id)
+      .flatMap(({ message_id }) => state.messages.get(message_id) ?? [])
+      .filter(({ kind }) => kind === 'call_start');
+    if (markRead(request, member, lines).length) tellUnread(request, chat, member);
+  }
+  if (!isTaken) addChatEvent(request, chat, user.id, 'call_ended');
+}
+
 path('/call/list_callable_users', target, (request, { target_id }) => ({
   users: callableUsers(request, target_id).map((user) => userView(request, user)),
 }));
@@ -80,6 +101,7 @@ path(
     });
     const call = callView(request, record);
     push.notify(partiesOf(record), 'call_created', { call });
+    addChatEvent(request, requireConversation(request, target_id).chat, user.id, 'call_start');
     return { call };
   },
 );
@@ -100,6 +122,7 @@ path(
     if (status !== call.status) {
       request.state.calls.update(call, { status, alive_at: unixNow() });
       request.push.notify(partiesOf(call), 'call_changed', { call: callView(request, call) });
+      noteInChat(request, call, isCallee);
     }
     return { success: true };
   },

@@ -25,6 +25,9 @@ import { expiredIn } from './storage-times';
 type Teller = Pick<Call, 'state' | 'push'>;
 export type NewMessage = Partial<Omit<MessageRecord, 'id' | 'chat' | 'hash'>>;
 
+/** Other lines of the chat itself are news for nobody; whoever misses a call learns it from its line. */
+const KINDS_TO_READ = ['message', 'call_start'];
+
 /** Stores a message in its chat; everybody else there has it to read. */
 export function addMessage(
   state: State,
@@ -57,7 +60,7 @@ export function addMessage(
     time: Math.round(time * 1000) / 1000,
   });
   touchChat(state, chat, { last_action: stored.time, last_activity: stored.time });
-  if (stored.kind === 'message') {
+  if (KINDS_TO_READ.includes(stored.kind)) {
     for (const { id, user_id } of membersOf(state, place)) {
       if (user_id === senderId) continue;
       const receipt = { message_id: stored.id, member: id, user_id, seen: null };
@@ -88,7 +91,7 @@ export function sendMessage(call: Call, chat: Readonly<ChatRecord>, message: New
   return stored;
 }
 
-/** A line that the chat itself writes, such as "has joined": shown to all, unread for nobody. */
+/** A line that the chat itself writes, such as "has joined". */
 export function addChatEvent(
   teller: Teller,
   chat: Readonly<ChatRecord>,
@@ -100,6 +103,11 @@ export function addChatEvent(
   const message = addMessage(state, chat, userId, { kind, ...(activity && { activity }) });
   for (const id of readersOf(state, chat)) {
     if (push.isOnline(id)) push.notify([id], 'message_sync', messageView(viewerOf(teller, id), message));
+  }
+  if (KINDS_TO_READ.includes(kind)) {
+    bringBack(teller, chat);
+    for (const member of membersOf(state, message.chat))
+      if (member.user_id !== userId) tellUnread(teller, chat, member);
   }
   return message;
 }

@@ -4,6 +4,7 @@ import { GlobalDialogMessageService, GlobalErrorKey } from '@core/dialogs/global
 import { InternalCallState } from '@core/models/calls/call-state';
 import { type RTCSignal, RtcSignalType } from '@core/models/calls/rtc-signal';
 import { Chat, ChatTypeEnum } from '@core/models/chats/chat';
+import { Message, MessageKindEnum } from '@core/models/chats/message';
 import type { User } from '@core/models/people/user';
 import { SocketConnectionService, SocketEvent } from '@core/push/socket-connection.service';
 import { ApiError } from '@core/request/api-error';
@@ -12,6 +13,7 @@ import { TolvarinService } from '@core/session/tolvarin.service';
 import { EncryptionService } from '@crypto/encryption.service';
 import { ChatService } from '@messaging/chats/chat.service';
 import { SocketService } from '@messaging/events/socket.service';
+import { MessageNoticeService } from '@messaging/notifications/message-notice.service';
 import { PushService } from '@messaging/notifications/push.service';
 import { TranslateService } from '@ngx-translate/core';
 import { firstValueFrom, pairwise } from 'rxjs';
@@ -32,6 +34,7 @@ export class CallHandlingService {
   private readonly encryption = inject(EncryptionService);
   private readonly chats = inject(ChatService);
   private readonly push = inject(PushService);
+  private readonly notices = inject(MessageNoticeService);
   private readonly dialogs = inject(GlobalDialogMessageService);
   private readonly translate = inject(TranslateService);
 
@@ -50,7 +53,9 @@ export class CallHandlingService {
     });
     connection.on(SocketEvent.CallChanged, (event) => {
       const call = new Call().deserialize(event?.call);
-      if (call?.id && call.status !== CallStatus.Created) this.withdrawNotice(call.id);
+      if (!call?.id || call.status === CallStatus.Created) return;
+      this.withdrawNotice(call.id);
+      if (this.isMissed(call)) void this.announceMissed(call);
     });
     inject(SocketService).callSignaling$.subscribe((signal) => void this.onSignal(signal));
     this.engine.$callState.subscribe((state) => {
@@ -129,6 +134,27 @@ export class CallHandlingService {
     const { name, image } = call.caller;
     const say = (key: string) => this.translate.instant(key, { caller: name }) as string;
     this.push.emit(say('pushNotification.call'), say('pushNotification.callInfo'), image, call);
+  }
+
+  /** A caller who was told that this user is busy reports their call as declined. */
+  private isMissed({ id, caller, status }: Call): boolean {
+    const { activeCall } = this.engine;
+    const otherCall = activeCall?.hasId(id) ? null : activeCall;
+    if (caller.id === this.session.userInfo?.id || otherCall?.callingPartner.id === caller.id) return false;
+    const wasBusy = !!otherCall && !this.endedCalls.has(id);
+    return (
+      status === CallStatus.Canceled ||
+      status === CallStatus.Missed ||
+      (status === CallStatus.Declined && wasBusy)
+    );
+  }
+
+  /** As the line about it in the conversation is announced to somebody who was offline. */
+  private async announceMissed({ caller, targetId, targetType }: Call): Promise<void> {
+    const chat = await this.chats.forceFindChat(targetId, targetType as ChatTypeEnum);
+    if (!(chat instanceof Chat)) return;
+    const line = { kind: MessageKindEnum.CallStarted, sender: caller, chat };
+    await this.notices.announce(Object.assign(new Message(), line), chat);
   }
 
   private withdrawNotice(callId: number): void {

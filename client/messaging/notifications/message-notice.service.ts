@@ -1,7 +1,7 @@
 import { Injectable, inject } from '@angular/core';
 import { MessageService } from '@api/messages/message.service';
 import { type Chat, ChatTypeEnum } from '@core/models/chats/chat';
-import { Message, MessageTypeEnum } from '@core/models/chats/message';
+import { Message, MessageKindEnum, MessageTypeEnum } from '@core/models/chats/message';
 import type { User } from '@core/models/people/user';
 import { ApiError } from '@core/request/api-error';
 import { TranslateService } from '@ngx-translate/core';
@@ -66,14 +66,17 @@ export class MessageNoticeService {
       .sort((a, b) => a.lastAction.getTime() - b.lastAction.getTime())
       .slice(-MOST_MISSED);
     for (const chat of latest) {
-      const page = await firstValueFrom(this.messages.getMessages(chat, { limit: 1, preview: true }));
-      const newest = page instanceof ApiError ? undefined : page.items[0];
+      const page = await firstValueFrom(this.messages.getMessages(chat, { limit: 2, preview: true }));
+      // That a call has ended is no news: that it was made is.
+      const isNews = ({ kind }: Message) => kind !== MessageKindEnum.CallEnded;
+      const newest = page instanceof ApiError ? undefined : page.items.find(isNews);
       if (newest?.unread && !newest.ownMessage && !newest.deleted)
         void this.announce(Object.assign(newest, { chat }), chat);
     }
   }
 
-  private async describe({ files, type, text, encrypted, decrypted }: Message): Promise<string> {
+  private async describe({ files, kind, type, text, encrypted, decrypted }: Message): Promise<string> {
+    if (kind === MessageKindEnum.CallStarted) return this.text('pushNotification.missedCall');
     if (files.length) return `[${files[0].name}]`;
     const key = wordless[type];
     if (key && !text) return this.text(key);
