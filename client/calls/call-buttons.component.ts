@@ -9,7 +9,6 @@ import {
 } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
-import { GlobalDialogMessageService, GlobalErrorKey } from '@core/dialogs/global-dialog-message.service';
 import { InternalCallState } from '@core/models/calls/call-state';
 import { type Chat, ChatTypeEnum } from '@core/models/chats/chat';
 import type { User } from '@core/models/people/user';
@@ -51,7 +50,6 @@ export class CallButtonsComponent {
   readonly chat = input.required<Chat>();
   private readonly calls = inject(CallHandlingService);
   private readonly session = inject(TolvarinService);
-  private readonly dialogs = inject(GlobalDialogMessageService);
   private readonly developerTools = inject(DeveloperToolsService);
   private readonly router = inject(Router);
   private readonly mayCall = injectMayCall();
@@ -86,11 +84,10 @@ export class CallButtonsComponent {
   }
 
   protected startCall(type: CallType): void {
-    const { id, type: chatType, members } = this.chat();
+    const { id, type: chatType } = this.chat();
     if (chatType === ChatTypeEnum.Channel) return void this.router.navigate(['/conference', chatType, id]);
-    const callee = this.callableUsers().find((user) => user.id === members[0].id);
-    if (callee?.allowsVoipCalls) void this.calls.startCallForUserOnConversation(callee, id, type);
-    else this.dialogs.showError(GlobalErrorKey.CallErrorCalleeSuppressesCalls);
+    // Whether they want calls at this moment, only the server knows; it is asked with the call.
+    void this.calls.startCallForUserOnConversation(this.callableUsers()[0], id, type);
   }
 
   private async checkVoIPAvailable(conversationId: number | null): Promise<void> {
