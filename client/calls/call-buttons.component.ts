@@ -67,11 +67,12 @@ export class CallButtonsComponent {
     source: this.conversationId,
     computation: () => [],
   });
-  protected readonly showVoIPButtons = computed(() =>
-    this.chat().type === ChatTypeEnum.Channel
-      ? this.mayCall() && this.developerTools.isFlagEnabled(DeveloperFlags.Livekit)
-      : this.callableUsers().length === 1,
-  );
+  protected readonly showVoIPButtons = computed(() => {
+    const { type, membership } = this.chat();
+    if (type !== ChatTypeEnum.Channel) return this.callableUsers().length === 1;
+    const isMember = membership.isMember;
+    return isMember && this.mayCall() && this.developerTools.isFlagEnabled(DeveloperFlags.Livekit);
+  });
 
   constructor() {
     const reconnection = toSignal(inject(SocketConnectionService).reconnect$);

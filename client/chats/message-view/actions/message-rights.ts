@@ -4,6 +4,10 @@ import type { CompanySettings } from '@core/models/company/company';
 
 type Settings = Pick<CompanySettings, 'can_delete_messages' | 'channelmanager_can_delete_messages'>;
 
+/** Whoever only looks at a public channel leaves no marks there. */
+export const takesPart = (chat: Chat | null): boolean =>
+  chat?.type !== ChatTypeEnum.Channel || chat.membership.isMember;
+
 /** The server must know a message before another one can answer it. */
 export function mayAnswer({ id }: Message, chat: Chat | null): boolean {
   if (!id || !chat) return false;

@@ -33,7 +33,7 @@ import {
 } from '../../stickers/sticker.component';
 import { MessageActionsService } from '../actions/message-actions.service';
 import { MessageFilesService } from '../actions/message-files.service';
-import { hasManyWriters, mayAnswer } from '../actions/message-rights';
+import { hasManyWriters, mayAnswer, takesPart } from '../actions/message-rights';
 import { MessageSelectionService } from '../actions/message-selection.service';
 import { MessageTranslationService } from '../actions/message-translation.service';
 import { messageKey } from '../history/loaded-messages';
@@ -265,7 +265,7 @@ export class ChatMessageComponent {
     const message = this.message();
     if (!message.id || message.deleted || this.printMode() || (target as Element).closest(CONTROLS)) return;
     const action = this.session.onMsgDoubleClick;
-    if (action === OnDoubleClickEnum.Like)
+    if (action === OnDoubleClickEnum.Like && takesPart(this.chat()))
       void (message.liked ? this.actions.unlike(message) : this.actions.like(message));
     else if (action === OnDoubleClickEnum.Answer && this.hasContextMenu() && mayAnswer(message, this.chat()))
       this.onAnswer.emit(message);

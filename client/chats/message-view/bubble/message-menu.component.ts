@@ -23,7 +23,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { MessageActionsService } from '../actions/message-actions.service';
 import { MessageDeletionService } from '../actions/message-deletion.service';
 import { MessageFilesService } from '../actions/message-files.service';
-import { hasManyWriters, mayAnswer, mayDelete } from '../actions/message-rights';
+import { hasManyWriters, mayAnswer, mayDelete, takesPart } from '../actions/message-rights';
 import { MessageTranslationService } from '../actions/message-translation.service';
 import { wordsOf } from './message-content';
 import { MessageCopyService } from './message-copy.service';
@@ -83,6 +83,7 @@ export class MessageMenuComponent {
     const isStored = !!message.id;
     const file = message.files.find(({ downloadUrl }) => downloadUrl);
     const isInChat = isStored && !this.isBroadcast();
+    const isMarkable = isInChat && takesPart(chat);
     const isForwardable = isInChat && type !== MessageTypeEnum.LiveLocation;
     const isTranslatable =
       isStored && hasText && !!this.company()?.hasMarketplaceTool(MarketplaceToolsEnum.TranslateMessages);
@@ -92,7 +93,7 @@ export class MessageMenuComponent {
       { text: 'dashboard.chats.chat.context.unlike', when: liked, run: () => actions.unlike(message) },
       {
         text: 'dashboard.chats.chat.context.like',
-        when: isInChat && !liked,
+        when: isMarkable && !liked,
         run: () => actions.like(message),
       },
       {
@@ -107,7 +108,7 @@ export class MessageMenuComponent {
       },
       {
         text: 'dashboard.chats.chat.context.flag',
-        when: isInChat && !flagged && !isSticker,
+        when: isMarkable && !flagged && !isSticker,
         run: () => actions.flagMessage(message),
       },
       {
