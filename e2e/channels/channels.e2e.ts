@@ -139,7 +139,17 @@ test('a group of more than a hundred gets the key of a closed channel', async ({
   server.faults.next('/groups/list_members', { refuse: 'operation_failed' });
   await press(page, 'Send invitation');
   await expect(page.getByText('The invitation could not be sent.')).toBeVisible();
+  // Who has never signed in has no key that the channel's could be encrypted for.
+  const late = createUser(state, {
+    password: '',
+    first_name: 'Late',
+    last_name: 'Starter',
+    email: 'l@s.org',
+  });
+  join(state, company_id, late.id, [], { group_ids });
   await press(page, 'Send invitation');
+  await expect(page.getByRole('dialog', { name: 'Nobody was invited' })).toContainText('Late Starter');
+  await press(page, 'Invite the others');
   await press(page, 'Continue');
   await expect(page.getByText('The invitation was sent.')).toBeVisible();
   const invites = state.invitesByChannel.get(channelNamed(server, 'shift-plan').id);

@@ -324,6 +324,8 @@ export class ChannelsService extends ChannelExtensions {
       const entries = await Promise.all(
         users.map((user) => this.chatKeys.generateKeyObject(user, key, chat.uniqueIdentifier, lifetime)),
       );
+      const withoutKey = users.filter((_, at) => !entries[at].key);
+      if (withoutKey.length) return keysMissing(withoutKey.length < users.length ? withoutKey : []);
       return this.handOut(entries, '/channels/createInvite', fields, { text });
     });
   }
@@ -451,9 +453,16 @@ const KEYS_MISSING = "Couldn't encrypt secret for all members.";
 /** True if the client sent nothing because somebody would have been left without the channel's key. */
 export const isKeysMissing = ({ message }: ApiError): boolean => message === KEYS_MISSING;
 
-const keysMissing = (): ApiError =>
-  new ApiError().deserialize({
-    value: 'FAILED',
-    short_message: ServerErrorCode.OperationFailed,
-    message: KEYS_MISSING,
-  });
+/** Those who were in the way of others. */
+export const peopleWithoutKey = (error: ApiError | null): readonly User[] =>
+  error !== null && isKeysMissing(error) ? error.data : [];
+
+const keysMissing = (people: readonly User[] = []): ApiError =>
+  Object.assign(
+    new ApiError().deserialize({
+      value: 'FAILED',
+      short_message: ServerErrorCode.OperationFailed,
+      message: KEYS_MISSING,
+    }),
+    { data: people },
+  );

@@ -1,6 +1,6 @@
 import { ChangeDetectionStrategy, Component, DestroyRef, inject, input, output, signal } from '@angular/core';
 import { FormsModule } from '@angular/forms';
-import { isKeysMissing } from '@api/channels/channels.service';
+import { isKeysMissing, peopleWithoutKey } from '@api/channels/channels.service';
 import { ChannelTypeEnum, type Chat } from '@core/models/chats/chat';
 import type { User } from '@core/models/people/user';
 import type { UserGroup } from '@core/models/people/user-group';
@@ -10,6 +10,7 @@ import { EncryptionService } from '@crypto/encryption.service';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { FullscreenModalComponent } from '@kit/modal/fullscreen-modal.component';
 import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
+import { injectDialogs } from '@kit/modal/dialogs';
 import { DepartedPeopleService } from '@messaging/chats/departed-people.service';
 import { Store } from '@ngrx/store';
 import { TranslateService } from '@ngx-translate/core';
@@ -58,6 +59,7 @@ export class ChatInvitationComponent {
   private readonly departed = inject(DepartedPeopleService);
   private readonly feedback = inject(FeedbackService);
   private readonly translate = inject(TranslateService);
+  private readonly dialogs = injectDialogs();
   private readonly destroyRef = inject(DestroyRef);
   protected readonly permissions = inject(Store).selectSignal(selectPermissions);
 
@@ -68,18 +70,31 @@ export class ChatInvitationComponent {
   protected readonly isSending = signal(false);
   protected readonly notice = signal<typeof notices.whyNot | null>(null);
 
-  protected async submit(): Promise<void> {
+  protected async submit(leftOut: readonly User[] = []): Promise<void> {
     const [users, groups] = [this.selectedUsers(), this.selectedGroups()];
     if (this.isSending() || !(users.length || groups.length)) return;
     this.isSending.set(true);
     this.members.setChat(this.chat());
     const isSent = await firstValueFrom(
-      this.members.createInvitations(users, groups, this.invitationMessage()),
+      this.members.createInvitations(users, groups, this.invitationMessage(), leftOut),
     );
     this.isSending.set(false);
-    if (!isSent) return this.explainFailure(users, groups.length > 0);
+    if (!isSent) {
+      const inTheWay = peopleWithoutKey(this.members.invitationError);
+      if (!inTheWay.length) return this.explainFailure(users, groups.length > 0);
+      return (await this.offerOthers(inTheWay)) ? this.submit([...leftOut, ...inTheWay]) : undefined;
+    }
     this.showBanner('success', `${TEXTS}.successMessage`);
     if (!this.destroyRef.destroyed) this.closed.emit();
+  }
+
+  private offerOthers(withoutKey: readonly User[]): Promise<boolean> {
+    return this.dialogs.confirm({
+      title: `${TEXTS}.KGErrorModal.title`,
+      message: `${TEXTS}.KGErrorModal.people`,
+      parameters: { names: withoutKey.map(({ name }) => name).join(', ') },
+      confirm: `${TEXTS}.KGErrorModal.others`,
+    });
   }
 
   private async explainFailure(users: readonly User[], hasGroups: boolean): Promise<void> {

@@ -170,11 +170,21 @@ export class ChatMembersService {
     });
   }
 
-  /** Invites all of the users and groups, or nobody. After false, see `invitationError`. */
-  createInvitations(users: readonly User[], groups: readonly UserGroup[], text: string): Observable<boolean> {
+  /** Invites all of the users and groups but for those left out, or nobody. After false, see `invitationError`. */
+  createInvitations(
+    users: readonly User[],
+    groups: readonly UserGroup[],
+    text: string,
+    leftOut: readonly User[] = [],
+  ): Observable<boolean> {
     const chat = this.latestChat();
     if (!chat || !(users.length || groups.length)) return of(false);
-    return inSteps(() => this.invite(chat, users, groups, text)).pipe(
+    const expand = async () => {
+      const people = await this.groupExpansion.expand(users, groups);
+      const isWanted = ({ id }: User) => !leftOut.some((one) => one.id === id);
+      return people instanceof ApiError ? people : people.filter(isWanted);
+    };
+    return inSteps(async () => this.invite(chat, await expand(), text)).pipe(
       map((result) => {
         this.invitationError = result instanceof ApiError ? result : null;
         return result === true;
@@ -182,8 +192,7 @@ export class ChatMembersService {
     );
   }
 
-  private async invite(chat: Chat, users: readonly User[], groups: readonly UserGroup[], text: string) {
-    const people = await this.groupExpansion.expand(users, groups);
+  private async invite(chat: Chat, people: User[] | ApiError, text: string) {
     if (people instanceof ApiError) return people;
     if (!people.length) return new ApiError();
     const result = await this.invitations.send(chat, people, text);
