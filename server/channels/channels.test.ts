@@ -97,7 +97,13 @@ it('lets the invited decline, and tells members alone what changes in a hidden c
   const invitation = state.invitesByChannel.first(channel_id)!;
   const { status } = await mara.call('/channels/declineInvite', { invite_id: invitation.id });
   assert.deepEqual([status.value, invitation.status], ['OK', 'declined']);
-  assert.deepEqual(lastTold(), [[mara.user.id], 'channel_membership_lost']);
+  assert.deepEqual(
+    told.calls.slice(-2).map(({ arguments: [users, event] }) => [users, event]),
+    [
+      [[mara.user.id], 'channel_membership_lost'],
+      [[lene.user.id], 'channel_members_left'],
+    ],
+  );
 });
 
 it('tells managers when somebody who asked to join is gone, and whoever waits when the channel is', async (t) => {

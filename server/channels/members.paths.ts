@@ -11,7 +11,13 @@ import {
 } from '../kernel/fields';
 import { path, type Call } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
-import { requireChannel, requireChannelMember, requireManager, type OwnChat } from '../chats/access';
+import {
+  readersOf,
+  requireChannel,
+  requireChannelMember,
+  requireManager,
+  type OwnChat,
+} from '../chats/access';
 import { tellChannel, tellMembersChanged } from '../chats/events';
 import { hasKeys, readKeyEntries, withNewKey } from '../chats/keys';
 import { listChannelMembers, listed, listPeople } from '../chats/member-list';
@@ -163,6 +169,10 @@ path('/channels/declineInvite', { invite_id: integer }, (call, { invite_id }) =>
   // Without the invitation, the user may no longer find a hidden channel.
   tellMembersChanged(call, channel, call.user.id);
   tellChannel(call, [call.user.id], 'channel_membership_lost', channel);
+  // Nobody waits for them any longer.
+  tellChannel(call, readersOf(call.state, channel), 'channel_members_left', channel, {
+    users: [call.user.id],
+  });
   return { success: true };
 });
 
