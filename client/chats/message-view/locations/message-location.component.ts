@@ -21,7 +21,8 @@ import { MessageActionsService } from '../actions/message-actions.service';
     TranslatePipe,
   ],
   template: `
-    @let sender = message().sender;
+    <!-- A place that was handed on is not where its sender is. -->
+    @let sender = message().isForwarded ? null : message().sender;
     @let center = place();
     @if (center && printMode()) {
       <app-static-mapbox class="map" [center]="center" [showCoordinates]="true" />
@@ -35,8 +36,8 @@ import { MessageActionsService } from '../actions/message-actions.service';
       >
         <app-mapbox-marker
           [coordinates]="center"
-          [image]="sender.image"
-          [userName]="sender.name"
+          [image]="sender?.image ?? ''"
+          [userName]="sender?.name ?? ''"
           [isSelected]="true"
         />
       </app-mapbox>
