@@ -69,8 +69,9 @@ import { injectIsInSight } from './in-sight';
       visibility: visible;
     }
 
+    /* So strongly compressed a picture keeps its shapes, but turns grey into purple. */
     .preview {
-      filter: blur(3px);
+      filter: blur(3px) grayscale(1);
     }
 
     .gif {
