@@ -2,12 +2,12 @@ import { Company } from '@core/models/company/company';
 import { Permissions } from '@core/models/company/permissions';
 import { offeredAreas } from './areas';
 
-const everyTool = ['calendar', 'survey', 'broadcasts', 'collaboard'];
+const everyTool = ['calendar', 'survey', 'broadcasts', 'collaboard', 'voip'];
 
 it.each<[string, string[], string[], string[], string]>([
-  ['nobody yet', [], [], [], 'chats cloud conference'],
-  ['somebody who may list users', ['list_users'], [], [], 'chats cloud contacts conference'],
-  ['an administrator without the feature', ['admin_marketplace_access'], [], [], 'chats cloud conference'],
+  ['nobody yet', [], [], [], 'chats cloud'],
+  ['somebody who may list users', ['list_users'], [], [], 'chats cloud contacts'],
+  ['an administrator without the feature', ['admin_marketplace_access'], [], [], 'chats cloud'],
   [
     'a member where everything is on',
     [],

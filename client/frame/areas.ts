@@ -70,7 +70,13 @@ export const areas: readonly Area[] = [
     isOpenTo: withTool(MarketplaceToolsEnum.Collaboard),
     isWide: true,
   },
-  { path: 'conference', icon: IconBaseEnum.Videocam, title: 'dashboard.navigation.titles.conference' },
+  {
+    path: 'conference',
+    icon: IconBaseEnum.Videocam,
+    title: 'dashboard.navigation.titles.conference',
+    // Somebody of another organisation may still invite the user.
+    isOfferedTo: withTool(MarketplaceToolsEnum.Voip),
+  },
   {
     path: 'surveys',
     icon: IconBaseEnum.SurveyIcon,
