@@ -11,11 +11,13 @@ import {
 import { type Chat, ChatTypeEnum } from '@core/models/chats/chat';
 import { RadioButtonComponent } from '@kit/controls/radio-button.component';
 import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
+import { FormatDatePipe } from '@kit/text/format-date.pipe';
 import { ChatService } from '@messaging/chats/chat.service';
 import { firstValueFrom } from 'rxjs';
 
 const TEXTS = 'dashboard.chats.sidebar.chatInfo.notifications';
 const HOUR = 3600;
+const YEARS_MS = 10 * 365 * 24 * HOUR * 1000;
 
 /** In seconds; 0 switches the notifications on again. */
 const durations = [
@@ -28,17 +30,24 @@ const durations = [
 /** Mutes a chat for a while or for good, or switches its notifications on again. */
 @Component({
   selector: 'app-chat-info-notifications',
-  imports: [DIALOG_PARTS, RadioButtonComponent],
+  imports: [DIALOG_PARTS, FormatDatePipe, RadioButtonComponent],
   template: `
     <app-modal [width]="500" (close)="closed.emit()">
       <app-modal-head>{{ 'dashboard.chats.sidebar.chatInfo.notifications.head' | translate }}</app-modal-head>
       <app-modal-content>
         <fieldset>
           <legend>
-            {{ sentence()[0] | translate
-            }}<bdi
-              ><b>{{ chat().name }}</b></bdi
-            >{{ sentence()[1] | translate }}
+            @if (chat().isMuted) {
+              {{
+                'dashboard.chats.sidebar.chatInfo.notifications.' + (isForGood() ? 'muted' : 'mutedUntil')
+                  | translate: { chat: chat().name, until: chat().muted! | formatDate: 'DD.MM.YYYY HH:mm' }
+              }}
+            } @else {
+              {{ sentence()[0] | translate
+              }}<bdi
+                ><b>{{ chat().name }}</b></bdi
+              >{{ sentence()[1] | translate }}
+            }
           </legend>
           @for (choice of choices(); track choice.seconds) {
             <app-radio-button
@@ -53,7 +62,10 @@ const durations = [
       </app-modal-content>
       <app-modal-footer>
         <app-button
-          text="dashboard.chats.sidebar.chatInfo.notifications.save"
+          [text]="
+            'dashboard.chats.sidebar.chatInfo.notifications.' +
+            (chat().isMuted && !duration() ? 'switchOn' : 'save')
+          "
           buttonType="containedButton"
           [disabled]="!duration() && !chat().isMuted"
           [loading]="isSaving()"
@@ -87,6 +99,8 @@ export class ChatInfoNotificationsComponent {
   protected readonly duration = signal(0);
   protected readonly isSaving = signal(false);
   protected readonly choices = computed(() => (this.chat().isMuted ? durations : durations.slice(1)));
+  /** The longest time there is stands for no end. */
+  protected readonly isForGood = computed(() => Number(this.chat().muted) - Date.now() > YEARS_MS);
   /** The words before and after the chat's name. */
   protected readonly sentence = computed(() => {
     const kind = this.chat().type === ChatTypeEnum.Channel ? 'Channel' : 'Conversation';
