@@ -70,7 +70,7 @@ const INFO = 'dashboard.chats.sidebar.chatInfo';
     </div>
     <app-menu #menu>
       @for (entry of entries(); track entry.text) {
-        <app-menu-item [disabled]="isBusy()" (action)="entry.run()">{{
+        <app-menu-item [class.danger]="entry.danger" [disabled]="isBusy()" (action)="entry.run()">{{
           entry.text | translate
         }}</app-menu-item>
       }
@@ -107,7 +107,7 @@ export class ChatMemberComponent {
   });
   protected readonly entries = computed(() => {
     const member = this.member();
-    const entries: { text: string; run: () => unknown }[] = [];
+    const entries: { text: string; run: () => unknown; danger?: boolean }[] = [];
     if (this.isRequesting() || member.id === this.session.userInfo?.id) return entries;
     if (this.chat().membership.mayManage) {
       if (!member.membershipPending)
@@ -120,6 +120,7 @@ export class ChatMemberComponent {
         entries.push({
           text: `${INFO}.removeMember`,
           run: () => this.run(this.members.removeMember(member.id)),
+          danger: true,
         });
     }
     if (this.permissions()?.createConversations && !member.deleted)
