@@ -22,7 +22,17 @@ import { SocketService } from '@messaging/events/socket.service';
 import { TypingMembersService } from '@messaging/chats/typing-members.service';
 import { fullName } from '@messaging/notifications/message-notice.service';
 import { TranslateService } from '@ngx-translate/core';
-import { asapScheduler, filter, firstValueFrom, merge, observeOn, Subscription, throttle } from 'rxjs';
+import {
+  asapScheduler,
+  filter,
+  firstValueFrom,
+  merge,
+  observeOn,
+  Subscription,
+  switchMap,
+  throttle,
+  timer,
+} from 'rxjs';
 import { QuotedMessagesService } from '../bubble/quoted-messages.service';
 import { injectCovered$ } from '../covering-panels';
 import { MessageMarkupService } from '../text/message-markup.service';
@@ -31,6 +41,10 @@ import { messageKey } from './loaded-messages';
 import { changed, newVersion } from './message-changes';
 import { MessageChangesService } from './message-changes.service';
 import { type JumpTarget, MessageHistory } from './message-history';
+
+/** What the user came for is loaded first. */
+const STATUS_WAITS_MS = 2000;
+const STATUS_AGE_MS = 60_000;
 
 /** The part of a list that is on the screen. */
 export interface Sight {
@@ -130,6 +144,16 @@ export class OpenChat implements ChatView {
     );
 
     follow.add(this.followReadingElsewhere());
+    // No event tells that somebody has set another status. Two people see each other's above their messages.
+    if (chat.type === ChatTypeEnum.Conversation && chat.members.length === 1)
+      follow.add(
+        this.readingPlace.looks$
+          .pipe(
+            switchMap(() => timer(STATUS_WAITS_MS, STATUS_AGE_MS)),
+            filter(() => this.readingPlace.isLookedAt()),
+          )
+          .subscribe(() => this.people.refresh(chat.members)),
+      );
     follow.add(this.readingPlace.looks$.subscribe(() => this.markRead()));
     follow.add(
       injectCovered$().subscribe((isCovered) => {
