@@ -33,6 +33,7 @@ import { QuickAccessComponent } from '../quick-access/quick-access.component';
 import { SidebarComponent } from '../sidebar/sidebar.component';
 import { rememberLeftData } from '../start/window-session';
 import { ChangelogComponent } from './changelog.component';
+import { openOwnLinksHere } from './own-links';
 import { movePanesByKey } from './pane-keys';
 import { keepMarksOutOfNotices } from './plain-notices';
 
@@ -103,6 +104,7 @@ export class DashboardComponent {
     leaveClosedContacts();
     keepMarksOutOfNotices();
     movePanesByKey();
+    openOwnLinksHere();
     const followsLogin = inject(Router).navigated;
     // A tap beside the bars puts them away before the screen handles it, as the screen may open a panel.
     afterNextRender(() => {
