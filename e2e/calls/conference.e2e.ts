@@ -143,6 +143,11 @@ test('three meet and share a screen, and a fourth joins by invitation', async ({
   await openJoinDialog(lene, 'Unmute microphone');
   await join(lene, 1);
   await expect(button(lene, 'Switch layout')).toBeDisabled();
+  await lene.locator('app-conference-room').getByRole('button', { name: 'Invite' }).click();
+  await lene.getByPlaceholder('Search by name').fill('Lene');
+  await expect(lene.getByText('Nobody found')).toBeVisible();
+  await expectAccessibleRoom(lene);
+  await lene.keyboard.press('Escape');
   await openJoinDialog(mara, 'Turn camera on', 'Unmute microphone');
   await join(mara, 2);
   await openJoinDialog(ilse);
@@ -153,12 +158,11 @@ test('three meet and share a screen, and a fourth joins by invitation', async ({
   expect(await openedTracks(ilse)).toEqual([]);
 
   await button(ilse, 'Share screen').click();
-  await button(lene, 'Show Ilse Okoro large').press('Enter');
   await expectMoving(lene, '.focused');
   await expect(lene.locator('.second-video-track')).toHaveCount(0);
   await expectAccessibleRoom(lene);
   await button(ilse, 'Stop sharing').click();
-  await expect(lene.locator('.focused')).toContainText('IO');
+  await expect(lene.locator('.focused')).toHaveCount(0);
   await expectNoLiveTrack(ilse);
   await button(lene, 'Show Mara Lindqvist large').click();
   await expectVoices(lene, 1);
@@ -168,8 +172,7 @@ test('three meet and share a screen, and a fourth joins by invitation', async ({
   await lene.getByPlaceholder('Search by name').fill('Henrik');
   await expect(lene.getByRole('button', { name: /^Invite / })).toHaveCount(1);
   await lene.getByRole('button', { name: /^Invite Henrik/ }).click();
-  await expect(lene.getByText('Nobody found')).toBeVisible();
-  await expect(lene.getByPlaceholder('Search by name')).toBeFocused();
+  await expect(lene.getByRole('button', { name: 'Henrik' })).toContainText('Invited');
   await button(lene, 'Copy link').click();
   const copied = () => lene.evaluate(() => navigator.clipboard.readText());
   await expect.poll(copied).toContain(server.url);
@@ -179,8 +182,7 @@ test('three meet and share a screen, and a fourth joins by invitation', async ({
   await lene.keyboard.press('Escape');
   // He hears of it, and the link that he gets is enough.
   await openChat(guest, 'Lene');
-  const link = bubble(guest, 'Join me in the conference').locator('a[href*="/conference/"]');
-  await guest.goto(await link.evaluate((one: HTMLAnchorElement) => one.href));
+  await bubble(guest, 'Join me in the conference').getByRole('link').last().click();
   await join(guest, 4);
   await expectVoices(guest, 2);
   await guest.goto('about:blank');

@@ -9,10 +9,12 @@ import {
   inject,
   type OnDestroy,
   signal,
+  untracked,
 } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
 import { BrowserSupportService } from '@core/services/browser-support.service';
+import { ButtonComponent } from '@kit/button/button.component';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { IconComponent } from '@kit/icon/icon.component';
 import { injectDialogs } from '@kit/modal/dialogs';
@@ -40,6 +42,7 @@ export enum ConferenceLayout {
 @Component({
   selector: 'app-conference-room',
   imports: [
+    ButtonComponent,
     CallControlComponent,
     CarouselLayoutListComponent,
     ConferenceSettingsComponent,
@@ -68,7 +71,11 @@ export class ConferenceRoomComponent implements OnDestroy {
   protected readonly isGrid = computed(() => this.layout() === ConferenceLayout.Grid);
   protected readonly isAlone = computed(() => this.state.participants().length < 2);
   protected readonly focusedParticipant = signal<Participant | null>(null);
-  protected readonly showParticipantsModal = signal(false);
+  private readonly sharing = computed(() =>
+    this.state.participants().find(({ isLocal, isScreenShareEnabled }) => !isLocal && isScreenShareEnabled),
+  );
+  /** The tab at which it is open. */
+  protected readonly participantsModal = signal<'participants' | 'add' | null>(null);
   protected readonly showSettingsModal = signal(false);
   private readonly isPointerActive = toSignal(
     merge(fromEvent(this.element, 'pointermove'), fromEvent(this.element, 'pointerdown')).pipe(
@@ -94,6 +101,15 @@ export class ConferenceRoomComponent implements OnDestroy {
     effect(() => {
       if (this.isAlone()) this.layout.set(ConferenceLayout.Grid);
     });
+    // A screen is shared to be read. Whom the user has chosen meanwhile stays large.
+    effect((onCleanup) => {
+      const sharing = this.sharing();
+      if (!sharing) return;
+      untracked(() => this.focusParticipant(sharing));
+      onCleanup(() => {
+        if (this.focusedParticipant() === sharing) this.layout.set(ConferenceLayout.Grid);
+      });
+    });
   }
 
   /** However the user got away, a camera or microphone never runs without its controls in sight. */
@@ -104,8 +120,8 @@ export class ConferenceRoomComponent implements OnDestroy {
   protected focusParticipant(participant: Participant): void {
     this.focusedParticipant.set(participant);
     this.layout.set(ConferenceLayout.FocusTiles);
-    // The tile that was pressed goes away with the grid.
-    this.element.focus();
+    // The tile that has it goes away with the grid.
+    if (document.activeElement?.closest('app-carousel-layout-list')) this.element.focus();
   }
 
   protected switchLayout(): void {

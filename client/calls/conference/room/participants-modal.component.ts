@@ -5,6 +5,7 @@ import {
   effect,
   inject,
   input,
+  linkedSignal,
   output,
   signal,
   untracked,
@@ -17,6 +18,7 @@ import { GlobalDialogMessageService, GlobalErrorKey } from '@core/dialogs/global
 import { injectCopy } from '@core/dialogs/inject-copy';
 import type { User } from '@core/models/people/user';
 import { ApiError } from '@core/request/api-error';
+import { TolvarinService } from '@core/session/tolvarin.service';
 import { selectActiveCompany } from '@core/store/companies';
 import { ProfileImageComponent } from '@kit/avatar/profile-image.component';
 import { SearchInputComponent } from '@kit/controls/search-input.component';
@@ -61,6 +63,8 @@ const PAGE_SIZE = 100;
 })
 export class ParticipantsModalComponent {
   readonly roomId = input.required<number>();
+  /** The one that is open at first. */
+  readonly tab = input<'participants' | 'add'>('participants');
   readonly closed = output<void>();
   private readonly conference = inject(ConferenceService);
   private readonly api = inject(ConferencesService);
@@ -73,12 +77,12 @@ export class ParticipantsModalComponent {
     'dashboard.chats.chat.chatMessage.copied.success',
     `globalError.${GlobalErrorKey.Unknown}.title`,
   );
+  private readonly ownId = inject(TolvarinService).userInfo?.id;
   private readonly company = inject(Store).selectSignal(selectActiveCompany);
 
   protected readonly initialsOf = initialsOf;
-  protected readonly currentTab = signal<'participants' | 'add'>('participants');
+  protected readonly currentTab = linkedSignal(() => this.tab());
   protected readonly searchTerm = signal('');
-  protected readonly isSearchFocused = signal<boolean | null | undefined>(false);
   protected readonly isInviting = signal(false);
 
   protected readonly participants = toSignal(this.conference.participants$, { requireSync: true });
@@ -100,7 +104,7 @@ export class ParticipantsModalComponent {
   private readonly filter = computed(() => ({
     companyId: this.currentTab() === 'add' ? this.companyId() : undefined,
     search: this.searchTerm(),
-    excludeUserIds: this.invited().map(({ user }) => user.id),
+    excludeUserIds: this.ownId === undefined ? [] : [this.ownId],
   }));
   protected readonly availablePeople = new PagedList<User>({
     pageSize: PAGE_SIZE,
@@ -118,14 +122,16 @@ export class ParticipantsModalComponent {
     });
   }
 
+  protected isInvited({ id }: User): boolean {
+    return this.invited().some(({ user }) => user.id === id);
+  }
+
   protected async invite(user: User): Promise<void> {
-    if (this.isInviting()) return;
+    if (this.isInviting() || this.isInvited(user)) return;
     this.isInviting.set(true);
     const link = await this.conference.inviteUsers(this.roomId(), [user]);
     this.isInviting.set(false);
     if (link instanceof ApiError) return this.messages.showToastError(GlobalErrorKey.Unknown);
-    // The row that had the focus leaves the list.
-    this.isSearchFocused.set(true);
     await this.writeTo(user, link);
   }
 
