@@ -4,6 +4,7 @@ import { GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.
 import { LoggerService } from '@core/logging/logger.service';
 import { RTCSignal } from '@core/models/calls/rtc-signal';
 import { Chat } from '@core/models/chats/chat';
+import type { Message } from '@core/models/chats/message';
 import { User } from '@core/models/people/user';
 import { SocketConnectionService } from '@core/push/socket-connection.service';
 import { ApiError } from '@core/request/api-error';
@@ -13,6 +14,7 @@ import { TolvarinService } from '@core/session/tolvarin.service';
 import { EncryptionService } from '@crypto/encryption.service';
 import { ChatService } from '@messaging/chats/chat.service';
 import { SocketService } from '@messaging/events/socket.service';
+import { MessageNoticeService } from '@messaging/notifications/message-notice.service';
 import { PushService } from '@messaging/notifications/push.service';
 import { TranslateService } from '@ngx-translate/core';
 import { defer, of, Subject } from 'rxjs';
@@ -72,6 +74,8 @@ function setUp() {
     errors: [] as string[],
     /** The calls that a desktop notice tells of. */
     notices: [] as Call[],
+    /** Whose calls the user is told to have missed. */
+    missed: [] as number[],
     reports: [] as string[],
     tracks: [] as { kind: string; enabled: boolean; isLive: boolean }[],
   };
@@ -139,6 +143,7 @@ function setUp() {
           (world.notices = world.notices.filter((call) => !isOver(call))),
       },
     ],
+    [MessageNoticeService, { announce: ({ sender }: Message) => world.missed.push(sender.id) }],
     [TranslateService, { instant: String }],
     [EncryptionService, {}],
   ]);
@@ -180,6 +185,10 @@ function setUp() {
       handlers.get('call_created')!({ call: recordOf(id, world.caller, ME) });
       await pass();
       await receive('offer', { call_id: id, sdp: 'v=0' });
+    },
+    change(id: number, status: string) {
+      handlers.get('call_changed')!({ call: { ...recordOf(id, world.caller, ME), status } });
+      return pass();
     },
     react(reaction: CallReaction) {
       void engine.reactToCall(reaction);
@@ -309,6 +318,27 @@ describe('an incoming call', () => {
     expect(noticed()).toEqual([7, 8]);
     world.handlers.get('call_changed')!({ call: { ...world.notices[1], status: 'declined' } });
     expect(noticed()).toEqual([7]);
+  });
+
+  it.each<[string, string, () => unknown, number[]]>([
+    ['the caller gives up', 'canceled', () => undefined, [PARTNER]],
+    ['the user declines', 'declined', () => world.react(CallReaction.Decline), []],
+    ['another device takes it', 'accepted', () => world.receive('accept', { fromUserId: ME }), []],
+  ])('counts as missed or not when %s', async (_, status, happen, missed) => {
+    await world.ring();
+    await happen();
+    await world.change(7, status);
+    expect(world.missed).toEqual(missed);
+  });
+
+  it('is missed during another one, unless that is with the same person', async () => {
+    await world.ring();
+    await world.change(8, 'canceled');
+    expect(world.missed).toEqual([]);
+    world.caller = STRANGER;
+    await world.ring(9);
+    await world.change(9, 'declined');
+    expect(world.missed).toEqual([STRANGER]);
   });
 
   it('rings again after a broken push connection, and once its announcement was missed', async () => {
