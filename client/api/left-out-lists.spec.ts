@@ -1,5 +1,5 @@
 import type { Type } from '@angular/core';
-import type { Observable } from 'rxjs';
+import { EMPTY, type Observable } from 'rxjs';
 import { expect, it } from 'vitest';
 import { ApiNotificationsService } from './account/api-notifications.service';
 import { BroadcastsService } from './broadcasts/broadcasts.service';
@@ -8,6 +8,7 @@ import { CompanyService } from './company/company.service';
 import { ManageService } from './manage/manage.service';
 import { MessageService } from './messages/message.service';
 import { TagsService } from './messages/tags.service';
+import { PollEdits } from './surveys/poll-edits';
 import { SurveyService } from './surveys/survey.service';
 import { ApiHarness } from './testing/api-harness';
 import { channel, chatFakes } from './testing/chat-fakes';
@@ -18,7 +19,11 @@ const of = <S>(service: Type<S>, ...calls: ((service: S) => Observable<unknown>)
   [service, calls] as [Type<any>, ((service: any) => Observable<unknown>)[]];
 
 it('takes a list that the server leaves out for an empty one', async () => {
-  const harness = new ApiHarness([...chatFakes(), SurveyService]);
+  const harness = new ApiHarness([
+    ...chatFakes(),
+    SurveyService,
+    { provide: PollEdits, useValue: { pollEdited$: EMPTY } },
+  ]);
   const rows = [
     of(ApiNotificationsService, (s) => s.get()),
     of(
