@@ -9,6 +9,7 @@ import {
   linkedSignal,
   output,
   signal,
+  viewChildren,
 } from '@angular/core';
 import { FormsModule } from '@angular/forms';
 import { EventsService } from '@api/calendar/events.service';
@@ -136,12 +137,14 @@ export class EventFormComponent {
   protected readonly dateError = computed(() =>
     startDateBeforeEndDateValidations(this.value(), this.event()),
   );
+  private readonly datePickers = viewChildren(DateTimePickerComponent);
   protected readonly isValid = computed(
     () =>
       this.hasName() &&
       !!this.value().type &&
       channelTypeEventHasChannelsSelected(this.value()) &&
-      !this.dateError(),
+      !this.dateError() &&
+      !this.datePickers().some((picker) => picker.isWrong()),
   );
   protected readonly preventSubmission = signal(false);
   protected readonly dateModal = signal(false);

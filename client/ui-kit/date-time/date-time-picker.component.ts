@@ -10,6 +10,7 @@ import {
   inject,
   Injector,
   input,
+  linkedSignal,
   model,
   type OnDestroy,
   output,
@@ -101,6 +102,8 @@ export class DateTimePickerComponent extends FormControlBase<dayjs.ConfigType> i
     () => new TypedDateAdapter(this.locale(), this.pickerType(), this.timeFormat12Hours()),
   );
   protected readonly text = computed(() => this.adapter().format(this.defaultValue()));
+  /** The field holds a text that is no date, or none that may be chosen. The value is still the one before it. */
+  readonly isWrong = linkedSignal({ source: this.text, computation: () => false });
   private readonly field = viewChild.required<ElementRef<HTMLInputElement>>('field');
   private readonly panel = viewChild.required<TemplateRef<void>>('panel');
   private readonly calendar = viewChild(DateCalendarComponent);
@@ -159,7 +162,7 @@ export class DateTimePickerComponent extends FormControlBase<dayjs.ConfigType> i
     overlay.keydownEvents().subscribe((event) => {
       if (event.key !== 'Escape') return;
       event.preventDefault();
-      this.field().nativeElement.value = this.text();
+      this.showValue();
       this.closeToField();
     });
   }
@@ -189,6 +192,8 @@ export class DateTimePickerComponent extends FormControlBase<dayjs.ConfigType> i
   }
 
   protected commit(date: Date): void {
+    // Before the host hears of it: when it refuses the date, the binding sees no change and leaves the field as it is.
+    this.showValue();
     this.entered.set(date);
     this.defaultValue.set(date);
     this.reportChange(date);
@@ -220,15 +225,19 @@ export class DateTimePickerComponent extends FormControlBase<dayjs.ConfigType> i
     this.dateTimePickerClosed.emit(this.defaultValue());
   }
 
-  /** Text that is no date, or one outside the limits, gives way to the previous value. */
+  /** Text that is no date, or one outside the limits, stays for its writer to mend. */
   private commitTypedText(): void {
-    const field = this.field().nativeElement;
+    const typed = this.field().nativeElement.value;
     // Reading unchanged text would lose the seconds, and which of a repeated hour is meant.
-    if (field.value === this.text()) return;
-    const date = this.typedDate();
-    // Before the host hears of it: when it refuses the date, the binding sees no change and leaves the field as it is.
-    field.value = this.text();
+    const date = typed === this.text() ? null : this.typedDate();
+    if (!date && typed.trim() && typed !== this.text()) return this.isWrong.set(true);
     if (date) this.commit(date);
+    else this.showValue();
+  }
+
+  private showValue(): void {
+    this.field().nativeElement.value = this.text();
+    this.isWrong.set(false);
   }
 
   private typedDate(): Date | null {

@@ -22,6 +22,8 @@ describe('typed dates', () => {
     ['en', '12/24/2024, 12:30', '2024-12-24 12:30'],
     ['en', '12/24/2024, 6:30 pm', '2024-12-24 18:30'],
     ['en', '24/12/2024', null],
+    ['en', '05.04.2027, 10:00', '2027-04-05 10:00'],
+    ['en', '30.12.2026', '2026-12-30 00:00'],
     ['ar', '١٢/٢٤/٢٠٢٤، ١٨:٣٠', '2024-12-24 18:30'],
     ['ar', '٢٠٢٤/١٢/٢٤، ١٨:٣٠', '2024-12-24 18:30'],
     ['de', '2024-12-24', '2024-12-24 00:00'],
@@ -99,18 +101,20 @@ describe('date and time picker', () => {
     expect(local(control.value)).toBe('2026-11-02 10:05');
   });
 
-  it('keeps the previous value for unreadable text and for a date before its limit', async () => {
+  it('marks unreadable text and a date before its limit, and keeps the previous value', async () => {
     const { control, field, press } = await show(new Date(2026, 9, 15, 16, 30), 'both', new Date(2026, 9, 1));
     for (const [text, expected] of [
-      ['soon', '10/15/2026, 16:30'],
-      ['9/30/26', '10/15/2026, 16:30'],
-      ['10/2/26 8:00', '10/02/2026, 08:00'],
+      ['soon', '2026-10-15 16:30'],
+      ['9/30/26', '2026-10-15 16:30'],
+      ['10/2/26 8:00', '2026-10-02 08:00'],
+      ['3.10.26', '2026-10-03 08:00'],
     ]) {
       field.select();
       await press(`${text}{Tab}`);
-      expect([field.value, panel()]).toEqual([expected, null]);
+      const isTaken = local(control.value) !== '2026-10-15 16:30';
+      expect([local(control.value), field.value === text, panel()]).toEqual([expected, !isTaken, null]);
+      expect(field.getAttribute('aria-invalid')).toBe(isTaken ? null : 'true');
     }
-    expect(local(control.value)).toBe('2026-10-02 08:00');
   });
 
   it('shows in its open panel what the host changes meanwhile', async () => {

@@ -5,13 +5,13 @@ import { shortDatePattern } from '../text/short-date';
 
 export type PickerType = 'both' | 'calendar' | 'timer';
 
-const datePattern = /^(\d{1,2})\s*[./-]\s*(\d{1,2})\s*[./-]\s*(\d{4}|\d{2})(?:[\s,،]+(.+))?$/;
+const datePattern = /^(\d{1,2})\s*([./-])\s*(\d{1,2})\s*[./-]\s*(\d{4}|\d{2})(?:[\s,،]+(.+))?$/;
 const yearFirstPattern = /^(\d{4})\s*[./-]\s*(\d{1,2})\s*[./-]\s*(\d{1,2})/;
 const timePattern = /^(\d{1,2})[:.](\d{1,2})\s*(am|pm)?$/i;
 
 /**
- * Writes dates as text and reads them back. What begins with a year is read alike in every language, else German has
- * the day first and every other language the month.
+ * Writes dates as text and reads them back. What begins with a year, and what has dots, is read alike in every language:
+ * with dots the day comes first. Else German has the day first and every other language the month.
  */
 export class TypedDateAdapter {
   constructor(
@@ -29,16 +29,17 @@ export class TypedDateAdapter {
     return { both: `${day}, ${time}`, calendar: day, timer: time }[this.type];
   }
 
-  /** Null for text that is no date. A time field takes its day from `previous`. */
+  /** Null for text that is no date. What it leaves out, the day or the time, stays as in `previous`. */
   parse(typed: string, previous: Date | null = null): Date | null {
     const text = withLatinDigits(typed).trim();
     if (this.type === 'timer') return withTime(previous ?? new Date(), text);
-    const [, first, second, year, time = '0:00'] =
-      datePattern.exec(text.replace(yearFirstPattern, this.locale === 'de' ? '$3.$2.$1' : '$2/$3/$1')) ?? [];
+    const [, first, separator, second, year, typedTime] =
+      datePattern.exec(text.replace(yearFirstPattern, '$3.$2.$1')) ?? [];
     if (!year) return null;
-    const [day, month] = this.locale === 'de' ? [first, second] : [second, first];
+    const [day, month] = this.locale === 'de' || separator === '.' ? [first, second] : [second, first];
     // Day and month in the wrong order would otherwise carry over into another year.
     if (+month < 1 || +month > 12 || +day < 1 || +day > 31) return null;
+    const time = typedTime ?? (previous && this.type === 'both' ? dayjs(previous).format('H:mm') : '0:00');
     return withTime(new Date(+year < 100 ? 2000 + +year : +year, +month - 1, +day), time);
   }
 }
