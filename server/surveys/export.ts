@@ -1,4 +1,6 @@
+import dayjs from 'dayjs';
 import { CSVDelimiters, CsvEncoder, CsvExportConfig, LineEndings } from '../../client/base/csv';
+import { daysOfOption } from '../../client/base/event-days';
 import { readDownloadForm } from '../files/download';
 import type { RawRequest } from '../kernel/domain';
 import { respond, type Api } from '../kernel/http';
@@ -6,7 +8,7 @@ import type { Caller } from '../people/access';
 import { isCreator, maySeePoll, maySeeVoters } from './access';
 import { answersOf, questionsOf, voterIdsOf, type Answer, type Poll } from './tables';
 
-const FORMAT = new CsvExportConfig(CSVDelimiters.Comma, LineEndings.CRLF, true);
+const FORMAT = new CsvExportConfig(CSVDelimiters.Semicolon, LineEndings.CRLF, true);
 
 export async function answerExport(api: Api, { path, request, response }: RawRequest): Promise<void> {
   const sent = await readDownloadForm(api, path, request, response);
@@ -35,7 +37,12 @@ export function csvOf(call: Caller, poll: Poll): string {
   return CsvEncoder.encode([['Question', 'Answer', 'Votes', 'Voters'], ...rows], FORMAT);
 }
 
-const spanOf = ({ start_time, end_time }: Answer) =>
-  [start_time, end_time]
-    .flatMap((time) => (time === null ? [] : new Date(time * 1000).toISOString()))
-    .join('/');
+/** Whole days are the same everywhere; times go by the server's clock. */
+function spanOf({ start_time, end_time, allday }: Answer): string {
+  const [start, end] = [start_time, end_time].map((time) => (time === null ? null : new Date(time * 1000)));
+  if (!start) return '';
+  const days = allday ? daysOfOption(start, end) : null;
+  const ends = days ? [days.first, days.last] : [start, ...(end ? [end] : [])].map((time) => dayjs(time));
+  const texts = ends.map((moment) => moment.format(allday ? 'D.M.YYYY' : 'D.M.YYYY HH:mm'));
+  return [...new Set(texts)].join(' – ');
+}

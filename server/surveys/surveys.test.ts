@@ -160,6 +160,23 @@ it('exports no formula, and no name of an anonymous survey', () => {
   state.pollAnswers.update(answers[0], { answer_text: '=SUM("1");@x' });
   assert.equal(
     csvOf({ state, user: lene.user }, poll).split('\r\n')[1],
-    `"How were the last four weeks?","'=SUM(""1"");'@x","1",""`,
+    `"How were the last four weeks?";"'=SUM(""1"");'@x";"1";""`,
+  );
+});
+
+it('exports days as people write them, wherever they were chosen', () => {
+  const { state } = server;
+  const { poll, answers } = sample('How is');
+  state.pollQuestions.update(state.pollQuestions.get(answers[0].question_id)!, { type: 'date' });
+  const exported = (start: string, end: string, allday: boolean) => {
+    const [start_time, end_time] = [start, end].map((time) => Date.parse(time) / 1000);
+    state.pollAnswers.update(answers[0], { allday, start_time, end_time });
+    return csvOf({ state, user: lene.user }, poll).split('\r\n')[1].split(';')[1];
+  };
+  assert.equal(exported('2027-05-11T22:00:00Z', '2027-05-12T21:59:59Z', true), '"12.5.2027"');
+  assert.equal(exported('2027-05-12T07:00:00Z', '2027-05-14T06:59:59Z', true), '"12.5.2027 – 13.5.2027"');
+  assert.equal(
+    exported('2027-05-12T10:00:00', '2027-05-12T11:30:00', false),
+    '"12.5.2027 10:00 – 12.5.2027 11:30"',
   );
 });
