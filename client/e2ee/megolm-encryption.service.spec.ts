@@ -609,7 +609,8 @@ describe('history', () => {
       [altered((bytes) => bytes.slice(0, 68)), 'secret', InvalidFileFormat],
       [content.slice(1), 'secret', InvalidFileFormat],
       [await writeKeyFile([useless, {}], 'secret'), 'secret', 0],
-      [`\n${content}\n`, 'secret', 1],
+      // Some programs end lines as Windows does.
+      [`\n${content}\n`.replaceAll('\n', '\r\n'), 'secret', 1],
     ] as const)
       expect(await device.window.service.megolmImportEncryptedSessionKeys(file, passphrase)).toBe(outcome);
     await devices.until(() => device.window.shown.get(message.message_id!) === 'filed');

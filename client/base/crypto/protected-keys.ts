@@ -34,6 +34,7 @@ import {
   RSA_OAEP_PrivateKeyFromJWK,
   RSA_SSA_PrivateKeyFromJWK,
 } from './key-formats';
+import { newPassphrase, openInAnyForm } from './passphrase';
 import { getRandomBytes } from './random';
 import { decryptRSA_OAEP, encryptRSA_OAEP } from './rsa';
 
@@ -89,7 +90,7 @@ export async function encryptRSAPrivateKeyAsPem(key: CryptoKey, passphrase: stri
   if (key.type !== 'private') throw new Error('[ENCRYPTION] Trying to encrypt public key.');
   const salt = getRandomBytes(SALT_LENGTH);
   const iv = getRandomBytes(CryptoConstants.IV_LENGTH_BY);
-  const { buffer } = await deriveBits(passphrase, salt, ITERATIONS, 256, HashAlgorithm.SHA256);
+  const { buffer } = await deriveBits(newPassphrase(passphrase), salt, ITERATIONS, 256, HashAlgorithm.SHA256);
   const { ciphertext } = await encryptDataAES_CBC(await crypto.subtle.exportKey('pkcs8', key), buffer, iv);
   const prf = derSequence(derObjectId(ObjectId.hmacSha256), derNull());
   const derivation = derSequence(derOctets(salt), derInteger(ITERATIONS), prf);
@@ -109,7 +110,7 @@ export async function RSA_OAEP_privateKeyFromEncryptedPem(
 ): Promise<CryptoKey> {
   if (!pem || !passphrase)
     throw new Error('[ENCRYPTION] Missing arguments from importting private key from pem.');
-  return importPkcs8(await decryptPkcs8(pem, passphrase));
+  return importPkcs8(await openInAnyForm(passphrase, (form) => decryptPkcs8(pem, form)));
 }
 
 /**
@@ -122,7 +123,7 @@ export async function encryptRSAPrivateKeyAsJWKWithPassphrase<E extends Encoding
   encoding?: E,
   signingFingerprint?: string | null,
 ): Promise<PassphraseEncryptedJWK<E>> {
-  const derived = await deriveAES_Key(AesMode.CBC, passphrase, null, ITERATIONS);
+  const derived = await deriveAES_Key(AesMode.CBC, newPassphrase(passphrase), null, ITERATIONS);
   // The member comes last: an attacker who garbles the ciphertext before it destroys the key as well.
   const content = {
     ...(await exportKeyAsJWK(key)),
@@ -148,10 +149,12 @@ export async function RSA_OAEP_privateKeyFromEncryptedJWK(
   return (await openSealedJWK(record, passphrase)).key;
 }
 
-export async function openSealedJWK(
+export const openSealedJWK = (
   record: PassphraseEncryptedJWK,
   passphrase: string,
-): Promise<SealedPrivateKey> {
+): Promise<SealedPrivateKey> => openInAnyForm(passphrase, (form) => openWith(record, form));
+
+async function openWith(record: PassphraseEncryptedJWK, passphrase: string): Promise<SealedPrivateKey> {
   checkCipher(record.encryption_func, 'RSA_OAEP_FromPassphraseEncryptedJWK');
   const { salt, iterations } = record.key_derivation_properties;
   // Every record was written with SHA-256, whatever its "prf" says.

@@ -4,6 +4,7 @@ import type { Bytes } from '@base/crypto/constants';
 import { ab2base64Async, base64ToAb, concatBytes, utf8 } from '@base/crypto/encodings';
 import { HashAlgorithm } from '@base/crypto/enums';
 import { deriveBuffer, importHMAC_key, signHMAC, verifyHMAC } from '@base/crypto/hashes';
+import { newPassphrase, passphraseForms } from '@base/crypto/passphrase';
 import { KeyImportError } from '@core/models/keys/room-keys';
 import type { Json } from '@core/models/reading';
 
@@ -19,7 +20,10 @@ const [SALT, COUNTER, ROUND_COUNT, CIPHERTEXT] = [1, 17, 33, 37];
 const MAC_LENGTH = 32;
 
 export async function writeKeyFile(entries: readonly object[], passphrase: string): Promise<string> {
-  const { encryption, signing, salt } = await deriveEncAndSignKeyFromPassphrase(passphrase, ROUNDS);
+  const { encryption, signing, salt } = await deriveEncAndSignKeyFromPassphrase(
+    newPassphrase(passphrase),
+    ROUNDS,
+  );
   const { ciphertext, iv } = await encryptDataAES_CTR(utf8(JSON.stringify(entries)), encryption);
   const rounds = new DataView(new ArrayBuffer(4));
   rounds.setUint32(0, ROUNDS);
@@ -29,21 +33,22 @@ export async function writeKeyFile(entries: readonly object[], passphrase: strin
 
 /** The file's entries, unchecked. */
 export async function readKeyFile(file: string, passphrase: string): Promise<Json[] | KeyImportError> {
-  const bytes = unpack(file.trim());
+  const bytes = unpack(file.trim().replace(/\r\n?/g, '\n'));
   if (!bytes?.length) return KeyImportError.InvalidFileFormat;
   if (bytes[0] !== VERSION) return KeyImportError.VersionNotSupported;
   if (bytes.length < CIPHERTEXT + MAC_LENGTH) return KeyImportError.InvalidFileFormat;
   const rounds = new DataView(bytes.buffer).getUint32(ROUND_COUNT);
   if (rounds > MAX_ROUNDS) return KeyImportError.InvalidFileFormat;
 
-  const { encryption, signing } = await deriveEncAndSignKeyFromPassphrase(
-    passphrase,
-    rounds,
-    bytes.slice(SALT, COUNTER),
-  );
   const signed = bytes.subarray(0, -MAC_LENGTH);
-  if (!(await verifyHMAC(signing, signed, bytes.subarray(-MAC_LENGTH))))
-    return KeyImportError.InvalidSignature;
+  const salt = bytes.slice(SALT, COUNTER);
+  let encryption: Bytes | undefined;
+  for (const form of passphraseForms(passphrase)) {
+    const keys = await deriveEncAndSignKeyFromPassphrase(form, rounds, salt);
+    if (await verifyHMAC(keys.signing, signed, bytes.subarray(-MAC_LENGTH))) encryption = keys.encryption;
+    if (encryption) break;
+  }
+  if (!encryption) return KeyImportError.InvalidSignature;
   const counter = bytes.slice(COUNTER, ROUND_COUNT);
   const plaintext = await decryptDataAES_CTR(encryption, signed.subarray(CIPHERTEXT), counter).catch(
     () => null,
@@ -65,7 +70,7 @@ export function megolmPackKeyFile(base64: string, lineLength = LINE_LENGTH): str
 function unpack(text: string): Bytes | null {
   if (!text.startsWith(HEADER) || !text.endsWith(FOOTER)) return null;
   try {
-    return base64ToAb(text.slice(HEADER.length, -FOOTER.length).replace(/[\r\n]/g, ''));
+    return base64ToAb(text.slice(HEADER.length, -FOOTER.length).replaceAll('\n', ''));
   } catch {
     return null;
   }
