@@ -55,6 +55,12 @@ const IMPORT = 'dashboard.settings.encryption.importChatKeys.';
           [loading]="exportingChatKeys()"
           (clicked)="exportChatSecrets()"
         />
+        <app-setting-notice
+          [successText]="
+            'dashboard.settings.encryption.exportChatKeys.success' | translate: { count: exportedCount() }
+          "
+          [success]="exportedCount() ? true : null"
+        />
       </div>
     </app-card>
     <app-card
@@ -140,6 +146,7 @@ export class ChatKeyFileComponent {
   protected readonly exportChatSecretsPassValid = signal(false);
   protected readonly exportingChatKeys = signal(false);
   protected readonly exportChatKeysError = signal<string | null>(null);
+  protected readonly exportedCount = signal(0);
   protected readonly file = signal<File | undefined>(undefined);
   protected readonly dropzoneVisible = signal(false);
   protected readonly importChatKeysPass = signal('');
@@ -149,14 +156,17 @@ export class ChatKeyFileComponent {
   protected async exportChatSecrets(): Promise<void> {
     if (!this.exportChatSecretsPassValid() || this.exportingChatKeys()) return;
     this.exportChatKeysError.set(null);
+    this.exportedCount.set(0);
     this.exportingChatKeys.set(true);
     const exported = await this.megolm.megolmExportEncryptedSessionKeys(this.exportPassphrase() ?? '');
     this.exportingChatKeys.set(false);
     if (!exported?.content) return this.exportChatKeysError.set(`${EXPORT}error.unknown`);
+    if (!exported.count) return this.exportChatKeysError.set(`${EXPORT}error.noKeys`);
     saveAsFile(
       new Blob([exported.content], { type: 'text/plain' }),
       `Tolvarin-Keys-${new Date().toLocaleString('de')}.txt`,
     );
+    this.exportedCount.set(exported.count);
     if (!exported.allKeysIncluded) this.exportChatKeysError.set(`${EXPORT}error.notAllKeys`);
   }
 

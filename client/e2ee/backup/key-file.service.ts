@@ -12,6 +12,8 @@ const SLICE = 100;
 export interface KeyExport {
   /** The text of the file. */
   content: string;
+  /** How many keys the file holds. */
+  count: number;
   /** False when a session is damaged, or known only from a later message on. */
   allKeysIncluded: boolean;
 }
@@ -49,7 +51,7 @@ export class KeyFileService {
         session_key: exported.key,
       });
     }
-    return { content: await writeKeyFile(entries, passphrase), allKeysIncluded };
+    return { content: await writeKeyFile(entries, passphrase), count: entries.length, allKeysIncluded };
   }
 
   /** The number of the file's sessions that this device holds afterwards. */
