@@ -160,7 +160,9 @@ test('whoever clicks a chat and types at once finds each letter there', async ({
   await expect(field(page)).toHaveText('for help');
 });
 
-test('pasted code keeps its indentation, and a table its rows, cells and numbers', async ({ page }) => {
+test('pasted code keeps its indentation, a link its address, and a table its rows, cells and numbers', async ({
+  page,
+}) => {
   await signIn(page);
   await openChat(page, 'Mara Lindqvist');
   const paste = async (html: string) => {
@@ -184,6 +186,13 @@ test('pasted code keeps its indentation, and a table its rows, cells and numbers
     ['Screw', '', '3*4*5'],
   ];
   const cells = rows.map((row) => `<tr>${row.map((cell) => `<td>${cell}</td>`).join('\n')}</tr>`).join('\n');
+  const address = 'https://norrvik.example/plans?day=2';
+  const link = (title: string) => `<a href="${address}">${title}</a>`;
+  expect(await paste(`<p>${link('Plans')}</p>`)).toEqual([address]);
+  expect(await paste(`<p>See ${link('our plans')}, or ${link(address)}</p>`)).toEqual([
+    `See our plans (${address}), or ${address}`,
+  ]);
+
   expect(await paste(`<table>\n<tbody>${cells}</tbody></table>`)).toEqual(['Part\tSize\t', 'Screw\t\t3*4*5']);
   await page.keyboard.press('Enter');
   await expect(page.locator('app-chat-message').last()).toContainText('3*4*5');

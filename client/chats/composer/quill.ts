@@ -39,6 +39,21 @@ function writeRows(table: HTMLTableElement): void {
   table.replaceWith(...rows);
 }
 
+/** A title tells nobody where its link leads. If nothing else is pasted, only the address is meant. */
+function writeAddress(link: HTMLAnchorElement, page: HTMLElement): void {
+  const address = link.getAttribute('href')?.trim() ?? '';
+  if (!/^(https?|mailto):/i.test(address)) return;
+  const plain = (text: string) =>
+    text
+      .trim()
+      .replace(/^(https?:\/\/|mailto:)/i, '')
+      .replace(/\/$/, '');
+  const written = address.replace(/^mailto:/i, '');
+  if (plain(link.textContent) === plain(address)) return;
+  const isAlone = link.textContent.trim() === page.textContent.trim();
+  link.textContent = isAlone || !link.textContent.trim() ? written : `${link.textContent} (${written})`;
+}
+
 /** Takes texts and the three formats from what is pasted. A picture leaves the words that stand for it. */
 class TextClipboard extends (Quill.import('modules/clipboard') as typeof Clipboard) {
   constructor(...settings: ConstructorParameters<typeof Clipboard>) {
@@ -63,6 +78,7 @@ class TextClipboard extends (Quill.import('modules/clipboard') as typeof Clipboa
   protected override normalizeHTML(page: Document): void {
     for (const part of page.querySelectorAll('script, style, title, template')) part.remove();
     for (const picture of page.querySelectorAll('img')) picture.replaceWith(picture.alt);
+    for (const link of page.querySelectorAll('a')) writeAddress(link, page.body);
     for (const table of page.querySelectorAll('table'))
       if (!table.querySelector('table, li, pre')) writeRows(table);
     for (const element of page.querySelectorAll('[style]')) {
