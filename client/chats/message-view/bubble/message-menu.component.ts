@@ -8,7 +8,6 @@ import {
   viewChild,
 } from '@angular/core';
 import { MessageService } from '@api/messages/message.service';
-import { writeToClipboard } from '@base/clipboard';
 import type { Chat } from '@core/models/chats/chat';
 import { type Message, MessageTypeEnum } from '@core/models/chats/message';
 import { MarketplaceToolsEnum } from '@core/models/company/company-features';
@@ -152,8 +151,7 @@ export class MessageMenuComponent {
       {
         text: 'dashboard.chats.chat.context.copyText',
         when: hasText,
-        // A phone confirms the copy by itself.
-        run: () => (this.isMobile ? writeToClipboard(wordsOf(message)) : this.copies.copyMessage(message)),
+        run: () => (this.isMobile ? this.copies.copyWords(message) : this.copies.copyMessage(message)),
       },
     ];
   }

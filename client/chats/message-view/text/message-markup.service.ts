@@ -77,6 +77,12 @@ export class MessageMarkupService {
     );
   }
 
+  /** The words without their marks, for programs that show no formats: a terminal would run what the marks mean there. */
+  words(message: MessageText): Observable<string> {
+    if (!isFormatted(message)) return of(message.text);
+    return this.parser.parseMarkdown(message.text, true).pipe(map((words) => words ?? message.text));
+  }
+
   private parsedText(message: MessageText, isHit: boolean): string | undefined {
     return isFormatted(message) ? this.parsed.get(keyOf(message.text, isHit)) : undefined;
   }
