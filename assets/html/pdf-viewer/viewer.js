@@ -64,11 +64,16 @@ async function show(id, data) {
     findController: new PDFFindController({ eventBus, linkService }),
     imageResourcesPath: `${assets}images/`,
     removePageBorders: true,
+    // What somebody filled in here would be lost: the fields show their values, and are filled in elsewhere.
+    annotationMode: pdfjsLib.AnnotationMode.ENABLE,
     abortSignal: aborter.signal,
   });
   linkService.setViewer(viewer);
   scriptingManager.setViewer(viewer);
   const fit = () => (viewer.currentScaleValue = 'page-width');
+  eventBus.on('xfalayerrendered', () => {
+    for (const layer of container.querySelectorAll('.xfaLayer')) layer.inert = true;
+  });
   eventBus.on('pagesinit', () => {
     fit();
     addEventListener('resize', fit, { signal: aborter.signal });
