@@ -1,3 +1,4 @@
+import { contains } from '@base/text/searching';
 import type { MarketplaceModule } from '@core/models/company/marketplace-module';
 
 /** In the order of the page. */
@@ -33,6 +34,5 @@ export const tagTextsOf = ({ tags }: MarketplaceModule): string[] =>
 
 function matches({ name, tags }: MarketplaceModule, filter: ToolFilter): boolean {
   if ('tag' in filter) return filter.tag === MarketplaceTag.All || tags.includes(filter.tag);
-  const term = filter.term.toLocaleLowerCase();
-  return [name, tags].some((text) => text.toLocaleLowerCase().includes(term));
+  return [name, tags].some((text) => contains(text, filter.term));
 }

@@ -9,6 +9,7 @@ import {
 } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { ActivatedRoute, type Params, Router } from '@angular/router';
+import { contains } from '@base/text/searching';
 import { SurveyListConstraint, type SurveyListState, SurveyService } from '@api/surveys/survey.service';
 import { SocketConnectionService } from '@core/push/socket-connection.service';
 import { persistedField } from '@core/storage/persisted-field';
@@ -85,9 +86,8 @@ export class SurveysOverviewComponent {
   /** None until the tab's first answer. */
   protected readonly listing = computed(() => this.surveys()[this.activeTab()]);
   protected readonly activeTabSurveys = computed(() => {
-    const term = this.searchTerm().trim().toLowerCase();
     return (this.listing()?.surveys ?? []).filter(
-      ({ name, companyId }) => companyId === this.companyId() && name.toLowerCase().includes(term),
+      ({ name, companyId }) => companyId === this.companyId() && contains(name, this.searchTerm()),
     );
   });
 

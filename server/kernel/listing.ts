@@ -1,3 +1,5 @@
+import { searchable } from '../../client/base/text/searching';
+
 type Compare<T> = (a: Readonly<T>, b: Readonly<T>) => number;
 
 /** However much a client asks for, one answer holds no more. */
@@ -23,11 +25,10 @@ export function sortByKeys<T extends { id: number }>(
   );
 }
 
-/** Every word of the search must stand somewhere in the text, whatever the case. */
+/** Every word of the search must stand somewhere in the text. */
 export function matchesSearch(text: string, search: string | null | undefined): boolean {
-  const lower = text.toLowerCase();
-  return (search ?? '')
-    .toLowerCase()
+  const searched = searchable(text);
+  return searchable(search ?? '')
     .split(/\s+/)
-    .every((word) => lower.includes(word));
+    .every((word) => searched.includes(word));
 }

@@ -1,17 +1,16 @@
+import { searchable } from './searching';
+
 /** Something to find, with its text prepared for matching. */
 export interface Target<T> {
   item: T;
   text: string;
 }
 
-/** Neither case nor accents count; that includes Arabic vowel signs. */
-const normalise = (text: string): string => text.normalize('NFD').replace(/\p{M}/gu, '').toLowerCase();
-
-export const prepare = <T>(item: T, text: string): Target<T> => ({ item, text: normalise(text) });
+export const prepare = <T>(item: T, text: string): Target<T> => ({ item, text: searchable(text) });
 
 /** The items whose text holds the term's characters in order, the best match first. */
 export function fuzzySearch<T>(term: string, targets: readonly Target<T>[], limit: number): T[] {
-  const needle = normalise(term).trim();
+  const needle = searchable(term).trim();
   const letters = [...needle.replace(/\s/g, '')];
   if (!letters.length) return [];
   const best: { item: T; cost: number }[] = [];
@@ -49,5 +48,5 @@ export function wordScore(term: string, { text }: Target<unknown>): number {
     const similar = words.filter((word) => costOf(word, needle, [...needle]) < Infinity);
     return Math.max(0, ...similar.map((word) => (needle.length / word.length) ** 2));
   };
-  return Math.min(...normalise(term).split(/\s+/).map(scoreOf));
+  return Math.min(...searchable(term).split(/\s+/).map(scoreOf));
 }

@@ -1,5 +1,6 @@
 import { ChangeDetectionStrategy, Component, computed, inject, input, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
+import { contains } from '@base/text/searching';
 import type { BroadcastList } from '@api/broadcasts/broadcast-list';
 import { WindowFocusService } from '@core/services/window-focus.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
@@ -82,10 +83,9 @@ export class BroadcastsWrapperComponent {
   protected readonly isLoading = toSignal(this.service.isLoading$, { requireSync: true });
   protected readonly hasFailed = toSignal(this.service.hasFailed$, { requireSync: true });
   private readonly searchTerm = toSignal(this.service.searchTerm$, { requireSync: true });
-  protected readonly matches = computed(() => {
-    const term = this.searchTerm().trim().toLowerCase();
-    return this.broadcasts().filter(({ name }) => name.toLowerCase().includes(term));
-  });
+  protected readonly matches = computed(() =>
+    this.broadcasts().filter(({ name }) => contains(name, this.searchTerm())),
+  );
 
   protected select(list: BroadcastList): void {
     this.service.setActualBroadcast(list);

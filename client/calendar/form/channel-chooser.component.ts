@@ -1,4 +1,5 @@
 import { ChangeDetectionStrategy, Component, computed, input, model, signal } from '@angular/core';
+import { contains } from '@base/text/searching';
 import type { Chat } from '@core/models/chats/chat';
 import { ChipComponent } from '@kit/chips/chip.component';
 import { SearchSelectComponent } from '@kit/controls/search-select.component';
@@ -80,11 +81,9 @@ export class ChannelChooserComponent {
 
   protected readonly searchTerm = signal<string | null | undefined>('');
   protected readonly filteredChannels = computed(() => {
-    const term = (this.searchTerm() ?? '').trim().toLowerCase();
+    const term = this.searchTerm() ?? '';
     const chosenIds = new Set(this.selectedChannels().map(({ id }) => id));
-    return this.availableChannels().filter(
-      ({ id, name }) => !chosenIds.has(id) && name.toLowerCase().includes(term),
-    );
+    return this.availableChannels().filter(({ id, name }) => !chosenIds.has(id) && contains(name, term));
   });
 
   protected addChannel(channel: Chat): void {

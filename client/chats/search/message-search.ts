@@ -1,4 +1,5 @@
 import { signal } from '@angular/core';
+import { searchable } from '@base/text/searching';
 import type { Message } from '@core/models/chats/message';
 import { ApiError } from '@core/request/api-error';
 import type { MessageChange } from '../message-view/history/message-changes';
@@ -24,9 +25,6 @@ export type SearchState = 'idle' | 'searching' | 'paused' | 'done' | 'failed';
 /** More than fill a window. */
 const HITS_PER_STEP = 30;
 
-/** Some write an accent as a character of its own. */
-const comparable = (text: string): string => text.normalize('NFC').toLowerCase();
-
 interface Run {
   source: SearchSource;
   words: string[];
@@ -46,7 +44,7 @@ export class MessageSearch {
   /** `wanted` hits at once, where there are as many. */
   async start(term: string, source: SearchSource, wanted = HITS_PER_STEP): Promise<void> {
     this.clear();
-    const words = comparable(term).split(/\s+/).filter(Boolean);
+    const words = searchable(term).split(/\s+/).filter(Boolean);
     if (!words.length) return;
     this.run = { source, words, seen: new Set(), waiting: [], isExhausted: false };
     await this.loadMore(wanted);
@@ -93,7 +91,7 @@ async function matchNextSlice(run: Run): Promise<boolean> {
   if (slice instanceof ApiError) return false;
   const fresh = slice.messages.filter(({ id }) => !run.seen.has(id));
   for (const { id } of fresh) run.seen.add(id);
-  const texts = await Promise.all(fresh.map(async (message) => comparable(await run.source.textOf(message))));
+  const texts = await Promise.all(fresh.map(async (message) => searchable(await run.source.textOf(message))));
   run.waiting = fresh.filter((_, at) => run.words.every((word) => texts[at].includes(word)));
   run.isExhausted = slice.isLast;
   return true;

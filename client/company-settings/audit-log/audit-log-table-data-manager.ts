@@ -1,3 +1,4 @@
+import { contains } from '@base/text/searching';
 import type {
   AuditLogCategory,
   AuditLogEntry,
@@ -114,7 +115,7 @@ export class AuditLogTableDataManager extends LazyTableLoader<AuditLogEntry, Aud
   private matches(entry: AuditLogEntry, term: string): boolean {
     if (!term) return true;
     const texts = [nameOf(entry), this.categoryOf(entry), ...valuesOf(entry)];
-    return texts.join('\n').toLowerCase().includes(term.toLowerCase());
+    return contains(texts.join('\n'), term);
   }
 
   /** A category that this client does not know goes by the server's word for it. */

@@ -1,5 +1,6 @@
 import { ChangeDetectionStrategy, Component, computed, inject, linkedSignal } from '@angular/core';
 import { Router } from '@angular/router';
+import { contains } from '@base/text/searching';
 import { CompanyLogoComponent } from '@kit/avatar/company-logo.component';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { HeadMarkComponent } from '@kit/layout/head-mark.component';
@@ -126,7 +127,7 @@ export class CompanySelectorComponent {
   });
 
   protected readonly searchFn = (term: string, { value, text }: Option<number>): boolean =>
-    text.toLocaleLowerCase().includes(term.toLocaleLowerCase()) || String(value).includes(term);
+    contains(text, term) || String(value).includes(term);
 
   /** A method: a listener that yields false, as an assignment would, cancels the key. */
   protected noteInput(isPointer: boolean): void {

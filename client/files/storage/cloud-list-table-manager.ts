@@ -1,4 +1,5 @@
 import { inject } from '@angular/core';
+import { contains } from '@base/text/searching';
 import { CloudFolderService, type FolderContent } from '@api/files/cloud-folder.service';
 import type { CloudFile } from '@core/models/files/cloud-file';
 import { type CloudFolder, type FolderSorting, UploadedFilesScope } from '@core/models/files/cloud-folder';
@@ -279,8 +280,7 @@ export class CloudListTableManager extends LazyTableLoader<StorageItem> {
     this.storage.writeInFolderPermission$.next(permission.includes('w'));
     if (offset) return files;
     const { criteria, order } = this.sortingConfig;
-    const term = this.searchTerm.toLowerCase();
-    const matches = folder.filter(({ name }) => name.toLowerCase().includes(term));
+    const matches = folder.filter(({ name }) => contains(name, this.searchTerm));
     const key = (criteria === 'created' ? 'uploaded' : criteria) as keyof CloudFolder;
     return [...orderBy(matches, key, order === SortingOrder.Desc), ...files];
   }

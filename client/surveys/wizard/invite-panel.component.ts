@@ -8,6 +8,7 @@ import {
   linkedSignal,
   signal,
 } from '@angular/core';
+import { contains } from '@base/text/searching';
 import { ChannelsService } from '@api/channels/channels.service';
 import { SurveyInviteType } from '@api/surveys/survey.service';
 import type { Chat } from '@core/models/chats/chat';
@@ -105,14 +106,13 @@ export class InvitePanelComponent {
   protected readonly searchText = signal('');
   protected readonly filteredChannels = computed(() => {
     const parts = this.searchText()
-      .toLowerCase()
       .split(',')
       .map((part) => part.trim())
       .filter(Boolean);
     return this.availableChannels
       .items()
       .filter((channel) => !this.form().alreadyInvitedChannels.some(({ id }) => id === channel.id))
-      .filter(({ name }) => !parts.length || parts.some((part) => name.toLowerCase().includes(part)));
+      .filter(({ name }) => !parts.length || parts.some((part) => contains(name, part)));
   });
 
   private readonly chosenIds = linkedSignal(() => new Set(this.form().channels.map(({ id }) => id)));

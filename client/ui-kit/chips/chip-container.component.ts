@@ -1,4 +1,5 @@
 import { ChangeDetectionStrategy, Component, computed, inject, input, output, signal } from '@angular/core';
+import { contains } from '@base/text/searching';
 
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { TranslateService } from '@ngx-translate/core';
@@ -48,10 +49,10 @@ export class ChipContainerComponent<T extends ChipItem> {
   /** In the order in which they were unticked. */
   protected readonly unticked = signal<ReadonlySet<T>>(new Set());
   protected readonly found = computed(() => {
-    const parts = this.searchText().toLowerCase().split(',');
+    const parts = this.searchText().split(',');
     return this.chips().filter((chip) => {
-      const name = this.nameOf(chip).toLowerCase();
-      return name && parts.some((part) => name.includes(part));
+      const name = this.nameOf(chip);
+      return name && parts.some((part) => contains(name, part));
     });
   });
 

@@ -8,6 +8,7 @@ import {
   output,
   signal,
 } from '@angular/core';
+import { contains } from '@base/text/searching';
 import { TranslatePipe } from '@ngx-translate/core';
 
 import { ButtonComponent } from '../button/button.component';
@@ -72,10 +73,8 @@ export class ItemSelectorComponent<T extends SelectableItem> implements OnInit {
   protected readonly selectedItems = signal<T[]>([]);
   protected readonly selectedIds = computed(() => new Set(this.selectedItems().map(({ id }) => id)));
   protected readonly filteredItems = computed(() => {
-    const term = this.searchTerm().toLowerCase();
-    return this.availableItems().filter((item) =>
-      textOf(item, this.searchProperty()).toLowerCase().includes(term),
-    );
+    const term = this.searchTerm();
+    return this.availableItems().filter((item) => contains(textOf(item, this.searchProperty()), term));
   });
 
   ngOnInit(): void {

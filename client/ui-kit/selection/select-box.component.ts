@@ -16,6 +16,7 @@ import {
   viewChild,
 } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
+import { contains } from '@base/text/searching';
 import { TranslatePipe, TranslateService } from '@ngx-translate/core';
 
 import { FormControlBase, provideFormControl } from '../controls/form-control';
@@ -104,7 +105,7 @@ export class SelectBoxComponent extends FormControlBase<any> {
     const [term, matches] = [this.term().trim(), this.searchFn()];
     if (!term) return this.entries();
     return this.entries().filter(({ option, text }) =>
-      matches ? matches(term, option) : text.toLowerCase().includes(term.toLowerCase()),
+      matches ? matches(term, option) : contains(text, term),
     );
   });
   /** Position of the highlighted entry among the matches. */

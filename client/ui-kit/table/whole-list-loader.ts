@@ -1,4 +1,5 @@
 import { signal, untracked } from '@angular/core';
+import { contains } from '@base/text/searching';
 import { ApiError } from '@core/request/api-error';
 import { map, type Observable, of } from 'rxjs';
 
@@ -53,11 +54,10 @@ export abstract class WholeListLoader<Item extends { id: RowId }> extends LazyTa
   }
 
   private arrange(items: readonly Item[]): Item[] {
-    const term = this.searchTerm.toLowerCase();
     const { criteriaKey, order } = this.model.sorting?.config ?? this.sortingConfig;
     const direction = order === SortingOrder.Asc ? 1 : -1;
     return items
-      .filter((item) => this.searchedText(item).toLowerCase().includes(term))
+      .filter((item) => contains(this.searchedText(item), this.searchTerm))
       .sort((a, b) => direction * this.compare(a, b, criteriaKey));
   }
 }

@@ -1,5 +1,6 @@
 import { computed, inject, Injectable, resource, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
+import { searchable } from '@base/text/searching';
 import { type EmojiCategory, type EmojiTable, emojiTablePath } from '@base/text/emoji-table';
 import { getAppBaseUrl } from '@base/utils';
 import { TolvarinService } from '@core/session/tolvarin.service';
@@ -43,10 +44,10 @@ export class EmojiSearchService {
 
   /** The emoji whose names hold every word of the query, whole or as a piece of a word, in any order. */
   search(query: string): Emoji[] {
-    const words = query.toLowerCase().match(/[^\s,_-]+/g);
+    const words = searchable(query).match(/[^\s,_-]+/g);
     // These two separate the words of a name, so no word contains them.
     if (!words || /[:.]/.test(query)) return [];
-    return this.all().filter(({ name }) => words.every((word) => name.includes(word)));
+    return this.all().filter(({ name }) => words.every((word) => searchable(name).includes(word)));
   }
 
   /** The most often picked first, then the others by name. */

@@ -16,6 +16,7 @@ import {
   viewChild,
 } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import { contains } from '@base/text/searching';
 import { PermissionsService } from '@api/company/permissions.service';
 import { UsersService } from '@api/users/users.service';
 import { PERMISSIONS, Permissions } from '@core/models/company/permissions';
@@ -142,9 +143,7 @@ export class UserRolePickerComponent implements OnInit {
     const held = this.administeredPermissions() ?? this.ownPermissions();
     return this.roles
       .items()
-      .filter(
-        (role) => mayGrant(role, held) && this.names.transform(role).toLowerCase().includes(this.term()),
-      );
+      .filter((role) => mayGrant(role, held) && contains(this.names.transform(role), this.term()));
   });
   protected readonly listedRoles = computed(() =>
     this.filteredRoles().filter((role) => !this.selectionOverlay() || !this.isRoleSelected(role)),
@@ -180,7 +179,7 @@ export class UserRolePickerComponent implements OnInit {
   }
 
   filter(term: string): void {
-    this.term.set(term.trim().toLowerCase());
+    this.term.set(term.trim());
     if (this.term()) this.openOverlay();
   }
 

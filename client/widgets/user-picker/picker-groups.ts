@@ -1,4 +1,5 @@
 import { signal } from '@angular/core';
+import { contains } from '@base/text/searching';
 import type { UserGroup } from '@core/models/people/user-group';
 
 /** The organisation's contact groups: those offered for choice, and those that the list of people is limited to. */
@@ -25,8 +26,7 @@ export class PickerGroups {
   search(term: string): void {
     const limit = this.selectedFilterGroups();
     const base = limit.length ? limit : this.userGroups();
-    const wanted = term.toLowerCase();
-    this.filteredUserGroups.set(base.filter(({ name }) => name.toLowerCase().includes(wanted)));
+    this.filteredUserGroups.set(base.filter(({ name }) => contains(name, term)));
   }
 
   putBack(group: UserGroup): void {

@@ -8,6 +8,7 @@ import {
   output,
   signal,
 } from '@angular/core';
+import { contains } from '@base/text/searching';
 import { AccountService } from '@api/account/account.service';
 import { GlobalDialogMessageService, GlobalErrorKey } from '@core/dialogs/global-dialog-message.service';
 import { SearchFilter } from '@core/models/people/user-search';
@@ -118,12 +119,12 @@ export class UserPickerFilterModalComponent {
   protected readonly term = signal('');
   protected readonly chosenGroups = linkedSignal(() => [...this.selectedUserGroups()]);
   protected readonly shownGroups = computed(() =>
-    this.userGroups().filter(({ name }) => name.toLowerCase().includes(this.term())),
+    this.userGroups().filter(({ name }) => contains(name, this.term())),
   );
   protected readonly isSaving = signal(false);
 
   searchUserGroup(term: string): void {
-    this.term.set(term.trim().toLowerCase());
+    this.term.set(term);
   }
 
   toggleFilterGroup(group: UserGroup): void {

@@ -11,6 +11,7 @@ import {
   untracked,
 } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
+import { contains } from '@base/text/searching';
 import { ConferencesService } from '@api/calls/conferences.service';
 import { UsersService } from '@api/users/users.service';
 import { clipboardItem } from '@base/clipboard';
@@ -87,9 +88,7 @@ export class ParticipantsModalComponent {
 
   protected readonly participants = toSignal(this.conference.participants$, { requireSync: true });
   protected readonly filteredParticipants = computed(() =>
-    this.participants().filter(({ name = '' }) =>
-      name.toLowerCase().includes(this.searchTerm().toLowerCase()),
-    ),
+    this.participants().filter(({ name = '' }) => contains(name, this.searchTerm())),
   );
   private readonly invited = toSignal(this.conference.invitedParticipants$, { requireSync: true });
   private readonly now = toSignal(interval(1000).pipe(map(() => Date.now())), { initialValue: Date.now() });

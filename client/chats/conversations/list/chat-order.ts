@@ -1,3 +1,4 @@
+import { contains } from '@base/text/searching';
 import type { Chat } from '@core/models/chats/chat';
 
 const names = new Intl.Collator(undefined, { sensitivity: 'accent' });
@@ -18,6 +19,5 @@ export const inChatOrder = (chats: readonly Chat[]): Chat[] =>
   });
 
 export function chatsNamed(chats: readonly Chat[], term: string): readonly Chat[] {
-  const wanted = term.toLowerCase();
-  return wanted ? chats.filter(({ name }) => name.toLowerCase().includes(wanted)) : chats;
+  return term ? chats.filter(({ name }) => contains(name, term)) : chats;
 }

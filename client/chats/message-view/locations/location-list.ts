@@ -1,5 +1,6 @@
 import { DestroyRef, computed, inject, signal } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import { contains } from '@base/text/searching';
 import { MessageService } from '@api/messages/message.service';
 import type { Chat } from '@core/models/chats/chat';
 import { GeoLocation } from '@core/models/chats/message';
@@ -29,9 +30,8 @@ export class LocationList {
   private readonly all = signal<readonly GeoLocation[]>([]);
   readonly locations = computed(() => {
     const wantsLive = this.selectedLocationType() === LocationListType.LiveLocation;
-    const term = this.searchTerm().trim().toLocaleLowerCase();
     return this.all().filter(
-      ({ isLive, user }) => isLive === wantsLive && user.name.toLocaleLowerCase().includes(term),
+      ({ isLive, user }) => isLive === wantsLive && contains(user.name, this.searchTerm()),
     );
   });
   /** The message of the entry that the user picked. */

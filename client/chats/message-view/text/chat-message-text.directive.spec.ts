@@ -123,6 +123,9 @@ describe('ChatMessageTextDirective', () => {
     });
     expect(element.textContent).toBe('Class & amp Über-all the overclass');
     expect(marked(element)).toEqual(['Class', 'amp', 'Über', 'overclass']);
+    TestBed.resetTestingModule();
+    const names = await show('José, Jose\u0301 & Josua in der Straße', { term: 'jose strasse' });
+    expect(marked(names)).toEqual(['José', 'Jose\u0301', 'Straße']);
   });
 
   it('cuts a long text down to what surrounds the words', async () => {

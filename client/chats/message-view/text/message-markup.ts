@@ -1,6 +1,7 @@
 import { countEmojis, isSingleEmoji, emojiCode, replaceEmojis } from '@base/text/emoji';
 import { escapeHtml } from '@base/text/escape-html';
 import { linkifyString } from '@base/text/linkify';
+import { contains, searchable } from '@base/text/searching';
 
 /** Longer texts are cut down to what surrounds the words searched for. */
 const MAX_HIT_LENGTH = 360;
@@ -50,17 +51,32 @@ function withPictures(markup: string, isBig: boolean): string {
     .join('');
 }
 
-const searchFor = (words: string[]): RegExp =>
-  new RegExp(words.map((word) => word.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')).join('|'), 'gi');
+/** Where each find begins and ends in the text as it is written, which may be longer or shorter than what is compared. */
+function findsIn(text: string, words: string[]): { start: number; end: number }[] {
+  let compared = '';
+  const places: number[] = [];
+  let place = 0;
+  for (const letter of text) {
+    for (const piece of searchable(letter)) {
+      compared += piece;
+      places.push(place);
+    }
+    place += letter.length;
+  }
+  places.push(place);
+  const pattern = words.map((word) => searchable(word).replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')).join('|');
+  return [...compared.matchAll(new RegExp(pattern, 'g'))]
+    .filter(([found]) => found)
+    .map(({ index, 0: found }) => ({ start: places[index], end: places[index + found.length] }));
+}
 
 /** Marks each word of the text that contains one of the searched ones, as a whole. */
 function markWords(text: string, words: string[]): string {
   let result = '';
   let done = 0;
-  for (const match of text.matchAll(searchFor(words))) {
-    let start = match.index;
-    let end = start + match[0].length;
-    if (!match[0] || start < done) continue;
+  for (const find of findsIn(text, words)) {
+    let { start, end } = find;
+    if (start < done) continue;
     while (start > done && !delimiter.test(text[start - 1])) start--;
     while (end < text.length && !delimiter.test(text[end])) end++;
     result += `${escapeHtml(text.slice(done, start))}<b class="gs-highli">${escapeHtml(text.slice(start, end))}</b>`;
@@ -71,12 +87,11 @@ function markWords(text: string, words: string[]): string {
 
 function snippetsOf(text: string, words: string[]): string[] {
   const all = text.split(/\s+/);
-  const search = searchFor(words);
   const snippets: string[] = [];
   for (let index = 0; index < all.length && snippets.length < MAX_SNIPPETS; index++) {
-    if (all[index].search(search) < 0) continue;
+    if (!words.some((word) => contains(all[index], word))) continue;
     const snippet = all.slice(Math.max(0, index - WORDS_AROUND), index + WORDS_AROUND + 1).join(' ');
-    snippets.push(cutAround(snippet, snippet.search(search)));
+    snippets.push(cutAround(snippet, findsIn(snippet, words)[0]?.start ?? 0));
     index += WORDS_AROUND;
   }
   return snippets;

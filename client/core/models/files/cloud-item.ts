@@ -16,7 +16,7 @@ export enum FolderType {
 const MAX_NAME_LENGTH = 1024;
 
 /** Other people choose these names, and a program must not be able to pass for a picture. */
-export const itemName = (given: string): string => displayText(given, MAX_NAME_LENGTH);
+export const itemName = (given: string): string => displayText(given.normalize(), MAX_NAME_LENGTH);
 
 /** An entry of the file storage. */
 export abstract class CloudItem {
