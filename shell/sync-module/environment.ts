@@ -1,6 +1,7 @@
 import { execFile } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
 import { promises as fs, watch } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { promisify } from 'node:util';
 import type { ProxyConfig } from '../services/proxy';
 import { connectThrough, type Transport } from './services/transport';
@@ -49,7 +50,12 @@ export interface SyncEnvironment {
   /** Sends a notice to the page. */
   notify(channel: string, ...args: unknown[]): void;
   /** Tells the user what they would not see otherwise. */
-  tell(news: SyncNews, path: string): void;
+  tell(news: SyncNews, path: string, file?: string): void;
+}
+
+interface Trashed {
+  path: string;
+  info: string;
 }
 
 export interface SyncOptions extends Partial<Omit<SyncEnvironment, 'times'>> {
@@ -64,12 +70,32 @@ function setHiddenAttribute(path: string): Promise<unknown> {
 
 export const createEnvironment = (options: SyncOptions): SyncEnvironment => ({
   platform: process.platform,
+/**
+ * Fails for a folder whose trash lies on another disk. It would be copied there, which takes minutes for a large one, and
+ * what is saved into it meanwhile would go with the original. The caller then moves its files one by one.
+ */
+async function moveToTrash(path: string): Promise<void> {
+  const { default: trash } = await import('trash');
+  // Under Linux it yields where an entry has gone.
+  const move = (entry: string) => trash(entry, { glob: false }) as Promise<unknown> as Promise<Trashed[]>;
+  if (process.platform === 'linux' && (await fs.lstat(path)).isDirectory()) {
+    const probe = join(dirname(path), `.${randomUUID()}`);
+    await fs.writeFile(probe, '');
+    const { dev, ino } = await fs.lstat(probe);
+    const [trashed] = await move(probe).finally(() => fs.rm(probe, { force: true }));
+    const moved = await fs.lstat(trashed.path);
+    for (const file of [trashed.path, trashed.info]) await fs.rm(file);
+    if (moved.dev !== dev || moved.ino !== ino) throw new Error('The trash lies on another disk.');
+  }
+  await move(path);
+}
+
   usePolling: false,
   now: () => new Date(),
   fs,
   watch,
   hide: async (path) => process.platform === 'win32' && setHiddenAttribute(path),
-  moveToTrash: async (path) => (await import('trash')).default(path, { glob: false }),
+  moveToTrash,
   detectType: async (start) => (await (await import('file-type')).fileTypeFromBuffer(start))?.mime,
   proxy: () => ({ type: 'without' }),
   connect: connectThrough,

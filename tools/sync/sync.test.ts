@@ -4,6 +4,7 @@ import { EventEmitter } from 'node:events';
 import {
   existsSync,
   mkdirSync,
+  mkdtempSync,
   promises as fs,
   readdirSync,
   readFileSync,
@@ -22,7 +23,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { IPCFileUpload } from '@base/folder-sync';
 import { memberId, placeOf } from '../../server/chats/tables';
 import { Client } from '../../server/testing';
-import type { SyncOptions } from '../../shell/sync-module/environment';
+import { createEnvironment, type SyncOptions } from '../../shell/sync-module/environment';
 import { CHUNK_SIZE } from '../../shell/sync-module/queue/operations/create/upload-file';
 import { connectThrough, type Post, type Transport } from '../../shell/sync-module/services/transport';
 import { httpProxy, socksProxy } from '../proxies';
@@ -690,6 +691,47 @@ it('tells of a full file storage once, names the file, and tells again after the
     await device.settle();
     assertBoth(name === 'one' ? { one: 'one' } : { one: 'one', two: 'two' });
   }
+});
+
+it('loses nothing that is saved into a folder while it goes to a trash on another disk', async (test) => {
+  const elsewhere = mkdtempSync('/dev/shm/trash-');
+  test.after(() => rmSync(elsewhere, { recursive: true }));
+  process.env['XDG_DATA_HOME'] = elsewhere;
+  const { moveToTrash } = createEnvironment({ databaseFile: '' });
+  const { stage, device, assertBoth } = await synced(
+    test,
+    { 'in/1': 'one', 'in/2': 'two' },
+    {
+      async moveToTrash(path) {
+        if (!device.list()['in/new']) device.write({ 'in/new': 'new' });
+        await moveToTrash(path);
+      },
+    },
+  );
+  await stage.call('/folder/delete', { folder_id: stage.cloudId('in/') });
+  await device.settle();
+  assertBoth({ 'in/': '', 'in/new': 'new' });
+  assert.equal(readdirSync(join(elsewhere, 'Trash/files')).length, 2);
+});
+
+it('tells once that a name keeps a file from being synced, and what was synced before a logout', async (test) => {
+  const told: string[][] = [];
+  const tell: SyncOptions['tell'] = (...news) => told.push(news as string[]);
+  const { device } = await synced(test, { 'in/one': 'one' }, { tell, platform: 'linux' });
+  device.write({ 'in/Was nun?.txt': 'two', '.hidden': 'three' });
+  await device.settle();
+  await device.stop();
+  await device.start();
+  await device.settle();
+  assert.deepEqual(told.splice(0), [['badName', device.root, 'in/Was nun?.txt']]);
+
+  assert.deepEqual(device.engine.getSyncedFolders(), [device.root]);
+  device.engine.onLogout();
+  for (let login = 0; login < 2; login++) {
+    await device.stop();
+    await device.start();
+  }
+  assert.deepEqual(told, [['loggedOut', device.root]]);
 });
 
 describe('a root that vanishes', () => {
