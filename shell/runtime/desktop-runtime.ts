@@ -30,12 +30,21 @@ export interface WindowOptions extends Partial<Bounds> {
 /** What a page is asked about: its end, or going on unseen. */
 export type Leaving = 'beforeunload' | typeof BEFORE_HIDE;
 
+export interface ClickedText {
+  isEditable: boolean;
+  /** For a word that is spelt wrong. */
+  suggestions: string[];
+  replaceWord(by: string): void;
+}
+
 export interface WindowEvents {
   'ready-to-show': [];
   loaded: [];
   'load-failed': [reason: string];
   /** The page wanted a new window or a foreign page, and got neither. */
   link: [address: string];
+  /** The user wants the menu of a text, and the runtime has none of its own. */
+  'text-menu': [text: ClickedText];
   /** Sent by the main window alone. Unless it is prevented, the window closes. */
   close: [event: { preventDefault(): void }];
   closed: [];
@@ -200,6 +209,8 @@ export interface DesktopRuntime extends EventEmitter<RuntimeEvents> {
   displays(): Display[];
   createTray(options: TrayOptions): { destroy(): void };
   setApplicationMenu(menu: MenuEntry[]): void;
+  /** Opens a menu at the pointer. */
+  popUpMenu(menu: MenuEntry[]): void;
   hideApplication(): void;
   setDockBadge(text: string): void;
   setBadgeCount(count: number): void;

@@ -1,11 +1,41 @@
 import { IPCCalls } from '@base/ipc-calls';
 import type { Host } from '../host';
-import type { MenuEntry, MenuRole } from '../runtime/desktop-runtime';
+import type { ClickedText, MenuEntry, MenuRole } from '../runtime/desktop-runtime';
 import type { MenuTexts } from '../services/localization';
 
 const separator: MenuEntry = { type: 'separator' };
 
-/** The menu of macOS. Other systems have none. */
+/**
+ * Elsewhere the bar is hidden, and only its keys count. Without a menu the runtime would bring its own, which quits
+ * without a question and opens the developer tools where a policy forbids them.
+ */
+export const HIDDEN_MENU: MenuEntry[] = [
+  {
+    label: 'View',
+    submenu: [
+      { role: 'reload' },
+      { role: 'togglefullscreen' },
+      { role: 'zoomIn' },
+      { role: 'zoomOut' },
+      { role: 'resetZoom' },
+    ],
+  },
+];
+
+/** What the right button offers on a text. */
+export function textMenu(
+  texts: MenuTexts,
+  { isEditable, suggestions, replaceWord }: ClickedText,
+): MenuEntry[] {
+  const roles = isEditable ? (['cut', 'copy', 'paste', 'selectAll'] as const) : (['copy'] as const);
+  return [
+    ...suggestions.map((word): MenuEntry => ({ label: word, click: () => replaceWord(word) })),
+    ...(suggestions.length ? [separator] : []),
+    ...roles.map((role): MenuEntry => ({ role, label: texts[role] })),
+  ];
+}
+
+/** The menu of macOS. */
 export function generateMenu(
   { runtime, edition, settings }: Host,
   texts: MenuTexts,

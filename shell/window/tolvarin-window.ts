@@ -6,7 +6,7 @@ import type { Bounds, Leaving, ShellWindow } from '../runtime/desktop-runtime';
 import { type Configuration, DEFAULT_BOUNDS } from '../services/configuration';
 import type { Localization } from '../services/localization';
 import type { Logger } from '../services/logger';
-import { generateMenu } from './application-menu';
+import { generateMenu, HIDDEN_MENU, textMenu } from './application-menu';
 import {
   checkDeepLinkUrlInCommandLineArgs,
   DEEP_LINK_FETCH,
@@ -84,6 +84,7 @@ export class TolvarinWindow {
         clearTimeout(this.reload);
       })
       .on('link', (address) => this.openLink(address))
+      .on('text-menu', (text) => runtime.popUpMenu(textMenu(this.localization.translation, text)))
       .on('close', (event) => this.onClose(window, event))
       .on('page-gone', (details) => this.onCrash(window, details))
       .on('unresponsive', () => {
@@ -221,6 +222,7 @@ export class TolvarinWindow {
 
   private joinTray(window: ShellWindow): void {
     const { runtime, system, edition } = this.host;
+    runtime.setApplicationMenu(HIDDEN_MENU);
     const [open, quit] = runtime.locale().includes('de') ? ['Öffnen', 'Beenden'] : ['Open', 'Quit'];
     const tray = runtime.createTray({
       icon: this.configuration.iconPath,

@@ -175,3 +175,20 @@ it('has a menu in the language of the system on macOS, and takes no lock there',
   );
   assert.equal(menu[0].submenu!.at(-1)!.label, 'Tolvarin beenden');
 });
+
+it('offers what can be done with a text, and has no keys that quit without a question', async (test) => {
+  const { windows, callsOf } = await new FakeDesktop(test).start();
+  const replaced: string[] = [];
+  const replaceWord = (word: string) => replaced.push(word);
+  windows[0].emit('text-menu', { isEditable: true, suggestions: ['word'], replaceWord });
+  windows[0].emit('text-menu', { isEditable: false, suggestions: [], replaceWord });
+  const [[field], [selection]] = callsOf('popUpMenu') as MenuEntry[][][];
+  field[0].click!();
+  assert.deepEqual(replaced, ['word']);
+  assert.deepEqual(
+    [field, selection].map((menu) => menu.flatMap(({ role }) => role ?? [])),
+    [['cut', 'copy', 'paste', 'selectAll'], ['copy']],
+  );
+  const roles = (callsOf('setApplicationMenu')[0][0] as MenuEntry[])[0].submenu!.map(({ role }) => role);
+  assert.ok(roles.includes('zoomIn') && !roles.some((role) => role === 'quit' || role === 'toggleDevTools'));
+});

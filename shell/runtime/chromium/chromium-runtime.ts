@@ -111,10 +111,13 @@ export class ChromiumRuntime extends EventEmitter<desktop.RuntimeEvents> impleme
   setBadgeCount = (count: number) =>
     void this.emit('log', `[main] badge count ${count}, which this desktop does not show`);
 
+  /** An app window has none, and its texts have the browser's menu. */
+  setApplicationMenu = () => undefined;
+  popUpMenu = () => undefined;
+
   // These belong to Windows and macOS; the services do not use them here.
   setAppUserModelId = unavailable;
   focusedWindow = unavailable;
-  setApplicationMenu = unavailable;
   hideApplication = unavailable;
   setDockBadge = unavailable;
   mediaAccess = unavailable;

@@ -182,6 +182,10 @@ export class ElectronRuntime extends EventEmitter<desktop.RuntimeEvents> impleme
     electron.Menu.setApplicationMenu(electron.Menu.buildFromTemplate(menu));
   }
 
+  popUpMenu(menu: desktop.MenuEntry[]): void {
+    electron.Menu.buildFromTemplate(menu).popup();
+  }
+
   showNotification({ icon, click, ...content }: desktop.NotificationOptions) {
     const { nativeImage } = electron;
     const picture =

@@ -61,6 +61,10 @@ export class ElectronWindow extends EventEmitter<WindowEvents> implements ShellW
         this.emit('page-gone', JSON.stringify(details));
         console.error('Last crash report:', crashReporter.getLastCrashReport());
       })
+      .on('context-menu', (_event, { isEditable, selectionText, dictionarySuggestions: suggestions }) => {
+        const replaceWord = (by: string) => native.webContents.replaceMisspelling(by);
+        if (isEditable || selectionText) this.emit('text-menu', { isEditable, suggestions, replaceWord });
+      })
       .on('will-navigate', stay)
       .on('will-redirect', stay)
       // The user was asked before, or the system is ending the program.
