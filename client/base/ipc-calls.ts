@@ -52,6 +52,7 @@ export const IPCCalls = {
   RMSetFolderSync: 'set-sync-status',
   RMMoveLocalSyncPath: 'move-local-sync-path',
   MRRemoveSyncStatus: 'remove-sync-status',
+  RMGetSyncedFolders: 'get-synced-folders',
   RMGetCurrentSyncFiles: 'get-current-sync-files',
   RMPauseFileSync: 'pause-file-sync',
   RMResumeFileSync: 'resume-file-sync',

@@ -172,6 +172,8 @@ export interface ShellBridge {
     typeId: number | null,
   ): Promise<unknown>;
   removeSyncFolder(folder: { id: number }): void;
+  /** The paths of the local folders that are in sync now. */
+  getSyncedFolders(): Promise<string[]>;
   getCurrentSyncFiles(): Promise<IPCFileUpload[]>;
   pauseFileSync(filepath: string): void;
   resumeFileSync(filepath: string): void;

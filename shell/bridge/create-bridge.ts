@@ -94,6 +94,7 @@ export function createShellBridge(channel: Channel, info: ShellProcessInfo): Req
     resumeFileSync: notice(IPCCalls.RMResumeFileSync),
     cancelFileSync: notice(IPCCalls.RMCancelFileSync),
     pauseFileSync: notice(IPCCalls.RMPauseFileSync),
+    getSyncedFolders: request(IPCCalls.RMGetSyncedFolders),
     getCurrentSyncFiles: request(IPCCalls.RMGetCurrentSyncFiles),
     onSyncFileAdded: listener(IPCCalls.MRSyncFileAdded),
     signalLogout: notice(IPCCalls.RMTolvarinLogout),

@@ -25,7 +25,9 @@ const DEFAULT_TIMES = {
 };
 
 /** What ends the sync of a folder, or holds it up, without anything that the user has done in the client. */
-export type SyncNews = 'encrypted' | 'missing' | 'unknown' | 'diskFull' | 'unreadable' | 'storageFull';
+export type SyncNews =
+  | ('encrypted' | 'missing' | 'unknown' | 'unregistered' | 'switchedOff' | 'loggedOut')
+  | ('unreadable' | 'diskFull' | 'storageFull' | 'badName');
 
 /** All that the engine needs of the world around it. */
 export interface SyncEnvironment {
@@ -68,8 +70,6 @@ function setHiddenAttribute(path: string): Promise<unknown> {
   return promisify(execFile)(attrib, ['+h', path], { timeout: 10_000, windowsHide: true });
 }
 
-export const createEnvironment = (options: SyncOptions): SyncEnvironment => ({
-  platform: process.platform,
 /**
  * Fails for a folder whose trash lies on another disk. It would be copied there, which takes minutes for a large one, and
  * what is saved into it meanwhile would go with the original. The caller then moves its files one by one.
@@ -90,6 +90,8 @@ async function moveToTrash(path: string): Promise<void> {
   await move(path);
 }
 
+export const createEnvironment = (options: SyncOptions): SyncEnvironment => ({
+  platform: process.platform,
   usePolling: false,
   now: () => new Date(),
   fs,

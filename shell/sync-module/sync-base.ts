@@ -43,6 +43,8 @@ export interface SyncSetup {
   owner?: Owner;
   /** Whether the folder lay in the storage of an encrypted chat when the sync began. */
   isEncrypted?: boolean;
+  /** The user knows that entries with some names are not synced. */
+  hasToldOfNames?: true;
   /** The sync has ended for good, and may have left something in the folder. */
   isOver?: boolean;
 }

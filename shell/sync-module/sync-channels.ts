@@ -28,18 +28,23 @@ export function serveSync(
     times: settings['syncTimes'] as SyncOptions['times'],
     proxy: () => proxy.config,
     notify: (channel, ...args) => window.window?.send(channel, ...args),
-    tell(news, path) {
+    tell(news, path, file) {
       const texts = localization.translation;
       const [title, text] = {
         encrypted: [texts.syncEnded, texts.syncEndedByEncryption],
         missing: [texts.syncEnded, texts.syncFolderMissing],
+        unregistered: [texts.syncEnded, texts.syncFolderUnregistered],
+        switchedOff: [texts.syncEnded, texts.syncSwitchedOff],
+        loggedOut: [texts.syncEnded, texts.syncEndedByLogout],
         unknown: [texts.syncEnded, texts.syncFolderUnknown],
         diskFull: [texts.syncDiskFull, texts.syncWaitsForSpace],
         unreadable: [texts.syncHeldUp, texts.syncListingUnreadable],
+        badName: [texts.syncBadName, texts.syncBadNameStays],
         storageFull: [texts.syncStorageFull, texts.syncWaitsForStorage],
       }[news];
-      // A drive of Windows has no name but its path.
-      const body = text.replace('FOLDER', () => basename(path) || path);
+      // One that is looked for needs its place. A drive of Windows has no name but its path.
+      const folder = news === 'missing' ? path : basename(path) || path;
+      const body = text.replace(/FOLDER|FILE/g, (word) => (word === 'FILE' ? file! : folder));
       window.createDesktopNotification(configuration.pushIconPath, title, body, `sync ${path}`, false);
     },
   });
@@ -96,6 +101,7 @@ export function serveSync(
     engine.removeSync(folder.id),
   );
 
+  messages.request(IPCCalls.RMGetSyncedFolders, [], () => engine.getSyncedFolders());
   messages.request(IPCCalls.RMGetCurrentSyncFiles, [], () => engine.getCurrentSyncFiles());
   messages.notice(IPCCalls.RMPauseFileSync, [text], (path) => engine.controlUpload(path, 'pause'));
   messages.notice(IPCCalls.RMResumeFileSync, [text], (path) => engine.controlUpload(path, 'resume'));

@@ -51,12 +51,22 @@ export class SyncEngine {
     return this.getSyncPaths(service);
   }
 
+  getSyncedFolders(): string[] {
+    return this.activeSyncs.filter(({ isStopped }) => !isStopped).map(({ syncPath }) => syncPath.path);
+  }
+
   /** Ends every sync for good. The local files stay. */
   onLogout(): void {
     const service = this.syncService;
     // The page may learn at its start that its session has ended, before it has named it here.
     const account = service?.session ?? this.syncDB.table<Account>(ACCOUNT_TABLE).get('');
     const registrations = this.activeSyncs.map(({ syncPath }) => syncPath);
+    // A session may also end elsewhere, without a question that names them.
+    if (account)
+      this.syncDB.write(
+        formerTable(account),
+        this.getSyncedFolders().map((path) => [path, true]),
+      );
     void this.stop();
     // The server's list may not have come yet, or a folder may be missing.
     for (const { id, folderId } of account ? [...registrations, ...this.syncDB.registrations()] : [])
@@ -170,7 +180,14 @@ export class SyncEngine {
       await this.inTurn(async () => {
         const registrations = await service.folder.listSyncs();
         const { userId, baseUrl } = service.session;
-        if (service === this.syncService) this.syncDB.write(ACCOUNT_TABLE, [['', { userId, baseUrl }]]);
+        if (service !== this.syncService) return;
+        this.syncDB.write(ACCOUNT_TABLE, [['', { userId, baseUrl }]]);
+        const former = [...this.syncDB.table(formerTable(service.session)).keys()];
+        for (const path of former) this.environment.tell('loggedOut', path);
+        this.syncDB.write(
+          formerTable(service.session),
+          former.map((path) => [path, null]),
+        );
         const ended = new Set(this.syncDB.table(endedTable(service.session)).keys());
         // The ended ones are listed under a former id of this device: a logout gives it a new one.
         if (service === this.syncService) await this.deleteEndedSyncs(service, registrations);
@@ -247,7 +264,7 @@ export class SyncEngine {
     const withdrawn: SyncRootEvents['withdrawn'] = (reason) => {
       this.syncDB.write(endedTable(service.session), [[String(syncPath.id), syncPath.folderId]]);
       void root.stopSync();
-      if (reason === 'encrypted') this.environment.tell(reason, syncPath.path);
+      this.environment.tell(reason ?? 'switchedOff', syncPath.path);
       this.removeSync(syncPath.folderId)
         .then(() => this.deleteEndedSyncs(service))
         .catch((error: unknown) => SyncLogger.error(this, messageOf(error)));
@@ -319,6 +336,9 @@ export class SyncEngine {
 
 /** Cloud folder ids by the id of a registration whose deletion the server has not confirmed. */
 const endedTable = ({ userId, baseUrl }: Account): string => `ended/${userId}/${baseUrl}`;
+
+/** The local folders whose sync a logout has ended, until the same user is back. */
+const formerTable = ({ userId, baseUrl }: Account): string => `former/${userId}/${baseUrl}`;
 
 const ownerOf = ({ type, typeId }: FolderToSync, { session }: SyncService): Owner => ({
   type: toType(type),

@@ -116,6 +116,7 @@ export class SyncRoot {
     if (!listed || listed.some(({ id }) => id === this.syncPath.id)) return;
     SyncLogger.error(this, `no longer registered, stopping sync for path: ${this.syncPath.path}`);
     this.isUnregistered = true;
+    this.environment.tell('unregistered', this.syncPath.path);
     void this.stopSync();
     this.events.unregistered();
   }

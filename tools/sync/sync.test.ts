@@ -1078,9 +1078,15 @@ describe('registrations', () => {
   });
 
   it('end their sync when they are deleted elsewhere, which frees the local folder', async (test) => {
-    const { stage, device } = await synced(test, { file: 'one' }, { times: { tick: 20 } });
+    const told: string[] = [];
+    const { stage, device } = await synced(
+      test,
+      { file: 'one' },
+      { times: { tick: 20 }, tell: (news, path) => told.push(news, path) },
+    );
     await stage.call('/folder/delete', { folder_id: stage.folderId });
     await until(() => device.engine.activeSyncs[0].isStopped);
+    assert.deepEqual(told, ['unregistered', device.root]);
     assert.equal(device.engine.getPathRelation(device.root), null);
     assert.deepEqual(device.list(), { file: 'one' });
   });

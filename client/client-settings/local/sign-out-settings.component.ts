@@ -1,11 +1,13 @@
 import { ChangeDetectionStrategy, Component, inject } from '@angular/core';
 import { Router } from '@angular/router';
+import { ShellBridgeService } from '@core/session/shell-bridge.service';
 import { TransferActivityService } from '@files/entries/transfer-activity';
 import { ButtonComponent } from '@kit/button/button.component';
 import { injectDialogs } from '@kit/modal/dialogs';
 import { CardComponent } from '@kit/panels/card.component';
 import { SettingsPageComponent } from '@kit/settings/settings-page.component';
 import { UnsentMessagesService } from '@messaging/sending/unsent-messages.service';
+import { TranslateService } from '@ngx-translate/core';
 
 /** Ends the session on this device, after asking. */
 @Component({
@@ -30,15 +32,22 @@ export class SignOutSettingsComponent {
   private readonly dialogs = injectDialogs();
   private readonly unsent = inject(UnsentMessagesService);
   private readonly transfers = inject(TransferActivityService);
+  private readonly shell = inject(ShellBridgeService).shellBridge;
+  private readonly translate = inject(TranslateService);
 
   protected async logout(): Promise<void> {
     const count = this.unsent.count();
     const isUploading = this.transfers.hasUnfinishedUploads();
     const question = count ? (isUploading ? 'unsentAndUploads' : 'unsent') : isUploading ? 'uploads' : 'desc';
+    const folders = (await this.shell?.getSyncedFolders().catch(() => [])) ?? [];
+    const say = (key: string, parameters: object): string =>
+      this.translate.instant(`dashboard.settings.signOut.modal.${key}`, parameters);
     const isConfirmed = await this.dialogs.confirm({
       title: 'dashboard.settings.signOut.modal.title',
-      message: `dashboard.settings.signOut.modal.${question}`,
-      parameters: { count },
+      message: [
+        say(question, { count }),
+        ...(folders.length ? [say('syncs', { folders: folders.join(', ') })] : []),
+      ].join(' '),
       confirm: 'dashboard.settings.signOut.modal.confirm',
       cancel: 'dashboard.settings.signOut.modal.cancel',
     });

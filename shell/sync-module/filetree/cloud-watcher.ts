@@ -168,6 +168,10 @@ export class CloudWatcher {
       if (!uploads.some(({ path }) => path === note.path)) await settleUpload(root, note, stopped);
 
     const local = await root.fileWatcher.scan();
+    if (local.badName && !base.setup!.hasToldOfNames) {
+      base.setup = { ...base.setup!, hasToldOfNames: true };
+      root.environment.tell('badName', root.syncPath.path, local.badName);
+    }
     // A move during the scan may have shown only one of its halves.
     this.wasPostponed = !this.wasPostponed && !!this.quietTimeout;
     if (this.wasPostponed) return this.postpone();

@@ -5,7 +5,7 @@ import type { SyncEnvironment } from '../environment';
 import type { SyncBase } from '../sync-base';
 import { SyncLogger } from '../sync-logger';
 import { hasCode, type LocalFolder, localIdOf } from './local-folder';
-import { isDirPath, isIgnored, isSystemFile, MAX_DEPTH } from './names';
+import { hasBadName, isDirPath, isIgnored, isSystemFile, MAX_DEPTH } from './names';
 import { LocalTree, type SyncFile } from './sync-tree';
 
 const UNC_PATH_REGEX = /^[\\/]{2,}[^\\/]+[\\/]+[^\\/]+/;
@@ -123,6 +123,8 @@ export class FileWatcher {
     if (!this.isPolling && (!path || !WATCHES_WHOLE_TREES)) watched.add(this.watch(path, id));
     const names = await fs.readdir(this.folder.absolute(path));
     if (names.some((name) => isIgnored(name, platform) && !isSystemFile(name))) tree.holdingSkipped.add(path);
+    const badName = names.find((name) => hasBadName(name, platform));
+    if (badName) tree.badName ??= path + badName;
 
     const waiting = names.filter((name) => !isIgnored(name, platform));
     const directories: [string, string][] = [];

@@ -12,6 +12,10 @@ const SYSTEM_FILE = /^(\.DS_Store|thumbs\.db|icon\r)$/i;
 export const isIgnored = (name: string, platform: NodeJS.Platform): boolean =>
   IGNORE_PATH_REGEX.test(name) || (platform !== 'win32' && name.search(NOT_ON_WINDOWS) >= 0);
 
+/** Whether an entry would be synced but for characters in its name, which Windows forbids. */
+export const hasBadName = (name: string, platform: NodeJS.Platform): boolean =>
+  !IGNORE_PATH_REGEX.test(name) && isIgnored(name, platform);
+
 /** What a file manager leaves in a folder. It does not keep the folder from being removed. */
 export const isSystemFile = (name: string): boolean => SYSTEM_FILE.test(name);
 

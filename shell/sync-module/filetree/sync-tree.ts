@@ -48,6 +48,8 @@ export class LocalTree extends SyncTree<SyncFile, SyncDirectory> {
   isIncomplete = false;
   /** Something is still being written. */
   isUnsettled = false;
+  /** The path of an entry that only its name keeps from being synced. */
+  badName?: string;
   /** The identities of the files among `unknown`. */
   readonly unknownIds = new Set<string>();
 
