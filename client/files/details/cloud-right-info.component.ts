@@ -2,6 +2,7 @@ import { AsyncPipe } from '@angular/common';
 import { ChangeDetectionStrategy, Component, computed, inject, output } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { FileTypeEnum, typeRefs } from '@core/models/files/file-types';
+import { TolvarinService } from '@core/session/tolvarin.service';
 import { selectActiveCompany } from '@core/store/companies';
 import { selectPermissions } from '@core/store/permissions';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
@@ -62,6 +63,13 @@ export class CloudRightInfoComponent {
   protected readonly file = computed(() => {
     const item = this.selectedObj();
     return item && isFile(item) ? item : null;
+  });
+  private readonly session = inject(TolvarinService);
+  /** Where a synced folder lies on this computer. */
+  protected readonly localPath = computed(() => {
+    const item = this.selectedObj();
+    if (!item || isFile(item)) return undefined;
+    return item.syncPaths.find(({ deviceId }) => deviceId === this.session.deviceId)?.path;
   });
   protected readonly isViewable = computed(
     () => !!this.file()?.hasPreview || this.file()?.fileType === FileTypeEnum.PDF,

@@ -91,7 +91,10 @@ export class CloudFolderSyncComponent {
     if (check.errorMsg || check.error) return unexpected(check.error);
     const quota = await firstValueFrom(this.folders.quota(this.space()));
     if (quota instanceof ApiError) return unexpected(quota);
-    if (quota.freeSize <= (check.size ?? 0)) return 'folderTooLarge';
+    // A folder that was synced before is there already.
+    const stored = ((this.referenceItem()?.kilobytes ?? -1) + 1) * (1024 / 1000);
+    const missing = (check.size ?? 0) - stored;
+    if (missing >= 0 && quota.freeSize <= missing) return 'folderTooLarge';
     // Measuring a large folder takes a while, and whoever closed the dialog meanwhile wants nothing uploaded.
     if (this.lifetime.destroyed) return null;
 
