@@ -157,6 +157,17 @@ test('groups, limits and removes people in bulk', async ({ page, server }) => {
   const onCall = server.state.groups.find(({ name }) => name === 'On call')!.id;
   expect(places().map(({ group_ids }) => group_ids)).toEqual([[onCall], [onCall]]);
 
+  await row(page, 'Anneke').click();
+  await page.locator('app-user-info').getByText('Contact groups').click();
+  await page.locator('app-user-info').getByRole('button', { name: 'Edit contact groups' }).click();
+  await expect(dialog(page).getByRole('option', { name: 'On call' })).toHaveAttribute('aria-checked', 'true');
+  await dialog(page).getByRole('option', { name: 'Safety' }).click();
+  await dialog(page).getByRole('option', { name: 'On call' }).click();
+  await confirm(page, 'Save');
+  await expect(page.getByRole('dialog')).toHaveCount(0);
+  const safety = server.state.groups.find(({ name }) => name === 'Safety')!.id;
+  expect(places().map(({ group_ids }) => group_ids)).toEqual([[onCall], [safety]]);
+
   await bulk('Edit validity');
   await dialog(page).locator('app-toggle button').press('Space');
   await confirm(page, 'Save');

@@ -10,14 +10,17 @@ import {
   signal,
 } from '@angular/core';
 import { ManageService } from '@api/manage/manage.service';
-import type { Role } from '@core/models/company/role';
+import { layEdits } from '@base/lay-edits';
 import type { User } from '@core/models/people/user';
-import type { UserGroup } from '@core/models/people/user-group';
-import type { ApiError } from '@core/request/api-error';
+import { UserGroup } from '@core/models/people/user-group';
+import { ApiError } from '@core/request/api-error';
 import { AvatarWrapperComponent } from '@kit/avatar/avatar-wrapper.component';
 import { CheckboxComponent } from '@kit/controls/checkbox.component';
+import { loadedList } from '@kit/lists/loaded-list';
 import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { AlertComponent } from '@kit/panels/alert.component';
+import { LoadFailedComponent } from '@kit/panels/load-failed.component';
+import { SpinnerComponent } from '@kit/spinner/spinner.component';
 import { UserRolePickerComponent } from '@widgets/role-picker/user-role-picker.component';
 import { UserPickerComponent } from '@widgets/user-picker/user-picker.component';
 import { CompanySettingsService } from '../../company-settings.service';
@@ -35,7 +38,9 @@ export type WhatToEdit = 'userGroups' | 'userRoles' | 'userValidity';
     AvatarWrapperComponent,
     CheckboxComponent,
     DIALOG_PARTS,
+    LoadFailedComponent,
     RefusalComponent,
+    SpinnerComponent,
     UserPickerComponent,
     UserRolePickerComponent,
     ValidityFieldComponent,
@@ -61,7 +66,11 @@ export type WhatToEdit = 'userGroups' | 'userRoles' | 'userValidity';
             <app-alert>{{ 'dashboard.companySettings.user.editValidity.differs' | translate }}</app-alert>
           }
         } @else {
-          @if (isGroups) {
+          @if (groups.isLoading()) {
+            <app-spinner />
+          } @else if (groups.hasFailed()) {
+            <app-load-failed (retry)="groups.reload()" />
+          } @else if (isGroups) {
             <app-user-picker
               class="picker"
               [companyId]="companyId"
@@ -74,26 +83,28 @@ export type WhatToEdit = 'userGroups' | 'userRoles' | 'userValidity';
           } @else {
             <app-user-role-picker class="picker" [companyId]="companyId" [(selectedRoles)]="selectedRoles" />
           }
-          <div>
-            <app-checkbox
-              [text]="
-                (isGroups
-                  ? 'dashboard.companySettings.user.editContactGroups.toggle'
-                  : 'dashboard.companySettings.user.editUserRoles.toggle'
-                ) | translate
-              "
-              [isSelected]="shouldReplace()"
-              (isSelectedChange)="shouldReplace.set(!!$event)"
-            />
-            <p>
-              {{
-                (isGroups
-                  ? 'dashboard.companySettings.user.editContactGroups.popover'
-                  : 'dashboard.companySettings.user.editUserRoles.popover'
-                ) | translate
-              }}
-            </p>
-          </div>
+          @if (!onlyUser()) {
+            <div>
+              <app-checkbox
+                [text]="
+                  (isGroups
+                    ? 'dashboard.companySettings.user.editContactGroups.toggle'
+                    : 'dashboard.companySettings.user.editUserRoles.toggle'
+                  ) | translate
+                "
+                [isSelected]="shouldReplace()"
+                (isSelectedChange)="shouldReplace.set(!!$event)"
+              />
+              <p>
+                {{
+                  (isGroups
+                    ? 'dashboard.companySettings.user.editContactGroups.popover'
+                    : 'dashboard.companySettings.user.editUserRoles.popover'
+                  ) | translate
+                }}
+              </p>
+            </div>
+          }
         }
         @if (refusal(); as error) {
           <app-refusal [error]="error">{{
@@ -147,8 +158,20 @@ export class EditMultipleUserComponent {
   private readonly changes = new UserChanges(this.manage, this.companyId);
   private readonly lifetime = inject(DestroyRef);
 
-  protected readonly selectedGroups = signal<UserGroup[]>([]);
-  protected readonly selectedRoles = signal<Role[]>([]);
+  /** Of one person, what they have is shown and edited. To several, something is added. */
+  protected readonly onlyUser = computed(() =>
+    this.selectedUsers().length === 1 ? this.selectedUsers()[0] : null,
+  );
+  protected readonly groups = loadedList(() => {
+    const user = this.onlyUser();
+    return user && this.whatToEdit() === 'userGroups'
+      ? this.manage.listGroupsByUser(this.companyId, [user.id], { idsOnly: false })
+      : null;
+  });
+  protected readonly selectedGroups = linkedSignal(() =>
+    this.groups.items().map((group) => Object.assign(new UserGroup(), group)),
+  );
+  protected readonly selectedRoles = linkedSignal(() => [...(this.onlyUser()?.roles ?? [])]);
   protected readonly shouldReplace = signal(false);
   protected readonly expiry = linkedSignal(
     () => this.selectedUsers().find((user) => user.membershipExpiry)?.membershipExpiry ?? null,
@@ -164,7 +187,9 @@ export class EditMultipleUserComponent {
   protected readonly maySave = computed(() =>
     this.whatToEdit() === 'userValidity'
       ? this.hasChosenEnd() || !this.endsDiffer()
-      : this.shouldReplace() || this.selectedGroups().length + this.selectedRoles().length > 0,
+      : (!!this.onlyUser() && !this.groups.isLoading() && !this.groups.hasFailed()) ||
+        this.shouldReplace() ||
+        this.selectedGroups().length + this.selectedRoles().length > 0,
   );
   protected readonly title = computed(
     () =>
@@ -191,6 +216,8 @@ export class EditMultipleUserComponent {
   }
 
   private send(ids: readonly number[]): Promise<ApiError | null> {
+    const user = this.onlyUser();
+    if (user && this.whatToEdit() !== 'userValidity') return this.sendFor(user);
     switch (this.whatToEdit()) {
       case 'userGroups':
         return this.changes.setGroups(ids, idsOf(this.selectedGroups()), this.shouldReplace());
@@ -199,5 +226,23 @@ export class EditMultipleUserComponent {
       case 'userValidity':
         return this.changes.setValidity(ids, this.expiry());
     }
+  }
+
+  /** Keeps what others have changed since the dialog opened. */
+  private async sendFor({ id, roles }: User): Promise<ApiError | null> {
+    const isGroups = this.whatToEdit() === 'userGroups';
+    const latest = await this.changes.read(id, isGroups);
+    if (latest instanceof ApiError) return latest;
+    const [opened, wanted] = isGroups
+      ? [{ groupIds: idsOf(this.groups.items()) }, { groupIds: idsOf(this.selectedGroups()) }]
+      : [{ roleIds: idsOf(roles) }, { roleIds: idsOf(this.selectedRoles()) }];
+    const { record } = layEdits({
+      opened: { ...latest, ...opened },
+      wanted: { ...latest, ...wanted },
+      latest,
+    });
+    if (!isGroups) return this.changes.setRoles([id], record.roleIds, true);
+    const [refusal = null] = (await this.changes.save(id, latest, record)).values();
+    return refusal;
   }
 }
