@@ -37,8 +37,8 @@ export class UploadStepComponent {
 
   protected saveSampleList(): Promise<void> {
     return this.translations.getCurrentLang() === 'de'
-      ? this.save('./assets/csv/Beispielliste.xlsx', 'Beispielliste.xlsx')
-      : this.save('./assets/csv/Sample_list.xlsx', 'Sample list.xlsx');
+      ? this.save('./assets/csv/Beispielliste.csv', 'Beispielliste.csv')
+      : this.save('./assets/csv/Sample_list.csv', 'Sample list.csv');
   }
 
   protected saveGuide(): Promise<void> {
