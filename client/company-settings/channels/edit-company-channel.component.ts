@@ -21,6 +21,7 @@ import { ChannelTypeEnum, type Chat } from '@core/models/chats/chat';
 import { MarketplaceToolsEnum } from '@core/models/company/company-features';
 import { ApiError } from '@core/request/api-error';
 import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
+import { FormRedirectionGuardComponent } from '@kit/modal/form-redirection-guard.component';
 import { findLatest, GONE } from '@kit/modal/shared-edits';
 import { firstValueFrom } from 'rxjs';
 import { CompanySettingsService } from '../company-settings.service';
@@ -39,38 +40,40 @@ const REFUSALS: Record<string, string | undefined> = {
 /** Changes a channel in the organisation's name. It closes with true if anything was stored. */
 @Component({
   selector: 'app-edit-company-channel',
-  imports: [ChannelFormComponent, DIALOG_PARTS, RefusalComponent],
+  imports: [ChannelFormComponent, DIALOG_PARTS, FormRedirectionGuardComponent, RefusalComponent],
   template: `
-    <app-modal [width]="560" [allowClose]="!isSaving()" (close)="closed.emit(hasStored)">
-      <app-modal-head>{{
-        'dashboard.companySettings.channels.editChannelModal.title' | translate
-      }}</app-modal-head>
-      <app-modal-content>
-        <div class="stack">
-          <app-channel-form
-            #form
-            [editMode]="true"
-            [hideType]="channel().channelType === encrypted"
-            [hideWritePermissions]="!hasReadOnlyChannels"
-            [hideMessageTtl]="true"
-            [hideDisclaimer]="true"
-            [(formData)]="formData"
+    <app-form-redirection-guard [visible]="true" [disableAutomaticClosing]="true">
+      <app-modal [width]="560" [allowClose]="!isSaving()" (close)="closed.emit(hasStored)">
+        <app-modal-head>{{
+          'dashboard.companySettings.channels.editChannelModal.title' | translate
+        }}</app-modal-head>
+        <app-modal-content>
+          <div class="stack">
+            <app-channel-form
+              #form
+              [editMode]="true"
+              [hideType]="channel().channelType === encrypted"
+              [hideWritePermissions]="!hasReadOnlyChannels"
+              [hideMessageTtl]="true"
+              [hideDisclaimer]="true"
+              [(formData)]="formData"
+            />
+            @if (failure(); as failure) {
+              <app-refusal [error]="failure.error" [text]="failure.text" />
+            }
+          </div>
+        </app-modal-content>
+        <app-modal-footer>
+          <app-button
+            text="dashboard.companySettings.channels.editChannelModal.button.submit"
+            buttonType="containedButton"
+            [disabled]="!form.isValid()"
+            [loading]="isSaving()"
+            (clicked)="saveChannel()"
           />
-          @if (failure(); as failure) {
-            <app-refusal [error]="failure.error" [text]="failure.text" />
-          }
-        </div>
-      </app-modal-content>
-      <app-modal-footer>
-        <app-button
-          text="dashboard.companySettings.channels.editChannelModal.button.submit"
-          buttonType="containedButton"
-          [disabled]="!form.isValid()"
-          [loading]="isSaving()"
-          (clicked)="saveChannel()"
-        />
-      </app-modal-footer>
-    </app-modal>
+        </app-modal-footer>
+      </app-modal>
+    </app-form-redirection-guard>
   `,
   styleUrl: '../cards.css',
   changeDetection: ChangeDetectionStrategy.OnPush,

@@ -14,6 +14,7 @@ import type { User } from '@core/models/people/user';
 import { userAttributeMaxLength } from '@core/models/people/user-attribute';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
+import { FormRedirectionGuardComponent } from '@kit/modal/form-redirection-guard.component';
 import { AlertComponent } from '@kit/panels/alert.component';
 import { InfoBannerComponent } from '@kit/panels/info-banner.component';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
@@ -29,6 +30,7 @@ import { UserAttributesService } from './user-attributes.service';
   imports: [
     AlertComponent,
     DIALOG_PARTS,
+    FormRedirectionGuardComponent,
     FormsModule,
     InfoBannerComponent,
     LabelInputComponent,
@@ -37,56 +39,58 @@ import { UserAttributesService } from './user-attributes.service';
   ],
   template: `
     @let attributes = service.attributes();
-    <app-modal [width]="500" (close)="closed.emit(false)">
-      <app-modal-head>{{ 'dashboard.chats.sidebar.userSettings.userInfos' | translate }}</app-modal-head>
-      <app-modal-content>
-        @if (service.hasFailed()) {
-          <app-load-failed (retry)="service.reload()" />
-        } @else if (!attributes) {
-          <app-spinner />
-        } @else if (!attributes.length) {
-          <p>{{ 'dashboard.companySettings.user.context.userAttributes.noAttributes' | translate }}</p>
-        } @else {
-          <p>{{ 'dashboard.companySettings.user.context.userAttributes.description' | translate }}</p>
-          @let optional = 'dashboard.companySettings.user.newUserModal.optional' | translate;
-          @for (attribute of attributes; track attribute.id) {
-            <app-label-input
-              [id]="'attribute' + attribute.id"
-              [label]="attribute.name + ' (' + optional + ')'"
-              [maxLength]="maxChars"
-              [disabled]="!mayEdit()"
-              [ngModel]="typed().get(attribute.id) ?? ''"
-              (ngModelChange)="type(attribute.id, $event ?? '')"
+    <app-form-redirection-guard [visible]="true" [disableAutomaticClosing]="true">
+      <app-modal [width]="500" (close)="closed.emit(false)">
+        <app-modal-head>{{ 'dashboard.chats.sidebar.userSettings.userInfos' | translate }}</app-modal-head>
+        <app-modal-content>
+          @if (service.hasFailed()) {
+            <app-load-failed (retry)="service.reload()" />
+          } @else if (!attributes) {
+            <app-spinner />
+          } @else if (!attributes.length) {
+            <p>{{ 'dashboard.companySettings.user.context.userAttributes.noAttributes' | translate }}</p>
+          } @else {
+            <p>{{ 'dashboard.companySettings.user.context.userAttributes.description' | translate }}</p>
+            @let optional = 'dashboard.companySettings.user.newUserModal.optional' | translate;
+            @for (attribute of attributes; track attribute.id) {
+              <app-label-input
+                [id]="'attribute' + attribute.id"
+                [label]="attribute.name + ' (' + optional + ')'"
+                [maxLength]="maxChars"
+                [disabled]="!mayEdit()"
+                [ngModel]="typed().get(attribute.id) ?? ''"
+                (ngModelChange)="type(attribute.id, $event ?? '')"
+              />
+            }
+            <app-info-banner
+              [text]="'dashboard.companySettings.user.context.userAttributes.warning' | translate"
+            />
+            @if (hasFailed()) {
+              <app-alert type="danger">{{
+                'dashboard.companySettings.user.context.userAttributes.error' | translate
+              }}</app-alert>
+            }
+          }
+        </app-modal-content>
+        <app-modal-footer>
+          @if (attributes?.length === 0) {
+            <app-button
+              text="globalError.action.Ok"
+              buttonType="containedButton"
+              (clicked)="closed.emit(false)"
+            />
+          } @else {
+            <app-button
+              text="dashboard.companySettings.user.saveButton"
+              buttonType="containedButton"
+              [disabled]="!mayEdit() || !typed().size"
+              [loading]="isSaving()"
+              (clicked)="submit()"
             />
           }
-          <app-info-banner
-            [text]="'dashboard.companySettings.user.context.userAttributes.warning' | translate"
-          />
-          @if (hasFailed()) {
-            <app-alert type="danger">{{
-              'dashboard.companySettings.user.context.userAttributes.error' | translate
-            }}</app-alert>
-          }
-        }
-      </app-modal-content>
-      <app-modal-footer>
-        @if (attributes?.length === 0) {
-          <app-button
-            text="globalError.action.Ok"
-            buttonType="containedButton"
-            (clicked)="closed.emit(false)"
-          />
-        } @else {
-          <app-button
-            text="dashboard.companySettings.user.saveButton"
-            buttonType="containedButton"
-            [disabled]="!mayEdit() || !typed().size"
-            [loading]="isSaving()"
-            (clicked)="submit()"
-          />
-        }
-      </app-modal-footer>
-    </app-modal>
+        </app-modal-footer>
+      </app-modal>
+    </app-form-redirection-guard>
   `,
   styleUrl: '../dialog-form.css',
   changeDetection: ChangeDetectionStrategy.OnPush,
