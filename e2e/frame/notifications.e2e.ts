@@ -133,7 +133,8 @@ test('each card that offers a way leads to its place', async ({ page, server }) 
   const { state } = server;
   const { id: userId } = state.users.find(({ email }) => email === lene.email)!;
   const room = channel(server, 'control-room');
-  const poll = state.polls.find(({ creator_id, published_at }) => creator_id === userId && !!published_at)!;
+  // One that Lene has not answered yet.
+  const poll = state.polls.find(({ name }) => name === 'Winter on-call rota')!;
   const event = state.events.find(({ type }) => type === 'channel')!;
   const membership = state.membershipsByUser.first(userId)!;
   const expiry = Date.UTC(2099, 5, 15, 12) / 1000;
