@@ -70,6 +70,10 @@ test('a few letters and Enter open a chat or a view, also without the cache', as
   await page.locator('app-quick-access').waitFor({ state: 'attached' });
   await open(page);
   await expect(dialog.getByRole('button', { name: 'Chats' })).toHaveAttribute('aria-pressed', 'false');
+  await dialog.getByRole('button', { name: 'Users' }).click();
+  await page.keyboard.type('Dijkhorster Anneke');
+  await dialog.getByRole('button', { name: 'Search everything' }).click();
+  await expect(dialog.locator('#users0')).toContainText('Anneke Dijkhorster');
 });
 
 test('Enter that takes over a converted word chooses nothing, also in Safari', async ({ page }) => {

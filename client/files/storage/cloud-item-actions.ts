@@ -135,14 +135,15 @@ export class CloudItemActions {
     const message = 'dashboard.cloud.unencryptedFile.downloadModal.description';
     if (!file.permission.delete)
       return void this.messages.showNotice(DialogMessageKind.warning, title, message);
-    const isDeleted = await this.dialogs.confirm({
+    const isUnwanted = await this.dialogs.confirm({
       title,
       message,
       confirm: 'dashboard.cloud.unencryptedFile.downloadModal.delete',
       cancel: 'dashboard.cloud.unencryptedFile.downloadModal.cancel',
       danger: true,
     });
-    if (isDeleted) await this.storage.deleteItems([file]);
+    // Others may still have the key, and the usual question says who has the file.
+    if (isUnwanted) await this.delete([file]);
   }
 
   private async getChatAndKey({ folderType, typeId }: CloudFile): Promise<Chat | null | ApiError> {
