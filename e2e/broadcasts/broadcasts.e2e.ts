@@ -3,7 +3,7 @@ import { memberIdsOf } from '../../server/chats/tables';
 import { demoAccounts } from '../../server/demo/demo';
 import type { RunningServer } from '../../server/start';
 import { Client } from '../../server/testing';
-import { choose, press, row } from '../support/steps';
+import { choose, press, row, savedBy } from '../support/steps';
 import { expectAccessible } from '../support/accessibility';
 import { expect, test } from '../support/fixtures';
 import { signIn } from '../support/sign-in';
@@ -79,10 +79,9 @@ test('a file reaches the list that was shown at Send, whichever is shown later',
   // Their conversation is encrypted, the broadcast in it is not.
   await row(otherPage, 'The new rota').or(row(otherPage, 'Lene Marwick')).first().click();
   await expect(bubble(otherPage, 'The new rota')).toContainText('rota.txt');
-  const download = otherPage.waitForEvent('download');
   await bubble(otherPage, 'The new rota').getByRole('group').click({ button: 'right' });
-  await otherPage.getByRole('menuitem', { name: 'Save' }).click();
-  expect((await download).suggestedFilename()).toBe('rota.txt');
+  const save = () => otherPage.getByRole('menuitem', { name: 'Save' }).click();
+  expect(await savedBy(otherPage, save)).toEqual(['rota.txt', 'Monday']);
 });
 
 test('a failed text and a draft stay with their list, also over a reload, and both get out after all', async ({

@@ -2,7 +2,7 @@ import type { Page } from '@playwright/test';
 import dayjs from 'dayjs';
 import { demoAccounts } from '../../server/demo/demo';
 import type { RunningServer } from '../../server/start';
-import { choose, press, row } from '../support/steps';
+import { choose, press, row, savedBy } from '../support/steps';
 import { expectAccessible } from '../support/accessibility';
 import { expect, test } from '../support/fixtures';
 import { signIn } from '../support/sign-in';
@@ -171,8 +171,8 @@ test('a channel event can be filtered, and its line in the chat leads to its day
 
   await press(page, 'Calendar Sync');
   await expect(page.getByRole('textbox', { name: 'Primary CalDAV address' })).toHaveValue(/\.ics$/);
-  const [guide] = await Promise.all([page.waitForEvent('download'), press(page, 'click here')]);
-  expect(guide.suggestedFilename()).toBe('Manual-Calendar-Sync.pdf');
+  const guide = await savedBy(page, () => press(page, 'click here'));
+  expect(guide).toEqual(['Manual-Calendar-Sync.pdf', expect.stringMatching(/^%PDF/)]);
 });
 
 test("an organisation's event conflicts with an invitation, which the colleague declines", async ({

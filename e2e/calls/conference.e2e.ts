@@ -30,7 +30,7 @@ const tile = (page: Page, name: string) => page.locator('app-participant-tile', 
 const userOf = ({ state }: RunningServer, name: string) =>
   state.users.find((user) => user.first_name === name)!;
 
-async function enter(page: Page, server: RunningServer, name: string): Promise<void> {
+async function enter(page: Page, server: RunningServer, name: string, stays = false): Promise<void> {
   await watchTracks(page);
   await page.addInitScript(() => {
     const watched = window as unknown as Watched;
@@ -46,7 +46,7 @@ async function enter(page: Page, server: RunningServer, name: string): Promise<v
       },
     });
   });
-  await signIn(page, { email: userOf(server, name).email, password: demoAccounts[0].password });
+  await signIn(page, { email: userOf(server, name).email, password: demoAccounts[0].password, stays });
 }
 
 async function openJoinDialog(page: Page, ...presses: string[]): Promise<void> {
@@ -138,7 +138,8 @@ test('three meet and share a screen, and a fourth joins by invitation', async ({
     enter(lene, server, 'Lene'),
     enter(mara, server, 'Mara'),
     enter(ilse, server, 'Ilse'),
-    enter(guest, server, 'Henrik'),
+    // The link opens a tab of its own, which is not signed in otherwise.
+    enter(guest, server, 'Henrik', true),
   ]);
   await openJoinDialog(lene, 'Unmute microphone');
   await join(lene, 1);

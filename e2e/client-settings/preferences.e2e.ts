@@ -8,7 +8,7 @@ import { expect, test } from '../support/fixtures';
 import { expectNoLiveTrack, openedTracks, watchTracks, withFakeDevices } from '../support/media';
 import { bubble, openChat } from '../support/messages';
 import { signIn, signInWithForm } from '../support/sign-in';
-import { button } from '../support/steps';
+import { button, openedBy, press, savedBy } from '../support/steps';
 
 const [lene, mara] = demoAccounts;
 const refusal = { refuse: 'no_permission' };
@@ -111,11 +111,10 @@ test('a code from "Invite users" is listed and can be deleted', async ({ page, s
   await expect(page.getByText('could not be created')).toBeVisible();
   await create.click();
   const key = await page.getByRole('dialog').locator('code').innerText();
-  await expect(page.getByRole('dialog').getByRole('link')).toHaveAttribute(
-    'href',
-    `${server.url}/#/start/register`,
-  );
   await expect(page.getByRole('dialog').locator('code')).toBeFocused();
+  const registration = await openedBy(page, () => page.getByRole('dialog').getByRole('link').click());
+  await expect(registration.getByLabel('Registration key')).toBeVisible();
+  await registration.close();
   const link = server.state.registerLinks.find((one) => one.key === key)!;
   expect(link.count).toBeNull();
   expect(new Date(link.company_membership_expiry! * 1000).toTimeString()).toMatch(/^23:59:59/);
@@ -260,9 +259,8 @@ test('the about page shows its documents, and exports a log without secrets', as
   await page.keyboard.press('Escape');
   await button(page, 'Terms of use').click();
   await expect(dialog.frameLocator('iframe').getByText('This is a placeholder')).toBeVisible();
-  const pdf = page.waitForEvent('download');
-  await button(page, 'Download').click();
-  expect((await pdf).suggestedFilename()).toBe('terms_of_use.pdf');
+  const terms = await savedBy(page, () => press(page, 'Download'));
+  expect(terms).toEqual(['terms_of_use.pdf', expect.stringMatching(/^%PDF/)]);
   await page.keyboard.press('Escape');
 
   const exportLogs = page.getByRole('main').getByRole('button', { name: /export/i });

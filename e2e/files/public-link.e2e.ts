@@ -2,7 +2,7 @@ import { demoAccounts } from '../../server/demo/demo';
 import { Client } from '../../server/testing';
 import { expectAccessible } from '../support/accessibility';
 import { expect, test } from '../support/fixtures';
-import { press } from '../support/steps';
+import { press, savedBy } from '../support/steps';
 
 test('the page of a protected link keeps neither the last error nor the password', async ({
   page,
@@ -18,7 +18,8 @@ test('the page of a protected link keeps neither the last error nor the password
   await expect(page.getByRole('alert')).toHaveText('The password is not correct.');
   await expectAccessible(page);
   await password.fill('open sesame');
-  await Promise.all([page.waitForEvent('download'), press(page, 'Download')]);
+  const [name, text] = await savedBy(page, () => press(page, 'Download'));
+  expect([name, text.length]).toEqual([file.name, file.size_byte]);
   await expect(page.getByRole('alert')).toHaveText('');
   await expect(password).toHaveValue('');
 });

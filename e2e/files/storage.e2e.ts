@@ -8,7 +8,7 @@ import { expect, test } from '../support/fixtures';
 import { bubble, choose, openChat } from '../support/messages';
 import { signIn } from '../support/sign-in';
 import { chooseFromMenu, openStorage, row, select, storedFile, upload } from './storage-page';
-import { button } from '../support/steps';
+import { button, savedBy } from '../support/steps';
 
 const refusal = { refuse: 'no_permission' };
 
@@ -82,9 +82,8 @@ test('exactly the listed items are zipped, moved and deleted, and what is refuse
   expect(await readFile(await (await zipping).path(), 'latin1')).toMatch(
     /Fault alarm\.wav.*Radio channels, Norrvik/s,
   );
-  const saving = page.waitForEvent('download');
-  await chooseFromMenu(page, 'Cutover checklist.pdf', 'Save file');
-  await saving;
+  const saved = await savedBy(page, () => chooseFromMenu(page, 'Cutover checklist.pdf', 'Save file'));
+  expect(saved).toEqual(['Cutover checklist.pdf', expect.stringMatching(/^%PDF/)]);
 
   await button(page, 'Move selection').click();
   await expect(dialog.locator('app-item-names li')).toHaveText(pair);

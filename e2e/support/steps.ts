@@ -1,3 +1,4 @@
+import { readFile } from 'node:fs/promises';
 import type { Locator, Page } from '@playwright/test';
 
 /** A chat in the list. */
@@ -26,4 +27,16 @@ export async function openPanel(page: Page, name: string): Promise<Locator> {
     .click();
   await sidebar.getByText(name, { exact: true }).click();
   return sidebar;
+}
+
+/** Which file the browser saves after this press: its name, and what it holds. */
+export async function savedBy(page: Page, act: () => Promise<void>): Promise<[string, string]> {
+  const [download] = await Promise.all([page.waitForEvent('download'), act()]);
+  return [download.suggestedFilename(), await readFile(await download.path(), 'latin1')];
+}
+
+/** The page that opens in a tab of its own after this press. */
+export async function openedBy(page: Page, act: () => Promise<void>): Promise<Page> {
+  const [opened] = await Promise.all([page.context().waitForEvent('page'), act()]);
+  return opened;
 }
