@@ -6,6 +6,7 @@ import { choose, press, row, savedBy } from '../support/steps';
 import { expectAccessible } from '../support/accessibility';
 import { expect, test } from '../support/fixtures';
 import { signIn } from '../support/sign-in';
+import { expectToast } from '../support/toasts';
 
 const entries = (page: Page, name: string) =>
   page.locator('.sheet').getByRole('button', { name, exact: true });
@@ -88,7 +89,7 @@ test('a colleague sees a series appear, accepts it, and sees it go', async ({ pa
   await press(page, 'Discard');
   await expect(form(page)).toHaveCount(0);
   await release();
-  await expect(page.getByText("You don't have the corresponding permissions")).toBeVisible();
+  await expectToast(page, "You don't have the corresponding permissions");
 
   await fromMenu(page, 'Planning', 'Edit');
   await end.fill('5/11/2021, 15:00');
@@ -201,7 +202,7 @@ test("an organisation's event conflicts with an invitation, which the colleague 
   await entries(otherPage, 'Walk').click();
   server.faults.next('/events/respond', { refuse: 'operation_failed' });
   await press(otherPage.getByRole('dialog', { name: 'Walk' }), 'Decline');
-  await expect(otherPage.getByText('Your answer could not be sent.')).toBeVisible();
+  await expectToast(otherPage, 'Your answer could not be sent.');
   await entries(otherPage, 'Walk').click();
   await press(otherPage.getByRole('dialog', { name: 'Walk' }), 'Decline');
   await expect(entries(otherPage, 'Walk')).toBeHidden();

@@ -9,6 +9,7 @@ import { expectNoLiveTrack, openedTracks, shrinkVideo, watchTracks, withFakeDevi
 import { bubble, openChat } from '../support/messages';
 import { signIn } from '../support/sign-in';
 import { button } from '../support/steps';
+import { expectToast } from '../support/toasts';
 
 test.use({
   ...withFakeDevices,
@@ -30,7 +31,7 @@ const tile = (page: Page, name: string) => page.locator('app-participant-tile', 
 const userOf = ({ state }: RunningServer, name: string) =>
   state.users.find((user) => user.first_name === name)!;
 
-async function enter(page: Page, server: RunningServer, name: string, stays = false): Promise<void> {
+async function enter(page: Page, server: RunningServer, name: string): Promise<void> {
   await watchTracks(page);
   await page.addInitScript(() => {
     const watched = window as unknown as Watched;
@@ -46,7 +47,7 @@ async function enter(page: Page, server: RunningServer, name: string, stays = fa
       },
     });
   });
-  await signIn(page, { email: userOf(server, name).email, password: demoAccounts[0].password, stays });
+  await signIn(page, { email: userOf(server, name).email, password: demoAccounts[0].password });
 }
 
 async function openJoinDialog(page: Page, ...presses: string[]): Promise<void> {
@@ -138,8 +139,7 @@ test('three meet and share a screen, and a fourth joins by invitation', async ({
     enter(lene, server, 'Lene'),
     enter(mara, server, 'Mara'),
     enter(ilse, server, 'Ilse'),
-    // The link opens a tab of its own, which is not signed in otherwise.
-    enter(guest, server, 'Henrik', true),
+    enter(guest, server, 'Henrik'),
   ]);
   await openJoinDialog(lene, 'Unmute microphone');
   await join(lene, 1);
@@ -176,7 +176,8 @@ test('three meet and share a screen, and a fourth joins by invitation', async ({
   await expect(lene.getByRole('button', { name: 'Henrik' })).toContainText('Invited');
   await button(lene, 'Copy link').click();
   const copied = () => lene.evaluate(() => navigator.clipboard.readText());
-  await expect.poll(copied).toContain(server.url);
+  await expectToast(lene, 'copied');
+  expect(await copied()).toContain(server.url);
   await lene.getByRole('tab', { name: 'In the conference' }).click();
   await expect(lene.locator('.ringing')).toContainText('Henrik');
   await expectAccessibleRoom(lene);
@@ -252,7 +253,7 @@ test('only what the user switched on is open, whatever becomes of the conference
     secret: 'secret',
   });
   await button(page, 'Join conference').click();
-  await expect(page.getByText('You could not join the conference').first()).toBeVisible();
+  await expectToast(page, 'You could not join the conference');
   server.state.conferenceServer = conferenceServer;
   await join(page, 1);
   await expect(button(page, 'Mute microphone')).toBeVisible();

@@ -3,6 +3,7 @@ import { expectAccessible } from '../support/accessibility';
 import { expect, test } from '../support/fixtures';
 import { signIn } from '../support/sign-in';
 import { choose, openPanel, press, row } from '../support/steps';
+import { expectToast } from '../support/toasts';
 
 test.use({ permissions: ['clipboard-read', 'clipboard-write'] });
 
@@ -28,7 +29,7 @@ test('a manager creates a webhook, and what is posted to it appears in the chann
   await press(dialog, 'Create');
   await press(panel, 'More');
   await choose(page, 'Copy address');
-  await expect(page.getByText('Link was copied to clipboard')).toBeVisible();
+  await expectToast(page, 'Link was copied to clipboard');
   const address = await page.evaluate<string>('navigator.clipboard.readText()');
   await fetch(address, { method: 'POST', body: JSON.stringify({ text: 'Feeder 7 tripped' }) });
   await expect(page.locator('app-chat-message', { hasText: 'Feeder 7 tripped' })).toContainText('via Alarms');
@@ -91,6 +92,7 @@ test('a board opens in place of the chat, and any other site in a window of its 
   await expect(dialog.getByText('Please enter a correct link format')).toBeVisible();
   await dialog.getByLabel('Link to the board').fill('https://other.example/collaboard');
   await press(dialog, 'Add');
+  await expectToast(page, 'Collaboard added');
   await expect(panel.getByRole('listitem')).toHaveText(['Lookalike', 'Seating plan']);
 
   const opened = context.waitForEvent('page');

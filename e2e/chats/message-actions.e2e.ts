@@ -5,6 +5,7 @@ import { expectAccessible } from '../support/accessibility';
 import { expect, test } from '../support/fixtures';
 import { bubble, choose, openChat, write } from '../support/messages';
 import { signIn } from '../support/sign-in';
+import { expectToast } from '../support/toasts';
 
 const [, mara] = demoAccounts;
 
@@ -98,7 +99,7 @@ test('bookmarks and translations outlive their bubble, and refusals change nothi
   await choose(german, 'Translate');
   await expect(english).toBeVisible();
   await choose(bubble(page, 'Line 100'), 'Translate');
-  await expect(page.getByText('This message could not be translated.').first()).toBeVisible();
+  await expectToast(page, 'This message could not be translated.');
   await expect(page.locator('.translating')).toHaveCount(0);
 });
 

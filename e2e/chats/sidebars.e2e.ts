@@ -4,6 +4,7 @@ import { expectAccessible } from '../support/accessibility';
 import { expect, test } from '../support/fixtures';
 import { signIn } from '../support/sign-in';
 import { choose, press } from '../support/steps';
+import { expectToast } from '../support/toasts';
 
 const mara = demoAccounts[1];
 
@@ -119,7 +120,7 @@ test('refused changes keep the edited terms, the favorite and the notifications'
 
   server.faults.next('/message/set_favorite', { refuse: 'operation_failed' });
   await chooseAction(page, 'Mark as favorite');
-  await expect(page.getByText('Request failed').or(page.getByRole('alert')).first()).toBeVisible();
+  await expectToast(page, 'Request failed');
   await expect(page.getByRole('button', { name: 'Mark as favorite', pressed: false })).toBeVisible();
 
   await press(page, 'Disable notifications');

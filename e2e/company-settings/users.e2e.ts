@@ -8,6 +8,7 @@ import type { RunningServer } from '../../server/start';
 import { expectAccessible } from '../support/accessibility';
 import { expect, test } from '../support/fixtures';
 import { signIn } from '../support/sign-in';
+import { expectToast } from '../support/toasts';
 
 const [lene, mara] = demoAccounts;
 
@@ -221,7 +222,8 @@ test("resets a member's second factor with the administrator's own", async ({ pa
   await confirm(page, 'Continue');
   await dialog(page).locator('app-otp-input input').first().pressSequentially(totpCode(secret, unixNow()));
   await confirm(page, 'Confirm');
-  await expect.poll(() => memberNamed(server, 'Amira').user.totp).toBeNull();
+  await expectToast(page, 'Multi-factor authentication has been successfully reset');
+  expect(memberNamed(server, 'Amira').user.totp).toBeNull();
 });
 
 test('switches and creates organisations; nothing chosen in one reaches the next', async ({ page }) => {

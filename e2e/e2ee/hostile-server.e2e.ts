@@ -16,6 +16,7 @@ import { expect, test } from '../support/fixtures';
 import { bubble, openChat, write } from '../support/messages';
 import { signIn, signInWithForm } from '../support/sign-in';
 import { chooseFromMenu, press, row } from '../support/steps';
+import { expectToast } from '../support/toasts';
 
 const { email, password } = demoAccounts[0];
 const KEY_WORK = { timeout: 60_000 };
@@ -68,8 +69,10 @@ test('a key that the server puts in place of the approved one shows other pictur
   await press(old, 'allow');
   await swapApprovedKey(server);
   await press(old, 'Approve');
+  await expectToast(old, 'New device has been authorized');
   expect(await emojisOf(page)).not.toEqual(await emojisOf(old));
   await press(page, 'They differ');
+  await expectToast(page, 'The received key was not taken over.');
   await expect(page.getByRole('button', { name: 'Use encryption password' })).toBeVisible();
 });
 

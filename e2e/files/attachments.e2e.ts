@@ -6,6 +6,7 @@ import type { RunningServer } from '../../server/start';
 import { expectAccessible } from '../support/accessibility';
 import { expect, test } from '../support/fixtures';
 import { signIn } from '../support/sign-in';
+import { expectToast } from '../support/toasts';
 
 interface Picked {
   name: string;
@@ -176,7 +177,7 @@ test('a large file survives lost answers, and its download is streamed and never
   await server.state.contents.write(file.id, bytes.subarray(0, -1024));
   const [cut] = await Promise.all([page.waitForEvent('download'), attachment(page, large.name).click()]);
   expect(await cut.failure()).not.toBeNull();
-  await expect(page.getByText('“survey.bin” could not be downloaded.')).toBeVisible();
+  await expectToast(page, '“survey.bin” could not be downloaded.');
 
   await server.state.contents.write(file.id, bytes);
   const [whole] = await Promise.all([page.waitForEvent('download'), attachment(page, large.name).click()]);

@@ -9,6 +9,7 @@ import { bubble, choose, openChat } from '../support/messages';
 import { signIn } from '../support/sign-in';
 import { chooseFromMenu, openStorage, row, select, storedFile, upload } from './storage-page';
 import { button, savedBy } from '../support/steps';
+import { expectToast } from '../support/toasts';
 
 const refusal = { refuse: 'no_permission' };
 
@@ -276,7 +277,7 @@ test('the transfers panel holds the queue, and leaving during a transfer asks fi
 
   server.faults.next('/file/create_upload_context', refusal);
   await upload(page, { e: '5' });
-  await expect(page.getByText('An upload failed.')).toBeVisible();
+  await expectToast(page, 'An upload failed.');
   await button(page, 'Resume').click();
   await expect(row(page, 'e')).toBeVisible();
 

@@ -6,6 +6,7 @@ import { expectAccessible } from '../support/accessibility';
 import { expect, test } from '../support/fixtures';
 import { chooseFromMenu, openStorage, row } from './storage-page';
 import { button } from '../support/steps';
+import { expectToast } from '../support/toasts';
 
 // The screens of the file sync, with a shell whose answers the test sets. See e2e/shell for the real one.
 
@@ -89,9 +90,8 @@ test('a folder counts as synced only once it is registered, and until its remova
   await expect(notFound).toBeVisible();
 
   server.faults.next('/folder/delete_sync', { refuse: 'no_permission' });
-  const refused = page.waitForResponse(/delete_sync/);
   await chooseFromMenu(page, 'Minutes 2', 'Remove sync connection');
-  await refused;
+  await expectToast(page, 'Request failed');
   await chooseFromMenu(page, 'Minutes 2', 'Remove sync connection');
   await expect(row(page, 'Minutes 2')).not.toContainText('Sync folder');
   await expect.poll(() => callsOf('removeSyncFolder')).toEqual([[{ id: bound.folderId }]]);

@@ -10,6 +10,7 @@ import { expectAccessible } from '../support/accessibility';
 import { expect, test } from '../support/fixtures';
 import { signIn } from '../support/sign-in';
 import { swipe } from '../support/swipe';
+import { expectToast } from '../support/toasts';
 
 const [lene, mara] = demoAccounts;
 const bell = (page: Page) => page.getByRole('button', { name: 'Notifications' });
@@ -51,7 +52,7 @@ test('what happens elsewhere appears in the open panel, and an invitation stays 
 
   server.faults.next('/channels/acceptInvite', { refuse: 'operation_failed' });
   await invitation.getByRole('button', { name: 'Accept' }).click();
-  await expect(page.locator('app-global-error-message .toast')).toBeVisible();
+  await expectToast(page, 'Request failed');
   await invitation.getByRole('button', { name: 'Accept' }).click();
   await expect(page).toHaveURL(new RegExp(`channel/${id}$`));
   await expect(invitation).toBeHidden();
@@ -122,7 +123,7 @@ test('panel and chat agree on a key request, which stays until the key has arriv
 
   server.faults.next('/security/set_missing_key', { refuse: 'operation_failed' });
   await confirm.click();
-  await expect(page.locator('app-global-error-message .toast')).toBeVisible();
+  await expectToast(page, 'Request failed');
   await confirm.click();
   await expect(card(page, 'Key request')).toBeHidden();
   await expect(notice).toBeHidden();

@@ -22,6 +22,7 @@ import { expect, test } from '../support/fixtures';
 import { bubble, openChat, write } from '../support/messages';
 import { signIn } from '../support/sign-in';
 import { press } from '../support/steps';
+import { expectToast } from '../support/toasts';
 
 const { email, password } = demoAccounts[0];
 const OLD_MESSAGE = 'Written before the new device came';
@@ -83,7 +84,7 @@ test('somebody learns that their rejection has not kept the new device out', asy
   server.faults.next('/auth/verify', { refuse: 'operation_failed' });
   await press(old, 'allow');
   await press(old, 'Reject');
-  await expect(old.locator('app-global-error-message .toast')).toBeVisible();
+  await expectToast(old, 'Request failed');
 });
 
 test('another device rejects a login, then approves one, which reads old messages at once', async ({
@@ -115,6 +116,7 @@ test('another device rejects a login, then approves one, which reads old message
   await expectAccessible(page);
   await expectAccessible(old);
   await press(old, 'Approve');
+  await expectToast(old, 'New device has been authorized');
   // Now the user's own key, which has come the other way.
   await expect(heading(page, 'Compare your key')).toBeVisible(KEY_WORK);
   await expect(heading(old, 'Compare your key')).toBeVisible();
@@ -237,16 +239,17 @@ test('requests wait in line, get no approval without the keys, and three denials
   server.faults.next('/security/get_private_key', 'unavailable');
   await press(page, 'allow');
   await press(page, 'Approve');
-  await expect(page.getByText('Request failed').first()).toBeVisible();
+  await expectToast(page, 'Request failed');
   expect(keyless.status).toBe('open');
   await press(page, 'Approve');
+  await expectToast(page, 'New device has been authorized');
   await press(page, 'Close');
   for (const request of unwanted) {
     await expect(dialog).toContainText(request.device.app_name);
     await page.getByRole('button', { name: "don't allow" }).press('Enter');
     await expect.poll(() => request.status).toBe('denied');
   }
-  await expect(page.getByText('Spam protection has been activated.').first()).toBeVisible();
+  await expectToast(page, 'Spam protection has been activated.');
   await expect(dialog).toBeHidden();
   expect(keyless.status).toBe('accepted');
 });
@@ -293,7 +296,7 @@ test('an approval whose keys never come leads to the page that asks for them', a
   const { secret: auth_secret } = await waitingRequest(server);
   const phone = await Client.signIn(server, email, password);
   await phone.call('/auth/verify', { auth_secret, action: 'accept', encCommunicationKey: 'AAAA' });
-  await expect(page.getByText('No private key received').first()).toBeVisible(KEY_WORK);
+  await expectToast(page, 'No private key received');
   await expect(page.getByRole('button', { name: 'Use encryption password' })).toBeVisible();
 });
 

@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs';
 import { type Browser, type BrowserContext, type Page, test as base } from '@playwright/test';
 import type { PageSettings } from '../../server/page';
 import { type RunningServer, startServer } from '../../server/start';
+import { expectNoOtherToasts, noteToasts } from './toasts';
 
 interface Fixtures {
   /** Added to the settings file that the server hands to the client. */
@@ -26,6 +27,7 @@ const skipChangelog = (context: BrowserContext): Promise<unknown> =>
 export async function openPage(browser: Browser, server: RunningServer): Promise<Page> {
   const context = await browser.newContext();
   await skipChangelog(context);
+  await noteToasts(context);
   const page = await context.newPage();
   await page.goto(server.url);
   return page;
@@ -48,7 +50,9 @@ export const test = base.extend<Fixtures>({
   showsChangelog: [false, { option: true }],
   context: async ({ context, showsChangelog }, use) => {
     if (!showsChangelog) await skipChangelog(context);
+    await noteToasts(context);
     await use(context);
+    expectNoOtherToasts();
   },
   page: async ({ page, server }, use) => {
     await page.goto(server.url);
