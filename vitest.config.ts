@@ -9,7 +9,9 @@ export default defineConfig({
     setupFiles: 'tools/unit-test-setup.ts',
     // Many tests provoke logged errors; only those of a failing test are of interest.
     silent: 'passed-only',
+    // The only limits, for a busy machine: a spec with a shorter one fails there.
     testTimeout: 120_000,
+    expect: { poll: { timeout: 60_000 } },
     // A busy machine may take minutes to start Chromium and load the page.
     browser: { connectTimeout: 300_000 },
   },

@@ -2,8 +2,6 @@ import { escapeHtml } from '@base/text/escape-html';
 import { MarkdownJobs } from './markdown-jobs';
 import { type ParseRequest, ParserMessageType } from './markdown-messages';
 
-const LOADS_LANGUAGES = { timeout: 60_000 };
-
 const setUp = async (enableHighlighting = true) => {
   const jobs = new MarkdownJobs();
   await jobs.answer({ type: ParserMessageType.InitWorker, data: { baseUrl: '/', enableHighlighting } });
@@ -38,7 +36,7 @@ describe('markdown worker', () => {
     expect(await render(text)).toBe(expected);
   });
 
-  it('highlights a code block in its language, each character escaped once', LOADS_LANGUAGES, async () => {
+  it('highlights a code block in its language, each character escaped once', async () => {
     const { render } = await setUp();
     expect(await render('```py\npass\n```')).toContain('language-py"><span');
     expect(await render('```haskell\nmodule A where\n```')).toContain('language-haskell"><span');

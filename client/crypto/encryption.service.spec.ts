@@ -130,7 +130,7 @@ describe('a chat of two members', () => {
     expect(clear).toEqual({ text: 'Hallo 👋', latitude: '52.5', longitude: '13.4' });
     expect([halfClear?.latitude, halfClear?.longitude]).not.toContain(damaged.latitude);
     expect(unreadable).toBeNull();
-  }, 60_000);
+  });
 
   function forged(userId: number): User {
     return Object.assign(memberRecord(userId), { publicSigningKeyCASignature: '00'.repeat(256) });
@@ -159,7 +159,7 @@ describe('keys of a user', () => {
     expect(await encryption.init()).toBe(true);
     expect(await csw.exportKeyAsStrJWK(await importMaster(storage))).toBe(master);
     expect(server.writes).toEqual([]);
-  }, 60_000);
+  });
 
   const importMaster = (storage: DeviceStorage) =>
     csw.importAES_KeyFromJWK(storage.CACHE.get('im_mek'), 256, true, 'AES-CBC' as never);
@@ -192,7 +192,7 @@ describe('keys of a user', () => {
     expect(await startDevice(server, 5, storage).encryption.init()).toBe(true);
     expect(server.writes).toEqual([]);
     expect(await publicKeyOn(encryption)).toBe(known);
-  }, 60_000);
+  });
 
   it('count as replaced once another device has begun to make new ones, but not without an answer', async () => {
     const { encryption } = await startWithKeys(5);
@@ -205,7 +205,7 @@ describe('keys of a user', () => {
     server.failing.set('get_private_key', 1);
     expect(await encryption.isReplaced()).toBe(false);
     expect(await encryption.isReplaced()).toBe(true);
-  }, 60_000);
+  });
 
   const FAILURES: [string, number, 'before' | 'after', string][] = [
     ['reset_encryption', 1, 'before', 'generation'],
@@ -279,7 +279,7 @@ describe('keys of a user', () => {
     expect(await other.getMasterEncKey()).not.toBeNull();
     expect(await userKeyFingerprint((await other.getPublicSigningKey())!)).toBe(own);
     expect(await userKeyFingerprint(JSON.parse(server.record(5, 'signing', 'jwk')!['public_key']))).toBe(own);
-  }, 60_000);
+  });
 
   it("are read in their old forms, and rest while the user's record says that encryption is off", async () => {
     const { encryption, storage } = await startWithKeys(5);
@@ -309,5 +309,5 @@ describe('keys of a user', () => {
     userInfo['settings'] = { encryption: true };
     session.encryptionEnabled = true;
     expect(await userKeyFingerprint((await migrated.getPrivateEncKey())!)).toBe(known);
-  }, 60_000);
+  });
 });

@@ -76,9 +76,7 @@ describe('the log', () => {
       // Each export writes what waits.
       if (index % 100 === 99) await first.export();
     }
-    await vi.waitFor(async () => expect(await records(IndexedDBStore.LogDB_NetReqLogs)).toHaveLength(300), {
-      timeout: 20_000,
-    });
+    await vi.waitFor(async () => expect(await records(IndexedDBStore.LogDB_NetReqLogs)).toHaveLength(300));
     const { ephemeral } = await first.export();
     expect([ephemeral[0].message, ephemeral.at(-1)?.message]).toEqual([100, 399]);
 

@@ -41,7 +41,7 @@ beforeAll(async () => {
   const pair = await csw.generateRSA_KeyPair('encryption' as never);
   memberPrivateKey = pair.privateKey;
   fallbackPem = await csw.exportRSAKeyAsPem(pair.publicKey);
-}, 60_000);
+});
 afterAll(() => vi.restoreAllMocks());
 
 async function entry({ secret = accessKey, ...changes }: { secret?: typeof accessKey } = {}) {

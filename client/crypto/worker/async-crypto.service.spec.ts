@@ -86,7 +86,7 @@ describe('AsyncCryptoService', () => {
     expect(worker.sent).toHaveLength(3);
     worker.errors.next(new Event('error'));
     expect(await interrupted).toBe('chat key');
-  }, 30_000);
+  });
 
   it('protects the new private key in both forms when a password is given', async () => {
     const ask = (password?: string) =>
@@ -99,5 +99,5 @@ describe('AsyncCryptoService', () => {
     for (const key of opened)
       expect(await SubtleCryptoWrapper.compareRSA_PublicKeys(key, cryptoKeyPair.publicKey)).toBe(true);
     expect((await ask(''))!.bundle!.PEMs.privateEncrypted).toBeUndefined();
-  }, 30_000);
+  });
 });

@@ -63,7 +63,7 @@ describe('DownloadService', () => {
   let told: string[];
   const answer = (body: () => ByteStream, status = 200) =>
     vi.spyOn(window, 'fetch').mockImplementation(async () => new Response(body(), { status }));
-  const until = (condition: () => unknown) => expect.poll(condition, { timeout: 30_000 }).toBeTruthy();
+  const until = (condition: () => unknown) => expect.poll(condition).toBeTruthy();
 
   async function save(file: CloudFile) {
     await downloads.saveFile(file);

@@ -71,7 +71,7 @@ describe('ResumableFileUploadService', () => {
     (await queue.addFiles(files, 0, 'channel', 5, method === Old ? chatKey : null, method))!;
   const states = (uploads: ResumableFileUpload[]) => uploads.map(({ uploadState }) => uploadState).join();
   const reaches = (upload: ResumableFileUpload, state: string) =>
-    expect.poll(() => upload.uploadState, { timeout: 30_000 }).toBe(state);
+    expect.poll(() => upload.uploadState).toBe(state);
 
   beforeEach(() => {
     server = new FakeServer();

@@ -95,7 +95,7 @@ describe('keys that the server keeps', () => {
 
     const jwk = await csw.exportKeyAsStrJWK(privateKey);
     expect(await startNewDevice().storedKeys.importFile(JSON.stringify({ encryption: jwk }))).toBe('done');
-  }, 30_000);
+  });
 });
 
 describe('a signing key of the server, made for the public key of the user', () => {
@@ -133,7 +133,7 @@ describe('a signing key of the server, made for the public key of the user', () 
     await device.encryption.setPrivateEncKey(privateKey);
     const wrapped = JSON.parse(stored('signing')['private_key']);
     expect(await device.encryption.importPrivateSigningKey(wrapped)).toBe(false);
-  }, 30_000);
+  });
 
   it('is shown to a user whose private key was protected before it named the right one', async () => {
     await useOldSeal();
@@ -143,7 +143,7 @@ describe('a signing key of the server, made for the public key of the user', () 
     expect(await device.storedKeys.unlock(PASSWORD)).toBe('foreignSigningKey');
     expect(confirm).toHaveBeenCalledWith(forged);
     expect(hasKeys(device)).toBe(false);
-  }, 30_000);
+  });
 
   it('is looked for only once: the right one is noted when the user has agreed', async () => {
     await useOldSeal();
@@ -151,7 +151,7 @@ describe('a signing key of the server, made for the public key of the user', () 
     await vi.waitFor(() => expect(server.writes).toEqual(['store_key_pair']), 15_000);
     expect(await startNewDevice().storedKeys.unlock(PASSWORD)).toBe('done');
     expect(confirm).toHaveBeenCalledTimes(1);
-  }, 30_000);
+  });
 });
 
 describe('a missing signing key', () => {
@@ -170,7 +170,7 @@ describe('a missing signing key', () => {
     await vi.waitFor(() => expect(server.record(USER, 'signing', 'jwk')).toBeTruthy(), 15_000);
     const { public_key } = server.record(USER, 'encryption', 'pem')!;
     expect(await userKeyFingerprint(await csw.RSA_OAEP_publicKeyFromPem(public_key))).toBe(known);
-  }, 30_000);
+  });
 
   it('is not concluded from a look-up that failed', async () => {
     const device = startNewDevice();

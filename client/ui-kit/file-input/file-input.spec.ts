@@ -106,13 +106,13 @@ describe('image picker', () => {
     fixture.componentInstance.onImageCropped.subscribe((picture) => saved.push(picture));
 
     choose(new Blob(['no picture']));
-    await expect.poll(() => document.querySelector('app-alert'), { timeout: 10_000 }).not.toBeNull();
+    await expect.poll(() => document.querySelector('app-alert')).not.toBeNull();
     expect(saveButton().disabled).toBe(true);
 
     const canvas = new OffscreenCanvas(200, 100);
     canvas.getContext('2d')!.fillRect(0, 0, 200, 100);
     choose(await canvas.convertToBlob());
-    await expect.poll(() => saveButton().disabled, { timeout: 10_000 }).toBe(false);
+    await expect.poll(() => saveButton().disabled).toBe(false);
     saveButton().click();
     const picture = Object.assign(new Image(), { src: saved[0] });
     await picture.decode();

@@ -84,7 +84,7 @@ it('shows the level of a microphone', async () => {
   const meter = TestBed.createComponent(LevelMeterComponent);
   meter.componentRef.setInput('deviceId', 'microphone');
   const lit = () => (meter.nativeElement as HTMLElement).querySelectorAll('.dot:not(.clear)').length;
-  await expect.poll(lit, { timeout: 20_000 }).toBeGreaterThan(10);
+  await expect.poll(lit).toBeGreaterThan(10);
   await context.close();
 });
 

@@ -72,8 +72,7 @@ describe('ChatMessageTextDirective', () => {
     'javascript:alert(1) https://a.b/"onmouseover="alert(1) http://a.b/<img/src=x>',
     '[x](javascript:alert(1)) ![x](x"onerror="alert(1))',
   ];
-  // Code in a named language brings the whole highlighter.
-  it.each(hostile)('shows %s as it was written', { timeout: 60_000 }, async (text) => {
+  it.each(hostile)('shows %s as it was written', async (text) => {
     for (const how of [{}, { styled: true }, { term: 'alert' }, { styled: true, term: 'img' }]) {
       TestBed.resetTestingModule();
       const element = await show(text, how);
