@@ -3,6 +3,7 @@ import { demoAccounts } from '../../server/demo/demo';
 import { expectAccessible } from '../support/accessibility';
 import { expect, test } from '../support/fixtures';
 import { signIn } from '../support/sign-in';
+import { expectToast } from '../support/toasts';
 
 const mara = demoAccounts[1];
 const ilse = { ...mara, email: mara.email.replace('mara.lindqvist', 'ilse.okoro').replace('mara', 'ilse') };
@@ -31,6 +32,7 @@ test('two people verify each other from the profile, and both see the shield', a
     await profile(own).getByRole('button', { name: 'Verify' }).click();
     await expect(own.getByRole('button', { name: 'Display key as text' })).toBeVisible();
     await own.getByRole('dialog').getByRole('button', { name: 'Verify' }).click();
+    await expectToast(own, 'Verification successful');
     await expect(shield(own)).toBeVisible();
   }
   await expect(profile(page)).toContainText('Extension');

@@ -7,6 +7,7 @@ import { choose, press, row as chatRow } from '../support/steps';
 import { expectAccessible } from '../support/accessibility';
 import { expect, test } from '../support/fixtures';
 import { signIn } from '../support/sign-in';
+import { expectToast } from '../support/toasts';
 
 const dialog = (page: Page) => page.getByRole('dialog').last();
 const row = (page: Page, hasText: string) => page.getByRole('row').filter({ hasText });
@@ -326,6 +327,7 @@ test('a bulk deletion takes only the ticked surveys, also from an invitee who is
   await expect(row(page, 'How is your workload?')).toBeVisible();
   await expect(page.getByText('survey selected')).toBeHidden();
 
+  await expectToast(otherPage, 'This survey is no longer available.');
   await expect(otherPage.getByRole('dialog')).toBeHidden();
   await expect(row(otherPage, 'First aid')).toBeVisible();
   await expect(row(otherPage, 'Winter')).toBeHidden();
