@@ -137,8 +137,12 @@ it('gives a stranger nothing for an address that was mistyped', async () => {
   await post(server, '/auth/request', request);
   assert.equal((await confirm(OWN)).status, 410);
   assert.equal(await reset(OWN), false);
-  await confirm('ada@right.example');
+  await post(server, '/register/resend_validation_email', { email: OWN });
   assert.equal(mails.length, mailed);
+  await ada.call('/register/resend_validation_email', { email: OWN });
+  assert.equal(mails.length, mailed + 1, 'their own button mails the right address again');
+  await confirm('ada@right.example');
+  assert.equal(mails.length, mailed + 1);
   await Client.signIn(server, 'ada@right.example');
 });
 
