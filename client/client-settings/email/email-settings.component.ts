@@ -1,5 +1,5 @@
 import { NgTemplateOutlet } from '@angular/common';
-import { ChangeDetectionStrategy, Component, computed, inject, signal } from '@angular/core';
+import { ChangeDetectionStrategy, Component, computed, inject, linkedSignal, signal } from '@angular/core';
 import { FormsModule } from '@angular/forms';
 import { AccountService } from '@api/account/account.service';
 import { EmailValidationEnum } from '@core/models/company/company';
@@ -53,7 +53,11 @@ export class EmailSettingsComponent {
   protected readonly email = draftOf(this.storedEmail);
   protected readonly isSaving = signal(false);
   protected readonly canSave = computed(() => this.email().trim() !== this.storedEmail() && !this.isSaving());
-  protected readonly result = signal<boolean | null>(null);
+  /** Over once the address changes, as it was confirmed. */
+  protected readonly result = linkedSignal<string, boolean | null>({
+    source: this.storedEmail,
+    computation: () => null,
+  });
   protected readonly errorText = signal('');
   protected readonly emailValidation = computed(() => this.own.user().settings?.email_validation);
   protected readonly isUnverified = computed(
