@@ -84,10 +84,13 @@ export class PermissionSettingsComponent implements RolesPage {
         (count ? ` ${text(`${DELETION}.holders`, { count })}` : ''),
       confirm: `${DELETION}.delete`,
       cancel: `${DELETION}.cancel`,
-      failure: (answer) =>
-        answer instanceof ApiError && /^(own_permissions|superior_holder)$/.test(answer.shortMessage ?? '')
-          ? `dashboard.companySettings.permissions.newModal.error.${answer.shortMessage}`
-          : `${DELETION}.error`,
+      failure: (answer) => {
+        const reason = (answer instanceof ApiError && answer.shortMessage) || '';
+        if (reason === 'no_permission') return 'globalError.NoPermission.message';
+        return /^(own_permissions|superior_holder)$/.test(reason)
+          ? `dashboard.companySettings.permissions.newModal.error.${reason}`
+          : `${DELETION}.error`;
+      },
       danger: true,
       action: async () => {
         const answer = await firstValueFrom(this.rolesApi.delete(role));
