@@ -100,7 +100,7 @@ test("a role's holders gain a right at once, and a refused deletion keeps the ro
   await chooseInRow(page, 'Shift lead', 'Delete role');
   server.faults.next('/permissions/delete', refusal);
   await button(page, 'Delete permanently').click();
-  await expect(page.getByText('The role could not be deleted.')).toBeVisible();
+  await expect(page.getByText('You do not have permission for this.')).toBeVisible();
   await expect(page.locator('app-table')).toContainText('Shift lead');
   await button(page, 'Delete permanently').click();
   await expect(page.locator('app-table')).not.toContainText('Shift lead');
