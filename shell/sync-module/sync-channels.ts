@@ -45,7 +45,13 @@ export function serveSync(
       // One that is looked for needs its place. A drive of Windows has no name but its path.
       const folder = news === 'missing' ? path : basename(path) || path;
       const body = text.replace(/FOLDER|FILE/g, (word) => (word === 'FILE' ? file! : folder));
-      window.createDesktopNotification(configuration.pushIconPath, title, body, `sync ${path}`, false);
+      window.createDesktopNotification(
+        configuration.pushIconPath,
+        title,
+        body,
+        `sync ${news} ${path}`,
+        false,
+      );
     },
   });
   /** What the shell's own dialog has returned in this run. A script in the page could name any other folder. */

@@ -39,11 +39,13 @@ const NOTIFY = `function ({ title, ...options }) {
     notification.onclick = () => resolve(true);
     notification.onclose = () => resolve(false);
   });
+  const isShown = new Promise((resolve) => (notification.onshow = notification.onerror = resolve));
+  // One that is closed any earlier stays.
+  const close = () => void isShown.then(() => notification.close());
   // The desktop's list would keep it, and nothing could take it from there any more.
-  const close = () => notification.close();
   addEventListener('pagehide', close);
   isClicked.then(() => removeEventListener('pagehide', close));
-  return { notification, isClicked };
+  return { close, isClicked };
 }`;
 
 /** What is asked of a page that has gone needs no answer. */
@@ -207,7 +209,7 @@ export class ChromiumWindow extends EventEmitter<WindowEvents> implements ShellW
       close: () =>
         void this.inLine(async () => {
           if (!objectId) return;
-          await call('function () { this.notification.close(); }').catch(forgotten);
+          await call('function () { this.close(); }').catch(forgotten);
           await this.devtools.send('Runtime.releaseObject', { objectId }).catch(forgotten);
         }),
     };
