@@ -24,6 +24,8 @@ export async function expectAccessible(page: Page): Promise<void> {
  */
 const deadLinks = (page: Page): Promise<string[]> =>
   page.evaluate(() => {
+    // The desktop program cancels each click, and has the system open the address.
+    if ('ShellBridge' in window) return [];
     const [here] = location.href.split('#');
     const isCanceled = (link: HTMLAnchorElement) => {
       const click = new MouseEvent('click', { bubbles: true, cancelable: true });
