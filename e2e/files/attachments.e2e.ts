@@ -219,7 +219,7 @@ test('the dialog leaves the draft alone when cancelled, stays with its chat, and
   await attach(page, binary('c.bin', 1));
   await openChat(page, 'Yusuf Adelmann');
   await page.evaluate(() => (location.hash += '?openFileUpload=true'));
-  await expect(dialog(page).getByRole('button', { name: 'Add files' })).toBeFocused();
+  await expect(dialog(page).getByRole('button', { name: 'Add files', exact: true })).toBeFocused();
   await expect(dialog(page).getByRole('listitem')).toHaveCount(0);
   await expect(page).not.toHaveURL(/openFileUpload/);
 });
