@@ -4,7 +4,6 @@ import { createUser } from '../people/create';
 import { addRegistrationLink } from '../registration/testing';
 import { startServer, type RunningServer } from '../start';
 import { Client, PASSWORD, post, seedTwo } from '../testing';
-import { totpCode } from './totp';
 
 const [OWN, THIEF] = ['ada@example.org', 'thief@example.org'];
 const NEW_PASSWORD = 'one more password';
@@ -76,15 +75,6 @@ describe('brings back whoever had the address', () => {
         assert.equal(await codeOf(ada.call('/account/change_password', change)), '');
         await move('thief-too@example.org');
         await press(wayBackOf(THIEF));
-      },
-    },
-    'before a second factor was set up': {
-      course: async () => {
-        await move(THIEF);
-        const account = { email: THIEF, password: PASSWORD };
-        const { secret } = (await post(server, '/totp/init', account)).payload;
-        const token = totpCode(secret, Date.now() / 1000);
-        assert.equal(await codeOf(post(server, '/totp/verify', { ...account, token })), '');
       },
     },
     'where the organisation forbids new passwords': {

@@ -142,8 +142,6 @@ export function comeBack(call: Mailer, secret: string): User | undefined {
     if (user_id === user.id && id > way.id) state.waysBack.delete(id);
   claimAddress(state, way.email, user);
   state.users.update(user, { email: way.email, email_validated: unixNow() });
-  // A second factor that was set up since would keep the owner out.
-  if ((user.totp_changed ?? 0) >= way.expiry - WAY_BACK_DAYS * DAY) state.users.update(user, { totp: null });
   replacePassword(call, user, '');
   endAllSessions(call, user);
   return user;
