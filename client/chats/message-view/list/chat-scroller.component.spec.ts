@@ -141,6 +141,16 @@ describe('ChatScrollerComponent', () => {
     expect(scroller.querySelectorAll('.row').length).toBeLessThan(80);
   });
 
+  it('takes no message for seen that is only about to be drawn', async () => {
+    const seen = new Set<number>();
+    fixture.componentInstance.inSight.subscribe(({ messages: shown }) =>
+      shown.forEach(({ id }) => seen.add(id)),
+    );
+    await open({ messages: messages(1, 100) });
+    const inView = (id: number) => row(id) && topOf(id) > -200 && topOf(id) < 400;
+    expect([...seen].filter((id) => !inView(id))).toEqual([]);
+  });
+
   it('follows new messages at the end, and offers the way back from elsewhere', async () => {
     await open({ messages: messages(1, 50) });
     await set({ messages: messages(1, 51), hasNewMessages: true });

@@ -31,7 +31,7 @@ import type { Sight } from '../history/open-chat';
 import { ChatMetaMessageComponent } from './chat-meta-message.component';
 import { DayLabelComponent } from './day-label.component';
 import { type ListView, FIRST_ROWS, nextView, rowsAround } from './list-view';
-import { dayOf, rowAt } from './message-rows';
+import { type MessageRow, dayOf, rowAt } from './message-rows';
 import { NewMessagesLabelComponent } from './new-messages-label.component';
 import { onReachDown } from './reach-down';
 import { ReadingPlace } from './reading-place';
@@ -246,9 +246,18 @@ export class ChatScrollerComponent {
 
   private measure(): void {
     const { start } = this.range();
-    const rows = this.rows();
-    this.rowElements().forEach(({ nativeElement: row }, at) => {
-      if (rows[at]) this.heights.measure(rows[at].message, start + at, row.getBoundingClientRect().height);
+    for (const { at, row, element } of this.drawnRows())
+      this.heights.measure(row.message, start + at, element.getBoundingClientRect().height);
+  }
+
+  /** Another range reaches the page later: until then, its rows stand at other places than their elements. */
+  private drawnRows(): { at: number; row: MessageRow; element: HTMLElement }[] {
+    const elements = new Map(
+      this.rowElements().map(({ nativeElement: element }) => [element.dataset['key'], element]),
+    );
+    return this.rows().flatMap((row, at) => {
+      const element = elements.get(row.key);
+      return element ? [{ at, row, element }] : [];
     });
   }
 
@@ -305,25 +314,29 @@ export class ChatScrollerComponent {
     const toTop = scrollHeight + scrollTop - clientHeight;
     if (toTop < clientHeight && !this.loadedOldestMessage()) this.scrolledTop.emit();
     const edges = scroller.getBoundingClientRect();
-    const places = this.rowElements().map((row) => row.nativeElement.getBoundingClientRect());
-    this.hoverDate.set(this.findHoverDate(toTop > 0, edges, places));
+    const drawn = this.drawnRows();
+    const rows = drawn.map(({ row }) => row);
+    const places = drawn.map(({ element }) => element.getBoundingClientRect());
+    this.hoverDate.set(this.findHoverDate(toTop > 0, edges, rows, places));
     const isBehindDialog = !!scroller.closest('[inert]');
     const isSeen = ({ top, bottom, height }: DOMRect) =>
       !isBehindDialog &&
       Math.min(bottom, edges.bottom) - Math.max(top, edges.top) >= Math.min(height, SEEN_HEIGHT);
-    const messages = this.rows()
-      .filter((_, at) => places[at] && isSeen(places[at]))
-      .map(({ message }) => message);
+    const messages = rows.filter((_, at) => isSeen(places[at])).map(({ message }) => message);
     this.inSight.emit({ messages, hasEnd: isAtEnd && !isBehindDialog && this.loadedNewestMessage() });
   }
 
   /** The day at the upper edge, unless a label of the list stands there or there is only one day. */
-  private findHoverDate(isScrolledDown: boolean, { top }: DOMRect, places: readonly DOMRect[]): Date | null {
+  private findHoverDate(
+    isScrolledDown: boolean,
+    { top }: DOMRect,
+    rows: readonly MessageRow[],
+    places: readonly DOMRect[],
+  ): Date | null {
     const messages = this.messages();
     const isOneDay = dayOf(messages[0]) === dayOf(messages.at(-1)!);
     if (!isScrolledDown || isOneDay) return null;
     const first = places.findIndex(({ bottom }) => bottom > top);
-    const rows = this.rows();
     const isLabelThere = places.some(
       (place, at) => rows[at]?.startsDay && place.top > top - LABEL_ZONE / 2 && place.top < top + LABEL_ZONE,
     );
