@@ -48,6 +48,7 @@ test('somebody finds colleagues, writes to one and to a group, and tidies their 
   await expectAccessible(page);
   await page.getByRole('button', { name: 'Remove Henrik Tollmarsson' }).press('Enter');
   await expect(page.getByRole('searchbox')).toBeFocused();
+  await page.keyboard.press('ArrowDown');
   await expect(page.getByRole('searchbox')).toHaveAttribute('aria-activedescendant', /^list-entry/);
   server.faults.next('/message/createEncryptedConversation', { late: 500 });
   await press(page, 'Create conversation');
