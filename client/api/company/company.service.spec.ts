@@ -225,9 +225,9 @@ testCalls(PermissionsService, {
 });
 
 describe('CompanyService', () => {
-  it('takes no unreadable list for the word that the user belongs to no organisation', async () => {
-    const broken = [{ companies: {} }, { companies: [null] }, { companies: [{}] }];
-    const harness = new ApiHarness().answer('/company/member', ...broken, { other: 1 });
+  it('believes only an empty list that the user belongs to no organisation', async () => {
+    const broken = [{}, { companies: {} }, { companies: [null] }, { companies: [{}] }];
+    const harness = new ApiHarness().answer('/company/member', ...broken, { companies: [] });
     const service = harness.inject(CompanyService);
     for (const _ of broken) expect(await harness.result(service.companyMember())).toBeInstanceOf(ApiError);
     expect(await harness.result(service.companyMember())).toEqual([]);

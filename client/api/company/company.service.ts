@@ -28,12 +28,11 @@ const templates = (payload: Json) => required<EmailTemplates>(payload.templates)
 /** Organisations: who belongs to them, their settings, mails and figures, and (the base class) their connections. */
 @Injectable({ providedIn: 'root' })
 export class CompanyService extends CompanyConnections {
-  /** The organisations that the user belongs to. None means the end of their session, which an unreadable list does not say. */
+  /** The organisations that the user belongs to. None means the end of their session, so only an empty list says so. */
   companyMember(noCache?: boolean): Observable<Company[] | ApiError> {
     return this.call('/company/member', { no_cache: noCache }, ({ companies }) => {
-      const sent: Json = companies ?? [];
-      const readable = listOf(Company, sent).filter(({ id }) => id);
-      if (!readable.length && !(Array.isArray(sent) && !sent.length)) throw new ApiError();
+      const readable = listOf(Company, companies).filter(({ id }) => id);
+      if (!readable.length && !(Array.isArray(companies) && !companies.length)) throw new ApiError();
       return readable;
     });
   }
