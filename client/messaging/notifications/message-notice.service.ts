@@ -67,9 +67,9 @@ export class MessageNoticeService {
       .slice(-MOST_MISSED);
     for (const chat of latest) {
       const page = await firstValueFrom(this.messages.getMessages(chat, { limit: 2, preview: true }));
-      // That a call has ended is no news: that it was made is.
+      // The newest comes last. That a call has ended is no news: that it was made is.
       const isNews = ({ kind }: Message) => kind !== MessageKindEnum.CallEnded;
-      const newest = page instanceof ApiError ? undefined : page.items.find(isNews);
+      const newest = page instanceof ApiError ? undefined : page.items.findLast(isNews);
       if (newest?.unread && !newest.ownMessage && !newest.deleted)
         void this.announce(Object.assign(newest, { chat }), chat);
     }
