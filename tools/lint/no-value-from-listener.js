@@ -8,6 +8,7 @@ import {
   Chain,
   Conditional,
   ImplicitReceiver,
+  LiteralPrimitive,
   NonNullAssert,
   parseTemplate,
   ParenthesizedExpression,
@@ -45,6 +46,7 @@ function canBeFalse(expression, typeOf) {
   const value = expression.ast ?? expression;
   const again = (inner) => canBeFalse(inner, typeOf);
   if (value instanceof VoidExpression) return false;
+  if (value instanceof LiteralPrimitive) return value.value === false;
   if (value instanceof Chain) return again(value.expressions.at(-1));
   if (value instanceof ParenthesizedExpression || value instanceof NonNullAssert)
     return again(value.expression);
