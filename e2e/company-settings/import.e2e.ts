@@ -7,6 +7,7 @@ import type { RunningServer } from '../../server/start';
 import { expectAccessible } from '../support/accessibility';
 import { expect, test } from '../support/fixtures';
 import { signIn } from '../support/sign-in';
+import { expectToast } from '../support/toasts';
 
 const COMPANY = 1;
 
@@ -201,6 +202,7 @@ test('an export of 2,500 people is read back cell for cell, and comparing it cha
   await expect(page.getByText(/To create: 0\s.*: 2500\sTo deactivate: 0/)).toBeVisible();
   await press(page, 'Confirm');
   await expect(page.locator('app-user-wizard')).toHaveCount(0);
+  await expectToast(page, 'The user comparison in Norrvik Grid is complete.');
   await expect(page.getByRole('button', { name: 'Import', exact: true })).toBeEnabled();
   expect(people()).toBe(before);
 });
@@ -237,7 +239,7 @@ test('a spreadsheet of 400 people takes nobody else their access while another a
   state.memberships.delete(crew[0].membership.id);
   state.memberships.update(moved.membership, { role_ids: [] });
   await press(page, 'Confirm');
-  await expect(page.getByText('The user comparison in Norrvik Grid is complete.')).toBeVisible();
+  await expectToast(page, 'The user comparison in Norrvik Grid is complete.');
 
   const out = [gone, moved, ...crew].filter(({ membership }) => membership.deactivated);
   expect(out.map(({ user }) => user.last_name)).toEqual(['Müller 398']);
