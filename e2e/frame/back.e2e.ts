@@ -63,7 +63,7 @@ for (const [place, options] of [
       await press(page, 'Create survey');
       await page.getByLabel('Survey name').fill('Summer party');
       await page.goBack();
-      await press(dialog(page, 'Cancel survey creation'), 'Confirm');
+      await press(dialog(page, 'Cancel survey creation'), 'Delete');
       await expect(page.getByRole('dialog')).toHaveCount(0);
       await expect(page).toHaveURL(/surveys/);
     });
