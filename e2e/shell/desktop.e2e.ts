@@ -400,9 +400,9 @@ test('single sign-on goes through a window of its own', async ({ desktop }) => {
   await expect(page.getByRole('button', { name: 'Use encryption password' })).toBeVisible();
 });
 
-base('a server that the policy names gets the push connection, too', async ({ page, server }) => {
-  await page.addInitScript(() => {
-    const policy: Record<string, unknown> = { base_url: 'https://api.fixed.example', autoUpdate: true };
+/** Has the client take its browser for the desktop program, whose policy holds these values. */
+const pretendShell = (page: Page, policy: Record<string, unknown>) =>
+  page.addInitScript((values) => {
     const answers: Record<string | symbol, unknown> = {
       getMachineIDSync: 'a'.repeat(32),
       getPlatform: 'win32',
@@ -411,9 +411,33 @@ base('a server that the policy names gets the push connection, too', async ({ pa
       getPerformanceMetrics: Promise.resolve(),
     };
     const get = (_: object, call: string | symbol) => (name: string) =>
-      call === 'getRegistryValueSync' ? policy[name] : answers[call];
+      call === 'getRegistryValueSync' ? values[name] : answers[call];
     Object.assign(window, { ShellBridge: new Proxy({}, { get }) });
+  }, policy);
+
+for (const webAppUrl of ['https://chat.fixed.example/web/', undefined])
+  base.describe(`with ${webAppUrl ?? 'no address'} in the settings`, () => {
+    base.use({ serverSettings: { webAppUrl } });
+
+    base('a registration code names the web client, and no other place', async ({ page }) => {
+      await pretendShell(page, {});
+      await signIn(page);
+      await page.getByRole('button', { name: 'Invite users' }).click();
+      await page.getByRole('searchbox', { name: 'Search roles' }).fill('Member');
+      await expect(page.getByRole('option')).toHaveText(['Member']);
+      await page.keyboard.press('Enter');
+      await page.getByRole('button', { name: 'Create registration code' }).click();
+      const dialog = page.getByRole('dialog');
+      await expect(dialog.locator('code')).toBeVisible();
+      const links = await dialog
+        .getByRole('link')
+        .evaluateAll((all) => all.map((link) => link.getAttribute('href')));
+      expect(links).toEqual(webAppUrl ? [`${webAppUrl}#/start/register`] : []);
+    });
   });
+
+base('a server that the policy names gets the push connection, too', async ({ page, server }) => {
+  await pretendShell(page, { base_url: 'https://api.fixed.example', autoUpdate: true });
   await page.route('https://push.fixed.example/**', (route) => route.abort());
   await page.route('https://api.fixed.example/**', async (route) => {
     const url = route.request().url().replace('https://api.fixed.example', server.url);
