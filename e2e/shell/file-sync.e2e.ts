@@ -8,7 +8,7 @@ import type { RunningServer } from '../../server/start';
 import type { VirtualDesktop } from '../../tools/desktop/virtual-desktop';
 import { chooseFromMenu, row } from '../files/storage-page';
 import { expectAccessible } from '../support/accessibility';
-import { logOut, signInWithForm } from '../support/sign-in';
+import { signInWithForm } from '../support/sign-in';
 import { expect, logIn, test } from './desktop-fixture';
 import { button } from '../support/steps';
 
@@ -165,7 +165,11 @@ test('an upload shows its progress, is paused, resumed and cancelled, and the lo
   release();
   await expectStill('backup.zip', 'after the cancel.txt');
 
-  await logOut(page);
+  await page.evaluate(() => (location.hash = '/client-settings/sign-out'));
+  await button(page, 'Log out').click();
+  const question = page.getByRole('dialog', { name: 'Log out' });
+  await expect(question).toContainText(join(desktop.home, 'Site'));
+  await button(question, 'Log out').click();
   await page.locator('input[name=email]').waitFor();
   write('after the logout.txt', 'mine');
   await signInWithForm(page);
