@@ -116,7 +116,7 @@ test('a survey goes from draft to deletion, and is answered from the chat', asyn
   await tab(page, 'Archive');
   const download = page.waitForEvent('download');
   await act(page, 'Autumn party', 'Export');
-  expect(await readFile(await (await download).path(), 'utf8')).toContain('"Where?","Roof","1","Mara');
+  expect(await readFile(await (await download).path(), 'utf8')).toContain('"Where?";"Roof";"1";"Mara');
 
   await row(page, 'Radios').getByRole('checkbox').check();
   await act(page, 'Autumn party', 'Delete');
