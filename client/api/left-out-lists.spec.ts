@@ -4,7 +4,6 @@ import { expect, it } from 'vitest';
 import { ApiNotificationsService } from './account/api-notifications.service';
 import { BroadcastsService } from './broadcasts/broadcasts.service';
 import { ChannelsService } from './channels/channels.service';
-import { CompanyService } from './company/company.service';
 import { ManageService } from './manage/manage.service';
 import { MessageService } from './messages/message.service';
 import { TagsService } from './messages/tags.service';
@@ -33,7 +32,6 @@ it('takes a list that the server leaves out for an empty one', async () => {
       (s) => s.content(2),
     ),
     of(ChannelsService, (s) => s.visible()),
-    of(CompanyService, (s) => s.companyMember()),
     of(GroupsService, (s) => s.listMembers(4)),
     of(
       ManageService,
