@@ -217,9 +217,26 @@ test('the dialog leaves the draft alone when cancelled, stays with its chat, and
   await expect(composer(page)).toHaveText('Not yet');
 
   await attach(page, binary('c.bin', 1));
+  await caption(page, 'c.bin').fill('Half a caption');
   await openChat(page, 'Yusuf Adelmann');
   await page.evaluate(() => (location.hash += '?openFileUpload=true'));
   await expect(dialog(page).getByRole('button', { name: 'Add files', exact: true })).toBeFocused();
   await expect(dialog(page).getByRole('listitem')).toHaveCount(0);
   await expect(page).not.toHaveURL(/openFileUpload/);
+  await dialog(page).locator('input[type=file]').setInputFiles(binary('d.bin', 1));
+
+  // Both dialogs wait with their chats, also while other areas are open.
+  await page.getByRole('link', { name: 'Calendar' }).click();
+  await expect(page).toHaveURL(/calendar/);
+  await page.getByRole('link', { name: 'Chats' }).click();
+  await page.getByRole('link', { name: 'Mara Lindqvist' }).first().click();
+  await expect(caption(page, 'c.bin')).toHaveText('Half a caption');
+  await page.getByRole('link', { name: 'Yusuf Adelmann' }).first().click();
+  await expect(caption(page, 'd.bin')).toHaveText('');
+  await expect(dialog(page).getByRole('listitem')).toHaveCount(1);
+  await send(page);
+  await expect(attachment(page, 'd.bin')).toBeVisible();
+  await openChat(page, 'Tobias Ferrenbach');
+  await openChat(page, 'Yusuf Adelmann');
+  await expect(dialog(page)).toBeHidden();
 });

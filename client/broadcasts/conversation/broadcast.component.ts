@@ -25,7 +25,8 @@ import { flag } from '@core/models/reading';
 import { SocketConnectionService } from '@core/push/socket-connection.service';
 import { ApiError } from '@core/request/api-error';
 import { FileViewService } from '@files/entries/file-view';
-import type { RecordingTarget } from '@files/entries/screen-recorder';
+import { PendingUploadsService } from '@files/entries/pending-uploads';
+import { type RecordingTarget, targetKey } from '@files/entries/screen-recorder';
 import { ChatUploadComponent } from '@files/entries/upload-dialog';
 import { IconComponent } from '@kit/icon/icon.component';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
@@ -85,9 +86,13 @@ export class BroadcastComponent {
 
   constructor() {
     const { history } = this;
+    const uploads = inject(PendingUploadsService);
     effect(() => {
       this.listId();
-      untracked(() => void history.open());
+      untracked(() => {
+        void history.open();
+        if (uploads.reopens(targetKey(this.recordingTarget()))) this.openUpload([]);
+      });
     });
     inject(DestroyRef).onDestroy(() => history.close());
     this.outbox.sent$.pipe(takeUntilDestroyed()).subscribe(({ listId, message }) => {

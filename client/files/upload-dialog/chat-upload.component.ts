@@ -39,8 +39,9 @@ import { MessageQueueService } from '@messaging/sending/message-queue.service';
 import { Store } from '@ngrx/store';
 import { TranslatePipe } from '@ngx-translate/core';
 import dayjs from 'dayjs';
-import { type AddedFileMessage, DialogRecording } from './dialog-recording';
+import { DialogRecording } from './dialog-recording';
 import { EmptyFilesNoticeComponent } from './empty-files-notice.component';
+import type { AddedFileMessage } from './pending-uploads.service';
 import { RecordingViewComponent } from './recording-view.component';
 import type { RecordingTarget } from './screen-recorder';
 
@@ -114,6 +115,7 @@ export class ChatUploadComponent implements OnInit {
   });
   private readonly addTile = viewChild.required<ElementRef<HTMLElement>>('addTile');
   private isSending = false;
+  private wasClosed = false;
 
   constructor() {
     injectBackLayer(
@@ -133,8 +135,10 @@ export class ChatUploadComponent implements OnInit {
       untracked(() => this.followRecording(isRecording));
     });
     this.lifetime.onDestroy(() => {
+      // Whoever looks into another chat finds everything again when they come back.
+      this.keepCaption();
       const entries = this.addedFileMessages();
-      if (!this.recording.keepWhileMinimized(entries)) entries.forEach(releasePreview);
+      if (!this.recording.keep(entries, this.wasClosed || this.isSending)) entries.forEach(releasePreview);
     });
     if (this.shell)
       this.lifetime.onDestroy(this.shell.onScreenshotTaken((data) => this.onTookScreenshot(data)));
@@ -180,6 +184,7 @@ export class ChatUploadComponent implements OnInit {
   }
 
   protected close(): void {
+    this.wasClosed = true;
     this.recording.dropFinished();
     this.onClose.emit();
   }

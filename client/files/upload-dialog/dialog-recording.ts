@@ -1,27 +1,15 @@
-import { computed, effect, inject, Injectable, signal } from '@angular/core';
+import { computed, effect, inject, signal } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
 import type { Chat } from '@core/models/chats/chat';
-import type { CloudFile } from '@core/models/files/cloud-file';
 import { BrowserSupportService } from '@core/services/browser-support.service';
+import { type AddedFileMessage, PendingUploadsService } from './pending-uploads.service';
 import { type RecordingTarget, ScreenRecorder, targetKey } from './screen-recorder';
-
-export interface AddedFileMessage {
-  readonly file: CloudFile;
-  /** As the caption editor's content. That of the selected entry is in the editor. */
-  caption: string;
-}
-
-/** The entries of dialogs that went away during a recording, by `targetKey`. */
-@Injectable({ providedIn: 'root' })
-class MinimizedUploads {
-  readonly entries = new Map<string, readonly AddedFileMessage[]>();
-}
 
 /** The screen recordings of one upload dialog. Made in an injection context. */
 export class DialogRecording {
   private readonly recorder = inject(ScreenRecorder);
-  private readonly minimized = inject(MinimizedUploads).entries;
+  private readonly pending = inject(PendingUploadsService);
   private readonly router = inject(Router);
   private readonly isMobile = inject(BrowserSupportService).isMobileBrowser;
 
@@ -48,12 +36,10 @@ export class DialogRecording {
     });
   }
 
-  /** Returns the entries that the dialog held when it was minimised. */
+  /** Returns the entries that the dialog held when it was left or minimised. */
   open(chat: Chat | null, otherTarget: RecordingTarget | null): readonly AddedFileMessage[] {
     this.target.set(chat ? this.targetOf(chat) : otherTarget);
-    const entries = this.minimized.get(this.key()) ?? [];
-    this.minimized.delete(this.key());
-    return entries;
+    return this.pending.takeLeft(this.key());
   }
 
   start(): void {
@@ -66,10 +52,12 @@ export class DialogRecording {
     if (missing.length) this.add(missing);
   }
 
-  /** False when no recording runs, so that the entries end with the dialog. */
-  keepWhileMinimized(entries: readonly AddedFileMessage[]): boolean {
-    if (this.stream()) this.minimized.set(this.key(), entries);
-    return !!this.stream();
+  /** False when the entries end with the dialog. While a recording runs, its own window leads back to them. */
+  keep(entries: readonly AddedFileMessage[], wasClosed: boolean): boolean {
+    const isRecording = !!this.stream();
+    if (wasClosed && !isRecording) return false;
+    this.pending.keep(this.key(), entries, !isRecording);
+    return true;
   }
 
   drop(file: Blob | null | undefined): void {

@@ -1,12 +1,23 @@
 import { Injectable } from '@angular/core';
 import { type Chat, chatKey } from '@core/models/chats/chat';
+import type { CloudFile } from '@core/models/files/cloud-file';
 
 type ChatReference = Pick<Chat, 'id' | 'type'>;
 
-/** Files that wait for the next upload dialog of their chat, and of no other. */
+export interface AddedFileMessage {
+  readonly file: CloudFile;
+  /** As the caption editor's content. That of the selected entry is in the editor. */
+  caption: string;
+}
+
+/** What waits for the next upload dialog of a chat or broadcast list, and of no other. */
 @Injectable({ providedIn: 'root' })
 export class PendingUploadsService {
   private readonly waiting = new Map<string, File[]>();
+  /** The entries of dialogs that went away before they were sent or dropped, by `targetKey`. */
+  private readonly left = new Map<string, readonly AddedFileMessage[]>();
+  /** Those whose dialog opens by itself with its chat. */
+  private readonly reopening = new Set<string>();
 
   /** The dialog opens when the chat's address carries the query "openFileUpload". */
   offer(chat: ChatReference, files: readonly File[]): void {
@@ -17,5 +28,21 @@ export class PendingUploadsService {
     const files = this.waiting.get(chatKey(chat)) ?? [];
     this.waiting.delete(chatKey(chat));
     return files;
+  }
+
+  keep(key: string, entries: readonly AddedFileMessage[], reopens: boolean): void {
+    this.left.set(key, entries);
+    if (reopens && entries.length) this.reopening.add(key);
+  }
+
+  reopens(key: string): boolean {
+    return this.reopening.has(key);
+  }
+
+  takeLeft(key: string): readonly AddedFileMessage[] {
+    const entries = this.left.get(key) ?? [];
+    this.left.delete(key);
+    this.reopening.delete(key);
+    return entries;
   }
 }

@@ -17,6 +17,7 @@ import type { CloudFile } from '@core/models/files/cloud-file';
 import { PendingUploadsService } from '@files/entries/pending-uploads';
 import { readDroppedFiles } from '@kit/file-input/dropped-files';
 import type { ChatInputComponent } from '../../composer/chat-input.component';
+import { DraftsService } from '../../composer/drafts.service';
 
 interface UploadHost {
   chat: Signal<Chat>;
@@ -29,6 +30,7 @@ interface UploadHost {
 /** Opens and closes the upload dialog of the chat view: by button, drag, paste or address. Made in an injection context. */
 export class ChatUploads {
   private readonly pending = inject(PendingUploadsService);
+  private readonly drafts = inject(DraftsService);
   private readonly router = inject(Router);
   private readonly query = toSignal(inject(ActivatedRoute).queryParamMap);
 
@@ -40,15 +42,19 @@ export class ChatUploads {
   private readonly component = signal<Type<unknown> | null>(null);
   /** The dialog's component while it is shown. Its code is fetched when it first opens. */
   readonly dialog = computed(() => (this.isUploadModalVisible() ? this.component() : null));
+  /** The dialog is made anew for each, so that nothing picked for one chat goes to another. */
+  readonly place = computed(() => `${chatKey(this.host.chat())} ${!!this.host.composer()}`);
   /** Set by the dialog. */
   hasEntries: () => boolean = () => false;
   private dragCounter = 0;
 
   constructor(readonly host: UploadHost) {
-    const place = computed(() => `${chatKey(host.chat())} ${!!host.composer()}`);
     effect(() => {
-      place();
-      untracked(() => this.closeChatUpload());
+      this.place();
+      untracked(() => {
+        this.closeChatUpload();
+        if (this.pending.reopens(chatKey(host.chat()))) this.open();
+      });
     });
     effect(() => {
       if (this.query()?.get('openFileUpload') && host.composer()) untracked(() => this.openByAddress());
@@ -56,9 +62,10 @@ export class ChatUploads {
   }
 
   open(files: readonly (File | CloudFile)[] = []): void {
-    const composer = this.host.composer();
-    if (!composer) return;
-    if (!this.isUploadModalVisible()) this.preEnteredMessage.set(composer.editorContent);
+    if (!this.host.composer()) return;
+    // The composer may still show the draft of the former chat.
+    if (!this.isUploadModalVisible())
+      this.preEnteredMessage.set(this.drafts.getStoredMessage(this.host.chat()));
     this.insertedFiles.update((earlier) => [...earlier, ...files]);
     this.isUploadModalVisible.set(true);
     import('./upload-dialog.component').then(
