@@ -1,6 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import type { Bytes } from '@base/crypto/constants';
 import { saveAsFile } from '@base/save-file';
+import { startServiceWorker } from '@base/service-worker';
 import type { SavedFile } from '@base/shell-bridge';
 import { SavedFilesService } from '@core/services/saved-files.service';
 import { abortable, type ByteStream, readAsBlob } from './streams';
@@ -49,15 +50,7 @@ export class StreamSaver {
     try {
       const probe = new ReadableStream();
       structuredClone(probe, { transfer: [probe] });
-      const registration = await navigator.serviceWorker.register(
-        new URL(WORKER_SCRIPT, document.baseURI).href,
-      );
-      const worker = (registration.active ?? registration.waiting ?? registration.installing)!;
-      while (worker.state !== 'activated') {
-        if (worker.state === 'redundant') throw new Error('The service worker could not be installed.');
-        await new Promise((resolve) => worker.addEventListener('statechange', resolve, { once: true }));
-      }
-      return worker;
+      return (await startServiceWorker(WORKER_SCRIPT)).active;
     } catch (error) {
       console.warn('[WARN] StreamSaver.save collects the whole file before saving it', error);
       this.isStreaming = false;

@@ -2,6 +2,7 @@ import { Injectable, inject } from '@angular/core';
 import { Router } from '@angular/router';
 import { MessageService } from '@api/messages/message.service';
 import { SubtleCryptoWrapper } from '@base/crypto/subtle-crypto-wrapper';
+import { startServiceWorker } from '@base/service-worker';
 import { type ComponentLog, LOG } from '@core/logging/log';
 import type { Chat } from '@core/models/chats/chat';
 import { InternalCallState } from '@core/models/calls/call-state';
@@ -24,12 +25,13 @@ const DEFAULT_ICON = './assets/images/notice.png';
 /** A notice does not wait longer for its picture: later ones wait for it, to keep their order. */
 const PICTURE_TIMEOUT_MS = 2000;
 const PICTURE_PX = 256;
+const WORKER_SCRIPT = 'assets/notices/worker.js';
 
 interface Notice {
   /** What it is about. */
   source: any;
   /** Outside the shell: the browser's own notice. */
-  shown?: Notification;
+  shown?: { close(): unknown };
 }
 
 /** Desktop notices: raises them, takes them away, and opens what a clicked one is about. */
@@ -59,6 +61,7 @@ export class PushService {
       this.pushSourceMap.delete(key);
       if (chat) this.onReply(chat, text);
     });
+    navigator.serviceWorker?.addEventListener('message', ({ data }) => this.onClick(data.key, data.address));
   }
 
   /** `source` is what the notice is about; a click on it opens that. */
@@ -87,14 +90,15 @@ export class PushService {
     for (const [key, { source }] of this.pushSourceMap) if (isOver(source)) this.close(key);
   }
 
-  onClick(key: string): void {
+  /** The address is for a notice from before a reload. */
+  onClick(key: string, address?: string): void {
     const source = this.pushSourceMap.get(key)?.source;
     this.close(key);
     if (this.shell) this.shell.focusWindow();
     else window.focus();
     // One from before a reload, or withdrawn just now.
-    if (!source) return;
-    const open = () => this.open(source);
+    if (!source && !address) return;
+    const open = () => (source ? this.open(source) : location.assign(address!));
     if (this.currentlyEditingForm()) this.navigationRequest$.next(open);
     else open();
   }
@@ -158,8 +162,29 @@ export class PushService {
     if (permission !== 'granted') return void this.pushSourceMap.delete(key);
     // Of the same message in several tabs, the browser shows one.
     const tag = notice.source instanceof Message && notice.source.id ? `message-${notice.source.id}` : key;
-    notice.shown = new Notification(title, { body, icon: icon || DEFAULT_ICON, tag, silent });
-    notice.shown.onclick = () => this.onClick(key);
+    const options = { body, icon: new URL(icon || DEFAULT_ICON, document.baseURI).href, tag, silent };
+    try {
+      const shown = new Notification(title, options);
+      shown.onclick = () => this.onClick(key);
+      notice.shown = shown;
+    } catch {
+      await this.showByWorker(key, title, options);
+    }
+  }
+
+  /** Browsers on phones refuse the notices of a page, but not those of a service worker. */
+  private async showByWorker(key: string, title: string, options: NotificationOptions): Promise<void> {
+    const worker = await startServiceWorker(WORKER_SCRIPT);
+    const notice = this.pushSourceMap.get(key);
+    if (!notice) return;
+    const chat = notice.source?.chat as Chat | null | undefined;
+    const address = new URL(chat ? `#/chats/messages/${chat.type}/${chat.id}` : '#/', document.baseURI).href;
+    await worker.showNotification(title, { ...options, data: { key, address } });
+    notice.shown = {
+      close: async () => (await worker.getNotifications(options)).forEach((shown) => shown.close()),
+    };
+    // It was read meanwhile.
+    if (!this.pushSourceMap.has(key)) notice.shown.close();
   }
 }
 
