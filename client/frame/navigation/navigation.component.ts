@@ -1,5 +1,14 @@
-import { ChangeDetectionStrategy, Component, computed, inject, signal } from '@angular/core';
-import { toSignal } from '@angular/core/rxjs-interop';
+import {
+  afterNextRender,
+  ChangeDetectionStrategy,
+  Component,
+  computed,
+  DestroyRef,
+  inject,
+  Injector,
+  signal,
+} from '@angular/core';
+import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
 import { isNarrow } from '@core/services/current-window-width';
 import { DeveloperFlags, DeveloperToolsService } from '@core/services/developer-tools.service';
@@ -13,6 +22,7 @@ import { ProfileImageComponent } from '@kit/avatar/profile-image.component';
 import { MenuItemComponent } from '@kit/menu/menu-item.component';
 import { MenuComponent } from '@kit/menu/menu.component';
 import { MenuDirective } from '@kit/menu/menu.directive';
+import { NotificationCenterService } from '@messaging/notifications/notification-center.service';
 import { Store } from '@ngrx/store';
 import { TranslatePipe } from '@ngx-translate/core';
 import { type Area, offeredAreas } from '../areas';
@@ -52,6 +62,8 @@ export class NavigationComponent {
   private readonly permissions = this.store.selectSignal(selectPermissions);
   private readonly channels = this.store.selectSignal(selectActiveCompanyChannels);
   private readonly unreadChats = this.store.selectSignal(selectUnreadChatsCount);
+  /** A narrow window hides the bell. */
+  protected readonly openNotifications = signal(0);
   private readonly hasConferences = inject(DeveloperToolsService).isFlagEnabled(DeveloperFlags.Livekit);
 
   private readonly moves = toSignal(this.router.events);
@@ -73,6 +85,17 @@ export class NavigationComponent {
       this.unreadChats().conversations > 0 ||
       this.channels().some(({ membership }) => membership?.isMarkedAsUnread),
   );
+
+  constructor() {
+    const [injector, lifetime] = [inject(Injector), inject(DestroyRef)];
+    // Its first question must not delay the chat list.
+    afterNextRender(() =>
+      injector
+        .get(NotificationCenterService)
+        .openNotificationsCount$.pipe(takeUntilDestroyed(lifetime))
+        .subscribe((count) => this.openNotifications.set(count ?? 0)),
+    );
+  }
 
   /** Within the settings only their list comes back, so that nothing half typed is lost. */
   protected navigate(target: string): void {
