@@ -184,6 +184,8 @@ test.describe('on a phone', () => {
 
   test('the panel makes way for the place that a card leads to', async ({ page }) => {
     await signIn(page);
+    const more = page.getByRole('button', { name: 'Sidebar' });
+    await expect(more).toHaveAccessibleDescription('unread');
     await page.getByRole('link', { name: 'control-room' }).tap();
     await swipe(page.locator('app-chat-message').last(), 350, 50);
     await bell(page).tap();
@@ -243,6 +245,50 @@ test('a desktop notice shows formatted text without its marks, though the chats 
       return bodies.evaluate((all) => all[0]);
     })
     .toBe('Ice ahead');
+});
+
+test('where a page may raise no notices, they come by its service worker, and lead to their chat', async ({
+  page,
+  server,
+}) => {
+  await page.context().grantPermissions(['notifications']);
+  // As Chrome does on phones.
+  await page.addInitScript(() => {
+    const Refusing = function () {
+      throw new TypeError('Illegal constructor');
+    };
+    Object.assign(window, { Notification: Object.assign(Refusing, { permission: 'granted' }) });
+  });
+  await signIn(page);
+  const henrik = await colleague(server, 'Henrik');
+  const { id: channel_id } = channel(server, 'field-service-east');
+  const notice = { target: 'channel', channel_id, type: 'text', text: 'Ice ahead', encrypted: false };
+  const shown = () =>
+    page.evaluate(async () => {
+      const workers = await navigator.serviceWorker.getRegistrations();
+      const notices = await Promise.all(workers.map((worker) => worker.getNotifications()));
+      return notices.flat().map(({ body }) => body);
+    });
+  // Written again until the push connection is there to bring it.
+  await expect
+    .poll(async () => {
+      await henrik.call('/message/send', notice);
+      return shown();
+    })
+    .toContain('Ice ahead');
+
+  const worker = page
+    .context()
+    .serviceWorkers()
+    .find((one) => one.url().includes('notices'))!;
+  await worker.evaluate(async () => {
+    const { registration } = self as unknown as { registration: ServiceWorkerRegistration };
+    const [notification] = await registration.getNotifications();
+    const Click = (self as any).NotificationEvent as new (type: string, init: object) => Event;
+    dispatchEvent(new Click('notificationclick', { notification }));
+  });
+  await expect(page).toHaveURL(new RegExp(`channel/${channel_id}$`));
+  await expect.poll(shown).toEqual([]);
 });
 
 test('valid server notices show one after another, before any login', async ({ context, server }) => {
