@@ -22,10 +22,10 @@ const typeRef = (type: string, icon = type, name = type): TypeRef => ({
 });
 
 const EXTENSIONS: [extensions: string, ref: TypeRef][] = [
-  ['jpg png gif bmp tiff jpeg', typeRef('image', 'photo')],
+  ['jpg png gif bmp tiff jpeg webp avif', typeRef('image', 'photo')],
   ['mov mp4 avi webm', typeRef('video', 'movie')],
   ['txt', typeRef('text')],
-  ['mp3 wav m4a mpk', typeRef('audio', 'music', 'music')],
+  ['mp3 wav m4a mpk ogg', typeRef('audio', 'music', 'music')],
   ['exe msi', typeRef('program')],
   ['pdf', typeRef('pdf')],
   ['folder', typeRef('folder', 'cloud-folder')],
