@@ -185,6 +185,9 @@ it('gives the members of an archive names that are distinct and no paths', () =>
   expect(memberNames(['a.txt', 'a (1).txt', 'A.TXT', 'README', 'README', '../x\\C:y', '..'])).toEqual([
     ...['a.txt', 'a (1).txt', 'A (2).TXT', 'README', 'README (1)', '.._x_C_y', '_'],
   ]);
+  expect(memberNames(['Who? "We".txt', 'Minutes. ', 'con.txt', 'Console.txt', ''])).toEqual([
+    ...['Who_ _We_.txt', 'Minutes_', 'con_.txt', 'Console.txt', '_'],
+  ]);
 });
 
 it('revokes the addresses that nobody has shown for longest, and stops a load that nobody waits for', async () => {

@@ -10,11 +10,14 @@ export interface ZipSource {
   getStream(signal: AbortSignal): ByteStream | Promise<ByteStream>;
 }
 
-/** Names come from other people: they must not become paths, nor overwrite each other when unpacked. */
+/** Windows keeps these for its devices, whatever the extension. */
+const DEVICE_NAME = /^(con|prn|aux|nul|com\d|lpt\d)(?= *(\.|$))/i;
+
+/** Names come from other people: every system must take them for plain files, and none for another one's. */
 export function memberNames(names: readonly string[]): string[] {
   const taken = new Set<string>();
   return names.map((given) => {
-    const safe = given.replace(/[/\\:\p{Cc}]/gu, '_').replace(/^\.*$/, '_');
+    const safe = given.replace(/[/\\:*?"<>|\p{Cc}]|[. ]+$|^$/gu, '_').replace(DEVICE_NAME, '$&_');
     const [, base, extension = ''] = /^(.+?)(\.[^.]+)?$/s.exec(safe)!;
     let name = safe;
     for (let number = 1; taken.has(name.toLowerCase()); number++) name = `${base} (${number})${extension}`;
