@@ -21,7 +21,7 @@ export class CsvExportConfig {
 export type CsvCell = string | Date | null | undefined;
 
 /** Tells a spreadsheet that the file is UTF-8. */
-const BYTE_ORDER_MARK = '\uFEFF';
+export const BYTE_ORDER_MARK = '\uFEFF';
 
 /**
  * An apostrophe keeps a spreadsheet from running a text as a formula, also one that splits lines at semicolons or tabs.

@@ -1,4 +1,4 @@
-import { quoted } from '@base/csv';
+import { BYTE_ORDER_MARK, quoted } from '@base/csv';
 
 export type CsvRecord = Readonly<Record<string, unknown>>;
 
@@ -33,6 +33,7 @@ export function chatExportCsvStream(
   const rows = rowsOf(records, options);
   const encoder = new TextEncoder();
   return new ReadableStream({
+    start: (controller) => controller.enqueue(encoder.encode(BYTE_ORDER_MARK)),
     pull(controller) {
       const row = rows.next();
       if (row.done) controller.close();
