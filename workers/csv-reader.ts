@@ -9,8 +9,11 @@ const DELIMITERS = [';', ',', '\t', '|'];
 /** Rows come as lists, so that two columns of one name both arrive. */
 export function readCsv(file: string): CsvReading {
   // With mixed line ends the parser would take several lines for one.
-  const text = trimLines(file.replace(/\r\n?/g, '\n'));
-  const delimiter = findDelimiter(text);
+  const lines = trimLines(file.replace(/\r\n?/g, '\n'));
+  // A line for spreadsheets, which do not show it.
+  const [mark, named] = /^sep=(.)\n/i.exec(lines) ?? [''];
+  const text = lines.slice(mark.length);
+  const delimiter = named ?? findDelimiter(text);
   const { data, errors } = Papa.parse<string[]>(text, { delimiter, newline: '\n' });
   const broken = errors.length
     ? (errors[0].row ?? 0)
