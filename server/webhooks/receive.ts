@@ -47,7 +47,20 @@ async function readBody(request: IncomingMessage): Promise<string | null> {
     size += chunk.length;
     if (size <= MAX_BYTES) chunks.push(chunk);
   }
-  return size > MAX_BYTES ? null : Buffer.concat(chunks).toString('utf8');
+  const charset = /charset="?([\w-]+)/i.exec(request.headers['content-type'] ?? '')?.[1];
+  return size > MAX_BYTES ? null : decode(Buffer.concat(chunks), charset);
+}
+
+/** JSON is UTF-8, but some scripting languages post Latin letters as Windows writes them, often without saying so. */
+function decode(bytes: Buffer, charset = 'windows-1252'): string {
+  for (const encoding of ['utf-8', charset]) {
+    try {
+      return new TextDecoder(encoding, { fatal: true }).decode(bytes);
+    } catch {
+      // The next one may fit.
+    }
+  }
+  return '';
 }
 
 function readText(body: string): string {

@@ -12,12 +12,14 @@ it('a webhook posts into its channel only while it may, and its address stays ou
   const { state } = server;
   const [webhook] = state.webhooks.all();
   const place = placeOfChat(state.channels.get(webhook.channel_id)!);
-  const post = async (body: string, token = webhook.token) =>
+  const post = async (body: string | Buffer, token = webhook.token) =>
     (await fetch(`${server.url}/webhooks/${token}`, { method: 'POST', body })).status;
   const hello = '{"text": "Hello"}';
   const before = state.messagesByChat.count(place);
 
   assert.equal(await post(hello), 200);
+  for (const body of [Buffer.from('\uFEFF{"text": "Föhn"}'), Buffer.from('{"text": "Föhn"}', 'latin1')])
+    assert.equal(await post(body), 200);
   for (const body of ['Hello', 'null', '{"text": 5}', '{"text": " "}']) assert.equal(await post(body), 400);
   assert.equal(await post(JSON.stringify({ text: 'x'.repeat(70_000) })), 413);
   for (const token of ['', `${webhook.token}x`]) assert.equal(await post(hello, token), 404);
@@ -46,7 +48,7 @@ it('a webhook posts into its channel only while it may, and its address stays ou
       .get(place)
       .slice(before)
       .map(({ text }) => text),
-    ['Hello', 'Hello'],
+    ['Hello', 'Föhn', 'Föhn', 'Hello'],
   );
   assert.ok(!log.join().includes(webhook.token));
 });
