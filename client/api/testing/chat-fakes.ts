@@ -2,7 +2,7 @@ import type { Provider } from '@angular/core';
 import { ChannelTypeEnum, Chat, ChatTypeEnum } from '@core/models/chats/chat';
 import { Message } from '@core/models/chats/message';
 import { User } from '@core/models/people/user';
-import type { KeyToSign } from '@crypto/chat-keys/chat-encryption';
+import type { KeyToSign } from '@crypto/chat-keys/chat-keys';
 import { EncryptionService } from '@crypto/encryption.service';
 import { NEVER, of } from 'rxjs';
 import { MessageFactory } from '../messages/message-factory';

@@ -5,7 +5,7 @@ import { ApiError } from '@core/request/api-error';
 import { ServerErrorCode } from '@core/request/server-error-code';
 import { type KeyGenerationProgress, KeyGenerationStep as Step } from '@crypto/encryption-records';
 import { EncryptionService } from '@crypto/encryption.service';
-import { KeyGenerationError, markDone } from '@crypto/key-progress';
+import { KeyGenerationError, markDone } from '@crypto/own-keys/key-progress';
 import { SecurityService } from '@crypto/security.service';
 import { BehaviorSubject, firstValueFrom } from 'rxjs';
 import { OwnAccountService } from '../own-account.service';

@@ -1,12 +1,10 @@
 import type { AesKeySource } from '@base/crypto/aes';
 import { decryptChatText, encryptChatText } from '@base/crypto/chat-keys';
-import { type Bytes, type ByteSource, CryptoConstants } from '@base/crypto/constants';
-import { DataEncoding } from '@base/crypto/enums';
 import { SubtleCryptoWrapper } from '@base/crypto/subtle-crypto-wrapper';
 import { type GeoLocation, type Message, MessageTypeEnum } from '@core/models/chats/message';
 import type { MessageContent } from '../encryption-records';
 
-/** Texts, locations and file keys under a chat's access key. Nothing here asks a server or the device's storage. */
+/** Texts and locations under a chat's key. Nothing here asks a server or the device's storage. */
 
 export type EncryptableMessage = Pick<Message, 'text' | 'iv' | 'type'> & {
   location: Pick<GeoLocation, 'latitude' | 'longitude' | 'encrypted' | 'iv'> | null;
@@ -14,27 +12,71 @@ export type EncryptableMessage = Pick<Message, 'text' | 'iv' | 'type'> & {
 
 const LOCATION_TYPES: readonly string[] = [MessageTypeEnum.Location, MessageTypeEnum.LiveLocation];
 
-/** Fails when anything of the content cannot be encrypted. */
-export async function encryptContent(
+/** Null when anything of it cannot be encrypted. */
+export async function encryptMessage(
   { text, iv, location }: EncryptableMessage,
-  key: AesKeySource,
-  withLocation: boolean,
-): Promise<MessageContent> {
-  const content = await encryptChatText(text ?? '', key, iv);
-  const { latitude = null, longitude = null } = location ?? {};
-  if (!withLocation || !latitude || !longitude) return { text: content, latitude, longitude };
-  return {
-    text: content,
-    latitude: await encryptChatText(latitude, key, iv),
-    longitude: await encryptChatText(longitude, key, iv),
+  key: AesKeySource | null,
+  withLocation = false,
+): Promise<MessageContent | null> {
+  if (!key || !iv) return null;
+  try {
+    const content = await encryptChatText(text ?? '', key, iv);
+    const { latitude = null, longitude = null } = location ?? {};
+    if (!withLocation || !latitude || !longitude) return { text: content, latitude, longitude };
+    return {
+      text: content,
+      latitude: await encryptChatText(latitude, key, iv),
+      longitude: await encryptChatText(longitude, key, iv),
+    };
+  } catch (error) {
+    console.error('[ERROR] EncryptionService.encryptMessage failed to encrypt message:', error);
+    return null;
+  }
+}
+
+export async function decryptMessage(
+  message: EncryptableMessage,
+  accessKey: AesKeySource | null,
+): Promise<MessageContent | null> {
+  return (await decryptMessages([message], accessKey))[0];
+}
+
+/** Many messages of one chat at once, in their order; null stands for one that does not open. */
+export async function decryptMessages(
+  messages: readonly EncryptableMessage[],
+  accessKey: AesKeySource | null,
+): Promise<(MessageContent | null)[]> {
+  const none = messages.map(() => null);
+  if (!accessKey) return none;
+  try {
+    const key = 'algorithm' in accessKey ? accessKey : await SubtleCryptoWrapper.importAES_Key(accessKey);
+    return await Promise.all(messages.map((message) => decryptContent(message, key)));
+  } catch (error) {
+    console.error('[ERROR] EncryptionService.decryptMessage failed to decrypt AES secret : ', error);
+    return none;
+  }
+}
+
+/** Fails when a coordinate does not open, so that no ciphertext passes for a position. */
+export async function decryptLocation(
+  longitude: string,
+  latitude: string,
+  iv: string,
+  accessKey: AesKeySource,
+): Promise<{ latitude: string; longitude: string }> {
+  const open = async (name: string, value: string) => {
+    try {
+      return await decryptChatText(value, accessKey, iv);
+    } catch (error) {
+      console.error(`[ERROR] EncryptionService.decryptLocation failed to decrypt ${name}: `, error);
+      throw error;
+    }
   };
+  return { longitude: await open('longitude', longitude), latitude: await open('latitude', latitude) };
 }
 
 /** Null when the text cannot be read. Coordinates come in the clear or not at all. */
-export async function decryptContent(
-  message: EncryptableMessage,
-  key: CryptoKey,
-): Promise<MessageContent | null> {
+async function decryptContent(message: EncryptableMessage, key: CryptoKey): Promise<MessageContent | null> {
   const { text, iv, type, location } = message;
   if (!iv) return null;
   let plain: string | null = null;
@@ -70,38 +112,4 @@ async function decryptPoint(
     );
     return null;
   }
-}
-
-export interface WrappedFileKey {
-  fileEncryptionKey: Bytes;
-  fileEncryptionKeyCK: CryptoKey;
-  fileIv: Bytes;
-  /** Hex. */
-  encryptedFileAccessKey: string;
-  fileAccessIv: Bytes;
-}
-
-/** Wraps a file's key for one chat; without a key a new one is made, and the file's content IV with it. */
-export async function wrapFileKey(
-  chatAccessKey: CryptoKey,
-  fileKey?: ByteSource | CryptoKey | null,
-  fileIv?: ByteSource | null,
-): Promise<WrappedFileKey> {
-  const csw = SubtleCryptoWrapper;
-  const given = fileKey && 'algorithm' in fileKey ? fileKey : null;
-  const raw = given
-    ? await csw.exportAES_Key(given)
-    : csw.arrayBufferTo(
-        (fileKey as ByteSource | null | undefined) ??
-          csw.getRandomBytes(CryptoConstants.FILE_ACCESS_KEY_LENGTH_BY),
-      );
-  const fileAccessIv = csw.getRandomBytes(CryptoConstants.IV_LENGTH_BY);
-  const { ciphertext } = await csw.encryptDataAES_CBC(raw, chatAccessKey, fileAccessIv, DataEncoding.HEX);
-  return {
-    fileEncryptionKey: raw,
-    fileEncryptionKeyCK: given ?? (await csw.importAES_Key(raw)),
-    fileIv: csw.arrayBufferTo(fileIv ?? csw.getRandomBytes(CryptoConstants.IV_LENGTH_BY)),
-    encryptedFileAccessKey: ciphertext,
-    fileAccessIv,
-  };
 }

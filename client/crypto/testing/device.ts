@@ -17,9 +17,9 @@ import { TranslateService } from '@ngx-translate/core';
 import { AsyncCryptoService } from '../worker/async-crypto.service';
 import { EncryptionService } from '../encryption.service';
 import { KeyApiService } from '../key-api.service';
-import { KEY_STORAGE } from '../own-keys';
+import { KEY_STORAGE } from '../own-keys/own-keys';
 import { SecurityService } from '../security.service';
-import { SigningKeyQuestion } from '../signing-key-question';
+import { SigningKeyQuestion } from '../own-keys/signing-key-question';
 import { UnsignedReceiversService } from '../chat-keys/unsigned-receivers.service';
 import type { KeyServer } from './key-server';
 

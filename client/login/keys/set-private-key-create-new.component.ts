@@ -3,7 +3,7 @@ import { Router } from '@angular/router';
 import { defaultPasswordRestrictions } from '@core/models/company/company';
 import { ApiError } from '@core/request/api-error';
 import { TolvarinService } from '@core/session/tolvarin.service';
-import { KeyGenerationError } from '@crypto/key-progress';
+import { KeyGenerationError } from '@crypto/own-keys/key-progress';
 import type { KeyGenerationProgress } from '@crypto/encryption-records';
 import { EncryptionService } from '@crypto/encryption.service';
 import { SecurityService } from '@crypto/security.service';

@@ -4,7 +4,7 @@ import { SubtleCryptoWrapper as csw } from '@base/crypto/subtle-crypto-wrapper';
 import { DataEncoding } from '@base/crypto/enums';
 import { privateKeyField, userKeyFingerprint } from '@base/crypto/user-keys';
 import { TolvarinService } from '@core/session/tolvarin.service';
-import { SigningKeyQuestion } from '@crypto/signing-key-question';
+import { SigningKeyQuestion } from '@crypto/own-keys/signing-key-question';
 import { StoredKeysService } from '@crypto/stored-keys.service';
 import { DeviceStorage, startDevice } from '@crypto/testing/device';
 import { KeyServer } from '@crypto/testing/key-server';

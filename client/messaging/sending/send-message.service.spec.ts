@@ -12,7 +12,7 @@ import { ApiError } from '@core/request/api-error';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { provideAppStore } from '@core/store/app-state';
 import { SetActiveCompanyAction } from '@core/store/companies';
-import { encryptContent } from '@crypto/chat-keys/content-encryption';
+import { encryptMessage } from '@crypto/chat-keys/content-encryption';
 import { EncryptionService } from '@crypto/encryption.service';
 import { SecurityService } from '@crypto/security.service';
 import { Store } from '@ngrx/store';
@@ -52,7 +52,7 @@ function open(encryptsFiles = false): SendMessageService {
   const encryption = {
     decryptSecret: async (wrapped: string) => (wrapped === 'wrapped' ? chatKey : null),
     encryptMessage: async (message: Message, key: CryptoKey | null, withLocation: boolean) =>
-      key && encryptContent(message, key, withLocation),
+      key && encryptMessage(message, key, withLocation),
     decryptFileKey: async (file: CloudFile) => {
       file.decryptedKey = await SubtleCryptoWrapper.importAES_Key(chatKey);
       return true;

@@ -1,5 +1,5 @@
 import type { BehaviorSubject } from 'rxjs';
-import { type KeyGenerationProgress, KeyGenerationStep as Step } from './encryption-records';
+import { type KeyGenerationProgress, KeyGenerationStep as Step } from '../encryption-records';
 
 /** The message text of the error that the making of keys ends with. */
 export enum KeyGenerationError {

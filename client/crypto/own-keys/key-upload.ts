@@ -4,7 +4,7 @@ import type { PersistedValues } from '@core/storage/encrypted-local-storage';
 import { StorageKey } from '@core/storage/storage-keys';
 import { ApiError } from '@core/request/api-error';
 import { firstValueFrom } from 'rxjs';
-import type { KeyApiService } from './key-api.service';
+import type { KeyApiService } from '../key-api.service';
 
 type Uploaded = 'encryption' | 'signing' | 'masterKey';
 

@@ -1,5 +1,6 @@
 import { InjectionToken, inject } from '@angular/core';
 import { AesMode, DataEncoding, HashAlgorithm } from '@base/crypto/enums';
+import type { KeyPairBundle } from '@base/crypto/key-formats';
 import { SubtleCryptoWrapper } from '@base/crypto/subtle-crypto-wrapper';
 import type { LocalUserKeys } from '@base/crypto/user-keys';
 import { PromiseCache } from '@base/promise-cache';
@@ -13,7 +14,8 @@ export const KEY_STORAGE = new InjectionToken<Pick<PersistedValues, 'CACHE' | 's
   { providedIn: 'root', factory: () => EncryptedLocalStorage },
 );
 
-export type OwnKeyName = keyof LocalUserKeys;
+export type PairForms = Pick<KeyPairBundle, 'cryptoKeyPair' | 'jwks'>;
+type OwnKeyName = keyof LocalUserKeys;
 type StoredKey = JsonWebKey | string;
 
 const OWN_KEYS: Record<OwnKeyName, { entry: StorageKey; read: (jwk: StoredKey) => Promise<CryptoKey> }> = {
@@ -38,9 +40,9 @@ const LEGACY_ITERATIONS = 10_000;
 const newLegacyIv = () => SubtleCryptoWrapper.getRandomBytes(64, DataEncoding.HEX);
 
 /** The signed-in user's keys on this device: JWKs in encrypted storage, imported once and then kept ready. */
-export abstract class OwnKeys {
-  protected readonly session = inject(TolvarinService);
-  protected readonly storage = inject(KEY_STORAGE);
+export class OwnKeys {
+  private readonly session = inject(TolvarinService);
+  private readonly storage = inject(KEY_STORAGE);
   private readonly ready = new PromiseCache<OwnKeyName, CryptoKey>();
 
   constructor() {
@@ -62,21 +64,31 @@ export abstract class OwnKeys {
   setMasterEncKey = (key: CryptoKey | null, jwk?: JsonWebKey) => this.keepKey('masterKey', key, jwk);
 
   /** Replaces the device's keys by new ones and ends when all of them are stored. */
-  protected async adoptKeys(keys: Partial<LocalUserKeys>): Promise<void> {
+  async adopt(keys: Partial<LocalUserKeys>): Promise<void> {
     const given = (Object.keys(OWN_KEYS) as OwnKeyName[]).filter((name) => keys[name]);
     for (const name of given) this.ready.delete(name);
     await Promise.all(given.map((name) => this.storage.setLSVAr(OWN_KEYS[name].entry, keys[name])));
   }
 
+  /** The encryption pair in both forms; fails where there is none. */
+  async encryptionPair(): Promise<PairForms> {
+    const [publicKey, privateKey] = await Promise.all([this.getPublicEncKey(), this.getPrivateEncKey()]);
+    if (!publicKey || !privateKey) throw new Error('There is no encryption key on this device.');
+    const [publicJwk, privateJwk] = await Promise.all(
+      [publicKey, privateKey].map((key) => SubtleCryptoWrapper.exportKeyAsJWK(key)),
+    );
+    return { cryptoKeyPair: { publicKey, privateKey }, jwks: { public: publicJwk, private: privateJwk } };
+  }
+
   /** The next use reads the keys from storage again. */
-  protected dropReadyKeys(): void {
+  dropReady(): void {
     for (const name of RSA_KEYS) this.ready.delete(name);
     // A key in the old form can only be read with the value that it was written with.
     if (!isLegacyText(this.stored('privateEncKey'))) void this.storage.setLSVAr(StorageKey.Iv, newLegacyIv());
   }
 
   /** Which keys are there, never what they are. */
-  protected describeKeys(): Record<string, boolean> {
+  describe(): Record<string, boolean> {
     const held = (name: OwnKeyName) => this.ready.has(name);
     const stored = (name: OwnKeyName) => !!this.stored(name);
     return {
