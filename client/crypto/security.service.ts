@@ -7,10 +7,9 @@ import { ApiError } from '@core/request/api-error';
 import { ServerErrorCode } from '@core/request/server-error-code';
 import type { VerifiedUserKey } from '@core/store/verified-users';
 import { type Observable, concatMap, defer, firstValueFrom, of } from 'rxjs';
-import { DeviceKeyApi } from './device-key-api';
 import { CHAT_KEY_LIFETIME, type UserEncryptionInfo } from './encryption-records';
 import { EncryptionService } from './encryption.service';
-import { succeeded } from './key-api.service';
+import { KeyApiService, succeeded } from './key-api.service';
 import { UnsignedReceiversService } from './chat-keys/unsigned-receivers.service';
 
 export interface MissingKeyCopy {
@@ -27,7 +26,7 @@ export interface MissingKeyCopy {
 
 /** The server's key API with those calls that sign or check something with the user's own keys. */
 @Injectable({ providedIn: 'root' })
-export class SecurityService extends DeviceKeyApi {
+export class SecurityService extends KeyApiService {
   private readonly encryption = inject(EncryptionService);
   private readonly unsignedReceivers = inject(UnsignedReceiversService);
 
