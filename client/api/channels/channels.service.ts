@@ -1,4 +1,5 @@
-import { Injectable, inject } from '@angular/core';
+import { Injectable } from '@angular/core';
+import { ChannelWebhook, CollaboardLink } from '@core/models/chats/channel-extensions';
 import { DialogMessageKind } from '@core/dialogs/dialog-message';
 import {
   ChannelInvite,
@@ -8,17 +9,16 @@ import {
   CryptoProperties,
   WritableEnum,
 } from '@core/models/chats/chat';
-import { encryptsChats } from '@core/models/company/company';
 import { SortingEnum } from '@core/models/sorting';
 import { flag, integerOr, listOf, listOfValues, model, type Json } from '@core/models/reading';
 import { User } from '@core/models/people/user';
 import { ApiError, required } from '@core/request/api-error';
+import { BaseApiService } from '@core/request/base-api.service';
 import { json, jsonIfGiven } from '@core/request/form';
 import { ServerErrorCode } from '@core/request/server-error-code';
 import { CHAT_KEY_LIFETIME } from '@crypto/encryption-records';
-import { EncryptionService } from '@crypto/encryption.service';
 import { BehaviorSubject, Observable, firstValueFrom } from 'rxjs';
-import { ChannelExtensions } from './channel-extensions';
+import { ChannelKeys, keysMissing } from './channel-keys';
 import type {
   ChannelChanges,
   ChannelListing,
@@ -27,7 +27,7 @@ import type {
   MemberListing,
   NewChannel,
 } from './channel-records';
-import { ChatKeyEntry, ChatKeysService } from '../messages/chat-keys.service';
+import type { ChatKeyEntry } from '../messages/chat-keys.service';
 import { Page, allPages } from '../page';
 import { inSteps } from '../steps';
 import { holds, success } from '../success';
@@ -39,18 +39,22 @@ type ChannelId = number | string;
 
 const MEMBER_PAGE = 100;
 
+/** Whoever knows a webhook's address may write into the channel. */
+const unlogged = { log: ['url'] };
+
 const channel = (payload: Json): Chat => required(model(Chat, payload.channel));
 
 @Injectable({ providedIn: 'root' })
-export class ChannelsService extends ChannelExtensions {
-  private readonly chatKeys = inject(ChatKeysService);
-  private readonly encryption = inject(EncryptionService);
+export class ChannelsService extends BaseApiService {
+  private readonly keys = new ChannelKeys();
 
   /** The last complete member list, of whichever channel: go by its `channelId`. */
   readonly gotAllChannelMembers$ = new BehaviorSubject<ChannelMembers>({
     channelMembers: [],
     channelId: null,
   });
+  /** The whiteboard open over the chat. */
+  readonly openCollaboard$ = new BehaviorSubject<CollaboardLink | null>(null);
 
   static canWriteInChannel(chat: Chat | null | undefined): boolean {
     return !!chat?.membership?.isMember && !!chat.membership.canWrite;
@@ -171,8 +175,8 @@ export class ChannelsService extends ChannelExtensions {
   /** Creates a channel and then sets its image; without the image it is still created. */
   create(wanted: NewChannel): Observable<Chat | ApiError> {
     return inSteps(async () => {
-      const uniqueIdentifier = this.chatKeys.newUniqueIdentifier();
-      const ownKey = await this.firstKey(wanted.type, uniqueIdentifier);
+      const uniqueIdentifier = this.keys.newUniqueIdentifier();
+      const ownKey = await this.keys.forCreator(wanted.type, uniqueIdentifier);
       // Without the creator's copy the channel would be open to nobody, or worse, not encrypted.
       if (ownKey && !ownKey.key) return keysMissing();
       const created = await firstValueFrom(
@@ -268,17 +272,10 @@ export class ChannelsService extends ChannelExtensions {
    */
   upgradeChannelEncryption(chat: Chat, lifetime = CHAT_KEY_LIFETIME): Observable<boolean | ApiError> {
     return inSteps(async () => {
-      const self = await this.encryption.getCurrentUserEncryptionInfo();
-      const others = chat.members.filter(({ id }) => id !== self.id);
-      const users = others.length ? await this.chatKeys.getUsersArr(others) : [];
-      if (users instanceof ApiError) return users;
-      const key = this.chatKeys.newKey();
-      const entries = await Promise.all(
-        [...users, self].map((one) =>
-          this.chatKeys.generateKeyObject(one, key, chat.uniqueIdentifier, lifetime),
-        ),
-      );
-      return this.handOut(entries, '/channels/upgradeChannelEncryption', { channel_id: chat.id });
+      const copies = await this.keys.forAllAnew(chat, lifetime);
+      if (!Array.isArray(copies)) return copies;
+      const fields = { channel_id: chat.id, users: json(copies) };
+      return firstValueFrom(this.call('/channels/upgradeChannelEncryption', fields, success));
     });
   }
 
@@ -310,23 +307,10 @@ export class ChannelsService extends ChannelExtensions {
     lifetime = CHAT_KEY_LIFETIME,
   ): Observable<boolean | ApiError> {
     return inSteps(async () => {
-      const fields = { channel_id: chat.id };
-      if (!chat.encrypted || chat.channelType === ChannelTypeEnum.Encrypted) {
-        const entries = people.map(({ id }) => ({ id, key: null, expiry: null, userVerified: true }));
-        return firstValueFrom(
-          this.call('/channels/createInvite', { ...fields, users: json(entries), text }, success),
-        );
-      }
-      const key = chat.key ? await this.encryption.decryptSecret(chat.key) : null;
-      if (!key) return keysMissing();
-      const users = await this.chatKeys.getUsersArr(people);
-      if (users instanceof ApiError) return users;
-      const entries = await Promise.all(
-        users.map((user) => this.chatKeys.generateKeyObject(user, key, chat.uniqueIdentifier, lifetime)),
-      );
-      const withoutKey = users.filter((_, at) => !entries[at].key);
-      if (withoutKey.length) return keysMissing(withoutKey.length < users.length ? withoutKey : []);
-      return this.handOut(entries, '/channels/createInvite', fields, { text });
+      const copies = await this.keys.forInvited(chat, people, lifetime);
+      if (!Array.isArray(copies)) return copies;
+      const fields = { channel_id: chat.id, users: json(copies), text };
+      return firstValueFrom(this.call('/channels/createInvite', fields, success));
     });
   }
 
@@ -346,17 +330,9 @@ export class ChannelsService extends ChannelExtensions {
     user: User,
   ): Observable<boolean | ApiError> {
     return inSteps(async () => {
-      let entry: Partial<ChatKeyEntry> = {};
-      if (wrappedKey) {
-        const key = await this.encryption.decryptSecret(wrappedKey);
-        const users = await this.chatKeys.getUsersArr([user]);
-        if (users instanceof ApiError) return users;
-        // This request carries no expiry, so a signature that covers one could never be checked.
-        const made = await this.chatKeys.generateKeyObject(users[0], key, uniqueIdentifier, null);
-        if (!(await this.chatKeys.mayHandOut([made]))) return false;
-        entry = made;
-      }
-      const fields = { channel_id: channelId, user_id: user.id, key: entry.key, signature: entry.signature };
+      const copy = wrappedKey ? await this.keys.forAdmitted(user, wrappedKey, uniqueIdentifier) : null;
+      if (copy === false || copy instanceof ApiError) return copy;
+      const fields = { channel_id: channelId, user_id: user.id, key: copy?.key, signature: copy?.signature };
       return firstValueFrom(this.call('/channels/confirmMembershipRequest', fields, success));
     });
   }
@@ -367,6 +343,61 @@ export class ChannelsService extends ChannelExtensions {
       { channel_id: channelId, user_id: userId },
       success,
     );
+  }
+
+  createWebhook(
+    channelId: number,
+    name: string,
+    template?: string | null,
+  ): Observable<ChannelWebhook | ApiError> {
+    const fields = { channel_id: channelId, name, template };
+    const read = (p: Json) => required(model(ChannelWebhook, p.webhook));
+    return this.call('/channels/createWebhook', fields, read, unlogged);
+  }
+
+  listWebhooks(channelId: number, limit: number, offset: number): Observable<ChannelWebhook[] | ApiError> {
+    const fields = { channel_id: channelId, limit, offset };
+    return this.call('/channels/listWebhooks', fields, (p) => listOf(ChannelWebhook, p.webhooks), unlogged);
+  }
+
+  editWebhook(
+    webhookId: number,
+    template: string | null | undefined,
+    name: string,
+  ): Observable<true | ApiError> {
+    return this.call('/channels/editWebhook', { webhook_id: webhookId, template, name }, success);
+  }
+
+  deleteWebhook(webhookId: number): Observable<true | ApiError> {
+    return this.call('/channels/deleteWebhook', { webhook_id: webhookId }, success);
+  }
+
+  listCollaboards(channelId: number): Observable<CollaboardLink[] | ApiError> {
+    return this.call('/collaboard/list', { channel_id: channelId }, (p) =>
+      listOf(CollaboardLink, p.collaboard_links),
+    );
+  }
+
+  createCollaboard(channelId: number, link: string, name: string): Observable<CollaboardLink | ApiError> {
+    return this.call('/collaboard/create', { channel_id: channelId, link, name }, (p) =>
+      required(model(CollaboardLink, p.collaboard_link)),
+    );
+  }
+
+  editCollaboard(linkId: number, name: string): Observable<true | ApiError> {
+    return this.call('/collaboard/edit', { collaboard_link_id: linkId, name }, success);
+  }
+
+  deleteCollaboard(linkId: number): Observable<true | ApiError> {
+    return this.call('/collaboard/delete', { collaboard_link_id: linkId }, success);
+  }
+
+  openCollaboard(link: CollaboardLink): void {
+    this.openCollaboard$.next(link);
+  }
+
+  closeCollaboard(): void {
+    this.openCollaboard$.next(null);
   }
 
   /** Tells that the server did not keep a channel's image. */
@@ -387,15 +418,6 @@ export class ChannelsService extends ChannelExtensions {
 
   private get companyId(): number | undefined {
     return this.session.company?.id;
-  }
-
-  /** The creator's copy of a closed channel's key; everybody else gets theirs with the invitation. */
-  private async firstKey(type: ChannelTypeEnum, uniqueIdentifier: string): Promise<ChatKeyEntry | null> {
-    if (type !== ChannelTypeEnum.Closed || !encryptsChats(this.session.company)) return null;
-    const self = await this.encryption.getCurrentUserEncryptionInfo();
-    return self.publicKey
-      ? this.chatKeys.generateKeyObject(self, this.chatKeys.newKey(), uniqueIdentifier, null)
-      : null;
   }
 
   private creationForm(wanted: NewChannel, uniqueIdentifier: string, ownKey: ChatKeyEntry | null) {
@@ -433,36 +455,4 @@ export class ChannelsService extends ChannelExtensions {
       message_ttl: wanted.messageTtl,
     };
   }
-
-  /** Sends the copies of a key only when everybody has one: whoever lacked theirs could not read the channel. */
-  private async handOut(
-    entries: readonly ChatKeyEntry[],
-    path: string,
-    before: Record<string, number>,
-    after: Record<string, string> = {},
-  ): Promise<boolean | ApiError> {
-    // First: whatever the user answered would not help people who have no keys at all.
-    if (entries.some(({ key }) => !key)) return keysMissing();
-    if (!(await this.chatKeys.mayHandOut(entries))) return false;
-    return firstValueFrom(this.call(path, { ...before, users: json(entries), ...after }, success));
-  }
 }
-
-const KEYS_MISSING = "Couldn't encrypt secret for all members.";
-
-/** True if the client sent nothing because somebody would have been left without the channel's key. */
-export const isKeysMissing = ({ message }: ApiError): boolean => message === KEYS_MISSING;
-
-/** Those who were in the way of others. */
-export const peopleWithoutKey = (error: ApiError | null): readonly User[] =>
-  error !== null && isKeysMissing(error) ? error.data : [];
-
-const keysMissing = (people: readonly User[] = []): ApiError =>
-  Object.assign(
-    new ApiError().deserialize({
-      value: 'FAILED',
-      short_message: ServerErrorCode.OperationFailed,
-      message: KEYS_MISSING,
-    }),
-    { data: people },
-  );

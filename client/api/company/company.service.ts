@@ -1,12 +1,15 @@
 import { Injectable } from '@angular/core';
 import { Company, CompanySettings } from '@core/models/company/company';
 import type { CompanyFeaturesEnum } from '@core/models/company/company-features';
+import { LdapServer } from '@core/models/company/ldap-server';
 import { PERMISSIONS, Permissions } from '@core/models/company/permissions';
 import { listOf, listOfValues, model, text, type Json } from '@core/models/reading';
 import { ApiError, required } from '@core/request/api-error';
+import { BaseApiService } from '@core/request/base-api.service';
 import { json } from '@core/request/form';
-import type { Observable } from 'rxjs';
-import { CompanyConnections } from './company-connections';
+import { BackupJob } from '@core/models/server/server-administration';
+import { defer, of, type Observable } from 'rxjs';
+import { backupFields, ldapFields, readGroupRoles } from './connection-fields';
 import {
   CompanySummary,
   type CompanyChanges,
@@ -14,6 +17,7 @@ import {
   type CompanySettingKey,
   type EmailTemplateId,
   type EmailTemplates,
+  type SimulationStep,
   type StatusRecord,
   type Usage,
 } from './company-records';
@@ -23,11 +27,15 @@ import { done, holds, success } from '../success';
 const QUOTA_OF_A_NEW_COMPANY = 1_024_000;
 
 const company = (payload: Json) => required(model(Company, payload.company));
+const backups = (payload: Json) => listOf(BackupJob, payload.backups);
 const templates = (payload: Json) => required<EmailTemplates>(payload.templates);
 
-/** Organisations: who belongs to them, their settings, mails and figures, and (the base class) their connections. */
+/**
+ * Organisations: who belongs to them, their settings, mails and figures, and what the server is joined with: directory
+ * servers that know an organisation's people, and places for backups.
+ */
 @Injectable({ providedIn: 'root' })
-export class CompanyService extends CompanyConnections {
+export class CompanyService extends BaseApiService {
   /** The organisations that the user belongs to. None means the end of their session, so only an empty list says so. */
   companyMember(noCache?: boolean): Observable<Company[] | ApiError> {
     return this.call('/company/member', { no_cache: noCache }, ({ companies }) => {
@@ -201,5 +209,74 @@ export class CompanyService extends CompanyConnections {
     return this.call('/server/analytics', { company_id: companyId, timespan, begin, end }, (p) =>
       required<Usage>(p.analytics),
     );
+  }
+
+  getLDAPs(companyId: number): Observable<LdapServer[] | ApiError> {
+    return this.call('/connections/servers', { company_id: companyId }, (p) => listOf(LdapServer, p.servers));
+  }
+
+  addLdap(companyId: number, server: LdapServer): Observable<true | ApiError> {
+    return this.storeLdap('/connections/add', { company_id: companyId, host: server.server }, server);
+  }
+
+  editLdap(companyId: number, serverId: number, server: LdapServer): Observable<true | ApiError> {
+    const place = { company_id: companyId, server_id: serverId, server: server.server };
+    return this.storeLdap('/connections/edit', place, server);
+  }
+
+  deleteLdap(companyId: number, serverId: number): Observable<true | ApiError> {
+    return this.call('/connections/delete', { company_id: companyId, server_id: serverId }, success);
+  }
+
+  activateLdapServer(companyId: number, serverId: number): Observable<true | ApiError> {
+    return this.call('/connections/activateserver', { company_id: companyId, server_id: serverId }, success);
+  }
+
+  deactivateLdapServer(companyId: number, serverId: number): Observable<true | ApiError> {
+    const fields = { company_id: companyId, server_id: serverId };
+    return this.call('/connections/deactivateserver', fields, success);
+  }
+
+  /** Reports how a login with this address would go. */
+  simulateLogin(
+    companyId: number,
+    serverId: number,
+    email?: string | null,
+  ): Observable<SimulationStep[] | ApiError> {
+    const fields = { company_id: companyId, server_id: serverId, email };
+    return this.call('/connections/simulate_login', fields, (p) =>
+      required<SimulationStep[]>(p.simulation_details),
+    );
+  }
+
+  // Backups belong to the whole server. Each change yields the jobs that are there after it.
+
+  getBackupJobs(): Observable<BackupJob[] | ApiError> {
+    return this.call('/server/list_backup', {}, backups);
+  }
+
+  addBackup(job: BackupJob): Observable<BackupJob[] | ApiError> {
+    return this.call('/server/add_backup', backupFields(job), backups);
+  }
+
+  editBackup(job: BackupJob): Observable<BackupJob[] | ApiError> {
+    return this.call('/server/edit_backup', { backup_id: job.id, ...backupFields(job) }, backups);
+  }
+
+  deleteBackup(backupId: number): Observable<BackupJob[] | ApiError> {
+    return this.call('/server/delete_backup', { backup_id: backupId }, backups);
+  }
+
+  /** Group roles that are no JSON are refused before anything is sent. */
+  private storeLdap(
+    path: string,
+    place: Record<string, string | number | null>,
+    server: LdapServer,
+  ): Observable<true | ApiError> {
+    return defer(() => {
+      const groupRoles = readGroupRoles(server.groupRoles);
+      if (groupRoles instanceof ApiError) return of(groupRoles);
+      return this.call(path, { ...place, ...ldapFields(server, groupRoles) }, done, { emptyPayload: true });
+    });
   }
 }

@@ -1,6 +1,6 @@
 import { ChangeDetectionStrategy, Component, DestroyRef, inject, input, output, signal } from '@angular/core';
 import { FormsModule } from '@angular/forms';
-import { isKeysMissing, peopleWithoutKey } from '@api/channels/channels.service';
+import { isKeysMissing, peopleWithoutKey } from '@api/channels/channel-keys';
 import { ChannelTypeEnum, type Chat } from '@core/models/chats/chat';
 import type { User } from '@core/models/people/user';
 import type { UserGroup } from '@core/models/people/user-group';
