@@ -5,10 +5,9 @@ import { DialogMessageKind, GlobalDialogMessageService } from '@core/dialogs/glo
 import { ChannelTypeEnum } from '@core/models/chats/chat';
 import { MarketplaceToolsEnum } from '@core/models/company/company-features';
 import { ApiError } from '@core/request/api-error';
-import { ChannelAction, ChannelActionType } from '@core/store/chats';
 import { FormRedirectionGuardComponent } from '@kit/modal/form-redirection-guard.component';
 import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
-import { Store } from '@ngrx/store';
+import { ChatService } from '@messaging/chats/chat.service';
 import { firstValueFrom } from 'rxjs';
 import { CompanySettingsService } from '../company-settings.service';
 import { reasonOf } from '../refusal.component';
@@ -61,7 +60,7 @@ const REFUSALS: Record<string, string | undefined> = {
 export class CreateCompanyChannelComponent {
   readonly closed = output<boolean>();
   private readonly manage = inject(ManageService);
-  private readonly store = inject(Store);
+  private readonly chats = inject(ChatService);
   private readonly messages = inject(GlobalDialogMessageService);
   private readonly lifetime = inject(DestroyRef);
   private readonly company = inject(CompanySettingsService).selectedCompany();
@@ -77,6 +76,7 @@ export class CreateCompanyChannelComponent {
     this.isSaving.set(true);
     const { name, description, visible, writePermission, inviteable, password, passwordRepeat, imgBase64 } =
       this.formData();
+    const askedAt = performance.now();
     const channel = await firstValueFrom(
       this.manage.createChannel(this.company.id, {
         ...{ name: name.trim(), description, type: ChannelTypeEnum.Company, visible, inviteable },
@@ -91,8 +91,7 @@ export class CreateCompanyChannelComponent {
     );
     if (channel instanceof ApiError) return this.showRefusal(channel);
     // An administrator of the server need not belong to the organisation.
-    if (channel.membership.isMember)
-      this.store.dispatch(new ChannelAction(ChannelActionType.ADD_CHANNEL, channel));
+    if (channel.membership.isMember) this.chats.takeRecords([channel], askedAt);
     const image = imgBase64
       ? await firstValueFrom(this.manage.setChannelImage(this.company.id, channel.id, imgBase64))
       : true;
