@@ -6,8 +6,8 @@ import { GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.
 import { Message } from '@core/models/chats/message';
 import { BrowserSupportService } from '@core/services/browser-support.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
-import { ChatService } from '@messaging/chats/chat.service';
 import { MessageAttachmentsService } from '@messaging/sending/message-attachments.service';
+import { OutgoingMessageService } from '@messaging/sending/outgoing-message.service';
 import { provideTranslateService } from '@ngx-translate/core';
 import { of } from 'rxjs';
 import { afterEach, expect, it, vi } from 'vitest';
@@ -28,10 +28,12 @@ function setUp({ text = ' Hello ', membersCount = 2, enterIsNewline = false, isL
       { provide: BroadcastService, useValue: lists },
       { provide: TolvarinService, useValue: { settings: { enterIsNewline } } },
       { provide: GlobalDialogMessageService, useValue: { showNotice } },
-      ...[BrowserSupportService, ChatService, MessageAttachmentsService, ParserService].map((provide) => ({
-        provide,
-        useValue: {},
-      })),
+      ...[BrowserSupportService, OutgoingMessageService, MessageAttachmentsService, ParserService].map(
+        (provide) => ({
+          provide,
+          useValue: {},
+        }),
+      ),
     ],
   });
   const fixture = TestBed.createComponent(BroadcastInputComponent);

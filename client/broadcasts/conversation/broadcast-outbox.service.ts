@@ -9,7 +9,7 @@ import { PersistedCollection } from '@core/storage/persisted-collection';
 import { StorageKey } from '@core/storage/storage-keys';
 import { injectDialogs } from '@kit/modal/dialogs';
 import { GONE } from '@kit/modal/shared-edits';
-import { ChatService } from '@messaging/chats/chat.service';
+import { OutgoingMessageService } from '@messaging/sending/outgoing-message.service';
 import { MessageAttachmentsService } from '@messaging/sending/message-attachments.service';
 import { UnsentMessagesService } from '@messaging/sending/unsent-messages.service';
 import { Subject, firstValueFrom, timer, take, type Subscription } from 'rxjs';
@@ -35,7 +35,7 @@ interface Pending extends Outgoing {
 export class BroadcastOutboxService {
   private readonly api = inject(BroadcastsService);
   private readonly attachments = inject(MessageAttachmentsService);
-  private readonly chats = inject(ChatService);
+  private readonly outgoingMessages = inject(OutgoingMessageService);
   private readonly parser = inject(ParserService);
   private readonly messages = inject(GlobalDialogMessageService);
   private readonly lists = inject(BroadcastService);
@@ -71,7 +71,7 @@ export class BroadcastOutboxService {
   }
 
   async sendText(listId: number, text: string, newestId?: number): Promise<void> {
-    const entry = this.hold({ listId, message: this.chats.createMessage(text), newestId });
+    const entry = this.hold({ listId, message: this.outgoingMessages.createMessage(text), newestId });
     if (await this.parser.isMessageMarkdownStyled(text)) {
       entry.message.setMetainfo(true);
       this.keep(entry);

@@ -11,14 +11,14 @@ import {
 } from '@angular/core';
 import { FormsModule } from '@angular/forms';
 import { Router } from '@angular/router';
-import { Chat } from '@core/models/chats/chat';
+import { Chat, type ChatReference } from '@core/models/chats/chat';
 import { BrowserSupportService } from '@core/services/browser-support.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { ProfileImageComponent } from '@kit/avatar/profile-image.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { chatTitle } from '@messaging/chats/chat-title';
-import { type ChatReference, ChatService } from '@messaging/chats/chat.service';
+import { ChatService } from '@messaging/chats/chat.service';
 import { CameraPreviewComponent } from '@widgets/media/camera-preview.component';
 import { CallControlComponent } from '../call-control.component';
 import { ConferenceSettingsComponent } from './conference-settings.component';

@@ -1,5 +1,5 @@
 import { ChannelTypeEnum } from '@core/models/chats/chat';
-import type { WantedChannel } from '@messaging/chats/chat.service';
+import type { WantedChannel } from '@messaging/chats/chat-actions.service';
 import { type ChannelFormData, ttlInSeconds } from '../form/channel-form-data';
 
 /** The refusals that the dialogs tell apart. */

@@ -16,7 +16,7 @@ import { TolvarinService } from '@core/session/tolvarin.service';
 import { selectPermissions } from '@core/store/permissions';
 import { ButtonComponent } from '@kit/button/button.component';
 import { AlertComponent } from '@kit/panels/alert.component';
-import { ChatService } from '@messaging/chats/chat.service';
+import { ChatActionsService } from '@messaging/chats/chat-actions.service';
 import { Store } from '@ngrx/store';
 import { TranslatePipe } from '@ngx-translate/core';
 import { type ChannelFormData, newChannelData } from '../form/channel-form-data';
@@ -71,7 +71,7 @@ import { ChannelCreationErrors, wantedChannel } from './channel-requests';
 })
 export class CreateChannelComponent {
   readonly onClose = output<void>();
-  private readonly chats = inject(ChatService);
+  private readonly chatActions = inject(ChatActionsService);
   private readonly channels = inject(ChannelsService);
   private readonly router = inject(Router);
   private readonly destroyRef = inject(DestroyRef);
@@ -116,7 +116,7 @@ export class CreateChannelComponent {
     this.createChannelError.set(null);
     this.isCreating.set(true);
     // Not cancelled with the dialog: the channel exists either way, and its terms are still to be accepted.
-    this.chats
+    this.chatActions
       .createChannel(wantedChannel(this.newChannelFormData(), this.options().autoDeletion))
       .subscribe((channel) => {
         this.isCreating.set(false);

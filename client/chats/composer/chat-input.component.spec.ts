@@ -1,4 +1,5 @@
 import { TestBed } from '@angular/core/testing';
+import { MessageService } from '@api/messages/message.service';
 import { sleep } from '@base/sleep';
 import { GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
 import { Chat, ChatTypeEnum } from '@core/models/chats/chat';
@@ -6,9 +7,9 @@ import type { Message } from '@core/models/chats/message';
 import { DeveloperToolsService } from '@core/services/developer-tools.service';
 import { PerformanceMonitorService } from '@core/services/performance-monitor.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
-import { ChatService } from '@messaging/chats/chat.service';
 import { MessageQueueService } from '@messaging/sending/message-queue.service';
 import { makeOutgoingMessage } from '@messaging/sending/outgoing-message';
+import { OutgoingMessageService } from '@messaging/sending/outgoing-message.service';
 import { ChannelSocketService } from '@messaging/events/channel-socket.service';
 import { SocketService } from '@messaging/events/socket.service';
 import { provideTranslateService } from '@ngx-translate/core';
@@ -36,7 +37,7 @@ describe('ChatInputComponent', () => {
     const socket = { emitIsTyping: vi.fn<(id: number, type: ChatTypeEnum) => void>() };
     TestBed.configureTestingModule({
       providers: [
-        { provide: ChatService, useValue: { createMessage } },
+        { provide: OutgoingMessageService, useValue: { createMessage } },
         {
           provide: TolvarinService,
           useValue: { settings: { enterIsNewline: false }, userLanguage$: of('en') },
@@ -44,6 +45,7 @@ describe('ChatInputComponent', () => {
         { provide: LinkPreviewService, useValue: { isLinkPreviewAllowedAndTurnedOn: () => false } },
         { provide: SocketService, useValue: socket },
         { provide: ParserService, useValue: { isMessageMarkdownStyled } },
+        { provide: MessageService, useValue: {} },
         { provide: MessageQueueService, useValue: queue },
         { provide: PerformanceMonitorService, useValue: { startTrackingInteraction: () => undefined } },
         { provide: DeveloperToolsService, useValue: { isFlagEnabled: () => false } },

@@ -28,7 +28,8 @@ import { ScreenRecorder } from '@files/entries/screen-recorder';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
-import { ChatService } from '@messaging/chats/chat.service';
+import { makeFileToSend } from '@messaging/sending/outgoing-message';
+import { OutgoingMessageService } from '@messaging/sending/outgoing-message.service';
 import { MessageQueueService } from '@messaging/sending/message-queue.service';
 import { ChannelSocketService } from '@messaging/events/channel-socket.service';
 import { SocketService } from '@messaging/events/socket.service';
@@ -88,7 +89,7 @@ export class ChatInputComponent {
   readonly editorLoaded = output<void>();
   readonly addedFileFromClipboard = output<CloudFile[]>();
   protected readonly recorder = inject(ScreenRecorder, { optional: true });
-  private readonly chats = inject(ChatService);
+  private readonly outgoingMessages = inject(OutgoingMessageService);
   private readonly session = inject(TolvarinService);
   private readonly socket = inject(SocketService);
   private readonly parser = inject(ParserService);
@@ -213,7 +214,7 @@ export class ChatInputComponent {
     if (text.length > MAX_LENGTH) return this.toBigError.set(true);
     this.performance.startTrackingInteraction(TrackedInteraction.SendMessage, text);
 
-    const message = this.chats.createMessage(text, null, chat, { replyTo: this.replyTarget() });
+    const message = this.outgoingMessages.createMessage(text, null, chat, { replyTo: this.replyTarget() });
     message.index = -1;
     message.hideLinks = this.hideLinkPreviewForCurrentMessage();
     const release = this.drafts.hold(chat, content);
@@ -288,8 +289,7 @@ export class ChatInputComponent {
 
   protected addPastedFiles({ clipboardData }: ClipboardEvent): void {
     if (!this.textEditor().hasFocus()) return;
-    for (const file of clipboardData?.files ?? [])
-      this.addedFileFromClipboard.emit([this.chats.createFileObj(file)]);
+    for (const file of clipboardData?.files ?? []) this.addedFileFromClipboard.emit([makeFileToSend(file)]);
   }
 
   /** Each chat has its own text. A chat that only changed keeps what is being written. */

@@ -1,7 +1,7 @@
 import { DOCUMENT, Injectable, inject, signal } from '@angular/core';
+import type { ChatReference } from '@core/models/chats/chat';
 import { BrowserSupportService } from '@core/services/browser-support.service';
 import { focusWhatIsLeft, placesOf } from '@kit/overlay/focus-return';
-import type { ChatReference } from '@messaging/chats/chat.service';
 import { DraftsService } from './drafts.service';
 import { joinContents } from './editor-document';
 

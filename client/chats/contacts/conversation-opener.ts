@@ -2,13 +2,13 @@ import { DestroyRef, inject, signal } from '@angular/core';
 import { Router } from '@angular/router';
 import type { Chat } from '@core/models/chats/chat';
 import type { User } from '@core/models/people/user';
-import { ChatService } from '@messaging/chats/chat.service';
+import { ChatActionsService } from '@messaging/chats/chat-actions.service';
 import { firstValueFrom } from 'rxjs';
 import { chatLink } from '@messaging/chats/chat-title';
 
 /** Opens the conversation with one person, creating it if need be. Whoever has moved on meanwhile is not led there. */
 export function injectConversationOpener() {
-  const chats = inject(ChatService);
+  const chatActions = inject(ChatActionsService);
   const router = inject(Router);
   const owner = inject(DestroyRef);
   const isOpening = signal(false);
@@ -18,7 +18,7 @@ export function injectConversationOpener() {
     if (isOpening()) return null;
     const from = router.url;
     isOpening.set(true);
-    const conversation = await firstValueFrom(chats.createConversation([user]));
+    const conversation = await firstValueFrom(chatActions.createConversation([user]));
     isOpening.set(false);
     if (!conversation || owner.destroyed || router.url !== from) return null;
     return (await router.navigate(chatLink(conversation))) ? conversation : null;

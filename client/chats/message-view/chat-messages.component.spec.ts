@@ -26,7 +26,7 @@ async function open(...ids: number[]) {
     set: { template: '', imports: [] },
   }).compileComponents();
   const chats = harness.inject(ChatService);
-  for (const id of ids) chats.addConversation(conversation(id, { lastAction: new Date(1) }));
+  for (const id of ids) harness.list(conversation(id, { lastAction: new Date(1) }));
   const fixture = TestBed.createComponent(ChatMessagesComponent);
   fixture.detectChanges();
   const goTo = (id: number) => {

@@ -18,7 +18,7 @@ import { ChannelsService } from '@api/channels/channels.service';
 import { idleMoment } from '@base/when-idle';
 import { CollaboardComponent } from '@channels/entries/whiteboard';
 import { MessageService } from '@api/messages/message.service';
-import { Chat, ChatMembership, ChatTypeEnum } from '@core/models/chats/chat';
+import { Chat, ChatMembership, type ChatReference, ChatTypeEnum } from '@core/models/chats/chat';
 import { ApiError } from '@core/request/api-error';
 import { selectActiveChat } from '@core/store/chats';
 import { TouchHandlerDirective } from '@kit/directives/touch-handler.directive';
@@ -30,7 +30,7 @@ import { DisplayTextPipe } from '@kit/text/display-text.pipe';
 import { GoneChatsService } from '@messaging/data-load/gone-chats.service';
 import { ChannelMembershipChange } from '@messaging/events/channel-changes';
 import { ChannelSocketService } from '@messaging/events/channel-socket.service';
-import { type ChatReference, ChatService } from '@messaging/chats/chat.service';
+import { ChatService } from '@messaging/chats/chat.service';
 import { Store } from '@ngrx/store';
 import { type Observable, type Subscription, filter, firstValueFrom, from, map, switchMap } from 'rxjs';
 import { EarlyTypingService } from '../composer/early-typing.service';
@@ -101,7 +101,7 @@ export class ChatMessagesComponent {
     },
     { equal: (a, b) => a?.id === b?.id },
   );
-  protected readonly globalSearch = toSignal(this.chats.activeGlobalSearch$, { requireSync: true });
+  protected readonly globalSearch = signal(false);
   protected readonly collaboardToOpen = toSignal(this.channels.openCollaboard$, { requireSync: true });
   protected readonly hasFailed = signal(false);
   private readonly hasPendingTerms = computed(() => !!this.chat()?.hasPendingTerms);
@@ -149,7 +149,6 @@ export class ChatMessagesComponent {
     inject(DestroyRef).onDestroy(() => {
       this.chatLoad?.unsubscribe();
       this.chats.setActiveChat(null);
-      this.closeSearch();
       this.quotes.clear();
       this.channels.closeCollaboard();
     });
@@ -219,7 +218,7 @@ export class ChatMessagesComponent {
   }
 
   protected closeSearch(): void {
-    this.chats.activeGlobalSearch$.next(false);
+    this.globalSearch.set(false);
   }
 
   private loadChat({ type, id }: ChatReference): Observable<Chat | null | ApiError> {

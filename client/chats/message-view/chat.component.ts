@@ -29,7 +29,7 @@ import { FileViewService } from '@files/entries/file-view';
 import { IconComponent } from '@kit/icon/icon.component';
 import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
-import { ChatService } from '@messaging/chats/chat.service';
+import { ChatDialogsService } from '@messaging/chats/chat-dialogs.service';
 import { Store } from '@ngrx/store';
 import { canInvite } from '../chat-rights';
 import { ChatInputComponent } from '../composer/chat-input.component';
@@ -87,7 +87,7 @@ export class ChatComponent {
   protected readonly selection = inject(MessageSelectionService);
   protected readonly viewer = inject(FileViewService);
   private readonly quotes = inject(QuotedMessagesService);
-  private readonly chats = inject(ChatService);
+  private readonly chatDialogs = inject(ChatDialogsService);
   private readonly drafts = inject(DraftsService);
   private readonly permissions = inject(Store).selectSignal(selectPermissions);
   private readonly router = inject(Router);
@@ -191,7 +191,7 @@ export class ChatComponent {
   }
 
   protected invite(): void {
-    this.chats.showMemberInvite$.next({ visible: true, chat: this.chat() });
+    this.chatDialogs.showMemberInvite$.next({ visible: true, chat: this.chat() });
   }
 
   protected reload(): void {

@@ -8,6 +8,7 @@ import { type Feedback, FeedbackService } from '@core/services/feedback.service'
 import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { FocusOnInitDirective } from '@kit/directives/focus-on-init.directive';
 import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
+import { ChatActionsService } from '@messaging/chats/chat-actions.service';
 import { ChatService } from '@messaging/chats/chat.service';
 import { TranslateService } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
@@ -25,6 +26,7 @@ export class MembershipNoticeComponent {
   readonly chat = input.required<Chat>();
   private readonly channels = inject(ChannelsService);
   private readonly chats = inject(ChatService);
+  private readonly chatActions = inject(ChatActionsService);
   private readonly feedback = inject(FeedbackService);
   private readonly translate = inject(TranslateService);
   private readonly router = inject(Router);
@@ -82,7 +84,7 @@ export class MembershipNoticeComponent {
   }
 
   private take(channel: Chat): void {
-    this.chats.setActiveChat(this.chats.addChannel(channel));
+    this.chats.setActiveChat(this.chatActions.addChannel(channel));
   }
 
   private tell(type: Feedback['type'], text: string): void {

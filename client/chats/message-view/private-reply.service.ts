@@ -5,6 +5,7 @@ import { UsersService } from '@api/users/users.service';
 import type { Chat } from '@core/models/chats/chat';
 import { User } from '@core/models/people/user';
 import { ApiError } from '@core/request/api-error';
+import { ChatActionsService } from '@messaging/chats/chat-actions.service';
 import { ChatService } from '@messaging/chats/chat.service';
 import { firstValueFrom } from 'rxjs';
 
@@ -14,6 +15,7 @@ const PAGE = 20;
 @Injectable({ providedIn: 'root' })
 export class PrivateReplyService {
   private readonly chats = inject(ChatService);
+  private readonly chatActions = inject(ChatActionsService);
   private readonly messages = inject(MessageService);
   private readonly users = inject(UsersService);
 
@@ -33,7 +35,7 @@ export class PrivateReplyService {
     }
     const user = await firstValueFrom(this.users.info(id, true));
     if (!(user instanceof User)) return this.fail();
-    return firstValueFrom(this.chats.createConversation([user]));
+    return firstValueFrom(this.chatActions.createConversation([user]));
   }
 
   private fail(): null {

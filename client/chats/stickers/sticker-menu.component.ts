@@ -16,7 +16,7 @@ import { MenuItemComponent } from '@kit/menu/menu-item.component';
 import { MenuComponent } from '@kit/menu/menu.component';
 import { MenuDirective } from '@kit/menu/menu.directive';
 import { injectDialogs } from '@kit/modal/dialogs';
-import { ChatService } from '@messaging/chats/chat.service';
+import { OutgoingMessageService } from '@messaging/sending/outgoing-message.service';
 import { TranslatePipe } from '@ngx-translate/core';
 
 import { byPosition, StickerService, type StickerStore } from './sticker.service';
@@ -50,7 +50,7 @@ export class StickerMenuComponent {
   readonly onSend = output<Message>();
   protected readonly session = inject(TolvarinService);
   private readonly stickers = inject(StickerService);
-  private readonly chats = inject(ChatService);
+  private readonly outgoingMessages = inject(OutgoingMessageService);
   private readonly dialogs = injectDialogs();
 
   protected readonly stores = computed(() => byPosition(this.stickers.getStickerStores().values()));
@@ -71,6 +71,8 @@ export class StickerMenuComponent {
     );
     this.isStoreOpen.set(false);
     if (id)
-      this.onSend.emit(this.chats.createMessage(id, null, this.chat(), { type: MessageTypeEnum.Sticker }));
+      this.onSend.emit(
+        this.outgoingMessages.createMessage(id, null, this.chat(), { type: MessageTypeEnum.Sticker }),
+      );
   }
 }

@@ -23,7 +23,7 @@ import { selectCompanies } from '@core/store/companies';
 import { EncryptionService } from '@crypto/encryption.service';
 import { TypeRefIconComponent } from '@kit/media/type-ref-icon.component';
 import { ConvertSizePipe } from '@kit/text/convert-size.pipe';
-import { ChatService } from '@messaging/chats/chat.service';
+import { OutgoingMessageService } from '@messaging/sending/outgoing-message.service';
 import { Store } from '@ngrx/store';
 import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import type { ChatTarget } from '@widgets/chat-targets/chat-target';
@@ -47,7 +47,7 @@ export class FileShareComponent {
   /** The chat of `message`. */
   readonly chat = input<Chat | null>();
   readonly closed = output<void>();
-  private readonly chats = inject(ChatService);
+  private readonly outgoingMessages = inject(OutgoingMessageService);
   private readonly sender = inject(SendToTargetsService);
   private readonly encryption = inject(EncryptionService);
   private readonly markdown = inject(MarkdownCheck);
@@ -115,7 +115,7 @@ export class FileShareComponent {
   private messagesFor(chat: Chat, files: CloudFile[], text: string, isStyled: boolean): Message[] {
     const isForwarded = !!this.message() && !this.message()!.ownMessage;
     const write = (caption: string, file?: CloudFile) => {
-      const message = this.chats.createMessage(caption, file, chat, { isForwarded });
+      const message = this.outgoingMessages.createMessage(caption, file, chat, { isForwarded });
       if (caption && isStyled) message.setMetainfo(true);
       return message;
     };

@@ -34,7 +34,8 @@ import { LOSES_TEXT } from '@kit/modal/form-care';
 import { injectBackLayer } from '@kit/overlay/back-layers';
 import { AlertComponent } from '@kit/panels/alert.component';
 import { ConvertSizePipe } from '@kit/text/convert-size.pipe';
-import { ChatService } from '@messaging/chats/chat.service';
+import { makeFileToSend } from '@messaging/sending/outgoing-message';
+import { OutgoingMessageService } from '@messaging/sending/outgoing-message.service';
 import { MessageQueueService } from '@messaging/sending/message-queue.service';
 import { Store } from '@ngrx/store';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -91,7 +92,7 @@ export class ChatUploadComponent implements OnInit {
   readonly sendAfterClosing = input<(message: Message) => void>();
   readonly onSend = output<Message>();
   readonly onClose = output<void>();
-  private readonly chats = inject(ChatService);
+  private readonly outgoingMessages = inject(OutgoingMessageService);
   private readonly queue = inject(MessageQueueService);
   private readonly quota = inject(Store).selectSignal(selectQuota);
   private readonly dialogs = injectDialogs();
@@ -157,7 +158,7 @@ export class ChatUploadComponent implements OnInit {
     const added = files
       .filter((file) => !isEmpty(file))
       .map((file, index) => ({
-        file: file instanceof CloudFile ? file : this.chats.createFileObj(file),
+        file: file instanceof CloudFile ? file : makeFileToSend(file),
         caption: !held.length && !index ? this.preEnteredMessage() : '',
       }));
     this.addedFileMessages.set([...held, ...added]);
@@ -237,8 +238,8 @@ export class ChatUploadComponent implements OnInit {
     const text = caption && editor.getText(caption);
     // A device-encrypted message holds either a file or a text.
     const isApart = !!text && chat?.channelType === ChannelTypeEnum.Encrypted;
-    const captioned = this.chats.createMessage(text, isApart ? null : file, chat);
-    const messages = isApart ? [this.chats.createMessage('', file, chat), captioned] : [captioned];
+    const captioned = this.outgoingMessages.createMessage(text, isApart ? null : file, chat);
+    const messages = isApart ? [this.outgoingMessages.createMessage('', file, chat), captioned] : [captioned];
     if (text && (await editor.isMarkdownStyled(text))) captioned.setMetainfo(true);
     return messages;
   }

@@ -1,8 +1,6 @@
 import { Injectable } from '@angular/core';
-import { type Chat, chatKey } from '@core/models/chats/chat';
+import { type ChatReference, chatKey } from '@core/models/chats/chat';
 import type { CloudFile } from '@core/models/files/cloud-file';
-
-type ChatReference = Pick<Chat, 'id' | 'type'>;
 
 export interface AddedFileMessage {
   readonly file: CloudFile;

@@ -2,8 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { idleMoment } from '@base/when-idle';
 import { IndexedDBDatabase, IndexedDBStore } from '@core/databases/indexed-db-schema';
 import { idbRequestToPromise, IndexedDBService } from '@core/databases/indexed-db.service';
-import { ChatTypeEnum } from '@core/models/chats/chat';
-import type { ChatReference } from '../chats/chat.service';
+import { type ChatReference, ChatTypeEnum } from '@core/models/chats/chat';
 import type { ChatRecord, MessageRecord, UserRecord } from './cache-records';
 
 const { CacheDB } = IndexedDBDatabase;

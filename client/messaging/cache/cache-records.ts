@@ -1,6 +1,6 @@
 import { decryptTextAES_CBC, encryptTextAES_CBC } from '@base/crypto/aes';
 import type { Bytes } from '@base/crypto/constants';
-import type { Chat } from '@core/models/chats/chat';
+import type { Chat, ChatReference } from '@core/models/chats/chat';
 import { GeoLocation, LinkPreview, Message } from '@core/models/chats/message';
 import { CloudFile, FileKey } from '@core/models/files/cloud-file';
 import { User } from '@core/models/people/user';
@@ -22,7 +22,7 @@ export interface SyncProgress {
   hasGaps: boolean;
 }
 
-export type ChatRecord = Pick<Chat, 'id' | 'type'> & { progress?: SyncProgress };
+export type ChatRecord = ChatReference & { progress?: SyncProgress };
 
 export type UserRecord = Pick<User, 'id' | 'name' | 'firstName' | 'lastName' | 'image'> & {
   organizationId: number;

@@ -5,7 +5,13 @@ import { AesMode } from '@base/crypto/enums';
 import { exportKeyAsStrJWK } from '@base/crypto/key-formats';
 import { sleep } from '@base/sleep';
 import { IndexedDBStore } from '@core/databases/indexed-db-schema';
-import { ChannelTypeEnum, type Chat, chatKey, ChatTypeEnum } from '@core/models/chats/chat';
+import {
+  ChannelTypeEnum,
+  type Chat,
+  chatKey,
+  type ChatReference,
+  ChatTypeEnum,
+} from '@core/models/chats/chat';
 import { Message } from '@core/models/chats/message';
 import type { Company } from '@core/models/company/company';
 import { flag } from '@core/models/reading';
@@ -16,7 +22,6 @@ import { persistedField } from '@core/storage/persisted-field';
 import { StorageKey } from '@core/storage/storage-keys';
 import { BehaviorSubject, firstValueFrom } from 'rxjs';
 import { chatOfRecord } from '../chats/chat-records';
-import type { ChatReference } from '../chats/chat.service';
 import { batchesOf, CacheDatabase, type MessageQuery } from './cache-database';
 import {
   decryptMessage,

@@ -1,6 +1,5 @@
-import { ChatTypeEnum } from '@core/models/chats/chat';
+import { type ChatReference, ChatTypeEnum } from '@core/models/chats/chat';
 import { integerOr, type Json } from '@core/models/reading';
-import type { ChatReference } from './chat.service';
 
 /** The chat that a message record of the server names. */
 export function chatOfRecord(record: Json): ChatReference {

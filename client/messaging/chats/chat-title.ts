@@ -1,11 +1,7 @@
-import { type Chat, ChatTypeEnum } from '@core/models/chats/chat';
+import { type Chat, type ChatReference, ChatTypeEnum } from '@core/models/chats/chat';
 
 /** Channels are written with "#", except those of a contact group. */
 export const chatTitle = ({ type, groupId, name }: Chat): string =>
   type === ChatTypeEnum.Channel && groupId === null ? `#${name}` : name;
 
-export const chatLink = ({ type, id }: Pick<Chat, 'type' | 'id'>): (string | number)[] => [
-  '/chats/messages',
-  type,
-  id,
-];
+export const chatLink = ({ type, id }: ChatReference): (string | number)[] => ['/chats/messages', type, id];

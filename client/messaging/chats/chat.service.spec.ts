@@ -1,8 +1,6 @@
 import { TestBed } from '@angular/core/testing';
 import { Store } from '@ngrx/store';
-import { User } from '@core/models/people/user';
 import { ApiError } from '@core/request/api-error';
-import { ServerClockService } from '@core/request/server-clock.service';
 import { type Chat, ChatTypeEnum } from '@core/models/chats/chat';
 import {
   ChannelAction,
@@ -13,8 +11,8 @@ import {
   selectConversations,
 } from '@core/store/chats';
 import { CompanyAction, CompanyActionType, SetActiveCompanyAction } from '@core/store/companies';
-import { firstValueFrom } from 'rxjs';
-import { ChatService, unreadMark } from './chat.service';
+import { ChatService } from './chat.service';
+import { unreadMark } from './merge-record';
 import { MessagingHarness, channel, company, conversation } from '../testing/messaging-harness';
 
 const { Channel, Conversation } = ChatTypeEnum;
@@ -41,7 +39,7 @@ describe('ChatService', () => {
     ]);
     expect(second).toBe(first);
     expect(chats.findChat(12, Channel)).toBe(first);
-    chats.refreshChatReducer(channel(12, { name: 'renamed' }));
+    chats.takeRecords([channel(12, { name: 'renamed' })], performance.now());
     expect(await chats.forceFindChat(12, Channel)).toMatchObject({ name: 'renamed' });
     expect(await chats.forceFindChat('!five:a', Channel)).toMatchObject({ id: 5, type: Channel });
     expect(harness.calls).toEqual(['infos 12']);
@@ -77,9 +75,9 @@ describe('ChatService', () => {
 
   it('keeps channel 5 and conversation 5 apart', () => {
     chats.setActiveChat(chats.findChat(5, Conversation)!);
-    chats.refreshChatReducer(channel(5, { name: 'the channel' }));
+    chats.takeRecords([channel(5, { name: 'the channel' })], performance.now());
     expect(chats.activeChat).toMatchObject({ type: Conversation, name: '' });
-    chats.refreshChatReducer(conversation(5, { name: 'talk' }));
+    chats.takeRecords([conversation(5, { name: 'talk' })], performance.now());
     expect(chats.activeChat).toBe(chats.findChat(5, Conversation));
     expect(chats.activeChat?.name).toBe('talk');
     chats.setActiveChat(null);
@@ -146,13 +144,6 @@ describe('ChatService', () => {
     }
   });
 
-  it("sorts the chat in which the user writes by the server's time", () => {
-    const time = new Date(7);
-    vi.spyOn(harness.inject(ServerClockService), 'toServerTime').mockReturnValue(time);
-    chats.noteWriting(conversation(5));
-    expect(chats.findChat(5, Conversation)).toMatchObject({ lastAction: time, lastActivity: time });
-  });
-
   it('collects what many events change, while what the user does shows at once', () => {
     vi.useFakeTimers();
     try {
@@ -177,52 +168,5 @@ describe('ChatService', () => {
     store.dispatch(new SetActiveCompanyAction(company(1)));
     chats.setActiveChat(channel(7, { companyId: 2 }));
     expect(chats.activeCompany?.id).toBe(2);
-  });
-
-  it('says why there is no conversation, and adds the one that was made', async () => {
-    const create = (members: User[] = []) => firstValueFrom(chats.createConversation(members));
-    for (const [code, message] of [
-      ['no_permission', 'NoPermissionCreateChat'],
-      ['invalid_access_key_signature', 'dashboard.chats.chatKeySignature.missingOrInvalid'],
-      ['other', 'Unknown'],
-    ]) {
-      harness.server.createConversation = () => new ApiError().deserialize({ short_message: code });
-      expect(await create()).toBeNull();
-      expect(harness.questions.at(-1)?.key).toBe(message);
-    }
-    harness.server.createConversation = () =>
-      new ApiError().deserialize({ short_message: 'access_to_user_not_allowed' });
-    harness.server.infos = () => [];
-    expect(await create([Object.assign(new User(), { id: 9 })])).toBeNull();
-    expect(harness.questions.at(-1)?.key).toBe('dashboard.departedPeople.message');
-    harness.server.createConversation = () => conversation(8);
-    expect(await create()).toBe(chats.findChat(8, Conversation));
-  });
-
-  it('archives a chat only when the server did', async () => {
-    const open = chats.findChat(5, Conversation)!;
-    chats.setActiveChat(open);
-    harness.server.archiveConversation = () => new ApiError();
-    await firstValueFrom(chats.archiveConversation(open));
-    expect(chats.activeChat).toBe(open);
-    expect(harness.questions.map(({ key }) => key)).toEqual(['RequestFailed']);
-    harness.server.archiveConversation = () => true;
-    await firstValueFrom(chats.archiveConversation(open));
-    expect(chats.activeChat).toBeNull();
-    expect(chats.conversations.map(({ id }) => id)).toEqual([6]);
-  });
-
-  it('tells the kinds of files by their names', () => {
-    const kinds = ['Holiday.JPG', 'clip.webm', 'song.mp3', 'report.pdf', 'README'].map((name) => {
-      const { ext, fileType, hasPreview, preview } = chats.createFileObj(new File(['x'], name));
-      return [ext, fileType, hasPreview, !!preview];
-    });
-    expect(kinds).toEqual([
-      ['jpg', 'image', true, true],
-      ['webm', 'video', true, true],
-      ['mp3', 'audio', false, true],
-      ['pdf', 'file', false, false],
-      ['', 'file', false, false],
-    ]);
   });
 });

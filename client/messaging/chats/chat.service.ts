@@ -1,29 +1,11 @@
 import { Injectable, Injector, inject } from '@angular/core';
-import { ChannelsService, type NewChannel } from '@api/channels/channels.service';
-import { GeoLocationService } from '@api/account/geo-location.service';
+import { ChannelsService } from '@api/channels/channels.service';
 import { MessageService } from '@api/messages/message.service';
-import {
-  DialogMessageKind,
-  GlobalDialogMessageService,
-  GlobalErrorKey,
-} from '@core/dialogs/global-dialog-message.service';
 import { type ComponentLog, LOG } from '@core/logging/log';
-import {
-  type ChatHistorySharingTypes,
-  ChatMembership,
-  Chat,
-  ChatTypeEnum,
-  CryptoProperties,
-  chatKey,
-} from '@core/models/chats/chat';
-import type { CloudFile } from '@core/models/files/cloud-file';
+import { Chat, type ChatReference, ChatTypeEnum, chatKey } from '@core/models/chats/chat';
 import type { Company } from '@core/models/company/company';
-import { typeRefs } from '@core/models/files/file-types';
-import type { GeoLocation, Message } from '@core/models/chats/message';
 import type { User } from '@core/models/people/user';
-import { ApiError } from '@core/request/api-error';
-import { ServerClockService } from '@core/request/server-clock.service';
-import { TolvarinService } from '@core/session/tolvarin.service';
+import type { ApiError } from '@core/request/api-error';
 import {
   ChannelAction,
   ChannelActionType,
@@ -35,42 +17,12 @@ import {
   setChat,
 } from '@core/store/chats';
 import { SetActiveCompanyAction, selectActiveCompany, selectCompanies } from '@core/store/companies';
-import { selectSendLocation } from '@core/store/send-location';
 import { ChatFinder } from '@crypto/chat-keys/chat-finder';
 import { Store } from '@ngrx/store';
-import {
-  BehaviorSubject,
-  type Observable,
-  concatMap,
-  distinctUntilChanged,
-  firstValueFrom,
-  map,
-  of,
-  switchMap,
-  tap,
-} from 'rxjs';
-import {
-  type OutgoingMessageDetails,
-  makeFileToSend,
-  makeOutgoingMessage,
-} from '../sending/outgoing-message';
-import { DepartedPeopleService } from './departed-people.service';
+import { firstValueFrom } from 'rxjs';
 import { type ChatChange, changed, isNews, mergeRecord, unreadInList } from './merge-record';
 import { PeopleService, withNews } from './people.service';
 import { ReadingPlaceService } from './reading-place.service';
-
-/** A chat, or what names one. */
-export type ChatReference = Pick<Chat, 'id' | 'type'>;
-
-/** Asks the dashboard to open or close a dialog about a chat. */
-export interface ChatDialogRequest {
-  visible: boolean;
-  chat: Chat | null;
-}
-
-export type WantedChannel = Omit<NewChannel, 'cryptoProperties'> & {
-  historySharing?: ChatHistorySharingTypes;
-};
 
 /** Changes that come within this time reach the store together. */
 const BATCH_MS = 50;
@@ -80,52 +32,27 @@ const BUSY_BATCH_MS = 1000;
 /** Longer than any request takes. */
 const REMEMBERED_MS = 60_000;
 
-const dialogRequests = () => new BehaviorSubject<ChatDialogRequest>({ visible: false, chat: null });
-
-/** The change that marks a chat as unread or read: conversations and channels keep the mark in different places. */
-export const unreadMark =
-  (isMarkedAsUnread: boolean) =>
-  (chat: Chat): Partial<Chat> =>
-    chat.type === ChatTypeEnum.Channel
-      ? { membership: Object.assign(new ChatMembership(), chat.membership, { isMarkedAsUnread }) }
-      : { isMarkedAsUnread };
-
-/** The client's chats: finds them, opens one, makes new ones and changes them in the store. */
+/**
+ * The client's chats: finds them, opens one, and takes every record and every change of them into the store. What the
+ * user does to a chat is in `ChatActionsService`.
+ */
 @Injectable({ providedIn: 'root' })
 export class ChatService extends ChatFinder {
   private readonly store = inject(Store);
   private readonly injector = inject(Injector);
-  private readonly session = inject(TolvarinService);
   private readonly messages = inject(MessageService);
   private readonly channelsApi = inject(ChannelsService);
-  private readonly places = inject(GeoLocationService);
   private readonly people = inject(PeopleService);
-  private readonly departed = inject(DepartedPeopleService);
-  private readonly clock = inject(ServerClockService);
-  private readonly dialogs = inject(GlobalDialogMessageService);
 
-  readonly typeRefs = typeRefs;
   readonly activeChat$ = this.store.select(selectActiveChat);
   /** The open chat as it is in the store. */
   activeChat: Chat | null = null;
-  location: GeoLocation | null = null;
-  /** Messages by hash, for the quotes in other messages. */
-  readonly messagesMap = new Map<string, Message>();
-  readonly activeGlobalSearch$ = new BehaviorSubject(false);
-
-  readonly showExportMessages$ = dialogRequests();
-  readonly showDeleteChannel$ = dialogRequests();
-  readonly showEditChannel$ = dialogRequests();
-  readonly showLeaveChannel$ = dialogRequests();
-  readonly showNotificationSettings$ = dialogRequests();
-  readonly showMemberInvite$ = dialogRequests();
 
   private readonly forceFindChatInFlightRequest = new Map<string, Promise<Chat | null | ApiError>>();
   private readonly allChannels = this.store.selectSignal(selectChannels);
   private readonly allConversations = this.store.selectSignal(selectConversations);
   private readonly allCompanies = this.store.selectSignal(selectCompanies);
   private readonly currentCompany = this.store.selectSignal(selectActiveCompany);
-  private readonly sendsLocation = this.store.selectSignal(selectSendLocation);
   /** The newest records, by `chatKey`, until they enter the store together. */
   private readonly waiting = new Map<string, Chat>();
   private batchTimer?: ReturnType<typeof setTimeout>;
@@ -143,13 +70,6 @@ export class ChatService extends ChatFinder {
       if (chat?.is(this.activeChat)) this.activeChat = chat;
     });
     this.people.changed$.subscribe((person) => this.renameMember(person));
-    this.store
-      .select(selectSendLocation)
-      .pipe(
-        distinctUntilChanged(),
-        switchMap((sends) => (sends ? this.places.getLocation() : of(null))),
-      )
-      .subscribe((location) => (this.location = location instanceof ApiError ? null : location));
   }
 
   /** The channels of all organisations. */
@@ -164,9 +84,6 @@ export class ChatService extends ChatFinder {
   }
   get activeCompany(): Company | null {
     return this.currentCompany();
-  }
-  get sendLocation(): boolean {
-    return !!this.sendsLocation();
   }
 
   findChat(id: number | string, type: ChatTypeEnum): Chat | undefined {
@@ -233,12 +150,6 @@ export class ChatService extends ChatFinder {
     return taken;
   }
 
-  /** Takes a fresh record of a chat that is listed or open. */
-  refreshChatReducer(chat: Chat, askedAt = performance.now()): void {
-    const isListed = chat.type === ChatTypeEnum.Channel || !!this.findChat(chat.id, chat.type);
-    if (isListed && (chat.membership?.isMember || this.isActiveChat(chat))) this.takeRecords([chat], askedAt);
-  }
-
   /**
    * Changes fields of a chat that is in the store. Each change starts from the newest record, and those of one
    * moment reach the store together, a twentieth of a second later. What an event changes waits longer while many
@@ -267,12 +178,6 @@ export class ChatService extends ChatFinder {
     return !!listed;
   }
 
-  /** The user has just written there, which brings the chat to the top. */
-  noteWriting(chat: ChatReference): void {
-    const now = this.now();
-    this.changeChat(chat, () => ({ lastActivity: now, lastAction: now }));
-  }
-
   /** Writes the collected changes now. */
   applyChanges(): void {
     clearTimeout(this.batchTimer);
@@ -298,144 +203,6 @@ export class ChatService extends ChatFinder {
     );
   }
 
-  /** Yields null when the user cancelled, or was told why there is no conversation. */
-  createConversation(members: readonly User[]): Observable<Chat | null> {
-    const askedAt = performance.now();
-    return this.messages.createConversation(members).pipe(
-      concatMap(async (conversation) => {
-        if (conversation instanceof ApiError) {
-          if (!(await this.departed.explain(conversation, members))) this.tellWhyNotCreated(conversation);
-          return null;
-        }
-        if (!conversation) return null;
-        conversation.lastAction = this.now();
-        return this.takeRecords([conversation], askedAt)[0];
-      }),
-    );
-  }
-
-  createChannel({ historySharing, ...wanted }: WantedChannel): Observable<Chat | ApiError> {
-    const cryptoProperties = new CryptoProperties();
-    if (historySharing) cryptoProperties.shareHistory = historySharing;
-    // Left out, "visible" would stand for false, and a public channel would be created hidden.
-    const visible = wanted.visible ?? null;
-    const askedAt = performance.now();
-    return this.channelsApi.create({ ...wanted, visible, cryptoProperties }).pipe(
-      tap((channel) => {
-        if (channel instanceof ApiError) return;
-        channel.lastActivity = this.now();
-        this.takeRecords([channel], askedAt);
-      }),
-    );
-  }
-
-  createMessage(
-    text: string | null | undefined,
-    file?: CloudFile | null,
-    chat?: Chat | null,
-    details: OutgoingMessageDetails = {},
-  ): Message {
-    const location = details.location ?? (this.sendLocation ? this.location : null);
-    return makeOutgoingMessage(this.session.userInfo, text, file, chat, { ...details, location });
-  }
-
-  createFileObj(file: File): CloudFile {
-    return makeFileToSend(file);
-  }
-
-  addConversation<T extends Chat | null | undefined>(chat: T): T {
-    if (chat) this.takeRecords([chat], performance.now());
-    return chat;
-  }
-
-  /** A channel that was not listed comes to the top. */
-  addChannel(chat: Chat): Chat {
-    if (!this.findChat(chat.id, ChatTypeEnum.Channel)) chat.lastAction = this.now();
-    return this.takeRecords([chat], performance.now())[0];
-  }
-
-  /** Tells the user when the server refuses, like the methods after it. */
-  archiveConversation(chat: Chat): Observable<true | ApiError> {
-    return this.messages.archiveConversation(chat.id).pipe(
-      tap((result) => {
-        if (result !== true) return this.tellRefusal();
-        if (this.isActiveChat(chat)) this.setActiveChat(null);
-        this.removeChat(chat);
-      }),
-    );
-  }
-
-  enableNotifications(chat: Chat): Observable<true | ApiError> {
-    return this.messages.enableNotifications(chat).pipe(
-      tap((result) => {
-        if (result !== true) return this.tellRefusal();
-        this.changeChat(chat, () => ({ muted: null }));
-        this.applyChanges();
-      }),
-    );
-  }
-
-  /** Mutes the chat for so many seconds. */
-  disableNotifications(chat: Chat, duration: number): Observable<true | ApiError> {
-    return this.messages.disableNotifications(chat, duration).pipe(
-      map((end) => {
-        if (end instanceof ApiError) {
-          this.tellRefusal();
-          return end;
-        }
-        this.changeChat(chat, () => ({ muted: end ?? new Date(Date.now() + duration * 1000) }));
-        this.applyChanges();
-        return true;
-      }),
-    );
-  }
-
-  toggleFavorite(chat: Chat): void {
-    const isFavorite = !chat.isFavorite;
-    this.messages.setFavorite(chat, isFavorite).subscribe((result) => {
-      if (result === true) this.changeChat(chat, () => ({ isFavorite }));
-      else this.tellRefusal();
-    });
-  }
-
-  markChatAsUnread(type: ChatTypeEnum, id: number): void {
-    this.messages.markChatAsUnread(type, id).subscribe((result) => {
-      if (result === true) return void this.changeChat({ type, id }, unreadMark(true));
-      console.error(
-        `[ERROR] ChatService.markChatAsUnread failed to mark chat with id ${id} as unread with short message ${result.shortMessage}`,
-      );
-      this.tellRefusal();
-    });
-  }
-
-  async markChatAsRead(chat: Chat): Promise<void> {
-    if (!(await this.resetUnreadMessagesByServer(chat))) this.tellRefusal();
-  }
-
-  /** Asking for no messages makes the server count all as read, of which an event tells. Yields whether it did. */
-  async resetUnreadMessagesByServer(chat: Chat): Promise<boolean> {
-    const answer = await firstValueFrom(this.messages.getMessages(chat, { limit: 0, offset: 0 }));
-    return !(answer instanceof ApiError);
-  }
-
-  getSingleMessageByHash(hash: string, chat: Chat): Observable<Message | null | ApiError> {
-    return this.messages.hash(hash, chat);
-  }
-
-  /** A thread as a chat of its own, without type. */
-  createDummyThread(threadStart: Message, chat: Chat): Chat {
-    const { key, accessKey, members, userCount, membership, companyId } = chat;
-    return Object.assign(new Chat(), {
-      key,
-      accessKey,
-      members,
-      userCount,
-      membership,
-      companyId,
-      threadStart,
-    });
-  }
-
   @LOG('ChatService')
   async getLog(): Promise<ComponentLog> {
     return {
@@ -444,15 +211,7 @@ export class ChatService extends ChatFinder {
       channels: this.channels.length,
       conversations: this.conversations.length,
       companies: this.companies.length,
-      sendLocation: this.sendLocation,
-      location: !!this.location,
-      messagesMap: this.messagesMap.size,
     };
-  }
-
-  /** Chats are sorted by the server's time, and this machine's clock may be far from it. */
-  private now(): Date {
-    return this.clock.toServerTime(new Date());
   }
 
   private async fetchChat(name: number | string, type: ChatTypeEnum): Promise<Chat | null | ApiError> {
@@ -499,21 +258,5 @@ export class ChatService extends ChatFinder {
         return { members, name: changed(latest, { members }).setNameFromMembers().name };
       });
     }
-  }
-
-  private tellWhyNotCreated({ shortMessage }: ApiError): void {
-    if (shortMessage === 'no_permission' || shortMessage === 'access_to_user_not_allowed')
-      return this.dialogs.showError(GlobalErrorKey.NoPermissionCreateChat);
-    if (shortMessage !== 'missing_access_key_signature' && shortMessage !== 'invalid_access_key_signature')
-      return this.dialogs.showError(GlobalErrorKey.Unknown);
-    void this.dialogs.showNotice(
-      DialogMessageKind.error,
-      'globalError.title',
-      'dashboard.chats.chatKeySignature.missingOrInvalid',
-    );
-  }
-
-  private tellRefusal(): void {
-    this.dialogs.showToastError(GlobalErrorKey.GeneralRequestError);
   }
 }

@@ -1,4 +1,4 @@
-import { Chat } from '@core/models/chats/chat';
+import { Chat, ChatMembership, ChatTypeEnum } from '@core/models/chats/chat';
 
 /** Yields the changed fields. `isRepeated` when it changes a record of the server that may know of it already. */
 export type ChatChange = (latest: Chat, isRepeated?: boolean) => Partial<Chat>;
@@ -52,3 +52,11 @@ export const newMessage =
     if (time <= countedUntil) return { unreadMessages: Math.max(unreadMessages, 1), lastAction: time };
     return { unreadMessages: unreadMessages + 1, lastAction: time };
   };
+
+/** Marks a chat as unread or read: conversations and channels keep the mark in different places. */
+export const unreadMark =
+  (isMarkedAsUnread: boolean): ChatChange =>
+  ({ type, membership }) =>
+    type === ChatTypeEnum.Channel
+      ? { membership: Object.assign(new ChatMembership(), membership, { isMarkedAsUnread }) }
+      : { isMarkedAsUnread };

@@ -1,8 +1,8 @@
 import { Injectable, inject } from '@angular/core';
+import type { ChatReference } from '@core/models/chats/chat';
 import { DeveloperFlags, DeveloperToolsService } from '@core/services/developer-tools.service';
 import { WindowFocusService } from '@core/services/window-focus.service';
 import { type Observable, filter, merge } from 'rxjs';
-import type { ChatReference } from './chat.service';
 
 /** The open chat, as far as the user can see it. */
 export interface ChatView {

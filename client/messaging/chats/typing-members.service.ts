@@ -1,6 +1,6 @@
 import { Injectable, inject } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
-import type { ChatTypeEnum } from '@core/models/chats/chat';
+import type { ChatReference, ChatTypeEnum } from '@core/models/chats/chat';
 import type { User } from '@core/models/people/user';
 import {
   BehaviorSubject,
@@ -15,7 +15,6 @@ import {
 } from 'rxjs';
 import { SocketService, type TypingEvent } from '../events/socket.service';
 import { UserStoreService } from '../data-load/user-store.service';
-import type { ChatReference } from './chat.service';
 
 /** A little longer than the pause between two typing events of the same user. */
 const TYPING_LASTS_MS = 6000;

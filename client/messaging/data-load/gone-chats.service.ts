@@ -2,13 +2,13 @@ import { Injectable, inject } from '@angular/core';
 import { Router } from '@angular/router';
 import { MessageService } from '@api/messages/message.service';
 import { SMALLEST_PAGE, allPages } from '@api/page';
-import { type Chat, ChatTypeEnum } from '@core/models/chats/chat';
+import { type Chat, type ChatReference, ChatTypeEnum } from '@core/models/chats/chat';
 import { SocketConnectionService } from '@core/push/socket-connection.service';
 import { ApiError } from '@core/request/api-error';
 import { persistedField } from '@core/storage/persisted-field';
 import { StorageKey } from '@core/storage/storage-keys';
 import { type Observable, filter, from, map, merge, switchMap, take, takeUntil } from 'rxjs';
-import { type ChatReference, ChatService } from '../chats/chat.service';
+import { ChatService } from '../chats/chat.service';
 import { ObjectChangeSocketService } from '../events/object-change-socket.service';
 
 const ARCHIVE_PAGE = 100;

@@ -31,8 +31,10 @@ describe('what follows the push server', () => {
     harness = new MessagingHarness();
     harness.inject(LiveUpdatesService).start();
     chats = harness.inject(ChatService);
-    chats.addChannel(channel(5, { name: 'old', isFavorite: true, unreadMessages: 3 }));
-    chats.addConversation(conversation(5, { members: [new User()], unreadMessages: 1 }));
+    harness.list(
+      channel(5, { name: 'old', isFavorite: true, unreadMessages: 3 }),
+      conversation(5, { members: [new User()], unreadMessages: 1 }),
+    );
   });
   afterEach(() => vi.useRealTimers());
 
@@ -62,7 +64,7 @@ describe('what follows the push server', () => {
     const [mara, ilse] = [2, 3].map((id) =>
       Object.assign(new User(), { id, firstName: 'old', image: 'old.png' }),
     );
-    chats.addConversation(conversation(6, { members: [mara, ilse] }));
+    harness.list(conversation(6, { members: [mara, ilse] }));
     const news = { firstName: 'new', image: 'new.png', status: 'In a meeting' };
     const sender = Object.assign(new User(), { id: 2, ...news });
     harness.server.hash = () => Object.assign(new Message(), { sender });
@@ -148,7 +150,7 @@ describe('what follows the push server', () => {
   it('asks after a disconnect about the channels that are missing, and drops those that are gone', async () => {
     TestBed.inject(Store).dispatch(new SetActiveCompanyAction(company(1)));
     const listed = (id: number, companyId = 1) => channel(id, { companyId });
-    for (const one of [listed(6), listed(7), listed(8), listed(9, 2)]) chats.addChannel(one);
+    harness.list(listed(6), listed(7), listed(8), listed(9, 2));
     const left = listed(7);
     left.membership.isMember = false;
     const asked = listed(10);
@@ -170,7 +172,7 @@ describe('what follows the push server', () => {
   });
 
   it('drops after a disconnect the conversations that were archived meanwhile, but not older ones', async () => {
-    for (const id of [6, 7, 8, 9]) chats.addConversation(conversation(id));
+    harness.list(...[6, 7, 8, 9].map((id) => conversation(id)));
     const others = Array.from({ length: 100 }, (_, n) => conversation(100 + n));
     const archive = [...others, conversation(7), conversation(8), conversation(9)];
     harness.server.getConversations = ({ limit, offset, ...wanted }: Required<ConversationListing>) => {
@@ -191,7 +193,7 @@ describe('what follows the push server', () => {
     chats.setActiveChat(null);
     expect([listed(), CACHE.get(StorageKey.LastUrl)]).toEqual([[5, 6], undefined]);
 
-    chats.addConversation(conversation(9));
+    harness.list(conversation(9));
     await reconnectIn(9);
     change('unarchived', 'conversation', { id: 9 });
     CACHE.set(StorageKey.LastUrl, '/chats/messages/conversation/5');
@@ -200,7 +202,7 @@ describe('what follows the push server', () => {
   });
 
   it('believes the archive alone, however short the fresh list is, and keeps what comes back meanwhile', async () => {
-    for (const id of [6, 7, 8]) chats.addConversation(conversation(id));
+    harness.list(...[6, 7, 8].map((id) => conversation(id)));
     harness.server.getConversations = async ({ archive }: ConversationListing) => {
       await sleep(100);
       const items = archive ? [conversation(6), conversation(7)] : [conversation(5)];
@@ -214,7 +216,7 @@ describe('what follows the push server', () => {
   });
 
   it('hears after a disconnect of all listed conversations, however few the server sends at once', async () => {
-    for (let id = 100; id < 150; id++) chats.addConversation(conversation(id, { unreadMessages: 1 }));
+    for (let id = 100; id < 150; id++) harness.list(conversation(id, { unreadMessages: 1 }));
     // The first 25 are new, the next 25 archived.
     const ids = (first: number, count: number) =>
       Array.from({ length: count }, (_, at) => conversation(first + at));
@@ -253,7 +255,7 @@ describe('what follows the push server', () => {
         sender: harness.user,
         chat: chat(id, 1, 1),
       });
-    for (const id of [6, 7, 8]) chats.addConversation(chat(id, 2, 1));
+    harness.list(...[6, 7, 8].map((id) => chat(id, 2, 1)));
     harness.server.getConversations = () => ({
       items: [chat(6, 1, 2), chat(7, 1, 1), chat(8, 0, 2)],
       received: 3,
@@ -322,7 +324,7 @@ describe('what follows the push server', () => {
     const source = harness.inject(ObjectChangeSocketService);
     source.eventInviteCreated$.subscribe(({ event }) => events.push(event.channelInvites[0]?.id));
     const event = { id: 1, name: 'Lunch', type: 'channel', create_notification: true, creator: { id: 2 } };
-    chats.addChannel(channel(8, { muted: new Date(Date.now() + 1e6) }));
+    harness.list(channel(8, { muted: new Date(Date.now() + 1e6) }));
     change('invite_created', 'event', { ...event, channel_invites: [{ channel_id: 8 }] });
     await pass();
     expect([events, harness.notices.mock.calls.length]).toEqual([[8], 0]);
@@ -340,7 +342,7 @@ describe('what follows the push server', () => {
   });
 
   it('shows no chat as muted after its time', async () => {
-    chats.addChannel(channel(8, { muted: new Date(Date.now() + 90_000) }));
+    harness.list(channel(8, { muted: new Date(Date.now() + 90_000) }));
     const muted = () => chats.findChat(8, Channel)?.muted;
     await pass(60_100);
     expect(muted()).toBeInstanceOf(Date);

@@ -5,7 +5,7 @@ import { ChannelsService } from '@api/channels/channels.service';
 import { CloudFolderService } from '@api/files/cloud-folder.service';
 import { MessageService } from '@api/messages/message.service';
 import { LARGEST_PAGE, SMALLEST_PAGE, allPages } from '@api/page';
-import { ChatMembership, Chat, ChatTypeEnum } from '@core/models/chats/chat';
+import { Chat, ChatMembership, type ChatReference, ChatTypeEnum } from '@core/models/chats/chat';
 import { float, type Json } from '@core/models/reading';
 import { FileChangeAction, StorageQuota } from '@core/models/files/storage-quota';
 import { User } from '@core/models/people/user';
@@ -39,7 +39,8 @@ import {
 import { ChannelMembershipChange } from '../events/channel-changes';
 import { ChannelSocketService } from '../events/channel-socket.service';
 import { chatOfRecord } from '../chats/chat-records';
-import { type ChatReference, ChatService, unreadMark } from '../chats/chat.service';
+import { ChatService } from '../chats/chat.service';
+import { unreadMark } from '../chats/merge-record';
 import { changed, messagesRead } from '../chats/merge-record';
 import { MessageSyncSocketService } from '../events/message-sync-socket.service';
 import { ObjectChangeSocketService } from '../events/object-change-socket.service';

@@ -206,7 +206,12 @@ export class ObjectChangeSocketService {
   private async onConversationEncrypted({ id }: Json): Promise<void> {
     const askedAt = performance.now();
     const conversation = await firstValueFrom(this.messages.getConversation(integerOr(id, 0)));
-    if (conversation instanceof Chat) return this.chats.refreshChatReducer(conversation, askedAt);
+    if (conversation instanceof Chat) {
+      // One that is not listed stays so.
+      if (this.chats.findChat(conversation.id, conversation.type))
+        this.chats.takeRecords([conversation], askedAt);
+      return;
+    }
     console.info(
       'ObjectChangeSocketService.objectChange case Encrypted failed to update the newly encrypted conversation',
     );

@@ -1,5 +1,5 @@
 import type { CalendarEvent } from '@core/models/calendar/calendar-event';
-import type { Chat } from '@core/models/chats/chat';
+import type { Chat, ChatReference } from '@core/models/chats/chat';
 import type { CloudFile } from '@core/models/files/cloud-file';
 import type { CloudFolder } from '@core/models/files/cloud-folder';
 import type { GeoLocation, Message } from '@core/models/chats/message';
@@ -57,7 +57,7 @@ export interface DeletionNotice extends ObjectChangeNotice {
   /** of the message */
   id: number;
   deletedByManager: boolean;
-  chat: Pick<Chat, 'id' | 'type'>;
+  chat: ChatReference;
 }
 export interface PollNotice extends ObjectChangeNotice {
   poll: Survey;

@@ -72,9 +72,7 @@ describe('SocketService', () => {
 
   it('says in a notice who wrote what', async () => {
     const tomorrow = new Date(Date.now() + 86_400_000);
-    chats.addConversation(conversation(5));
-    chats.addChannel(channel(6, { name: 'news' }));
-    chats.addChannel(channel(7, { muted: tomorrow }));
+    harness.list(conversation(5), channel(6, { name: 'news' }), channel(7, { muted: tomorrow }));
     const said = async (message: Partial<Message>, record: object = inTalk) => {
       answer = message;
       harness.notices.mockClear();
@@ -98,7 +96,7 @@ describe('SocketService', () => {
   });
 
   it('publishes the messages of a chat in their order, and the event itself when the server is not heard', async () => {
-    chats.addConversation(conversation(5));
+    harness.list(conversation(5));
     harness.server.hash = async (hash: string) => {
       if (hash === 'slow') await sleep(30);
       return hash === 'lost' ? new ApiError() : Object.assign(new Message(), { sender, text: hash });
@@ -137,13 +135,12 @@ describe('SocketService', () => {
     const refusal = new ApiError().deserialize({ value: 'FAILED', short_message: 'no_permission' });
 
     beforeEach(() => {
-      chats.addConversation(conversation(5));
+      harness.list(conversation(5));
       harness.server.hash = (hash: string) => (hash === 'h3' ? refusal : signed(Number(hash.slice(1))));
     });
 
     it('fetches the first by its hash and the others in pages, in order, and apart from those of the open chat', async () => {
-      chats.addChannel(channel(5));
-      chats.addChannel(channel(6));
+      harness.list(channel(5), channel(6));
       chats.setActiveChat(chats.findChat(5, ChatTypeEnum.Conversation)!);
       harness.server.getMessagesByIds = async (ids: number[]) => {
         if (ids.length === 100) await sleep(30);
@@ -164,7 +161,7 @@ describe('SocketService', () => {
     });
 
     it('shows no message in a chat to which it does not belong', async () => {
-      chats.addConversation(conversation(6));
+      harness.list(conversation(6));
       const foreign = (id: number) => Object.assign(signed(id), { conversation_id: id % 2 ? 6 : 5 });
       harness.server.hash = (hash: string) => foreign(Number(hash.slice(1)));
       harness.server.getMessagesByIds = (ids: number[]) => ids.map(foreign);
@@ -282,8 +279,7 @@ describe('SocketService', () => {
   });
 
   it('marks a chat as unread by its type and id', async () => {
-    chats.addConversation(conversation(5));
-    chats.addChannel(channel(5));
+    harness.list(conversation(5), channel(5));
     harness.raise('chat_marked_as_read_changed', { chatId: 5, chatType: 'channel', isMarkedAsUnread: true });
     const marks = ({ isMarkedAsUnread, membership }: Chat) => [isMarkedAsUnread, membership.isMarkedAsUnread];
     await vi.waitFor(() => expect(marks(chats.findChat(5, ChatTypeEnum.Channel)!)).toEqual([false, true]));

@@ -1,7 +1,7 @@
 import { Injectable, inject } from '@angular/core';
 import { StringUtils } from '@base/text/string-utils';
 import { LogCategory, LoggerService } from '@core/logging/logger.service';
-import { ChannelInvite, Chat, ChatTypeEnum, chatKey } from '@core/models/chats/chat';
+import { ChannelInvite, Chat, chatKey, type ChatReference, ChatTypeEnum } from '@core/models/chats/chat';
 import { Device } from '@core/models/people/device';
 import type { Message } from '@core/models/chats/message';
 import { flag, integer, timeOrNone, type Json } from '@core/models/reading';
@@ -13,7 +13,8 @@ import { EncryptionService } from '@crypto/encryption.service';
 import { TranslateService } from '@ngx-translate/core';
 import { type Observable, Subject, filter, take } from 'rxjs';
 import { chatOfRecord } from '../chats/chat-records';
-import { type ChatReference, ChatService, unreadMark } from '../chats/chat.service';
+import { ChatService } from '../chats/chat.service';
+import { unreadMark } from '../chats/merge-record';
 import { newMessage } from '../chats/merge-record';
 import { PeopleService } from '../chats/people.service';
 import { MessageNoticeService, fullName } from '../notifications/message-notice.service';

@@ -1,12 +1,11 @@
 import { Injectable, inject } from '@angular/core';
 import { MessageService } from '@api/messages/message.service';
-import { type Chat, ChatTypeEnum } from '@core/models/chats/chat';
+import { type Chat, type ChatReference, ChatTypeEnum } from '@core/models/chats/chat';
 import { Message, MessageKindEnum, MessageTypeEnum } from '@core/models/chats/message';
 import type { User } from '@core/models/people/user';
 import { ApiError } from '@core/request/api-error';
 import { TranslateService } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
-import type { ChatReference } from '../chats/chat.service';
 import { ReadingPlaceService } from '../chats/reading-place.service';
 import { PushService } from './push.service';
 

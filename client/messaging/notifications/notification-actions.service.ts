@@ -15,6 +15,7 @@ import { KeyHandlerService } from '@crypto/chat-keys/key-handler.service';
 import { SecurityService } from '@crypto/security.service';
 import { firstValueFrom } from 'rxjs';
 import { ChatMessagesSidebarService, ChatSidebarType } from '../chats/chat-messages-sidebar.service';
+import { ChatActionsService } from '../chats/chat-actions.service';
 import { ChatService } from '../chats/chat.service';
 import { NotificationCenterService } from './notification-center.service';
 
@@ -31,6 +32,7 @@ export class NotificationActionsService {
   private readonly security = inject(SecurityService);
   private readonly keys = inject(KeyHandlerService);
   private readonly chats = inject(ChatService);
+  private readonly chatActions = inject(ChatActionsService);
   private readonly chatSidebar = inject(ChatMessagesSidebarService);
 
   async acceptInvite({ id, content }: ServerNotification): Promise<void> {
@@ -110,7 +112,7 @@ export class NotificationActionsService {
   private async openChannel(id: number): Promise<void> {
     const channel = await firstValueFrom(this.channels.infos(id));
     if (!(channel instanceof Chat)) return;
-    this.chats.addChannel(channel);
+    this.chatActions.addChannel(channel);
     await this.router.navigate(['/chats/messages', channel.type, channel.id]);
   }
 

@@ -18,7 +18,9 @@ import { selectCurrentlyEditingForm } from '@core/store/currently-editing-form';
 import { Store } from '@ngrx/store';
 import { TranslateService } from '@ngx-translate/core';
 import { Subject } from 'rxjs';
+import { ChatActionsService } from '../chats/chat-actions.service';
 import { ChatService } from '../chats/chat.service';
+import { OutgoingMessageService } from '../sending/outgoing-message.service';
 import { MessageQueueService } from '../sending/message-queue.service';
 
 const DEFAULT_ICON = './assets/images/notice.png';
@@ -43,6 +45,8 @@ export class PushService {
   private readonly router = inject(Router);
   private readonly translate = inject(TranslateService);
   private readonly chats = inject(ChatService);
+  private readonly chatActions = inject(ChatActionsService);
+  private readonly outgoingMessages = inject(OutgoingMessageService);
   private readonly messages = inject(MessageService);
   private readonly queue = inject(MessageQueueService);
 
@@ -105,9 +109,9 @@ export class PushService {
 
   /** Sends an answer typed into a notice. One that fails waits in its chat, and the user is told. */
   onReply(chat: Chat, text: string): void {
-    const message = this.chats.createMessage(text, null, chat);
+    const message = this.outgoingMessages.createMessage(text, null, chat);
     this.queue.add(message).onProcessed.subscribe((sent) => {
-      if (!sent.sendingError) return this.chats.noteWriting(chat);
+      if (!sent.sendingError) return this.chatActions.noteWriting(chat);
       const say = (key: string) => this.translate.instant(key, { chat: chat.name }) as string;
       this.emit(say('pushNotification.replyFailed.title'), say('pushNotification.replyFailed'), '', sent);
     });

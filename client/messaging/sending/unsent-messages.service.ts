@@ -1,11 +1,10 @@
 import { Injectable, inject } from '@angular/core';
 import { askToStay } from '@base/leave-page';
-import type { Chat } from '@core/models/chats/chat';
+import type { Chat, ChatReference } from '@core/models/chats/chat';
 import { GeoLocation, Message } from '@core/models/chats/message';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { PersistedCollection } from '@core/storage/persisted-collection';
 import { StorageKey } from '@core/storage/storage-keys';
-import type { ChatReference } from '../chats/chat.service';
 import { makeOutgoingMessage } from './outgoing-message';
 
 const keptFields = [

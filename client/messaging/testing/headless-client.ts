@@ -6,7 +6,7 @@ import { createApplication } from '@angular/platform-browser';
 import { provideRouter } from '@angular/router';
 import { AuthService } from '@api/auth/auth.service';
 import { MessageService } from '@api/messages/message.service';
-import { type Chat, ChatTypeEnum } from '@core/models/chats/chat';
+import { type Chat, type ChatReference, ChatTypeEnum } from '@core/models/chats/chat';
 import type { Message } from '@core/models/chats/message';
 import { ApiError } from '@core/request/api-error';
 import { OnlineUsersSource } from '@core/services/online-users-source';
@@ -19,12 +19,13 @@ import { firstValueFrom, of } from 'rxjs';
 import { ChatService } from '../chats/chat.service';
 import { DataManagerService } from '../data-load/data-manager.service';
 import { MessageQueueService } from '../sending/message-queue.service';
+import { OutgoingMessageService } from '../sending/outgoing-message.service';
 import { loadMessaging, provideMessaging } from '../provide-messaging';
 import { SocketService } from '../events/socket.service';
 import defaultProviders from './default-providers';
 import { serverCalls } from './server-calls';
 
-const nameOf = ({ type, id }: Pick<Chat, 'type' | 'id'>) => `${type}/${id}`;
+const nameOf = ({ type, id }: ChatReference) => `${type}/${id}`;
 
 async function start() {
   await loadMessaging();
@@ -41,6 +42,7 @@ async function start() {
     ],
   });
   const chats = injector.get(ChatService);
+  const outgoing = injector.get(OutgoingMessageService);
   const queue = injector.get(MessageQueueService);
   /** By "type/id" of their chats. */
   const received: Record<string, string[]> = {};
@@ -78,7 +80,7 @@ async function start() {
     /** Queues everything at once, and ends when a reload would lose none of it. */
     async write(name: string, texts: string[]): Promise<void> {
       const chat = await find(name);
-      const items = texts.map((text) => queue.add(chats.createMessage(text, null, chat)));
+      const items = texts.map((text) => queue.add(outgoing.createMessage(text, null, chat)));
       await Promise.all(items.map(({ kept }) => kept));
       await EncryptedLocalStorage.allStored();
     },

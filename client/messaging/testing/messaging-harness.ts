@@ -28,6 +28,7 @@ import { SecurityService } from '@crypto/security.service';
 import { TranslateService } from '@ngx-translate/core';
 import { BehaviorSubject, NEVER, Subject, defer, firstValueFrom, of } from 'rxjs';
 import { vi } from 'vitest';
+import { ChatService } from '../chats/chat.service';
 import { PushService } from '../notifications/push.service';
 
 export const chat = (type: ChatTypeEnum, id: number, more: Partial<Chat> = {}): Chat => {
@@ -190,6 +191,11 @@ export class MessagingHarness {
 
   inject<S>(service: Type<S>): S {
     return TestBed.inject(service);
+  }
+
+  /** The client knows these chats. */
+  list(...chats: Chat[]): void {
+    this.inject(ChatService).takeRecords(chats, performance.now());
   }
 
   /** An event of the push server. */

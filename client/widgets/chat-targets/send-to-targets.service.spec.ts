@@ -4,7 +4,7 @@ import { GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.
 import { Chat, ChatTypeEnum, chatKey } from '@core/models/chats/chat';
 import { Message } from '@core/models/chats/message';
 import { User } from '@core/models/people/user';
-import { ChatService } from '@messaging/chats/chat.service';
+import { ChatActionsService } from '@messaging/chats/chat-actions.service';
 import { MessageQueueService } from '@messaging/sending/message-queue.service';
 import { of } from 'rxjs';
 import { expect, it, vi } from 'vitest';
@@ -28,7 +28,7 @@ async function send(targets: ChatTarget[], destroyed = false) {
   const showNotice = vi.fn();
   TestBed.resetTestingModule().configureTestingModule({
     providers: [
-      { provide: ChatService, useValue: { createConversation, noteWriting: () => undefined } },
+      { provide: ChatActionsService, useValue: { createConversation, noteWriting: () => undefined } },
       { provide: MessageQueueService, useValue: { add } },
       { provide: GlobalDialogMessageService, useValue: { showNotice } },
       { provide: Router, useValue: { navigate: (parts: unknown[]) => opened.push(parts.join('/')) } },

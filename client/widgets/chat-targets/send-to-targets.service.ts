@@ -3,7 +3,7 @@ import { Router } from '@angular/router';
 import { DialogMessageKind, GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
 import { Chat, chatKey } from '@core/models/chats/chat';
 import type { Message } from '@core/models/chats/message';
-import { ChatService } from '@messaging/chats/chat.service';
+import { ChatActionsService } from '@messaging/chats/chat-actions.service';
 import { MessageQueueService } from '@messaging/sending/message-queue.service';
 import { firstValueFrom } from 'rxjs';
 import type { ChatTarget } from './chat-target';
@@ -11,7 +11,7 @@ import type { ChatTarget } from './chat-target';
 /** Sends the same content to several chats and people, each through the queue of its chat. */
 @Injectable({ providedIn: 'root' })
 export class SendToTargetsService {
-  private readonly chats = inject(ChatService);
+  private readonly chatActions = inject(ChatActionsService);
   private readonly queue = inject(MessageQueueService);
   private readonly router = inject(Router);
   private readonly notices = inject(GlobalDialogMessageService);
@@ -42,7 +42,7 @@ export class SendToTargetsService {
 
   private async chatOf(target: ChatTarget): Promise<Chat | null> {
     if (target instanceof Chat) return target;
-    return firstValueFrom(this.chats.createConversation([target])).catch((error: unknown) => {
+    return firstValueFrom(this.chatActions.createConversation([target])).catch((error: unknown) => {
       console.error('[ERROR] SendToTargetsService.send failed to create a conversation', error);
       return null;
     });
@@ -53,7 +53,7 @@ export class SendToTargetsService {
     const processed = await Promise.all(
       messages.map((message) => firstValueFrom(this.queue.add(message).onProcessed)),
     );
-    this.chats.noteWriting(chat);
+    this.chatActions.noteWriting(chat);
     return !processed.some(({ sendingError }) => sendingError);
   }
 

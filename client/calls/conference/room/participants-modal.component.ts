@@ -32,7 +32,7 @@ import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
 import { SpinnerComponent } from '@kit/spinner/spinner.component';
 import { TabsHeadComponent, TabsHeadItemComponent } from '@kit/tabs/tabs-head.component';
-import { ChatService } from '@messaging/chats/chat.service';
+import { OutgoingMessageService } from '@messaging/sending/outgoing-message.service';
 import { Store } from '@ngrx/store';
 import { TranslateService } from '@ngx-translate/core';
 import { SendToTargetsService } from '@widgets/chat-targets/send-to-targets.service';
@@ -71,7 +71,7 @@ export class ParticipantsModalComponent {
   private readonly api = inject(ConferencesService);
   private readonly users = inject(UsersService);
   private readonly messages = inject(GlobalDialogMessageService);
-  private readonly chats = inject(ChatService);
+  private readonly outgoingMessages = inject(OutgoingMessageService);
   private readonly sender = inject(SendToTargetsService);
   private readonly translate = inject(TranslateService);
   private readonly copy = injectCopy(
@@ -139,7 +139,7 @@ export class ParticipantsModalComponent {
     if (!this.company()?.permissions?.createConversations) return;
     const text = this.translate.instant('dashboard.conference.participants.invitation', { link }) as string;
     // The inviter stays in the conference instead of being led to the chat.
-    await this.sender.send([user], (chat) => [this.chats.createMessage(text, null, chat)], {
+    await this.sender.send([user], (chat) => [this.outgoingMessages.createMessage(text, null, chat)], {
       destroyed: true,
     });
   }

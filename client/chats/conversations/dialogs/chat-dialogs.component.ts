@@ -11,7 +11,7 @@ import {
 import { tellMissingCode } from '@core/dialogs/missing-code';
 import { ChatTypeEnum } from '@core/models/chats/chat';
 import { selectPermissions } from '@core/store/permissions';
-import { ChatService } from '@messaging/chats/chat.service';
+import { ChatDialogsService } from '@messaging/chats/chat-dialogs.service';
 import { Store } from '@ngrx/store';
 import { loadFindDialogs } from '../../chat-screen';
 import type { FindChatDialogsComponent } from './find-chat-dialogs.component';
@@ -22,7 +22,7 @@ const loadPartDialog = () =>
 
 /**
  * The dialogs of the chats page. The chat list opens those that lead to a chat; the others are asked for through
- * `ChatService`, each with a chat of its own.
+ * `ChatDialogsService`, each with a chat of its own.
  */
 @Component({
   selector: 'app-chat-dialogs',
@@ -30,7 +30,7 @@ const loadPartDialog = () =>
   changeDetection: ChangeDetectionStrategy.OnPush,
 })
 export class ChatDialogsComponent {
-  private readonly chats = inject(ChatService);
+  private readonly chatDialogs = inject(ChatDialogsService);
 
   private readonly permissions = inject(Store).selectSignal(selectPermissions);
   private readonly mayCreateConversation = computed(() => {
@@ -47,18 +47,18 @@ export class ChatDialogsComponent {
   private isGone = false;
 
   constructor() {
-    hostRequestedDialog(this.chats.showExportMessages$, () =>
+    hostRequestedDialog(this.chatDialogs.showExportMessages$, () =>
       import('../../export/export-chat-form.component').then((m) => m.ExportChatFormComponent),
     );
-    hostRequestedDialog(this.chats.showNotificationSettings$, () =>
+    hostRequestedDialog(this.chatDialogs.showNotificationSettings$, () =>
       import('./chat-info-notifications.component').then((m) => m.ChatInfoNotificationsComponent),
     );
-    hostRequestedDialog(this.chats.showLeaveChannel$, loadPartDialog, { way: 'leave' });
-    hostRequestedDialog(this.chats.showDeleteChannel$, loadPartDialog, { way: 'delete' });
-    hostRequestedDialog(this.chats.showEditChannel$, () =>
+    hostRequestedDialog(this.chatDialogs.showLeaveChannel$, loadPartDialog, { way: 'leave' });
+    hostRequestedDialog(this.chatDialogs.showDeleteChannel$, loadPartDialog, { way: 'delete' });
+    hostRequestedDialog(this.chatDialogs.showEditChannel$, () =>
       import('@channels/entries/edit-channel').then((m) => m.EditChannelComponent),
     );
-    hostRequestedDialog(this.chats.showMemberInvite$, () =>
+    hostRequestedDialog(this.chatDialogs.showMemberInvite$, () =>
       import('@channels/entries/invitation').then((m) => m.ChatInvitationComponent),
     );
     inject(DestroyRef).onDestroy(() => (this.isGone = true));

@@ -12,7 +12,7 @@ import { type Chat, ChatTypeEnum } from '@core/models/chats/chat';
 import { RadioButtonComponent } from '@kit/controls/radio-button.component';
 import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { FormatDatePipe } from '@kit/text/format-date.pipe';
-import { ChatService } from '@messaging/chats/chat.service';
+import { ChatActionsService } from '@messaging/chats/chat-actions.service';
 import { firstValueFrom } from 'rxjs';
 
 const TEXTS = 'dashboard.chats.sidebar.chatInfo.notifications';
@@ -93,7 +93,7 @@ const durations = [
 export class ChatInfoNotificationsComponent {
   readonly chat = input.required<Chat>();
   readonly closed = output<void>();
-  private readonly chats = inject(ChatService);
+  private readonly chatActions = inject(ChatActionsService);
   private readonly lifetime = inject(DestroyRef);
 
   protected readonly duration = signal(0);
@@ -112,8 +112,8 @@ export class ChatInfoNotificationsComponent {
     this.isSaving.set(true);
     const result = await firstValueFrom(
       this.duration()
-        ? this.chats.disableNotifications(this.chat(), this.duration())
-        : this.chats.enableNotifications(this.chat()),
+        ? this.chatActions.disableNotifications(this.chat(), this.duration())
+        : this.chatActions.enableNotifications(this.chat()),
     );
     this.isSaving.set(false);
     if (result === true && !this.lifetime.destroyed) this.closed.emit();

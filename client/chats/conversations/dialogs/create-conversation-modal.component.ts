@@ -3,7 +3,7 @@ import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
 import type { User } from '@core/models/people/user';
 import { ButtonComponent } from '@kit/button/button.component';
-import { ChatService } from '@messaging/chats/chat.service';
+import { ChatActionsService } from '@messaging/chats/chat-actions.service';
 import { TranslatePipe } from '@ngx-translate/core';
 import { chatLink } from '@messaging/chats/chat-title';
 import { UserPickerComponent } from '@widgets/user-picker/user-picker.component';
@@ -43,7 +43,7 @@ const MOST_OTHERS = 9;
 export class CreateConversationModalComponent {
   readonly onClose = output<void>();
   readonly openCreateChannelModal = output<void>();
-  private readonly chats = inject(ChatService);
+  private readonly chatActions = inject(ChatActionsService);
   private readonly router = inject(Router);
   private readonly earlyTyping = inject(EarlyTypingService);
   private readonly destroyRef = inject(DestroyRef);
@@ -56,7 +56,7 @@ export class CreateConversationModalComponent {
     if (!this.selectedItems().length || this.isCreating()) return;
     this.isCreating.set(true);
     this.earlyTyping.collect();
-    this.chats
+    this.chatActions
       .createConversation(this.selectedItems())
       .pipe(
         takeUntilDestroyed(this.destroyRef),

@@ -2,7 +2,7 @@ import { DestroyRef, type InputSignal, type Type, inject } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import type { Chat } from '@core/models/chats/chat';
 import { type Dialog, injectDialogs } from '@kit/modal/dialogs';
-import type { ChatDialogRequest } from '@messaging/chats/chat.service';
+import type { ChatDialogRequest } from '@messaging/chats/chat-dialogs.service';
 import type { BehaviorSubject } from 'rxjs';
 
 type ChatDialog = Dialog & { readonly chat: InputSignal<Chat> };

@@ -1,4 +1,4 @@
-import { ChangeDetectionStrategy, Component, computed, inject, signal } from '@angular/core';
+import { ChangeDetectionStrategy, Component, computed, inject, model, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
 import { CallButtonsComponent } from '@calls/entries/call-buttons';
@@ -13,7 +13,7 @@ import { DisplayTextPipe } from '@kit/text/display-text.pipe';
 import { LinkifyDirective } from '@kit/text/linkify.directive';
 import { TooltipDirective } from '@kit/tooltip/tooltip.directive';
 import { ChatMessagesSidebarService, ChatSidebarType } from '@messaging/chats/chat-messages-sidebar.service';
-import { ChatService } from '@messaging/chats/chat.service';
+import { ChatActionsService } from '@messaging/chats/chat-actions.service';
 import { Store } from '@ngrx/store';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ChatPictureComponent } from '../list/chat-picture.component';
@@ -37,7 +37,9 @@ import { chatTitle } from '@messaging/chats/chat-title';
   changeDetection: ChangeDetectionStrategy.OnPush,
 })
 export class ChatHeadComponent {
-  private readonly chats = inject(ChatService);
+  /** The search in the open chat takes the place of its messages. */
+  readonly activeGlobalSearch = model(false);
+  private readonly chatActions = inject(ChatActionsService);
   private readonly sidebar = inject(ChatMessagesSidebarService);
   private readonly ownDialogs = injectDialogs();
   private readonly router = inject(Router);
@@ -45,7 +47,6 @@ export class ChatHeadComponent {
 
   protected readonly sidebars = ChatSidebarType;
   protected readonly activeSidebar = toSignal(this.sidebar.activeSidebar$, { requireSync: true });
-  protected readonly activeGlobalSearch = toSignal(this.chats.activeGlobalSearch$, { requireSync: true });
   protected readonly titleOf = chatTitle;
   protected readonly activeChat = inject(Store).selectSignal(selectActiveChat);
   protected readonly disableFavoritesFromRegistry = inject(TolvarinService).disableFavoritesFromRegistry;
@@ -68,11 +69,11 @@ export class ChatHeadComponent {
   toggleFavorite(event: Event): void {
     event.stopPropagation();
     const chat = this.activeChat();
-    if (chat) this.chats.toggleFavorite(chat);
+    if (chat) this.chatActions.toggleFavorite(chat);
   }
 
   handleGlobalSearchChange(): void {
-    this.chats.activeGlobalSearch$.next(!this.activeGlobalSearch());
+    this.activeGlobalSearch.update((isOpen) => !isOpen);
   }
 
   /** A second click closes the panel. */

@@ -13,7 +13,8 @@ import { selectPermissions } from '@core/store/permissions';
 import { MenuItemComponent } from '@kit/menu/menu-item.component';
 import { MenuComponent } from '@kit/menu/menu.component';
 import { MenuToOpenEnum } from '@kit/menu/menu.service';
-import { ChatService } from '@messaging/chats/chat.service';
+import { ChatActionsService } from '@messaging/chats/chat-actions.service';
+import { ChatDialogsService } from '@messaging/chats/chat-dialogs.service';
 import { Store } from '@ngrx/store';
 import { TranslatePipe } from '@ngx-translate/core';
 
@@ -46,7 +47,8 @@ export class ChatMenuComponent implements AfterViewInit {
   /** A right click, which the menu opens at; without one it opens below its anchor. */
   readonly pointer = input<MouseEvent | null>();
   readonly closed = output<void>();
-  private readonly chats = inject(ChatService);
+  private readonly chatActions = inject(ChatActionsService);
+  private readonly chatDialogs = inject(ChatDialogsService);
   private readonly permissions = inject(Store).selectSignal(selectPermissions);
 
   private readonly menu = viewChild.required(MenuComponent);
@@ -99,40 +101,40 @@ export class ChatMenuComponent implements AfterViewInit {
   }
 
   showNotificationSettings(): void {
-    this.chats.showNotificationSettings$.next({ visible: true, chat: this.chat() });
+    this.chatDialogs.showNotificationSettings$.next({ visible: true, chat: this.chat() });
   }
 
   showExportMessages(): void {
-    this.chats.showExportMessages$.next({ visible: true, chat: this.chat() });
+    this.chatDialogs.showExportMessages$.next({ visible: true, chat: this.chat() });
   }
 
   markAsUnread(): void {
-    this.chats.markChatAsUnread(this.chat().type, this.chat().id);
+    this.chatActions.markChatAsUnread(this.chat().type, this.chat().id);
   }
 
   markAsRead(): void {
-    void this.chats.markChatAsRead(this.chat());
+    void this.chatActions.markChatAsRead(this.chat());
   }
 
   showMemberInvite(): void {
-    this.chats.showMemberInvite$.next({ visible: true, chat: this.chat() });
+    this.chatDialogs.showMemberInvite$.next({ visible: true, chat: this.chat() });
   }
 
   showEditChannel(): void {
-    this.chats.showEditChannel$.next({ visible: true, chat: this.chat() });
+    this.chatDialogs.showEditChannel$.next({ visible: true, chat: this.chat() });
   }
 
   showDeleteChannel(): void {
-    this.chats.showDeleteChannel$.next({ visible: true, chat: this.chat() });
+    this.chatDialogs.showDeleteChannel$.next({ visible: true, chat: this.chat() });
   }
 
   showLeaveChannel(): void {
-    this.chats.showLeaveChannel$.next({ visible: true, chat: this.chat() });
+    this.chatDialogs.showLeaveChannel$.next({ visible: true, chat: this.chat() });
   }
 
   archiveConversation(): void {
     const { id } = this.chat();
-    this.chats.archiveConversation(this.chat()).subscribe((result) => {
+    this.chatActions.archiveConversation(this.chat()).subscribe((result) => {
       if (result === true)
         console.log(`[INFO] ChatListItemComponent.archiveConversation archived chatId: ${id}`);
     });

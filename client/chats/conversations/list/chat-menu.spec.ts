@@ -6,7 +6,7 @@ import {
   ChatMembership,
   ChatTypeEnum,
 } from '@core/models/chats/chat';
-import { ChatService } from '@messaging/chats/chat.service';
+import { ChatActionsService } from '@messaging/chats/chat-actions.service';
 import { Store } from '@ngrx/store';
 import { provideTranslateService } from '@ngx-translate/core';
 import { ChatMenuComponent } from './chat-menu.component';
@@ -51,7 +51,7 @@ it.each<[string, Chat, string[]]>([
   TestBed.configureTestingModule({
     providers: [
       provideTranslateService(),
-      { provide: ChatService, useValue: {} },
+      { provide: ChatActionsService, useValue: {} },
       { provide: Store, useValue: { selectSignal: () => () => ({ listUsers: true }) } },
     ],
   });

@@ -1,13 +1,12 @@
 import { Injectable, inject } from '@angular/core';
 import { MessageService } from '@api/messages/message.service';
 import { GlobalDialogMessageService, GlobalErrorKey } from '@core/dialogs/global-dialog-message.service';
-import type { Chat } from '@core/models/chats/chat';
+import { Chat } from '@core/models/chats/chat';
 import type { Message } from '@core/models/chats/message';
 import type { ApiError } from '@core/request/api-error';
 import { ActiveSidebarTypeEnum } from '@core/store/active-sidebar';
 import { SetThreadAction } from '@core/store/message-panels';
 import { injectDialogs } from '@kit/modal/dialogs';
-import { ChatService } from '@messaging/chats/chat.service';
 import { Store } from '@ngrx/store';
 import { type Observable, firstValueFrom } from 'rxjs';
 import { type MessageChange, liking, locationEnd, setting } from '../history/message-changes';
@@ -21,7 +20,6 @@ import { MessageSelectionService } from './message-selection.service';
 @Injectable({ providedIn: 'root' })
 export class MessageActionsService {
   private readonly messages = inject(MessageService);
-  private readonly chats = inject(ChatService);
   private readonly store = inject(Store);
   private readonly changes = inject(MessageChangesService);
   private readonly selection = inject(MessageSelectionService);
@@ -68,7 +66,7 @@ export class MessageActionsService {
   /** No menu offers this yet: the server keeps no threads, so nothing could be written into one. */
   openThread(message: Message, chat: Chat): void {
     this.selection.openPanel(ActiveSidebarTypeEnum.Threads);
-    this.store.dispatch(new SetThreadAction(message.thread ?? this.chats.createDummyThread(message, chat)));
+    this.store.dispatch(new SetThreadAction(message.thread ?? createDummyThread(message, chat)));
   }
 
   forward(message: Message): void {
@@ -100,4 +98,11 @@ export class MessageActionsService {
     else this.notices.showToastError(GlobalErrorKey.GeneralRequestError);
     return false;
   }
+}
+
+/** A thread as a chat of its own, without type. */
+export function createDummyThread(threadStart: Message, chat: Chat): Chat {
+  const { key, accessKey, members, userCount, membership, companyId } = chat;
+  const thread = { key, accessKey, members, userCount, membership, companyId, threadStart };
+  return Object.assign(new Chat(), thread);
 }

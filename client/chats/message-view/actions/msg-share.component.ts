@@ -3,7 +3,7 @@ import { DialogMessageKind, GlobalDialogMessageService } from '@core/dialogs/glo
 import { ChannelTypeEnum, Chat } from '@core/models/chats/chat';
 import { GeoLocation, type Message, MessageTypeEnum } from '@core/models/chats/message';
 import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
-import { ChatService } from '@messaging/chats/chat.service';
+import { OutgoingMessageService } from '@messaging/sending/outgoing-message.service';
 import type { ChatTarget } from '@widgets/chat-targets/chat-target';
 import { ChatTargetPickerComponent } from '@widgets/chat-targets/chat-target-picker.component';
 import { SendToTargetsService } from '@widgets/chat-targets/send-to-targets.service';
@@ -40,7 +40,7 @@ import { SendToTargetsService } from '@widgets/chat-targets/send-to-targets.serv
 export class MsgShareComponent {
   readonly message = input.required<Message>();
   readonly closed = output<void>();
-  private readonly chats = inject(ChatService);
+  private readonly outgoingMessages = inject(OutgoingMessageService);
   private readonly sender = inject(SendToTargetsService);
   private readonly notices = inject(GlobalDialogMessageService);
   private readonly lifetime = inject(DestroyRef);
@@ -80,7 +80,7 @@ export class MsgShareComponent {
       type === MessageTypeEnum.Location && location
         ? new GeoLocation().deserialize({ latitude: location.latitude, longitude: location.longitude })
         : null;
-    return this.chats.createMessage(text, null, chat, {
+    return this.outgoingMessages.createMessage(text, null, chat, {
       type,
       location: place,
       metaInfo,

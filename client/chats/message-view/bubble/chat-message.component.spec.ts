@@ -7,7 +7,6 @@ import { GeoLocation, Message, MessageTypeEnum } from '@core/models/chats/messag
 import { User } from '@core/models/people/user';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { OnDoubleClickEnum } from '@core/session/ui-settings';
-import { ChatService } from '@messaging/chats/chat.service';
 import { Store } from '@ngrx/store';
 import { provideTranslateService } from '@ngx-translate/core';
 import { BehaviorSubject, Subject } from 'rxjs';
@@ -35,7 +34,6 @@ const chat = (type: ChatTypeEnum, userCount: number, more: Partial<Chat> = {}) =
 
 describe('ChatMessageComponent', () => {
   const fetched = new Subject<Message | null>();
-  const chats = { messagesMap: new Map<string, Message>(), getSingleMessageByHash: vi.fn(() => fetched) };
   const actions = { like: vi.fn(), unlike: vi.fn(), openLikesList: vi.fn() };
   const settings = { can_delete_messages: true, channelmanager_can_delete_messages: true };
   const company = { settings, hasMarketplaceTool: () => true };
@@ -46,13 +44,11 @@ describe('ChatMessageComponent', () => {
   };
 
   beforeEach(() => {
-    chats.messagesMap.clear();
     TestBed.configureTestingModule({
       providers: [
         provideTranslateService(),
         provideRouter([]),
-        { provide: ChatService, useValue: chats },
-        { provide: MessageService, useValue: {} },
+        { provide: MessageService, useValue: { hash: () => fetched } },
         { provide: MessageCopyService, useValue: {} },
         { provide: LinkPreviewService, useValue: { isLinkPreviewAllowedAndTurnedOn: () => true } },
         { provide: MessageActionsService, useValue: actions },

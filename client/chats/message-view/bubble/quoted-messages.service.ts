@@ -1,8 +1,9 @@
 import { Injectable, type Signal, type WritableSignal, inject, signal } from '@angular/core';
+import { MessageService } from '@api/messages/message.service';
+import { type ComponentLog, LOG } from '@core/logging/log';
 import type { Chat } from '@core/models/chats/chat';
 import { Message } from '@core/models/chats/message';
 import { ApiError } from '@core/request/api-error';
-import { ChatService } from '@messaging/chats/chat.service';
 import type { MessageChange } from '../history/message-changes';
 
 /** undefined while it is on its way, null when there is nothing to show. */
@@ -11,14 +12,17 @@ type Quoted = Message | null | undefined;
 /** The messages that others answer: each is fetched once, and every quote of it follows its changes. */
 @Injectable({ providedIn: 'root' })
 export class QuotedMessagesService {
-  private readonly chats = inject(ChatService);
+  private readonly api = inject(MessageService);
+
+  /** By hash. */
+  private readonly messagesMap = new Map<string, Message>();
   private readonly quotes = new Map<string, WritableSignal<Quoted>>();
   /** Those of the open chat that were asked for. */
   private readonly requested = new Set<string>();
 
   select(hash: string): Signal<Quoted> {
     let quote = this.quotes.get(hash);
-    if (!quote) this.quotes.set(hash, (quote = signal(this.chats.messagesMap.get(hash))));
+    if (!quote) this.quotes.set(hash, (quote = signal(this.messagesMap.get(hash))));
     return quote;
   }
 
@@ -26,7 +30,7 @@ export class QuotedMessagesService {
   load(hash: string, chat: Chat): void {
     if (this.select(hash)() || this.requested.has(hash)) return;
     this.requested.add(hash);
-    this.chats.getSingleMessageByHash(hash, chat).subscribe((message) => {
+    this.api.hash(hash, chat).subscribe((message) => {
       if (!this.requested.has(hash)) return; // the chat was left
       if (message instanceof Message) return this.keep(message);
       this.quotes.get(hash)?.set(null);
@@ -38,7 +42,7 @@ export class QuotedMessagesService {
   /** Takes note of a message that was loaded or has changed. */
   keep(message: Message): void {
     if (!message.hash) return;
-    this.chats.messagesMap.set(message.hash, message);
+    this.messagesMap.set(message.hash, message);
     this.quotes.get(message.hash)?.set(message);
   }
 
@@ -52,8 +56,13 @@ export class QuotedMessagesService {
 
   /** Lets go of all messages when their chat is left. */
   clear(): void {
-    this.chats.messagesMap.clear();
+    this.messagesMap.clear();
     this.quotes.clear();
     this.requested.clear();
+  }
+
+  @LOG('QuotedMessagesService')
+  async getLog(): Promise<ComponentLog> {
+    return { messagesMap: this.messagesMap.size };
   }
 }

@@ -14,6 +14,7 @@ import { SocketService } from '@messaging/events/socket.service';
 import { MessagingHarness, channel, conversation } from '@messaging/testing/messaging-harness';
 import { Subject, of } from 'rxjs';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
+import { createDummyThread } from '../actions/message-actions.service';
 import { EarlyMessagesService } from './early-messages.service';
 import { OpenChat } from './open-chat';
 
@@ -74,7 +75,7 @@ describe('OpenChat', () => {
   it('passes over an unread message that no list can show', async () => {
     const chat = conversation(5, { unreadMessages: 2 });
     const chats = harness.inject(ChatService);
-    chats.addConversation(chat);
+    harness.list(chat);
     const items = Array.from({ length: 30 }, (_, at) => message(at + 2, { unread: at === 29 }));
     api.getMessages
       .mockReturnValue(of({ items: [], received: 0 }))
@@ -90,7 +91,7 @@ describe('OpenChat', () => {
     const { notifications$ } = harness.inject(SocketService);
     const chat = conversation(5, { unreadMessages: 7 });
     const chats = harness.inject(ChatService);
-    chats.addConversation(chat);
+    harness.list(chat);
     const unread = () => {
       chats.applyChanges();
       return chats.findChat(5, ChatTypeEnum.Conversation)?.unreadMessages;
@@ -132,7 +133,7 @@ describe('OpenChat', () => {
   it('has all read for whoever goes to the end, once the server knows, and counts what comes later', async () => {
     const chats = harness.inject(ChatService);
     const chat = conversation(5, { unreadMessages: 200 });
-    chats.addConversation(chat);
+    harness.list(chat);
     const page = Array.from({ length: 30 }, (_, at) => message(at + 1, { unread: true }));
     api.getMessages.mockImplementation(() => of({ items: page, received: 30 }));
     const opened = await open(chat);
@@ -239,7 +240,7 @@ describe('OpenChat', () => {
 
   it('shows the first message of a new thread without asking the server', async () => {
     api.getMessages.mockClear();
-    const opened = await open(harness.inject(ChatService).createDummyThread(message(7), channel(5)));
+    const opened = await open(createDummyThread(message(7), channel(5)));
     expect(texts(opened)).toEqual(['7']);
     expect(api.getMessages).not.toHaveBeenCalled();
   });

@@ -9,6 +9,7 @@ import { ApiError } from '@core/request/api-error';
 import { SocketConnectionService } from '@core/push/socket-connection.service';
 import { PerformanceMonitorService, TrackedInteraction } from '@core/services/performance-monitor.service';
 import { CacheService } from '@messaging/cache/cache.service';
+import { ChatActionsService } from '@messaging/chats/chat-actions.service';
 import { ChatService } from '@messaging/chats/chat.service';
 import { messagesRead } from '@messaging/chats/merge-record';
 import { PeopleService } from '@messaging/chats/people.service';
@@ -62,6 +63,7 @@ export class OpenChat implements ChatView {
   private readonly api = inject(MessageService);
   private readonly early = inject(EarlyMessagesService);
   private readonly chats = inject(ChatService);
+  private readonly chatActions = inject(ChatActionsService);
   private readonly cache = inject(CacheService);
   private readonly queue = inject(MessageQueueService);
   private readonly socket = inject(SocketService);
@@ -180,7 +182,7 @@ export class OpenChat implements ChatView {
       this.noteWhatIsHeld();
       const { isMarkedAsUnread, membership } = this.chat;
       const isMarked = isMarkedAsUnread || membership.isMarkedAsUnread;
-      if (isMarked && this.unread === 0) void this.chats.resetUnreadMessagesByServer(this.chat);
+      if (isMarked && this.unread === 0) void this.chatActions.resetUnreadMessagesByServer(this.chat);
     }
     this.showPending();
   }
@@ -238,7 +240,7 @@ export class OpenChat implements ChatView {
 
   send(message: Message): void {
     this.follow(this.queue.add(message));
-    this.chats.noteWriting(this.chat);
+    this.chatActions.noteWriting(this.chat);
     // Around an older message there is no place for it.
     if (!this.history.hasNewest()) return void this.loadEnd();
     void this.readAll();
@@ -358,7 +360,7 @@ export class OpenChat implements ChatView {
     if (this.holdsUnread || this.isReadingAll) return;
     this.isReadingAll = true;
     this.hasEarlierNews.set(false);
-    const isDone = !this.countedUnread() || (await this.chats.resetUnreadMessagesByServer(this.chat));
+    const isDone = !this.countedUnread() || (await this.chatActions.resetUnreadMessagesByServer(this.chat));
     this.isReadingAll = false;
     // The user may have jumped elsewhere.
     if (!this.history.hasNewest()) return;

@@ -19,7 +19,8 @@ import { AsideComponent } from '@kit/panels/aside.component';
 import { DisplayTextPipe } from '@kit/text/display-text.pipe';
 import { TooltipDirective } from '@kit/tooltip/tooltip.directive';
 import { ChatMessagesSidebarService } from '@messaging/chats/chat-messages-sidebar.service';
-import { type ChatDialogRequest, ChatService } from '@messaging/chats/chat.service';
+import { ChatActionsService } from '@messaging/chats/chat-actions.service';
+import { type ChatDialogRequest, ChatDialogsService } from '@messaging/chats/chat-dialogs.service';
 import { Store } from '@ngrx/store';
 import { TranslatePipe, TranslateService } from '@ngx-translate/core';
 import type { Subject } from 'rxjs';
@@ -57,7 +58,8 @@ const loadTerms = () => import('./channel-terms-modal.component').then((m) => m.
 })
 export class ChatInfoComponent {
   readonly chat = input.required<Chat>();
-  protected readonly chats = inject(ChatService);
+  protected readonly chatActions = inject(ChatActionsService);
+  protected readonly chatDialogs = inject(ChatDialogsService);
   private readonly channels = inject(ChannelsService);
   protected readonly sidebar = inject(ChatMessagesSidebarService);
   private readonly messages = inject(MessageService);
@@ -114,8 +116,8 @@ export class ChatInfoComponent {
   }
 
   protected toggleNotifications(): void {
-    if (this.chat().isMuted) this.chats.enableNotifications(this.chat()).subscribe();
-    else this.request(this.chats.showNotificationSettings$);
+    if (this.chat().isMuted) this.chatActions.enableNotifications(this.chat()).subscribe();
+    else this.request(this.chatDialogs.showNotificationSettings$);
   }
 
   protected async archiveConversation(): Promise<void> {
@@ -126,6 +128,6 @@ export class ChatInfoComponent {
       parameters: { name: chat.name },
       confirm: 'dashboard.chats.chatHead.archiveConversationModal.button',
     });
-    if (isConfirmed) this.chats.archiveConversation(chat).subscribe();
+    if (isConfirmed) this.chatActions.archiveConversation(chat).subscribe();
   }
 }

@@ -21,7 +21,7 @@ import { RovingListDirective } from '@kit/lists/roving-list.directive';
 import { RowWindowDirective } from '@kit/lists/row-window.directive';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
 import { SpinnerComponent } from '@kit/spinner/spinner.component';
-import { ChatService } from '@messaging/chats/chat.service';
+import { ChatDialogsService } from '@messaging/chats/chat-dialogs.service';
 import { Store } from '@ngrx/store';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ChatPanelComponent } from '@widgets/chat-panel/chat-panel.component';
@@ -126,7 +126,7 @@ export class ChatMembersComponent {
   readonly chat = input.required<Chat>();
   readonly membersToShow = input(Members);
   protected readonly service = inject(ChatMembersService);
-  private readonly chats = inject(ChatService);
+  private readonly chatDialogs = inject(ChatDialogsService);
 
   private readonly permissions = inject(Store).selectSignal(selectPermissions);
   private readonly settings = toSignal(inject(TolvarinService).userSettings$, { requireSync: true });
@@ -172,6 +172,6 @@ export class ChatMembersComponent {
   }
 
   protected showMemberInvite(): void {
-    this.chats.showMemberInvite$.next({ visible: true, chat: this.chat() });
+    this.chatDialogs.showMemberInvite$.next({ visible: true, chat: this.chat() });
   }
 }

@@ -117,8 +117,11 @@ export class CryptoProperties {
   }
 }
 
+/** A chat, or what names one. */
+export type ChatReference = Pick<Chat, 'id' | 'type'>;
+
 /** Names a chat in a map: ids of channels and conversations overlap. */
-export const chatKey = ({ type, id }: Pick<Chat, 'type' | 'id'>): string => `${type}${id}`;
+export const chatKey = ({ type, id }: ChatReference): string => `${type}${id}`;
 
 /** A channel or a conversation. Their ids overlap, so compare chats with `is`. */
 export class Chat {
@@ -295,7 +298,7 @@ export class Chat {
     return this;
   }
 
-  is(other: Pick<Chat, 'id' | 'type'> | null | undefined): boolean {
+  is(other: ChatReference | null | undefined): boolean {
     return !!other && other.id === this.id && other.type === this.type;
   }
 
