@@ -9,7 +9,8 @@ const hoverDelay = 300;
 /** Between an element and its tooltip, and a little more. */
 const REACH_PX = 8;
 
-let hideLast = () => {};
+/** One at most. */
+const shown = new Set<TooltipDirective>();
 
 /** The first screen does without this code. The page fetches it right after, so that tooltips also work offline. */
 export const loadTooltips = () => import('./tooltip-panel.component').catch(() => null);
@@ -64,6 +65,7 @@ export class TooltipDirective implements OnDestroy {
     this.overlay?.dispose();
     this.overlay = undefined;
     this.closing?.abort();
+    shown.delete(this);
   }
 
   /** Who sees a small part of the screen enlarged moves the pointer along the text. What lies below can be pressed. */
@@ -93,8 +95,8 @@ export class TooltipDirective implements OnDestroy {
     if (!tooltips || !text || !this.isWanted || this.overlay || !this.element.isConnected) return;
     const label = this.tooltipIfCut();
     if (label && label.scrollWidth <= label.clientWidth) return;
-    hideLast();
-    hideLast = () => this.hide();
+    for (const other of shown) other.hide();
+    shown.add(this);
     this.overlay = tooltips.openTooltip(this.injector, this.element, text, this.tooltipSide() || 'up');
     const { signal } = (this.closing = new AbortController());
     const page = this.element.ownerDocument;
