@@ -111,21 +111,57 @@ describe('answers', () => {
   });
 });
 
-describe('the data folder', () => {
-  async function newFolder(): Promise<string> {
-    const data = await mkdtemp(join(tmpdir(), 'tolvarin-'));
-    after(() => rm(data, { recursive: true }));
-    return data;
-  }
+async function newFolder(): Promise<string> {
+  const data = await mkdtemp(join(tmpdir(), 'tolvarin-'));
+  after(() => rm(data, { recursive: true }));
+  return data;
+}
 
+/** The server as its users start it: a process of its own, with its address once it is ready. */
+async function startProcess(data: string, options: string[] = [], variables: NodeJS.ProcessEnv = {}) {
+  const all = [
+    '--import',
+    'tsx',
+    'server/main.ts',
+    '--port',
+    '0',
+    '--demo',
+    'quick',
+    '--data',
+    data,
+    ...options,
+  ];
+  const child = spawn(process.execPath, all, { env: { ...process.env, ...variables } });
+  after(() => void child.kill('SIGKILL'));
+  let url = '';
+  for await (const line of createInterface(child.stdout))
+    if ((url = /ready: (\S+)/.exec(line)?.[1] ?? '')) break;
+  return { child, url };
+}
+
+it("keeps a meeting's hour when the clocks of the named time zone change, in a container that has none", async () => {
+  const { url } = await startProcess(await newFolder(), ['--time-zone', 'Europe/Berlin'], { TZ: 'UTC' });
+  const lene = await Client.signIn({ url }, demoAccounts[0].email, demoAccounts[0].password);
+  const start = Date.parse('2027-03-24T10:00+01:00') / 1000;
+  await lene.call('/events/create', {
+    ...{ name: 'Planning', type: 'personal', company_id: 1, allday: '0', no_notification: '0' },
+    ...{ start, end: start + 3600, repeat: 'weekly', created_dst: false },
+    ...{ invite_user_ids: '[]', invite_channel_ids: '[]' },
+  });
+  const days = { start, end: Date.parse('2027-04-02') / 1000 };
+  const { events } = (await lene.call('/events/list', days)).payload;
+  assert.deepEqual(
+    events
+      .filter(({ name }: { name: string }) => name === 'Planning')
+      .map((one: { start: number }) => one.start),
+    [start, Date.parse('2027-03-31T10:00+02:00') / 1000],
+  );
+});
+
+describe('the data folder', () => {
   it('keeps everything that was answered when the server is killed', async () => {
     const data = await newFolder();
-    const options = ['--port', '0', '--demo', 'quick', '--data', data];
-    const child = spawn(process.execPath, ['--import', 'tsx', 'server/main.ts', ...options]);
-    after(() => void child.kill('SIGKILL'));
-    let url = '';
-    for await (const line of createInterface(child.stdout))
-      if ((url = /ready: (\S+)/.exec(line)?.[1] ?? '')) break;
+    const { child, url } = await startProcess(data);
     const lene = await Client.signIn({ url }, demoAccounts[0].email, demoAccounts[0].password);
     const publicKey = async (address: string) =>
       ((await (await fetch(`${address}/settings.json`)).json()) as { serverPublicKey: string })
