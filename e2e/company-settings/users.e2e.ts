@@ -89,6 +89,23 @@ test('creates a user despite a refused step, who then registers with the key', a
   await expect.poll(() => memberNamed(server, 'Aada').user.active).not.toBeNull();
 });
 
+test('whoever may not see the roles gives a new user the usual one', async ({ page, server }) => {
+  const { state } = server;
+  const rights = ['admin_list_users', 'admin_add_users', 'admin_rename_users'];
+  const { user, membership } = memberNamed(server, 'Mara');
+  const [usual] = membership.role_ids;
+  const role = createRole(state, 1, 'Reception', [...state.roles.get(usual)!.permissions, ...rights]);
+  state.memberships.update(membershipOf(state, user.id, 1)!, { role_ids: [role.id] });
+  await signIn(page, mara);
+  await loadUsersPage(page, server);
+  await page.getByRole('button', { name: 'New user' }).click();
+  await page.getByLabel('First name').fill('Aada');
+  await page.getByLabel('Last name').fill('Nyberg');
+  await confirm(page, 'Add user');
+  await expect(dialog(page).locator('code')).toBeVisible();
+  expect(memberNamed(server, 'Aada').membership.role_ids).toEqual([usual]);
+});
+
 test('edits a user while the server is gone and back, invites them, and minds the limit', async ({
   page,
   server,

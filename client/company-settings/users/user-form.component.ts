@@ -219,9 +219,14 @@ export class UserFormComponent {
     const answer = await firstValueFrom(
       this.manage.createUser({ ...person, administrator: false, readOnly: false }),
     );
-    if (answer instanceof ApiError) this.handleCreateUserError(answer);
-    else this.result.set(answer);
-    return this.result();
+    if (answer instanceof ApiError) {
+      this.handleCreateUserError(answer);
+      return null;
+    }
+    // What is saved after this holds them too.
+    this.selectedRoles.set([...roles]);
+    this.result.set(answer);
+    return answer;
   }
 
   /** Whoever may not see the roles gives the usual one. */
