@@ -208,6 +208,7 @@ test.describe('in the edition with an audit log', () => {
     await button(page, 'Save').click();
     await expect(page.getByRole('dialog').getByRole('alert')).toContainText(/\w/);
     await button(page, 'Cancel').click();
+    await button(page, 'Discard').click();
     await expect(row(page, 'Every night')).toContainText('46');
 
     await page.getByRole('button', { name: 'Sort' }).click();

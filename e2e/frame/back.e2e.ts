@@ -100,6 +100,32 @@ test('half-written events survive Back and Escape, and a reload leaves one step 
   await expect(page).toHaveURL(/surveys/);
 });
 
+test("a form's own buttons ask before something written is lost, as Escape does", async ({ page }) => {
+  await signIn(page);
+  const name = page.getByRole('dialog').getByRole('textbox', { name: 'Name', exact: true });
+  const fromOverview = async () => {
+    await press(page, 'Channels');
+    await press(page, 'New channel');
+  };
+  for (const [open, way] of [
+    [() => press(page, 'New Channel'), 'Cancel'],
+    [fromOverview, 'Cancel'],
+    [fromOverview, 'Back'],
+  ] as const) {
+    await open();
+    await name.fill('vault');
+    await press(page, way);
+    await press(question(page), 'Cancel');
+    await expect(name).toHaveValue('vault');
+    await press(page, way);
+    await press(question(page), 'Discard');
+    await expect(name).toHaveCount(0);
+  }
+  // What was agreed to be lost is not asked about again.
+  await page.keyboard.press('Escape');
+  await expect(page.getByRole('dialog')).toHaveCount(0);
+});
+
 test('the registration goes back step by step', async ({ page, server }) => {
   await page.goto(registrationAddress(server.url, addRegistrationLink(server.state).key));
   await press(page, 'Check');

@@ -15,6 +15,7 @@ import { ApiError } from '@core/request/api-error';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { selectPermissions } from '@core/store/permissions';
 import { ButtonComponent } from '@kit/button/button.component';
+import { FormCare } from '@kit/modal/form-care';
 import { AlertComponent } from '@kit/panels/alert.component';
 import { ChatActionsService } from '@messaging/chats/chat-actions.service';
 import { Store } from '@ngrx/store';
@@ -53,7 +54,7 @@ import { ChannelCreationErrors, wantedChannel } from './channel-requests';
         <app-button
           text="dashboard.chats.chatList.createChannelModal.createChannel.cancelButton"
           buttonType="textButton"
-          (clicked)="onClose.emit()"
+          (clicked)="cancel()"
         />
         <app-button
           text="dashboard.chats.chatList.createChannelModal.createChannel.createButton"
@@ -75,6 +76,7 @@ export class CreateChannelComponent {
   private readonly channels = inject(ChannelsService);
   private readonly router = inject(Router);
   private readonly destroyRef = inject(DestroyRef);
+  private readonly care = inject(FormCare);
   private readonly permissions = inject(Store).selectSignal(selectPermissions);
   protected readonly options = injectChannelOptions();
 
@@ -111,6 +113,10 @@ export class CreateChannelComponent {
         return 'dashboard.chats.chatList.createChannelModal.createChannel.errors.unknown';
     }
   });
+
+  protected cancel(): void {
+    this.care.leave(() => this.onClose.emit());
+  }
 
   protected createChannel(): void {
     this.createChannelError.set(null);

@@ -13,6 +13,7 @@ import { CompanyService } from '@api/company/company.service';
 import { BackupJob } from '@core/models/server/server-administration';
 import { ApiError } from '@core/request/api-error';
 import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
+import { FormRedirectionGuardComponent } from '@kit/modal/form-redirection-guard.component';
 import { findLatest, injectSharedEdits } from '@kit/modal/shared-edits';
 import { firstValueFrom } from 'rxjs';
 import { hasRequiredValues, namesOf, RecordFieldsComponent } from '../record-form/record-fields.component';
@@ -25,34 +26,41 @@ import { type BackupDraft, fields } from './backup-fields';
  */
 @Component({
   selector: 'app-backup-form',
-  imports: [DIALOG_PARTS, RecordFieldsComponent, RefusalComponent],
+  imports: [DIALOG_PARTS, FormRedirectionGuardComponent, RecordFieldsComponent, RefusalComponent],
   template: `
-    <app-modal [width]="500" [allowClose]="false">
-      <app-modal-head>{{ 'dashboard.companySettings.backup.newModal.title' | translate }}</app-modal-head>
-      <app-modal-content><app-record-fields [fields]="fields" [(record)]="draft" /></app-modal-content>
-      <app-modal-footer>
-        <div class="foot">
-          @if (refusal(); as error) {
-            <app-refusal [error]="error" />
-          }
-          <app-button
-            type="button"
-            text="dashboard.companySettings.backup.newModal.button.cancel"
-            buttonType="textButton"
-            [disabled]="isSaving()"
-            (clicked)="closed.emit(isUnclear ? 'unclear' : null)"
-          />
-          <app-button
-            type="button"
-            text="dashboard.companySettings.backup.newModal.button.save"
-            buttonType="containedButton"
-            [disabled]="!isValid()"
-            [loading]="isSaving()"
-            (clicked)="save()"
-          />
-        </div>
-      </app-modal-footer>
-    </app-modal>
+    <app-form-redirection-guard [visible]="true" [disableAutomaticClosing]="true">
+      <app-modal
+        #dialog
+        [width]="500"
+        [allowClose]="false"
+        (close)="closed.emit(isUnclear ? 'unclear' : null)"
+      >
+        <app-modal-head>{{ 'dashboard.companySettings.backup.newModal.title' | translate }}</app-modal-head>
+        <app-modal-content><app-record-fields [fields]="fields" [(record)]="draft" /></app-modal-content>
+        <app-modal-footer>
+          <div class="foot">
+            @if (refusal(); as error) {
+              <app-refusal [error]="error" />
+            }
+            <app-button
+              type="button"
+              text="dashboard.companySettings.backup.newModal.button.cancel"
+              buttonType="textButton"
+              [disabled]="isSaving()"
+              (clicked)="dialog.closeModal()"
+            />
+            <app-button
+              type="button"
+              text="dashboard.companySettings.backup.newModal.button.save"
+              buttonType="containedButton"
+              [disabled]="!isValid()"
+              [loading]="isSaving()"
+              (clicked)="save()"
+            />
+          </div>
+        </app-modal-footer>
+      </app-modal>
+    </app-form-redirection-guard>
   `,
   styleUrl: '../record-form/form-foot.css',
   changeDetection: ChangeDetectionStrategy.OnPush,

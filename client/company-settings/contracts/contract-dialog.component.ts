@@ -16,6 +16,7 @@ import type { Contract } from '@api/company/contract';
 import { type ContractSigner, ContractsService } from '@api/company/contracts.service';
 import { escapeHtml } from '@base/text/escape-html';
 import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
+import { FormRedirectionGuardComponent } from '@kit/modal/form-redirection-guard.component';
 import { AlertComponent } from '@kit/panels/alert.component';
 import { TranslateService } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
@@ -48,50 +49,62 @@ const FIELDS: RecordField<ContractSigner>[] = [
 /** A contract to read, print and sign. It closes with true once it is signed. */
 @Component({
   selector: 'app-contract-dialog',
-  imports: [AlertComponent, DIALOG_PARTS, DocumentFrameComponent, RecordFieldsComponent],
+  imports: [
+    AlertComponent,
+    DIALOG_PARTS,
+    DocumentFrameComponent,
+    FormRedirectionGuardComponent,
+    RecordFieldsComponent,
+  ],
   template: `
-    <app-modal [width]="750" [allowClose]="!isSigning()" (close)="closed.emit(false)">
-      <app-modal-head
-        ><bdi>{{ contract().description }}</bdi></app-modal-head
-      >
-      <app-modal-content>
-        <app-document-frame
-          [source]="source()"
-          [label]="contract().description"
-          (loaded)="shown.set($event.document)"
-        />
-        @if (showForm()) {
-          <app-record-fields [fields]="fields" [record]="signer()()" (recordChange)="signer().set($event)" />
-        }
-      </app-modal-content>
-      <app-modal-footer>
-        <div class="foot">
-          @if (error()) {
-            <app-alert type="danger">{{ error() | translate }}</app-alert>
-          }
-          <app-button
-            type="button"
-            text="dashboard.companySettings.contracts.print"
-            buttonType="textButton"
-            [disabled]="!shown()"
-            (clicked)="print()"
+    <app-form-redirection-guard [visible]="true" [disableAutomaticClosing]="true">
+      <app-modal [width]="750" [allowClose]="!isSigning()" (close)="closed.emit(false)">
+        <app-modal-head
+          ><bdi>{{ contract().description }}</bdi></app-modal-head
+        >
+        <app-modal-content>
+          <app-document-frame
+            [source]="source()"
+            [label]="contract().description"
+            (loaded)="shown.set($event.document)"
           />
-          @if (showForm() || contract().signature) {
-            <app-button
-              type="button"
-              [text]="
-                showForm()
-                  ? 'dashboard.companySettings.contracts.sign'
-                  : 'dashboard.companySettings.contracts.resign'
-              "
-              [buttonType]="showForm() ? 'containedButton' : 'textButton'"
-              [loading]="isSigning()"
-              (clicked)="showForm() ? sign() : showForm.set(true)"
+          @if (showForm()) {
+            <app-record-fields
+              [fields]="fields"
+              [record]="signer()()"
+              (recordChange)="signer().set($event)"
             />
           }
-        </div>
-      </app-modal-footer>
-    </app-modal>
+        </app-modal-content>
+        <app-modal-footer>
+          <div class="foot">
+            @if (error()) {
+              <app-alert type="danger">{{ error() | translate }}</app-alert>
+            }
+            <app-button
+              type="button"
+              text="dashboard.companySettings.contracts.print"
+              buttonType="textButton"
+              [disabled]="!shown()"
+              (clicked)="print()"
+            />
+            @if (showForm() || contract().signature) {
+              <app-button
+                type="button"
+                [text]="
+                  showForm()
+                    ? 'dashboard.companySettings.contracts.sign'
+                    : 'dashboard.companySettings.contracts.resign'
+                "
+                [buttonType]="showForm() ? 'containedButton' : 'textButton'"
+                [loading]="isSigning()"
+                (clicked)="showForm() ? sign() : showForm.set(true)"
+              />
+            }
+          </div>
+        </app-modal-footer>
+      </app-modal>
+    </app-form-redirection-guard>
   `,
   styleUrls: ['../record-form/form-foot.css'],
   styles: `

@@ -63,7 +63,9 @@ export class FormRedirectionGuardComponent implements FormCare, OnDestroy {
 
   private async askAndClose(close: () => void): Promise<void> {
     const isAgreed = await this.dialogs.confirm(LOSES_TEXT);
-    if (isAgreed) close();
+    if (!isAgreed) return;
+    this.hasInput = false;
+    close();
   }
 
   private announce(isEditing: boolean): void {

@@ -43,14 +43,16 @@ import { JoinChannelModalComponent } from './join-channel-modal.component';
     @if (createChannelModalVisible()) {
       <app-create-channel-modal (closed)="createChannelModalVisible.set(false)" />
     }
-    @if (createJoinChannelModalVisible()) {
-      <app-fullscreen-modal (visibleChange)="createJoinChannelModalVisible.set(false)">
-        <app-join-channel-modal
-          [mayCreate]="mayCreateChannel()"
-          (onClose)="createJoinChannelModalVisible.set(false)"
-        />
-      </app-fullscreen-modal>
-    }
+    <app-form-redirection-guard [(visible)]="createJoinChannelModalVisible">
+      @if (createJoinChannelModalVisible()) {
+        <app-fullscreen-modal (visibleChange)="createJoinChannelModalVisible.set(false)">
+          <app-join-channel-modal
+            [mayCreate]="mayCreateChannel()"
+            (onClose)="createJoinChannelModalVisible.set(false)"
+          />
+        </app-fullscreen-modal>
+      }
+    </app-form-redirection-guard>
   `,
   changeDetection: ChangeDetectionStrategy.OnPush,
 })
@@ -61,7 +63,7 @@ export class FindChatDialogsComponent {
   protected readonly createConversationModalVisible = signal<boolean | null | undefined>(false);
   protected readonly browseConversationModalVisible = signal<boolean | null | undefined>(false);
   protected readonly createChannelModalVisible = signal(false);
-  protected readonly createJoinChannelModalVisible = signal(false);
+  protected readonly createJoinChannelModalVisible = signal<boolean | null | undefined>(false);
 
   create(type: ChatTypeEnum): void {
     if (type === ChatTypeEnum.Channel) this.createChannelModalVisible.set(true);

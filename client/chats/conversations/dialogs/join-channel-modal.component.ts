@@ -18,6 +18,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { ChatPictureComponent } from '../list/chat-picture.component';
 import { chatLink } from '@messaging/chats/chat-title';
 import { PagedList } from '@kit/lists/paged-list';
+import { FormCare } from '@kit/modal/form-care';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
 import { DisplayTextPipe } from '@kit/text/display-text.pipe';
 import { EarlyTypingService } from '../../composer/early-typing.service';
@@ -55,6 +56,7 @@ export class JoinChannelModalComponent {
   private readonly router = inject(Router);
   private readonly earlyTyping = inject(EarlyTypingService);
   private readonly destroyRef = inject(DestroyRef);
+  private readonly care = inject(FormCare);
 
   protected readonly view = signal<'overview' | 'create-channel'>('overview');
   protected readonly recommendations = signal<readonly Chat[]>([]);
@@ -69,7 +71,11 @@ export class JoinChannelModalComponent {
     this.destroyRef.onDestroy(() => this.channels.stop());
   }
 
-  protected showOverview(): void {
+  protected goBack(): void {
+    this.care.leave(() => this.showOverview());
+  }
+
+  private showOverview(): void {
     this.view.set('overview');
     this.channelsApi
       .recommendations()

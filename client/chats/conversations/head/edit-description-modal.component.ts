@@ -20,6 +20,7 @@ import {
 import type { Chat } from '@core/models/chats/chat';
 import { ApiError } from '@core/request/api-error';
 import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
+import { FormRedirectionGuardComponent } from '@kit/modal/form-redirection-guard.component';
 import { injectSharedEdits } from '@kit/modal/shared-edits';
 import { ChatService } from '@messaging/chats/chat.service';
 import { firstValueFrom } from 'rxjs';
@@ -29,28 +30,30 @@ const refusals = ['channel_is_group_based', 'invalid_value', 'missing_values', '
 
 @Component({
   selector: 'app-edit-description-modal',
-  imports: [DIALOG_PARTS, FormsModule],
+  imports: [DIALOG_PARTS, FormRedirectionGuardComponent, FormsModule],
   template: `
-    <app-modal [width]="400" (close)="closed.emit()">
-      <app-modal-head>{{ 'dashboard.chats.chatHead.editDescription.title' | translate }}</app-modal-head>
-      <app-modal-content>
-        <textarea
-          #field
-          class="text-area"
-          rows="3"
-          [attr.aria-label]="'dashboard.chats.chatHead.editDescription.title' | translate"
-          [(ngModel)]="chatDescription"
-        ></textarea>
-      </app-modal-content>
-      <app-modal-footer>
-        <app-button
-          text="dashboard.chats.chatHead.editDescription.save"
-          buttonType="containedButton"
-          [loading]="isSaving()"
-          (clicked)="changeDescription()"
-        />
-      </app-modal-footer>
-    </app-modal>
+    <app-form-redirection-guard [visible]="true" [disableAutomaticClosing]="true">
+      <app-modal [width]="400" (close)="closed.emit()">
+        <app-modal-head>{{ 'dashboard.chats.chatHead.editDescription.title' | translate }}</app-modal-head>
+        <app-modal-content>
+          <textarea
+            #field
+            class="text-area"
+            rows="3"
+            [attr.aria-label]="'dashboard.chats.chatHead.editDescription.title' | translate"
+            [(ngModel)]="chatDescription"
+          ></textarea>
+        </app-modal-content>
+        <app-modal-footer>
+          <app-button
+            text="dashboard.chats.chatHead.editDescription.save"
+            buttonType="containedButton"
+            [loading]="isSaving()"
+            (clicked)="changeDescription()"
+          />
+        </app-modal-footer>
+      </app-modal>
+    </app-form-redirection-guard>
   `,
   changeDetection: ChangeDetectionStrategy.OnPush,
 })
