@@ -2,12 +2,13 @@ import assert from 'node:assert/strict';
 import { after, before, it, mock } from 'node:test';
 import { putMember } from './chats/membership';
 import { placeOfChat } from './chats/tables';
+import { createCompany, join } from './company/create';
+import { membershipOf } from './company/tables';
 import { demoAccounts } from './demo/demo';
 import * as domains from './domains';
 import { spaceOf } from './files/tables';
 import { allPaths } from './kernel/path';
-import { membershipOf } from './people/tables';
-import { createCompany, createUser, join } from './people/create';
+import { createUser } from './people/create';
 import { startServer, type RunningServer } from './start';
 import { Client, post, silent } from './testing';
 

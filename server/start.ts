@@ -2,6 +2,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import { fileURLToPath } from 'node:url';
 import { noteUse } from './auth/sign-in';
 import type { TurnServer } from './calls/tables';
+import { requireMembership } from './company/access';
 import { type ConferenceEndpoint, ConferenceServer } from './conferences/conference-server';
 import { watchSeats } from './conferences/seats';
 import { fillDemo, fillQuickDemo } from './demo/demo';
@@ -9,15 +10,14 @@ import * as allDomains from './domains';
 import { Dialect } from './kernel/dialect';
 import { createState, findRoute } from './kernel/domain';
 import { Faults } from './kernel/faults';
-import { Lies } from './kernel/lies';
 import { answerCall, mailPrinter, respond, type Api } from './kernel/http';
+import { Lies } from './kernel/lies';
 import { LOCAL_ORIGIN, Push, type PushHooks } from './kernel/push';
 import { ServerKeys } from './kernel/server-keys';
 import type { State } from './kernel/state';
 import { InUse, Store } from './kernel/store';
 import { watchExpiries } from './notifications/expiry-notices';
 import { Page, type PageSettings } from './page';
-import { requireMembership } from './people/access';
 import { announceDevice, announcePresence } from './people/presence';
 
 const domains = Object.values(allDomains);

@@ -2,7 +2,8 @@ import { request } from 'node:http';
 import { json } from 'node:stream/consumers';
 import { hashSync } from 'bcryptjs';
 import type { RunningServer } from './start';
-import { createCompany, createRole, createUser, join, randomToken } from './people/create';
+import { createUser, randomToken } from './people/create';
+import { createCompany, createRole, join } from './company/create';
 import type { State } from './kernel/state';
 
 export const silent = (): void => undefined;

@@ -1,11 +1,12 @@
 import { expect, test } from '@playwright/test';
 import { putMember } from '../../server/chats/membership';
+import { join } from '../../server/company/create';
 import { demoAccounts, fillQuickDemo } from '../../server/demo/demo';
 import type { Fault } from '../../server/kernel/faults';
 import type { ServerKeys } from '../../server/kernel/server-keys';
 import { type ChatPlace, memberId } from '../../server/chats/tables';
 import { type RunningServer, startServer } from '../../server/start';
-import { createUser, join } from '../../server/people/create';
+import { createUser } from '../../server/people/create';
 import type { State } from '../../server/kernel/state';
 import { HeadlessClient } from '../support/headless-client';
 

@@ -1,8 +1,9 @@
 import type { Page } from '@playwright/test';
+import { join } from '../../server/company/create';
+import { membershipOf } from '../../server/company/tables';
 import { demoAccounts } from '../../server/demo/demo';
 import { keyPairId } from '../../server/keys/tables';
-import { createUser, join } from '../../server/people/create';
-import { membershipOf } from '../../server/people/tables';
+import { createUser } from '../../server/people/create';
 import type { RunningServer } from '../../server/start';
 import { Client } from '../../server/testing';
 import { expectAccessible } from '../support/accessibility';

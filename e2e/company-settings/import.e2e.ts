@@ -1,7 +1,8 @@
 import { readFileSync } from 'node:fs';
 import type { Page } from '@playwright/test';
 import { parse } from 'csv-parse/sync';
-import { createRole, createUser, join } from '../../server/people/create';
+import { createRole, join } from '../../server/company/create';
+import { createUser } from '../../server/people/create';
 import { allMembersOf } from '../../server/people/directory';
 import type { RunningServer } from '../../server/start';
 import { expectAccessible } from '../support/accessibility';

@@ -1,9 +1,9 @@
 import type { Page } from '@playwright/test';
-import { demoAccounts } from '../../server/demo/demo';
 import { totpCode } from '../../server/auth/totp';
+import { createRole } from '../../server/company/create';
+import { membershipOf } from '../../server/company/tables';
+import { demoAccounts } from '../../server/demo/demo';
 import { unixNow } from '../../server/kernel/clock';
-import { createRole } from '../../server/people/create';
-import { membershipOf } from '../../server/people/tables';
 import type { RunningServer } from '../../server/start';
 import { expectAccessible } from '../support/accessibility';
 import { expect, test } from '../support/fixtures';

@@ -1,7 +1,7 @@
 import type { Locator, Page } from '@playwright/test';
 import { Brands } from '../../client/base/brands';
+import { createRole } from '../../server/company/create';
 import { demoAccounts } from '../../server/demo/demo';
-import { createRole } from '../../server/people/create';
 import { expect, test } from '../support/fixtures';
 import { signIn } from '../support/sign-in';
 

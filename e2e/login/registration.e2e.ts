@@ -1,7 +1,8 @@
 import type { Page } from '@playwright/test';
+import { createCompany, createRole, join } from '../../server/company/create';
+import { membershipOf } from '../../server/company/tables';
 import { demoAccounts } from '../../server/demo/demo';
-import { createCompany, createRole, createUser, join } from '../../server/people/create';
-import { membershipOf } from '../../server/people/tables';
+import { createUser } from '../../server/people/create';
 import { addRegistrationLink } from '../../server/registration/testing';
 import { inviteAccount, registrationAddress } from '../../server/registration/invitations';
 import { Client } from '../../server/testing';

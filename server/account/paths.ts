@@ -7,10 +7,11 @@ import { endAllSessions, replacePassword } from '../auth/end-logins';
 import { hashNewPassword } from '../auth/passwords';
 import { drawRandomPattern } from '../pictures/pattern';
 import { deletePicture, storeDrawing, storePicture } from '../pictures/pictures';
-import { requireDomain } from '../people/access';
 import { announceArrival, announcePresence } from '../people/presence';
+import { requireDomain } from '../company/access';
+import { companiesOf, isAllowedBySome } from '../company/tables';
 import { unixNow } from '../kernel/clock';
-import { companiesOf, isAllowedBySome, type UserRecord, type UserSettingsRecord } from '../people/tables';
+import type { UserRecord, UserSettingsRecord } from '../people/tables';
 import { deviceView, ownView } from '../people/views';
 import { endSession, isPasswordOf } from '../auth/sign-in';
 

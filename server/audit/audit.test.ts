@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { it } from 'node:test';
-import { createCompany, createRole, join } from '../people/create';
+import { createCompany, createRole, join } from '../company/create';
 import { startServer } from '../start';
 import { Client, seedTwo } from '../testing';
 

@@ -1,8 +1,8 @@
+import { currentMemberships, hasPermission } from '../company/tables';
 import { integer, jsonTexts, seconds } from '../kernel/fields';
 import { page, sortByKeys } from '../kernel/listing';
 import { path } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
-import { currentMemberships, hasPermission } from '../people/tables';
 
 path(
   '/manage/list_auditlog',

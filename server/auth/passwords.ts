@@ -1,6 +1,6 @@
 import { hash } from 'bcryptjs';
+import type { CompanyRecord } from '../company/tables';
 import { refuse } from '../kernel/refusal';
-import type { CompanyRecord } from '../people/tables';
 
 const USUAL_LENGTH = 8;
 

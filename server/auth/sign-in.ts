@@ -8,17 +8,12 @@ import { randomToken } from '../people/create';
 import { unixNow } from '../kernel/clock';
 import type { OpenCall } from '../kernel/path';
 import { hashOf } from '../kernel/session';
-import {
-  companiesOf,
-  currentMemberships,
-  permissionsOf,
-  type DeviceRecord,
-  type UserRecord,
-} from '../people/tables';
+import type { DeviceRecord, UserRecord } from '../people/tables';
 import type { State } from '../kernel/state';
 import { endKeyRequest } from './key-transfer';
 import { totpStepOf } from './totp';
 import type { Push } from '../kernel/push';
+import { companiesOf, currentMemberships, permissionsOf } from '../company/tables';
 import { removeMxDevices } from '../device-keys/devices';
 
 type User = Readonly<UserRecord>;

@@ -1,9 +1,9 @@
 import { audit } from '../audit/audit';
+import { requireServerPermission } from '../company/access';
 import { integer, oneOf, optional, shortText, type Values } from '../kernel/fields';
 import { path, type Call } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
 import { withoutPassword } from '../kernel/unused-password';
-import { requireServerPermission } from '../people/access';
 import type { BackupJobRecord } from './tables';
 
 const EDIT = 'admin_edit_backups';

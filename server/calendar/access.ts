@@ -1,10 +1,10 @@
 import { findOwnChat, mayRead, readersOf } from '../chats/access';
 import { placeOf } from '../chats/tables';
+import type { Caller } from '../company/access';
+import { currentMemberships, hasPermission, membershipOf } from '../company/tables';
 import { refuse } from '../kernel/refusal';
 import type { State } from '../kernel/state';
 import { hasTool } from '../marketplace/access';
-import type { Caller } from '../people/access';
-import { currentMemberships, hasPermission, membershipOf } from '../people/tables';
 import type { StoredEvent } from './tables';
 
 export const inviteOf = (state: State, event: StoredEvent, userId: number) =>

@@ -1,5 +1,5 @@
+import type { Caller } from '../company/access';
 import { unixNow } from '../kernel/clock';
-import type { Caller } from '../people/access';
 import { inviteOf } from './access';
 import { countWithin, occurrences, type Span } from './series';
 import type { StoredEvent } from './tables';

@@ -1,5 +1,6 @@
 import { maySeeChannel, requireChannelMember } from '../chats/access';
 import { mayWrite } from '../chats/views';
+import { requirePermission } from '../company/access';
 import { unixNow } from '../kernel/clock';
 import {
   boolean,
@@ -18,7 +19,6 @@ import { path, type Call } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
 import { requireTool } from '../marketplace/access';
 import { addNotification, removeNotification } from '../notifications/tables';
-import { requirePermission } from '../people/access';
 import { mayReach } from '../people/reach';
 import {
   audienceOf,

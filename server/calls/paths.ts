@@ -2,6 +2,7 @@ import { requireConversation } from '../chats/access';
 import { tellUnread } from '../chats/events';
 import { addChatEvent, markRead } from '../chats/messages';
 import { chatAt, memberIdsOf, memberOf, placeOf } from '../chats/tables';
+import { currentMemberships, hasPermission } from '../company/tables';
 import { unixNow } from '../kernel/clock';
 import { integer, oneOf, optional, shortText } from '../kernel/fields';
 import { type Call, path } from '../kernel/path';
@@ -9,7 +10,6 @@ import { refuse } from '../kernel/refusal';
 import type { State } from '../kernel/state';
 import { hasTool } from '../marketplace/access';
 import { isActive } from '../people/directory';
-import { currentMemberships, hasPermission } from '../people/tables';
 import { userView } from '../people/views';
 import { type CallRecord, findOwnCall, isOpen, partiesOf, statusOf } from './tables';
 

@@ -1,7 +1,7 @@
 import { tellChannel } from '../chats/events';
 import { placeOfChat, type ChannelRecord } from '../chats/tables';
+import { membershipOf } from '../company/tables';
 import type { Call } from '../kernel/path';
-import { membershipOf } from '../people/tables';
 import { deletePicture } from '../pictures/pictures';
 
 /** Deletes a channel with everything in it, and tells its members, whoever asked to join and whoever is invited. */

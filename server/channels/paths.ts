@@ -16,7 +16,6 @@ import {
 } from '../kernel/fields';
 import { path, type Call } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
-import { requirePermission } from '../people/access';
 import { maySeeChannel, requireChannel, requireChannelMember, requireManager } from '../chats/access';
 import { tellChannel } from '../chats/events';
 import { admit, dismiss, putMember } from '../chats/membership';
@@ -27,8 +26,9 @@ import { matchesSearch, page, sortByKeys } from '../kernel/listing';
 import { managerIdsOf, memberOf, placeOfChat, type ChannelRecord } from '../chats/tables';
 import { checkChatKey } from '../keys/tables';
 import { addNotification } from '../notifications/tables';
+import { requirePermission } from '../company/access';
+import { membershipOf } from '../company/tables';
 import { unixNow } from '../kernel/clock';
-import { membershipOf } from '../people/tables';
 import { sortKeys } from '../chats/conversations.paths';
 import { deleteChannel } from './delete-channel';
 import { editChannel, readPassword, readTtl, requireFreeName, setChannelImage } from './changes';

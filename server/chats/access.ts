@@ -1,4 +1,7 @@
+import type { Caller } from '../company/access';
+import { currentMemberships, membershipOf } from '../company/tables';
 import { refuse } from '../kernel/refusal';
+import type { State } from '../kernel/state';
 import {
   chatAt,
   memberIdsOf,
@@ -13,9 +16,6 @@ import {
   type ConversationRecord,
   type MessageRecord,
 } from './tables';
-import type { Caller } from '../people/access';
-import { currentMemberships, membershipOf } from '../people/tables';
-import type { State } from '../kernel/state';
 import { mayWrite } from './views';
 
 // Who may do what in a chat. Each "require…" refuses or returns what it found. A chat that somebody

@@ -30,10 +30,10 @@ import {
   type ConversationRecord,
 } from './tables';
 import { checkChatKey } from '../keys/tables';
+import type { Caller } from '../company/access';
+import { currentMemberships, hasPermission } from '../company/tables';
 import { unixNow } from '../kernel/clock';
-import type { Caller } from '../people/access';
 import { mayReach } from '../people/reach';
-import { currentMemberships, hasPermission } from '../people/tables';
 import { userView } from '../people/views';
 
 /** Sort keys travel as a JSON list or as a single JSON text. */

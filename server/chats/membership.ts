@@ -14,9 +14,9 @@ import {
 import { noKey } from '../keys/tables';
 import { addNotification, removeNotification } from '../notifications/tables';
 import { hasRunningPoll } from '../surveys/access';
+import { isCurrent, membershipOf, type MembershipRecord } from '../company/tables';
 import { unixNow } from '../kernel/clock';
 import { announceDeparture } from '../people/presence';
-import { isCurrent, membershipOf, type MembershipRecord } from '../people/tables';
 import type { State } from '../kernel/state';
 import { readersOf } from './access';
 import { tellChannel, tellMembersChanged } from './events';

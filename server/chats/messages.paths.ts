@@ -42,8 +42,8 @@ import { locationOf } from './locations.paths';
 import { messageView } from './views';
 import { page } from '../kernel/listing';
 import { memberOf, placeOf, type ChatRecord } from './tables';
+import { companiesOf } from '../company/tables';
 import { unixNow } from '../kernel/clock';
-import { companiesOf } from '../people/tables';
 
 const MAX_INFOS = 100;
 const chatType = oneOf('channel', 'conversation');

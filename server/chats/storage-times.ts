@@ -1,6 +1,6 @@
+import type { CompanyRecord } from '../company/tables';
 import { unixNow } from '../kernel/clock';
 import type { State } from '../kernel/state';
-import type { CompanyRecord } from '../people/tables';
 import { membersOf, placeOfChat, type ChatRecord, type MessageRecord } from './tables';
 
 type Chat = Readonly<ChatRecord>;

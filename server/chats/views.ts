@@ -18,7 +18,8 @@ import { hasChatKey } from './keys';
 import { lacksKey } from './missing-keys';
 import type { WrappedKey } from '../keys/tables';
 import type { State } from '../kernel/state';
-import { pictureUrl, userView } from '../people/views';
+import { userView } from '../people/views';
+import { pictureUrl } from '../pictures/pictures';
 
 /** Who asks decides what a record says: their own key, their unread messages, their likes. */
 export interface Viewer {

@@ -3,8 +3,8 @@ import { unixNow } from '../kernel/clock';
 import { boolean, integer, optional } from '../kernel/fields';
 import { path, type Call } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
-import { currentMemberships, membershipOf } from '../people/tables';
-import { companyView, settingsView } from '../people/views';
+import { currentMemberships, membershipOf } from './tables';
+import { companyView, settingsView } from './views';
 
 path('/company/member', { no_cache: optional(boolean) }, (call) => ({
   companies: currentMemberships(call.state, call.user.id).map(({ company_id }) =>

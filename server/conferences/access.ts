@@ -1,9 +1,10 @@
 import { findOwnChat } from '../chats/access';
 import { chatAt, type ChatPlace, type ChatRecord } from '../chats/tables';
+import { currentMemberships, hasPermission } from '../company/tables';
 import { unixNow } from '../kernel/clock';
 import type { State } from '../kernel/state';
 import { hasTool } from '../marketplace/access';
-import { currentMemberships, hasPermission, type UserRecord } from '../people/tables';
+import type { UserRecord } from '../people/tables';
 import type { ConferenceRecord } from './tables';
 
 export const conferenceOf = (state: State, place: ChatPlace) =>

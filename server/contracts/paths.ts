@@ -1,9 +1,9 @@
 import { audit } from '../audit/audit';
+import { requirePermission } from '../company/access';
 import { unixNow } from '../kernel/clock';
 import { integer, jsonRecord, shortText } from '../kernel/fields';
 import { path, type Call } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
-import { requirePermission } from '../people/access';
 import { contracts, textOf, type SampleContract } from './catalogue';
 import { ADDRESS_PARTS, type SignatureRecord } from './tables';
 

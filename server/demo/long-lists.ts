@@ -1,9 +1,9 @@
 import dayjs from 'dayjs';
+import { createRole } from '../company/create';
+import { membershipOf } from '../company/tables';
 import { spaceOf } from '../files/tables';
-import type { State } from '../kernel/state';
 import { unixNow } from '../kernel/clock';
-import { createRole } from '../people/create';
-import { membershipOf } from '../people/tables';
+import type { State } from '../kernel/state';
 import { voteId } from '../surveys/tables';
 
 /** What each is called. */

@@ -1,5 +1,5 @@
 import type { ChannelRecord } from '../chats/tables';
-import { MANAGER_RIGHTS, MEMBER_RIGHTS } from '../people/rights';
+import { MANAGER_RIGHTS, MEMBER_RIGHTS } from '../company/rights';
 
 /** Names of people, or a contact group whose members belong. */
 type Members = string[] | { group: string } | 'everybody';

@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict';
 import { after, before, it } from 'node:test';
+import { createCompany, join } from '../company/create';
 import { demoAccounts } from '../demo/demo';
-import { createCompany, createUser, join } from '../people/create';
+import { createUser } from '../people/create';
 import { startServer, type RunningServer } from '../start';
 import { Client, silent } from '../testing';
 

@@ -11,9 +11,9 @@ import {
 } from '../kernel/fields';
 import { path, type Call } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
+import { areColleagues } from '../company/tables';
 import { deviceRecordView, ownMxDevice, removeMxDevices, tellDeviceChange } from './devices';
 import type { MxDeviceRecord, SessionKeyRecord } from './tables';
-import { areColleagues } from '../people/tables';
 
 const PAGE = 100;
 /** Every colleague is told the keys of a new device. */

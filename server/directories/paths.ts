@@ -1,4 +1,5 @@
 import { audit } from '../audit/audit';
+import { requirePermission } from '../company/access';
 import {
   boolean,
   integer,
@@ -12,7 +13,6 @@ import {
 import { path, type Call } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
 import { withoutPassword } from '../kernel/unused-password';
-import { requirePermission } from '../people/access';
 import type { DirectoryRecord } from './tables';
 
 const EDIT = 'admin_edit_ldap_settings';

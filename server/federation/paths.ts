@@ -1,8 +1,8 @@
 import { audit } from '../audit/audit';
+import { requirePermission } from '../company/access';
 import { integer, shortText } from '../kernel/fields';
 import { path, type Call } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
-import { requirePermission } from '../people/access';
 
 const SERVER_ADDRESS = /^(https:\/\/)?[a-z\d-]+(\.[a-z\d-]+)+(:\d{1,5})?\/?$/i;
 const partner = { company_id: integer, server_url: shortText };

@@ -2,7 +2,7 @@ import { refuse } from '../kernel/refusal';
 import { findOwnChat, mayRead } from '../chats/access';
 import type { ChatPlace } from '../chats/tables';
 import { mayWrite } from '../chats/views';
-import type { Caller } from '../people/access';
+import type { Caller } from '../company/access';
 import { partsOf, spaceOf, type FileRecord, type FolderRecord, type Space, type SpaceType } from './tables';
 
 /** Whether a storage space is open to the user: their own, or that of a chat they may read. */

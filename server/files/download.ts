@@ -2,11 +2,11 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { setTimeout as wait } from 'node:timers/promises';
+import { currentMemberships } from '../company/tables';
 import { unixNow } from '../kernel/clock';
-import { findSession } from '../kernel/session';
 import type { Api } from '../kernel/http';
+import { findSession } from '../kernel/session';
 import type { State } from '../kernel/state';
-import { currentMemberships } from '../people/tables';
 import { mayReadFile } from './access';
 import type { FileRecord } from './tables';
 

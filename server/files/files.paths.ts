@@ -5,6 +5,7 @@ import { mayRead } from '../chats/access';
 import { chatAt } from '../chats/tables';
 import { chatView } from '../chats/views';
 import { unixNow } from '../kernel/clock';
+import { quotaOf } from '../company/tables';
 import {
   mayReadFile,
   requireChangeable,
@@ -17,7 +18,6 @@ import { deleteFile } from './delete-file';
 import { chatsHolding, tellFile } from './events';
 import { usageOf } from './folders';
 import { fileView } from './views';
-import { quotaOf } from '../people/tables';
 
 export const spaceType = oneOf('personal', 'channel', 'conversation');
 

@@ -7,13 +7,13 @@ import { refuse } from '../kernel/refusal';
 import { hashOf } from '../kernel/session';
 import type { State } from '../kernel/state';
 import { unixNow } from '../kernel/clock';
+import { quotaOf } from '../company/tables';
 import { requireSpace, requireWritableFolder } from './access';
 import { tellFile } from './events';
 import { extensionOf, requireFileName, spaceType } from './files.paths';
 import { usageOf } from './folders';
 import { partsOf, type FileRecord, type UploadContextRecord } from './tables';
 import { fileView } from './views';
-import { quotaOf } from '../people/tables';
 
 export const CHUNK_BYTES = 5 * 1024 * 1024;
 /** The last chunk of a CBC encryption grows by up to one block. */

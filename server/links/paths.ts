@@ -2,8 +2,8 @@ import { text } from '../kernel/fields';
 import { path } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
 import { readPage } from './page-details';
+import { isAllowedBySome } from '../company/tables';
 import { unixNow } from '../kernel/clock';
-import { isAllowedBySome } from '../people/tables';
 
 const DAY = 24 * 3600;
 

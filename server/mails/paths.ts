@@ -1,8 +1,8 @@
 import { audit } from '../audit/audit';
+import { requirePermission } from '../company/access';
 import { integer, oneOf, text } from '../kernel/fields';
 import { path, type Call } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
-import { requirePermission } from '../people/access';
 import { defaultTemplates } from './default-templates';
 import { keepsSecrets } from './secrets';
 import { templateId } from './tables';

@@ -1,6 +1,7 @@
 import { escapeHtml } from '../../client/base/text/escape-html';
+import { currentMemberships } from '../company/tables';
 import type { OpenCall } from '../kernel/path';
-import { currentMemberships, type UserRecord } from '../people/tables';
+import type { UserRecord } from '../people/tables';
 import { defaultTemplates, type MailKind } from './default-templates';
 import { keepsSecrets } from './secrets';
 import { templateId } from './tables';

@@ -2,8 +2,9 @@ import assert from 'node:assert/strict';
 import { afterEach, beforeEach, describe, it } from 'node:test';
 import { strictestRules } from '../auth/passwords';
 import { memberIdsOf, placeOfChat } from '../chats/tables';
+import { createCompany, createRole, join } from '../company/create';
 import type { State } from '../kernel/state';
-import { createCompany, createRole, createUser, join } from '../people/create';
+import { createUser } from '../people/create';
 import { startServer, type RunningServer } from '../start';
 import { Client, seedTwo } from '../testing';
 

@@ -1,9 +1,9 @@
 import { audit } from '../audit/audit';
+import { requireAnyPermission, requirePermission } from '../company/access';
+import type { CompanyRecord } from '../company/tables';
 import { boolean, integer, jsonRecord, limitedText } from '../kernel/fields';
 import { path, type Call } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
-import { requireAnyPermission, requirePermission } from '../people/access';
-import type { CompanyRecord } from '../people/tables';
 import { LONGEST_ATTRIBUTE_VALUE, setAttributeValues, type AttributeValue } from './attributes';
 import { requireMembershipOf } from './memberships';
 import { isSameName } from './names';

@@ -1,5 +1,5 @@
+import type { MembershipRecord } from '../company/tables';
 import type { State } from '../kernel/state';
-import type { MembershipRecord } from '../people/tables';
 
 export const LONGEST_ATTRIBUTE_VALUE = 80;
 

@@ -10,6 +10,7 @@ import { messagesOf } from '../chats/messages';
 import { addChannel } from '../chats/new-channel';
 import { membersOf, placeOfChat, type ChannelRecord } from '../chats/tables';
 import { channelView } from '../chats/views';
+import { requireAnyPermission, requirePermission } from '../company/access';
 import {
   boolean,
   integer,
@@ -26,7 +27,6 @@ import {
 import { matchesSearch, page, sortByKeys } from '../kernel/listing';
 import { path, type Call } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
-import { requireAnyPermission, requirePermission } from '../people/access';
 import { allMembersOf } from '../people/directory';
 
 type Channel = Readonly<ChannelRecord>;

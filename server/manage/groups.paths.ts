@@ -1,4 +1,6 @@
 import { audit } from '../audit/audit';
+import { requireAnyPermission, requirePermission } from '../company/access';
+import type { GroupRecord } from '../company/tables';
 import {
   boolean,
   integer,
@@ -13,10 +15,8 @@ import {
 import { page } from '../kernel/listing';
 import { path, type Call } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
-import { requireAnyPermission, requirePermission } from '../people/access';
 import { allMembersOf, groupViews, listGroups, matchesUser } from '../people/directory';
 import { sortPeople } from '../people/sort-people';
-import type { GroupRecord } from '../people/tables';
 import { userView } from '../people/views';
 import { addToGroup, createGroup, deleteGroup, editGroup, removeFromGroup } from './groups';
 import { requireMembershipOf } from './memberships';

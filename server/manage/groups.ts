@@ -3,10 +3,10 @@ import { tellChannelModified } from '../chats/events';
 import { admitAll, dismissAll } from '../chats/membership';
 import { addChannel } from '../chats/new-channel';
 import type { ChannelRecord } from '../chats/tables';
+import type { GroupRecord, MembershipRecord } from '../company/tables';
 import type { Call } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
 import type { State } from '../kernel/state';
-import type { GroupRecord, MembershipRecord } from '../people/tables';
 import { isSameName } from './names';
 
 // Every change of a contact group goes through here, so that the group's channel follows it.

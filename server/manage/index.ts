@@ -2,7 +2,6 @@ import type { Domain } from '../kernel/domain';
 import { addMemberStates } from './members.demo';
 import './attributes.paths';
 import './channels.paths';
-import './company.paths';
 import './groups.paths';
 import './paths';
 import './roles.paths';

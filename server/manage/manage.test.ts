@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict';
 import { after, before, describe, it } from 'node:test';
 import { startServer, type RunningServer } from '../start';
-import { createRole, createUser, join } from '../people/create';
+import { createUser } from '../people/create';
+import { createRole, join } from '../company/create';
 import { unixNow } from '../kernel/clock';
 import { Client, seedTwo } from '../testing';
 import type { State } from '../kernel/state';

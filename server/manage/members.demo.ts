@@ -1,6 +1,7 @@
+import { join } from '../company/create';
 import type { Demo } from '../demo/demo';
 import { unixNow } from '../kernel/clock';
-import { createUser, join } from '../people/create';
+import { createUser } from '../people/create';
 
 const DAY = 86_400;
 

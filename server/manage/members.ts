@@ -1,23 +1,19 @@
 import { validateEmail } from '../../client/base/text/email-address';
 import { ownerOfAddress } from '../auth/addresses';
 import { leaveCompany } from '../chats/membership';
+import { requireDomain } from '../company/access';
+import { join } from '../company/create';
 import { tellCompanyChanged } from '../company/events';
+import { hasPermission, isCurrent, type CompanyRecord, type MembershipRecord } from '../company/tables';
 import { unixNow } from '../kernel/clock';
 import type { Call } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
 import type { State } from '../kernel/state';
-import { requireDomain } from '../people/access';
 import { mayOpen } from '../people/authority';
-import { createUser, join } from '../people/create';
+import { createUser } from '../people/create';
 import { memberFrom, type Member } from '../people/directory';
 import { announceArrival, announceDeparture } from '../people/presence';
-import {
-  hasPermission,
-  isCurrent,
-  type CompanyRecord,
-  type MembershipRecord,
-  type UserRecord,
-} from '../people/tables';
+import type { UserRecord } from '../people/tables';
 import { managedUserView } from '../people/views';
 import { currentKey, inviteAccount } from '../registration/invitations';
 import { requireMembershipOf } from './memberships';

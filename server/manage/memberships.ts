@@ -1,6 +1,6 @@
+import type { MembershipRecord } from '../company/tables';
 import { refuse } from '../kernel/refusal';
 import type { State } from '../kernel/state';
-import type { MembershipRecord } from '../people/tables';
 
 /** A user's place in an organisation, also one that has ended: administrators still edit those. */
 export const requireMembershipOf = (

@@ -2,13 +2,13 @@ import assert from 'node:assert/strict';
 import { afterEach, beforeEach, it } from 'node:test';
 import { messagesOf } from '../chats/messages';
 import { memberIdsOf, membersOf, placeOfChat } from '../chats/tables';
+import { createRole } from '../company/create';
+import { membershipOf } from '../company/tables';
 import { demoAccounts } from '../demo/demo';
 import { spaceOf } from '../files/tables';
 import { unixNow } from '../kernel/clock';
 import type { State } from '../kernel/state';
 import { startServer, type RunningServer } from '../start';
-import { createRole } from '../people/create';
-import { membershipOf } from '../people/tables';
 import { Client, post, silent } from '../testing';
 import { addRegistrationLink } from '../registration/testing';
 

@@ -1,9 +1,9 @@
+import { MANAGER_RIGHTS, SERVER_RIGHTS } from '../company/rights';
+import { membershipOf, permissionsOf } from '../company/tables';
 import { integer } from '../kernel/fields';
 import { path, type Call } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
 import { isActive, membersOfCompany } from '../people/directory';
-import { MANAGER_RIGHTS, SERVER_RIGHTS } from '../people/rights';
-import { membershipOf, permissionsOf } from '../people/tables';
 
 // What administrators read. Each path asks for the permission that its screen is shown for.
 

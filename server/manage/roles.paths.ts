@@ -1,14 +1,14 @@
 import { isDeepStrictEqual } from 'node:util';
 import { audit } from '../audit/audit';
+import { requirePermission } from '../company/access';
+import { createRole } from '../company/create';
 import { tellCompanyChanged } from '../company/events';
+import { availableRoles, membershipOf, type MembershipRecord, type RoleRecord } from '../company/tables';
 import { boolean, integer, jsonTexts, optional, shortText } from '../kernel/fields';
 import { path, type Call } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
 import type { State } from '../kernel/state';
-import { requirePermission } from '../people/access';
 import { EDIT_ROLES as EDIT, holdersOf, mayHandOut, requireRoleEdit } from '../people/authority';
-import { createRole } from '../people/create';
-import { availableRoles, membershipOf, type MembershipRecord, type RoleRecord } from '../people/tables';
 import { isSameName } from './names';
 
 type Role = Readonly<RoleRecord>;

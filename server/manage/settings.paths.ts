@@ -1,10 +1,10 @@
 import { audit } from '../audit/audit';
+import { hasDomainRule, requirePermission } from '../company/access';
 import { tellCompanyChanged } from '../company/events';
+import type { CompanyRecord } from '../company/tables';
 import { integer, oneOf, shortText, type Field } from '../kernel/fields';
 import { path } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
-import { hasDomainRule, requirePermission } from '../people/access';
-import type { CompanyRecord } from '../people/tables';
 
 type Reader = Field<unknown>['read'];
 

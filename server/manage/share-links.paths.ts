@@ -1,11 +1,11 @@
 import { audit } from '../audit/audit';
+import { companiesOf, hasPermission } from '../company/tables';
 import { insideFolder } from '../files/folders';
 import { fileView } from '../files/views';
 import { text } from '../kernel/fields';
 import { path } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
 import type { State } from '../kernel/state';
-import { companiesOf, hasPermission } from '../people/tables';
 import { companiesOverLinks } from '../shares/access';
 import { linkView } from '../shares/paths';
 import { PUBLIC_PATH } from '../shares/public-link';

@@ -1,10 +1,11 @@
 import { audit } from '../audit/audit';
+import { requirePermission } from '../company/access';
 import { tellCompanyChanged } from '../company/events';
+import type { CompanyRecord } from '../company/tables';
 import { boolean, integer, shortText } from '../kernel/fields';
 import { path, type Call } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
-import { requirePermission } from '../people/access';
-import type { CompanyRecord, StatusRecord } from '../people/tables';
+import type { StatusRecord } from '../people/tables';
 import { isSameName } from './names';
 
 path(

@@ -1,7 +1,11 @@
 import { audit } from '../audit/audit';
 import { endAllSessions } from '../auth/end-logins';
 import { checkPassword, checkSecondFactor, endSession } from '../auth/sign-in';
+import { requirePermission, requireServerPermission } from '../company/access';
+import { createCompany, createRole, join } from '../company/create';
 import { tellCompanyChanged } from '../company/events';
+import { MANAGER_RIGHTS, MEMBER_RIGHTS } from '../company/rights';
+import { companyView } from '../company/views';
 import { unixNow } from '../kernel/clock';
 import {
   boolean,
@@ -20,7 +24,6 @@ import { path, type Call } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
 import { sendExpiryNotices } from '../notifications/expiry-notices';
 import { addNotification } from '../notifications/tables';
-import { requirePermission, requireServerPermission } from '../people/access';
 import {
   mayOpen,
   requireDispensable,
@@ -29,11 +32,9 @@ import {
   requireNoSuperior,
   requireRoleChange,
 } from '../people/authority';
-import { createCompany, createRole, join } from '../people/create';
 import { allMembersOf, isActive, isOver, matchesUser, type Member } from '../people/directory';
-import { MANAGER_RIGHTS, MEMBER_RIGHTS } from '../people/rights';
 import { sortPeople } from '../people/sort-people';
-import { companyView, deviceView } from '../people/views';
+import { deviceView } from '../people/views';
 import {
   changeMemberships,
   createMember,

@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict';
 import { it, type TestContext } from 'node:test';
 import { totpCode } from '../auth/totp';
+import { createCompany, createRole, join } from '../company/create';
+import { membershipOf } from '../company/tables';
 import { unixNow } from '../kernel/clock';
-import { createCompany, createRole, join } from '../people/create';
-import { membershipOf } from '../people/tables';
 import { startServer } from '../start';
 import { Client, PASSWORD, post, seedTwo } from '../testing';
 

@@ -1,6 +1,6 @@
+import { currentMemberships } from '../company/tables';
 import { refuse } from '../kernel/refusal';
 import type { State } from '../kernel/state';
-import { currentMemberships } from '../people/tables';
 
 export const hasTool = (state: State, companyId: number, tool: string): boolean =>
   !!state.companies.get(companyId)?.marketplace_modules.includes(tool);

@@ -1,5 +1,5 @@
 import { audit } from '../audit/audit';
-import { requirePermission } from '../people/access';
+import { requirePermission } from '../company/access';
 import { tellCompanyChanged } from '../company/events';
 import { integer, shortText } from '../kernel/fields';
 import { path, type Call } from '../kernel/path';

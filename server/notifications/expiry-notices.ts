@@ -1,11 +1,11 @@
 import { tellCompanyChanged } from '../company/events';
+import type { MembershipRecord } from '../company/tables';
 import { unixNow } from '../kernel/clock';
 import type { OpenCall } from '../kernel/path';
 import type { State } from '../kernel/state';
 import { sendMail } from '../mails/send-mail';
 import { isActive, isOver } from '../people/directory';
 import { showOffline } from '../people/presence';
-import type { MembershipRecord } from '../people/tables';
 import { addNotification } from './tables';
 
 type Teller = Pick<OpenCall, 'state' | 'push'>;

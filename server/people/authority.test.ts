@@ -1,10 +1,11 @@
 import assert from 'node:assert/strict';
 import { after, before, describe, it } from 'node:test';
+import { createCompany, createRole, join } from '../company/create';
+import { membershipOf } from '../company/tables';
 import { hashOf } from '../kernel/session';
 import { startServer, type RunningServer } from '../start';
 import { Client, PASSWORD, seedTwo, silent } from '../testing';
-import { createCompany, createRole, createUser, join } from './create';
-import { membershipOf } from './tables';
+import { createUser } from './create';
 
 // What a clerk may do to whom. Everybody has a role of their own, whose rights the clerk holds as well.
 

@@ -1,15 +1,15 @@
-import type { Call } from '../kernel/path';
-import { refuse } from '../kernel/refusal';
-import type { State } from '../kernel/state';
-import { requireAnyPermission, type Caller } from './access';
-import { memberFrom, type Member } from './directory';
+import { requireAnyPermission, type Caller } from '../company/access';
 import {
   availableRoles,
   hasPermission,
   permissionsOf,
   type MembershipRecord,
   type RoleRecord,
-} from './tables';
+} from '../company/tables';
+import type { Call } from '../kernel/path';
+import { refuse } from '../kernel/refusal';
+import type { State } from '../kernel/state';
+import { memberFrom, type Member } from './directory';
 
 // Who may hand out which rights, and who may change whom.
 

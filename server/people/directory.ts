@@ -1,6 +1,7 @@
 import { matchesSearch, sortByKeys } from '../kernel/listing';
+import { isCurrent, type GroupRecord, type MembershipRecord } from '../company/tables';
 import { unixNow } from '../kernel/clock';
-import { isCurrent, type GroupRecord, type MembershipRecord, type UserRecord } from './tables';
+import type { UserRecord } from './tables';
 import type { State } from '../kernel/state';
 import { personOf, type Person } from './sort-people';
 

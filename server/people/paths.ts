@@ -10,19 +10,18 @@ import {
 } from '../kernel/fields';
 import { path, type Call } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
-import { requirePermission } from './access';
 import { mayGrant } from './authority';
 import { randomToken } from './create';
-import { unixNow } from '../kernel/clock';
+import { requirePermission } from '../company/access';
 import {
   areColleagues,
   availableRoles,
   currentMemberships,
   hasPermission,
   membershipOf,
-  type RegisterLinkRecord,
-  type UserRecord,
-} from './tables';
+} from '../company/tables';
+import { unixNow } from '../kernel/clock';
+import type { RegisterLinkRecord, UserRecord } from './tables';
 import { page } from '../kernel/listing';
 import { isActive, isInAnyGroup, listGroups, matchesUser } from './directory';
 import { reachableMembers } from './reach';

@@ -1,6 +1,6 @@
 import type { Push } from '../kernel/push';
+import { currentMemberships, isCurrent, type MembershipRecord } from '../company/tables';
 import { unixNow } from '../kernel/clock';
-import { currentMemberships, isCurrent, type MembershipRecord } from './tables';
 import type { State } from '../kernel/state';
 
 interface Teller {

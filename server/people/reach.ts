@@ -1,7 +1,7 @@
+import type { Caller } from '../company/access';
+import { currentMemberships, membershipOf, type MembershipRecord } from '../company/tables';
 import type { State } from '../kernel/state';
-import type { Caller } from './access';
 import { membersOfCompany, type Member } from './directory';
-import { currentMemberships, membershipOf, type MembershipRecord } from './tables';
 
 // Whom somebody finds among their contacts and may address. Chats that exist already are not touched.
 

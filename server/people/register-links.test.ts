@@ -2,10 +2,10 @@ import assert from 'node:assert/strict';
 import { it } from 'node:test';
 import { startServer } from '../start';
 import { Client, silent } from '../testing';
+import { createRole } from '../company/create';
+import { membershipOf } from '../company/tables';
 import { demoAccounts } from '../demo/demo';
-import { createRole } from './create';
 import { unixNow } from '../kernel/clock';
-import { membershipOf } from './tables';
 
 it('an inviter gets no key for a role above their own, and nobody leaves where that is forbidden', async (t) => {
   const server = await startServer({ log: silent });

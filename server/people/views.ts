@@ -1,21 +1,19 @@
-import type { Push } from '../kernel/push';
-import { memberId, placeOf } from '../chats/tables';
-import { publicKeysOf } from '../keys/tables';
-import { toolsOfUser } from '../marketplace/access';
+import type { Caller } from '../company/access';
 import {
   areColleagues,
   currentMemberships,
   permissionsOf,
   quotaOf,
-  type CompanyRecord,
-  type DeviceRecord,
   type MembershipRecord,
-  type RoleRecord,
-  type UserRecord,
-} from './tables';
+} from '../company/tables';
+import { rolesOf, settingsView } from '../company/views';
+import type { Push } from '../kernel/push';
 import type { State } from '../kernel/state';
-import type { Caller } from './access';
+import { publicKeysOf } from '../keys/tables';
+import { toolsOfUser } from '../marketplace/access';
+import { pictureUrl } from '../pictures/pictures';
 import type { Member } from './directory';
+import type { DeviceRecord, UserRecord } from './tables';
 
 // What clients read of a record. Each function answers the member names that the client expects.
 
@@ -28,10 +26,6 @@ export interface Viewer {
 
 /** A viewer who is signed in: who they are decides what they learn. */
 export type Reader = Viewer & Caller;
-
-/** A picture's full address: a client served elsewhere shows it too. */
-export const pictureUrl = ({ push, origin }: Viewer, picture: string): string =>
-  picture.startsWith('/') ? (origin ?? push.address) + picture : picture;
 
 /** A user as any colleague sees them; `keys` adds what it takes to wrap a chat key for them. */
 export function userView(viewer: Reader, user: Readonly<UserRecord>, options: { keys?: boolean } = {}) {
@@ -112,46 +106,6 @@ export const managedUserView = (
 /** Only colleagues see each other online. A chat may outlast the organisation that its members shared. */
 export const isSeenOnline = ({ state, push, user: viewer }: Reader, user: Readonly<UserRecord>): boolean =>
   user.settings.online_status && push.isOnline(user.id) && areColleagues(state, viewer.id, user.id);
-
-/** An organisation as its member sees it, with what they may do there. */
-export function companyView(viewer: Viewer, company: Readonly<CompanyRecord>, userId: number) {
-  const { state } = viewer;
-  const { settings: _settings, statuses: _statuses, user_attributes: _attributes, ...rest } = company;
-  const { market: _market, ...record } = rest;
-  const members = state.membershipsByCompany.get(company.id);
-  const membership = members.find(({ user_id }) => user_id === userId);
-  return {
-    ...record,
-    logo_url: pictureUrl(viewer, company.logo_url),
-    // A map server named by a path alone is this server, under whatever address it was asked.
-    maps: company.maps.map((map) => ({ ...map, server: pictureUrl(viewer, String(map['server'])) })),
-    settings: settingsView(company),
-    users: {
-      active: members.filter(({ user_id }) => state.users.get(user_id)?.active).length,
-      created: members.length,
-    },
-    unread_messages: unreadIn(state, company.id, userId),
-    time_joined: membership?.time_joined ?? null,
-    membership_expiry: membership?.membership_expiry ?? null,
-    roles: rolesOf(state, membership?.role_ids ?? []),
-    permission: [...permissionsOf(state, userId, company.id)],
-  };
-}
-
-/** What the user has not read in the organisation's channels. */
-const unreadIn = (state: State, companyId: number, userId: number): number =>
-  state.channelsByCompany
-    .get(companyId)
-    .reduce((sum, { id }) => sum + state.unreadByMember.count(memberId(placeOf('channel', id), userId)), 0);
-
-export const settingsView = (company: Readonly<CompanyRecord>) => ({
-  ...company.settings,
-  company_id: company.id,
-  status: company.statuses,
-});
-
-const rolesOf = (state: State, ids: readonly number[]): Readonly<RoleRecord>[] =>
-  ids.flatMap((id) => state.roles.get(id) ?? []);
 
 export function deviceView({ push }: Viewer, device: Readonly<DeviceRecord>) {
   const { client_key_hash: _secret, ...record } = device;

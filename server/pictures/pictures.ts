@@ -1,7 +1,8 @@
 import type { ServerResponse } from 'node:http';
 import { refuse } from '../kernel/refusal';
-import { randomToken } from '../people/create';
 import type { State } from '../kernel/state';
+import { randomToken } from '../people/create';
+import type { Viewer } from '../people/views';
 
 const MAX_BYTES = 4 * 1024 * 1024;
 /** Known by their first bytes. SVG is not among them: it can carry scripts. */
@@ -26,6 +27,10 @@ export function storePicture(state: State, base64: string): string {
 /** Our own drawings may be vector graphics; what people upload may not. */
 export const storeDrawing = (state: State, svg: string, id = randomToken()): string =>
   `/pictures/${state.pictures.put({ id, type: 'image/svg+xml', base64: Buffer.from(svg).toString('base64') }).id}`;
+
+/** A picture's full address: a client served elsewhere shows it too. */
+export const pictureUrl = ({ push, origin }: Pick<Viewer, 'push' | 'origin'>, picture: string): string =>
+  picture.startsWith('/') ? (origin ?? push.address) + picture : picture;
 
 export const deletePicture = (state: State, address: string): boolean =>
   state.pictures.delete(address.replace('/pictures/', ''));

@@ -1,3 +1,4 @@
+import { membershipOf, type CompanyRecord, type MembershipRecord } from '../company/tables';
 import { unixNow } from '../kernel/clock';
 import type { OpenCall } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
@@ -6,13 +7,7 @@ import type { State } from '../kernel/state';
 import { sendMail } from '../mails/send-mail';
 import { mayGrant } from '../people/authority';
 import { randomToken } from '../people/create';
-import {
-  membershipOf,
-  type CompanyRecord,
-  type MembershipRecord,
-  type RegisterLinkRecord,
-  type UserRecord,
-} from '../people/tables';
+import type { RegisterLinkRecord, UserRecord } from '../people/tables';
 
 const KEY_LENGTH = 29;
 const KEY_VALID_SECONDS = 30 * 24 * 3600;

@@ -2,6 +2,7 @@ import { readerOf } from '../auth/addresses';
 import { endAllSessions, replacePassword } from '../auth/end-logins';
 import { hashNewPassword, strictestRules } from '../auth/passwords';
 import { forgetGuesses } from '../auth/sign-in';
+import { companiesOf } from '../company/tables';
 import { unixNow } from '../kernel/clock';
 import { shortText, text } from '../kernel/fields';
 import { openPath } from '../kernel/path';
@@ -10,7 +11,7 @@ import { hashOf } from '../kernel/session';
 import type { State } from '../kernel/state';
 import { sendMail } from '../mails/send-mail';
 import { randomToken } from '../people/create';
-import { companiesOf, type UserRecord } from '../people/tables';
+import type { UserRecord } from '../people/tables';
 
 type User = Readonly<UserRecord>;
 

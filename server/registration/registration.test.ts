@@ -1,10 +1,12 @@
 import assert from 'node:assert/strict';
 import { it, type TestContext } from 'node:test';
+import { createCompany, createRole, join } from '../company/create';
+import { membershipOf, type CompanyRecord } from '../company/tables';
 import { unixNow } from '../kernel/clock';
 import { memberIdsOf, placeOfChat } from '../chats/tables';
 import { addToGroup, createGroup } from '../manage/groups';
-import { createCompany, createRole, createUser, join } from '../people/create';
-import { membershipOf, type CompanyRecord, type RegisterLinkRecord } from '../people/tables';
+import { createUser } from '../people/create';
+import type { RegisterLinkRecord } from '../people/tables';
 import { startServer } from '../start';
 import { Client, PASSWORD, post, seedTwo } from '../testing';
 import { addRegistrationLink } from './testing';

@@ -1,7 +1,7 @@
 import type { State } from '../kernel/state';
+import { companiesOf, type CompanyRecord } from '../company/tables';
 import { mayChangeSpace } from '../files/access';
 import { partsOf, type Space } from '../files/tables';
-import { companiesOf, type CompanyRecord } from '../people/tables';
 import type { SharedItem } from './tables';
 
 /** Only the owner of a file or the creator of a folder sees and changes its link. */

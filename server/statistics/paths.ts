@@ -1,11 +1,11 @@
 import { placeOfChat } from '../chats/tables';
+import { requirePermission, requireServerPermission } from '../company/access';
+import { isCurrent } from '../company/tables';
 import { integer, oneOf, optional, seconds } from '../kernel/fields';
 import { path, type Call } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
 import type { State } from '../kernel/state';
-import { requirePermission, requireServerPermission } from '../people/access';
 import { allMembersOf, isActive } from '../people/directory';
-import { isCurrent } from '../people/tables';
 
 const DAY = 24 * 3600;
 const LONGEST_PERIOD = 5 * 366 * DAY;

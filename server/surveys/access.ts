@@ -1,10 +1,10 @@
 import { readersOf } from '../chats/access';
+import type { Caller } from '../company/access';
+import { membershipOf } from '../company/tables';
 import { unixNow } from '../kernel/clock';
 import { refuse } from '../kernel/refusal';
 import type { State } from '../kernel/state';
 import { hasTool } from '../marketplace/access';
-import type { Caller } from '../people/access';
-import { membershipOf } from '../people/tables';
 import type { Poll } from './tables';
 
 // A survey that somebody may not see is refused like one that does not exist.

@@ -1,10 +1,10 @@
 import dayjs from 'dayjs';
 import { CSVDelimiters, CsvEncoder, CsvExportConfig, LineEndings } from '../../client/base/csv';
 import { daysOfOption } from '../../client/base/event-days';
+import type { Caller } from '../company/access';
 import { readDownloadForm } from '../files/download';
 import type { RawRequest } from '../kernel/domain';
 import { respond, type Api } from '../kernel/http';
-import type { Caller } from '../people/access';
 import { isCreator, maySeePoll, maySeeVoters } from './access';
 import { answersOf, questionsOf, voterIdsOf, type Answer, type Poll } from './tables';
 

@@ -1,6 +1,8 @@
 import { maySeeChannel, requireChannelMember } from '../chats/access';
 import { tellChange } from '../chats/events';
 import { channelView, mayWrite } from '../chats/views';
+import { requirePermission } from '../company/access';
+import { membershipOf } from '../company/tables';
 import { unixNow } from '../kernel/clock';
 import {
   boolean,
@@ -16,9 +18,7 @@ import { page } from '../kernel/listing';
 import { path, type Call } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
 import { requireTool } from '../marketplace/access';
-import { requirePermission } from '../people/access';
 import { mayReach } from '../people/reach';
-import { membershipOf } from '../people/tables';
 import {
   inviteeIdsOf,
   isCreator,

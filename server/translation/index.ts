@@ -1,8 +1,8 @@
+import { currentMemberships } from '../company/tables';
 import type { Domain } from '../kernel/domain';
 import { oneOf, text } from '../kernel/fields';
 import { path } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
-import { currentMemberships } from '../people/tables';
 import { sentences } from './sentences';
 
 const TOOL = 'translate-messages';

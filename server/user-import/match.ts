@@ -1,7 +1,7 @@
+import type { CompanyRecord } from '../company/tables';
 import type { Call } from '../kernel/path';
 import { isSuperior } from '../people/authority';
 import { allMembersOf, type Member } from '../people/directory';
-import type { CompanyRecord } from '../people/tables';
 import type { ListedUser } from './rows';
 
 type Keyed = Pick<ListedUser, 'first_name' | 'last_name' | 'tag'>;

@@ -1,4 +1,6 @@
 import { audit } from '../audit/audit';
+import { requirePermission } from '../company/access';
+import type { CompanyRecord } from '../company/tables';
 import { unixNow } from '../kernel/clock';
 import { boolean, integer, oneOf, optional, shortText } from '../kernel/fields';
 import { path, type Call } from '../kernel/path';
@@ -6,10 +8,8 @@ import { Refusal, refuse } from '../kernel/refusal';
 import { LONGEST_ATTRIBUTE_VALUE } from '../manage/attributes';
 import { createGroup, findGroup } from '../manage/groups';
 import { requireInvitable, requireNames } from '../manage/members';
-import { requirePermission } from '../people/access';
 import { requireGrantable } from '../people/authority';
 import { randomToken } from '../people/create';
-import type { CompanyRecord } from '../people/tables';
 import { matchUsers } from './match';
 import { workOff } from './queue';
 import { listedUsers, type ListedUser } from './rows';

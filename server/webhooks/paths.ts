@@ -1,5 +1,4 @@
 import { requireManager } from '../chats/access';
-import { requirePermission } from '../people/access';
 import { integer, optional, shortText, text } from '../kernel/fields';
 import { page } from '../kernel/listing';
 import { path, type Call } from '../kernel/path';
@@ -7,6 +6,7 @@ import { refuse } from '../kernel/refusal';
 import { requireName } from '../channels/names';
 import { requireTool } from '../marketplace/access';
 import { randomToken } from '../people/create';
+import { requirePermission } from '../company/access';
 import { unixNow } from '../kernel/clock';
 import { WEBHOOK_PATH } from './receive';
 import type { WebhookRecord } from './tables';

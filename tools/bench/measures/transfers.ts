@@ -7,8 +7,8 @@ import { promisify } from 'node:util';
 import type { Page } from 'playwright';
 import type { Figure } from '../figures';
 import type { Desk, Stage } from '../stage';
+import { companiesOf } from '../../../server/company/tables';
 import { commonChat } from './writing';
-import { companiesOf } from '../../../server/people/tables';
 
 const MIB = 1024 ** 2;
 const PATIENCE_MS = 15 * 60_000;

@@ -1,7 +1,6 @@
 import { validateEmail } from '../../client/base/text/email-address';
 import { audit } from '../audit/audit';
 import { deleteChannel } from '../channels/delete-channel';
-import { tellCompanyChanged } from '../company/events';
 import { unixNow } from '../kernel/clock';
 import {
   boolean,
@@ -15,11 +14,12 @@ import {
 } from '../kernel/fields';
 import { path, type Call } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
-import { hasDomainRule, requirePermission } from '../people/access';
 import { allMembersOf } from '../people/directory';
-import type { CompanyRecord } from '../people/tables';
-import { companyView } from '../people/views';
 import { deletePicture, storeDrawing, storePicture } from '../pictures/pictures';
+import { hasDomainRule, requirePermission } from './access';
+import { tellCompanyChanged } from './events';
+import type { CompanyRecord } from './tables';
+import { companyView } from './views';
 
 type Company = Readonly<CompanyRecord>;
 
