@@ -59,7 +59,11 @@ export class TolvarinWindow {
       for (const key of this.desktopNotificationsMap.keys()) this.closeDesktopNotification(key);
     };
     messages.notice(IPCCalls.RMTolvarinLogout, [], closeNotifications);
-    runtime.on('before-quit', closeNotifications);
+    runtime.on('before-quit', () => {
+      closeNotifications();
+      // What a page sends when it closes may not leave a program that ends, and the others would wait for a dead line.
+      this.window?.send(IPCCalls.MRHangUp);
+    });
     messages.request(DEEP_LINK_FETCH, [], () => this.handOutDeepLink());
   }
 

@@ -31,7 +31,8 @@ it('hides on a close, and closes with its bounds stored on a quit or an update',
   for (const way of ['quit', 'update']) {
     const desktop = new FakeDesktop(test);
     const { windows, runtime, bridge, callsOf } = await desktop.start();
-    let refusals = 0;
+    let [refusals, ends] = [0, 0];
+    bridge.onHangUp(() => ends++);
     const close = () => windows[0].emit('close', { preventDefault: () => refusals++ });
     close();
     await settled();
@@ -40,6 +41,8 @@ it('hides on a close, and closes with its bounds stored on a quit or an update',
     await settled();
     close();
     assert.deepEqual([refusals, callsOf('hide').length, callsOf('quit').length], [1, 1, 1]);
+    // Whoever is in a call hears of each.
+    assert.equal(ends, way === 'quit' ? 2 : 1);
     assert.deepEqual(
       JSON.parse(readFileSync(desktop.configFile, 'utf8')).bounds,
       windows[0].placement().bounds,
