@@ -39,7 +39,7 @@ export class ConferenceHostComponent implements OnDestroy {
   private readonly minimized = viewChild.required<TemplateRef<void>>('minimized');
 
   constructor() {
-    injectAskBeforeEnding(this.conference.isHeld, () => this.conference.leaveRoom());
+    injectAskBeforeEnding(this.conference.isHeld, () => this.end());
     const windows = inject(FloatingWindowService);
     effect((onCleanup) => {
       if (!this.conference.minimizedConferenceIsOpen()) return;
@@ -50,6 +50,10 @@ export class ConferenceHostComponent implements OnDestroy {
 
   /** Signing out ends the conference. */
   ngOnDestroy(): void {
+    this.end();
+  }
+
+  private end(): void {
     this.conference.leaveRoom();
     this.conference.minimizedConferenceIsOpen.set(false);
   }

@@ -1,3 +1,4 @@
+import { signal } from '@angular/core';
 import { TestBed } from '@angular/core/testing';
 import { ConferenceRoom, ConferencesService } from '@api/calls/conferences.service';
 import { GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
@@ -6,12 +7,16 @@ import { ChatTypeEnum } from '@core/models/chats/chat';
 import type { User } from '@core/models/people/user';
 import { ApiError } from '@core/request/api-error';
 import { BrowserSupportService } from '@core/services/browser-support.service';
+import { ShellBridgeService } from '@core/session/shell-bridge.service';
+import { FloatingWindowService } from '@kit/window/floating-window.service';
 import type { TrackReference } from '@livekit/components-core';
+import { provideTranslateService } from '@ngx-translate/core';
 import { type LocalTrack, Room, RoomEvent } from 'livekit-client';
-import { EMPTY, firstValueFrom, type Observable, of, Subject } from 'rxjs';
+import { BehaviorSubject, EMPTY, firstValueFrom, type Observable, of, Subject } from 'rxjs';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { ActiveCallService } from '../engine/active-call.service';
 import { ScreenCapturerService } from '../screen/screen-capturer.service';
+import { ConferenceHostComponent } from './conference-host.component';
 import { ConferenceService, CREATE_ROOM } from './conference.service';
 import { INVITE_TIME } from './invited-people';
 import { OFF_SCREEN_TIME, reportVisibility } from './media/video-demand';
@@ -159,6 +164,32 @@ describe('a conference', () => {
     await vi.advanceTimersByTimeAsync(INVITE_TIME / 2);
     expect(await listed()).toEqual([]);
   });
+});
+
+it('leaves no small window behind when the desktop program hangs up', () => {
+  const conference = {
+    participants$: new BehaviorSubject([]),
+    minimizedConferenceIsOpen: signal(true),
+    isHeld: () => true,
+    leaveRoom: vi.fn(),
+  };
+  let hangUp!: () => void;
+  const shellBridge = { onHangUp: (listener: () => void) => ((hangUp = listener), () => undefined) };
+  const windows = { displayWindow: vi.fn(), closeWindow: vi.fn() };
+  TestBed.configureTestingModule({
+    providers: [
+      provideTranslateService(),
+      { provide: ConferenceService, useValue: conference },
+      { provide: FloatingWindowService, useValue: windows },
+      { provide: ShellBridgeService, useValue: { shellBridge } },
+    ],
+  });
+  TestBed.createComponent(ConferenceHostComponent).detectChanges();
+  expect(windows.displayWindow).toHaveBeenCalledOnce();
+  hangUp();
+  TestBed.tick();
+  expect(conference.leaveRoom).toHaveBeenCalled();
+  expect(windows.closeWindow).toHaveBeenCalledOnce();
 });
 
 it('receives a video until its last view has been off screen for three seconds', () => {
