@@ -188,6 +188,8 @@ test("a file is sent to a chat, whose own storage takes uploads encrypted while 
   await expect(page.getByRole('option')).toHaveText([/control-room/]);
   await page.keyboard.press('Enter');
   await page.getByLabel('Add a message if you want.').fill('For the **wall**');
+  await page.keyboard.press('Escape');
+  await button(page.getByRole('dialog', { name: 'Discard changes' }), 'Cancel').click();
   await expectAccessible(page);
   await button(page, 'Share').click();
   await expect(page.locator('app-chat-message').last().locator('strong', { hasText: 'wall' })).toBeVisible();

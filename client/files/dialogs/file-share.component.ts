@@ -22,6 +22,7 @@ import { typeRefs } from '@core/models/files/file-types';
 import { selectCompanies } from '@core/store/companies';
 import { EncryptionService } from '@crypto/encryption.service';
 import { TypeRefIconComponent } from '@kit/media/type-ref-icon.component';
+import { FormRedirectionGuardComponent } from '@kit/modal/form-redirection-guard.component';
 import { ConvertSizePipe } from '@kit/text/convert-size.pipe';
 import { OutgoingMessageService } from '@messaging/sending/outgoing-message.service';
 import { Store } from '@ngrx/store';
@@ -35,7 +36,14 @@ import { isMegolmChannel, lacksKeyFor, refusalFor } from './share-rules';
 /** Sends stored files to chosen chats and people, each file as a message of its own. */
 @Component({
   selector: 'app-file-share',
-  imports: [ChatTargetPickerComponent, ConvertSizePipe, DIALOG_PARTS, FormsModule, TypeRefIconComponent],
+  imports: [
+    ChatTargetPickerComponent,
+    ConvertSizePipe,
+    DIALOG_PARTS,
+    FormRedirectionGuardComponent,
+    FormsModule,
+    TypeRefIconComponent,
+  ],
   templateUrl: './file-share.component.html',
   styleUrl: './file-share.component.css',
   changeDetection: ChangeDetectionStrategy.OnPush,
