@@ -1,6 +1,7 @@
 import { type BrowserContextOptions, devices, type Page } from '@playwright/test';
 import { addRegistrationLink } from '../../server/registration/testing';
 import { registrationAddress } from '../../server/registration/invitations';
+import { row } from '../files/storage-page';
 import { expect, test } from '../support/fixtures';
 import { openChat } from '../support/messages';
 import { signIn } from '../support/sign-in';
@@ -70,12 +71,21 @@ for (const [place, options] of [
   });
 }
 
-test('half-written events survive Back and Escape, and a reload leaves one step to the page before', async ({
+test('half-written events survive Back and Escape, and a reload asks and leaves one step to the page before', async ({
   page,
 }) => {
+  const reload = async () => {
+    const asked = page.waitForEvent('dialog');
+    const reloaded = page.reload();
+    await (await asked).accept();
+    await reloaded;
+  };
   await signIn(page);
   await area(page, 'Surveys').click();
   await expect(page).toHaveURL(/surveys/);
+  await press(page, 'Create survey');
+  await page.getByLabel('Survey name').fill('Summer party');
+  await reload();
   await area(page, 'Calendar').click();
   await press(page, 'Create an event');
   const form = dialog(page, 'Create an event');
@@ -85,7 +95,7 @@ test('half-written events survive Back and Escape, and a reload leaves one step 
     await press(question(page), 'Cancel');
     await expect(form.getByLabel('Name *')).toHaveValue('Planning');
   }
-  await page.reload();
+  await reload();
   await expect(page.getByRole('button', { name: 'Create an event' })).toBeVisible();
   await expect(form).toHaveCount(0);
   await page.goBack();
@@ -124,6 +134,19 @@ test("a form's own buttons ask before something written is lost, as Escape does"
   // What was agreed to be lost is not asked about again.
   await page.keyboard.press('Escape');
   await expect(page.getByRole('dialog')).toHaveCount(0);
+});
+
+test('a step back leads from a folder to the one above it', async ({ page }) => {
+  await signIn(page);
+  await area(page, 'Files').click();
+  for (const folder of ['Projects', 'Control room']) await row(page, folder).click();
+  await expect(row(page, 'Cabling')).toBeVisible();
+  for (const above of ['Control room', 'Minutes']) {
+    await page.goBack();
+    await expect(row(page, above)).toBeVisible();
+  }
+  await page.goBack();
+  await expect(page).toHaveURL(/chats/);
 });
 
 test('the registration goes back step by step', async ({ page, server }) => {

@@ -12,6 +12,7 @@ import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { NavigationEnd, Router } from '@angular/router';
 import { Store } from '@ngrx/store';
 
+import { askToStay } from '@base/leave-page';
 import { SetCurrentlyEditingFormAction } from '@core/store/currently-editing-form';
 
 import { injectDialogs } from './dialogs';
@@ -19,13 +20,14 @@ import { FormCare, LOSES_TEXT } from './form-care';
 
 /**
  * Wraps a form with its dialog. While it is open, a click on a desktop notice asks before it leads away; a navigation
- * closes the form. Once something is typed, closing the dialog asks as well.
+ * closes the form. Once something is typed, closing the dialog or the page asks as well.
  */
 @Component({
   selector: 'app-form-redirection-guard',
   template: '<ng-content />',
   changeDetection: ChangeDetectionStrategy.OnPush,
   providers: [{ provide: FormCare, useExisting: forwardRef(() => FormRedirectionGuardComponent) }],
+  host: { '(window:beforeunload)': 'askBeforeUnload($event)' },
 })
 export class FormRedirectionGuardComponent implements FormCare, OnDestroy {
   readonly visible = model<boolean | null | undefined>(false);
@@ -57,8 +59,16 @@ export class FormRedirectionGuardComponent implements FormCare, OnDestroy {
   }
 
   leave(close: () => void): void {
-    if (this.hasInput && this.visible()) void this.askAndClose(close);
+    if (this.isHalfWritten()) void this.askAndClose(close);
     else close();
+  }
+
+  protected askBeforeUnload(event: BeforeUnloadEvent): void {
+    if (this.isHalfWritten()) askToStay(event);
+  }
+
+  private isHalfWritten(): boolean {
+    return this.hasInput && !!this.visible();
   }
 
   private async askAndClose(close: () => void): Promise<void> {

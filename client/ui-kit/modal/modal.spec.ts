@@ -1,5 +1,6 @@
 import { ChangeDetectionStrategy, Component, signal } from '@angular/core';
 import { TestBed } from '@angular/core/testing';
+import { By } from '@angular/platform-browser';
 import { provideRouter, Router } from '@angular/router';
 import { provideStore, Store } from '@ngrx/store';
 import { provideTranslateService } from '@ngx-translate/core';
@@ -162,6 +163,23 @@ describe('dialogs', () => {
     await show();
     expect(isDark()).toBe(false);
     TestBed.inject(ActiveThemeService).theme = 'default';
+  });
+
+  it('has the browser ask while something half-written would go with the page', async () => {
+    const { fixture, host } = await setUp();
+    const asks = () => !dispatchEvent(new Event('beforeunload', { cancelable: true }));
+    host.forms.set(['a']);
+    host.editing.set('a');
+    await fixture.whenStable();
+    expect(asks()).toBe(false);
+    const guard = fixture.debugElement.query(By.directive(FormRedirectionGuardComponent));
+    (guard.componentInstance as FormRedirectionGuardComponent).onInput({
+      target: document.createElement('input') as EventTarget,
+    } as Event);
+    expect(asks()).toBe(true);
+    host.editing.set('');
+    await fixture.whenStable();
+    expect(asks()).toBe(false);
   });
 
   it('says that a form is open until that form closes, whatever other forms do', async () => {
