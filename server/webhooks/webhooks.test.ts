@@ -12,7 +12,7 @@ it('a webhook posts into its channel only while it may, and its address stays ou
   const { state } = server;
   const [webhook] = state.webhooks.all();
   const place = placeOfChat(state.channels.get(webhook.channel_id)!);
-  const post = async (body: string | Buffer, token = webhook.token) =>
+  const post = async (body: string | Buffer<ArrayBuffer>, token = webhook.token) =>
     (await fetch(`${server.url}/webhooks/${token}`, { method: 'POST', body })).status;
   const hello = '{"text": "Hello"}';
   const before = state.messagesByChat.count(place);
