@@ -19,7 +19,7 @@ import { ServerClockService } from '@core/request/server-clock.service';
 import { type Observable, concatMap, firstValueFrom, map, tap } from 'rxjs';
 import { ChatService } from './chat.service';
 import { DepartedPeopleService } from './departed-people.service';
-import { unreadMark } from './merge-record';
+import { unreadMark } from './chat-changes';
 
 export type WantedChannel = Omit<NewChannel, 'cryptoProperties'> & {
   historySharing?: ChatHistorySharingTypes;

@@ -12,7 +12,7 @@ import {
 } from '@core/store/chats';
 import { CompanyAction, CompanyActionType, SetActiveCompanyAction } from '@core/store/companies';
 import { ChatService } from './chat.service';
-import { unreadMark } from './merge-record';
+import { unreadMark } from './chat-changes';
 import { MessagingHarness, channel, company, conversation } from '../testing/messaging-harness';
 
 const { Channel, Conversation } = ChatTypeEnum;

@@ -20,7 +20,7 @@ import { SetActiveCompanyAction, selectActiveCompany, selectCompanies } from '@c
 import { ChatFinder } from '@crypto/chat-keys/chat-finder';
 import { Store } from '@ngrx/store';
 import { firstValueFrom } from 'rxjs';
-import { type ChatChange, changed, isNews, mergeRecord, unreadInList } from './merge-record';
+import { type ChatChange, changed, isNews, mergeRecord, unreadInList } from './chat-changes';
 import { PeopleService, withNews } from './people.service';
 import { ReadingPlaceService } from './reading-place.service';
 

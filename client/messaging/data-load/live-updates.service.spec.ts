@@ -60,6 +60,13 @@ describe('what follows the push server', () => {
     expect(chats.findChat(5, Conversation)?.unreadMessages).toBe(2);
   });
 
+  it('takes the key of a conversation that somebody has encrypted, and lists none for that', async () => {
+    harness.server.getConversation = (id: number) => conversation(id, { key: 'sealed' });
+    for (const id of [5, 9]) change('encrypted', 'conversation', { id });
+    await pass();
+    expect(chats.conversations).toMatchObject([{ id: 5, key: 'sealed' }]);
+  });
+
   it('takes the new name, picture and status of a colleague from their message into all conversations', async () => {
     const [mara, ilse] = [2, 3].map((id) =>
       Object.assign(new User(), { id, firstName: 'old', image: 'old.png' }),

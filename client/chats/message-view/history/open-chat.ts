@@ -11,7 +11,7 @@ import { PerformanceMonitorService, TrackedInteraction } from '@core/services/pe
 import { CacheService } from '@messaging/cache/cache.service';
 import { ChatActionsService } from '@messaging/chats/chat-actions.service';
 import { ChatService } from '@messaging/chats/chat.service';
-import { messagesRead } from '@messaging/chats/merge-record';
+import { messagesRead } from '@messaging/chats/chat-changes';
 import { PeopleService } from '@messaging/chats/people.service';
 import { type ChatView, ReadingPlaceService } from '@messaging/chats/reading-place.service';
 import { MegolmDecryption } from '@messaging/receiving/megolm-decryption';

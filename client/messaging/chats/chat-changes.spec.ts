@@ -1,6 +1,6 @@
 import type { Chat } from '@core/models/chats/chat';
 import { conversation } from '../testing/messaging-harness';
-import { type ChatChange, mergeRecord, newMessage, unreadInList } from './merge-record';
+import { type ChatChange, mergeRecord, newMessage, unreadInList } from './chat-changes';
 
 const at = (second: number) => new Date(second * 1000);
 const accessKey = new Uint8Array(1);
