@@ -28,7 +28,15 @@ test('the viewer shows every kind of file, names its failures and follows a dele
   await expect(content.getByRole('alert')).toHaveText(/error occured while previewing/);
   await page.keyboard.press('ArrowLeft');
   await button(page, 'Flight along the east line.webm').click();
-  await expect(content.locator('video')).toHaveJSProperty('videoWidth', 640);
+  const video = content.locator('video');
+  await expect(video).toHaveJSProperty('videoWidth', 640);
+  // The player keeps the keys of its own buttons, and Escape still closes the viewer.
+  const { x, y, height } = (await video.boundingBox())!;
+  await page.mouse.click(x + 25, y + height - 35);
+  await expect(video).toHaveJSProperty('paused', false);
+  await page.keyboard.press('Escape');
+  await expect(content).toBeHidden();
+  await row(page, 'Flight along the east line.webm').press('Enter');
   await button(page, 'Cutover checklist.pdf').click();
   await expect(pdfText(page)).toContainText('Early shift starts');
   await button(page, 'Fault alarm.wav').click();
@@ -39,7 +47,7 @@ test('the viewer shows every kind of file, names its failures and follows a dele
   await expect(button(page, 'Radio channels.txt')).toBeHidden();
   await expect(viewerOf(page, 'Fault alarm.wav')).toBeVisible();
   await page.keyboard.press('Escape');
-  await expect(row(page, 'East line at sunrise.jpg')).toBeFocused();
+  await expect(row(page, 'Flight along the east line.webm')).toBeFocused();
 });
 
 test('one PDF replaces another in the same frame, also after a damaged one', async ({ page, server }) => {

@@ -28,6 +28,7 @@ import { DropHintComponent } from '@kit/file-input/drop-hint.component';
 import { FileDropDirective } from '@kit/file-input/file-drop.directive';
 import { IconComponent } from '@kit/icon/icon.component';
 import { ImageLoaderDirective } from '@kit/media/image-loader.directive';
+import { PlayerDirective } from '@kit/media/player.directive';
 import { TypeRefIconComponent } from '@kit/media/type-ref-icon.component';
 import { injectDialogs } from '@kit/modal/dialogs';
 import { LOSES_TEXT } from '@kit/modal/form-care';
@@ -70,6 +71,7 @@ export interface CaptionEditor {
     IconButtonComponent,
     IconComponent,
     ImageLoaderDirective,
+    PlayerDirective,
     RecordingViewComponent,
     TranslatePipe,
     TypeRefIconComponent,

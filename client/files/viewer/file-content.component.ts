@@ -2,6 +2,7 @@ import { ChangeDetectionStrategy, Component, computed, input, linkedSignal } fro
 import type { Chat } from '@core/models/chats/chat';
 import type { CloudFile } from '@core/models/files/cloud-file';
 import { typeRefs } from '@core/models/files/file-types';
+import { PlayerDirective } from '@kit/media/player.directive';
 import { TypeRefIconComponent } from '@kit/media/type-ref-icon.component';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
 import { LoaderComponent } from '@kit/spinner/loader.component';
@@ -25,6 +26,7 @@ interface Zoom {
     LoaderComponent,
     LoadFailedComponent,
     PdfViewerComponent,
+    PlayerDirective,
     SourceUrlLoaderFileDirective,
     TranslatePipe,
     TypeRefIconComponent,
@@ -47,6 +49,8 @@ export class FileContentComponent {
   );
   protected readonly status = this.forEachFile<Status>('loading');
   protected readonly progress = this.forEachFile(0);
+  /** The browser may know the format of a video's sound, but not that of its picture. */
+  protected readonly hasOnlySound = this.forEachFile(false);
   protected readonly zoom = this.forEachFile<Zoom | null>(null);
 
   /** Players have a native event of the same name as the loader's output. */

@@ -3,6 +3,7 @@ import { TestBed } from '@angular/core/testing';
 
 import { GifPlaybackDirective } from './gif-playback.directive';
 import { ImageLoaderDirective } from './image-loader.directive';
+import { PlayerDirective } from './player.directive';
 
 const gif = 'data:image/gif;base64,R0lGODlhAQABAIAAAP8AAP///yH5BAAAAAAALAAAAAABAAEAAAICRAEAOw==';
 
@@ -67,4 +68,34 @@ it('shows the picture that was asked for last, once it is there', async () => {
   await first;
   await fixture.whenStable();
   expect([box.style.backgroundImage.includes('loading'), box.className]).toEqual([true, '']);
+});
+
+@Component({
+  changeDetection: ChangeDetectionStrategy.OnPush,
+  imports: [PlayerDirective],
+  template: '<video appPlayer controls></video>',
+})
+class PlayerHostComponent {}
+
+it('learns how long a recording is, and starts at its beginning', async () => {
+  const canvas = document.createElement('canvas');
+  const context = canvas.getContext('2d')!;
+  const recorder = new MediaRecorder(canvas.captureStream(), { mimeType: 'video/webm' });
+  const slices: Blob[] = [];
+  recorder.ondataavailable = ({ data }) => slices.push(data);
+  const isOver = new Promise((resolve) => (recorder.onstop = resolve));
+  recorder.start(50);
+  await vi.waitFor(() => {
+    context.fillRect(slices.length, 0, 9, 9);
+    expect(slices.length).toBeGreaterThan(5);
+  });
+  recorder.stop();
+  await isOver;
+
+  const player = TestBed.createComponent(PlayerHostComponent).nativeElement.querySelector('video');
+  const lengths: number[] = [];
+  player.addEventListener('durationchange', () => lengths.push(player.duration));
+  player.src = URL.createObjectURL(new Blob(slices));
+  await vi.waitFor(() => expect([player.currentTime, player.seeking, lengths.length]).toEqual([0, false, 2]));
+  expect([lengths[0], lengths[1] < 60]).toEqual([Infinity, true]);
 });
