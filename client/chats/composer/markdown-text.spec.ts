@@ -39,6 +39,8 @@ describe('transformToMarkdown', () => {
     [[['hello'], ['   ', 'b']], 'hello   '],
     [[['12', 'b'], ['34'], [' 5'], ['6', 'i']], '**1234** 56'],
     [[['a\n\n', 'b'], ['b', 'b'], ['\n']], '**a\n\nb**\n'],
+    [[['これは'], ['「重要」', 'b'], ['です']], 'これは「**重要**」です'],
+    [[['これは'], ['重要。', 'b'], ['では']], 'これは**重要**。では'],
     [[['x', 'u'], ['*y*']], 'x*y*'],
     [[], ''],
   ])('writes %j', (runs, expected) => expect(transformToMarkdown(documentOf(runs))).toBe(expected));

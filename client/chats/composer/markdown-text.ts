@@ -77,18 +77,44 @@ function countStars(before: OpenFormat[], opened: OpenFormat[]): void {
 
 function piecesOf(ops: EditorDocument['ops']): Piece[] {
   const pieces: Piece[] = [];
+  const add = (text: string, wanted: TextFormat[]) => {
+    const isSpace = !text.trim();
+    const last = pieces.at(-1);
+    if (last && last.isSpace === isSpace && (isSpace || last.wanted.join() === wanted.join()))
+      last.text += text;
+    else pieces.push({ text, isSpace, wanted });
+  };
   for (const { insert, attributes = {} } of ops) {
     if (typeof insert !== 'string') continue;
     const wanted = formats.filter((format) => attributes[format]);
-    for (const text of insert.match(/\s+|\S+/g) ?? []) {
-      const isSpace = !text.trim();
-      const last = pieces.at(-1);
-      if (last && last.isSpace === isSpace && (isSpace || last.wanted.join() === wanted.join()))
-        last.text += text;
-      else pieces.push({ text, isSpace, wanted });
-    }
+    for (const text of insert.match(/\s+|\S+/g) ?? []) add(text, wanted);
   }
+  const whole = pieces.splice(0);
+  whole.forEach((piece, index) => {
+    for (const { text, wanted } of withoutOuterMarks(piece, whole[index - 1], whole[index + 1]))
+      add(text, wanted);
+  });
   return pieces;
+}
+
+/**
+ * Between a letter and a punctuation mark no format can begin or end. Where scripts write no blanks between words, the
+ * marks around formatted words are therefore left out of the format.
+ */
+function withoutOuterMarks(piece: Piece, before?: Piece, after?: Piece): Pick<Piece, 'text' | 'wanted'>[] {
+  const { text, wanted } = piece;
+  const shared = (other?: Piece) => wanted.filter((format) => other?.wanted.includes(format));
+  const [, start, words, end] = /^([\p{P}\p{S}]*)(.*?)([\p{P}\p{S}]*)$/su.exec(text)!;
+  const isInside = [
+    before && isWordCharacter(lastOf(before.text)),
+    after && isWordCharacter(firstOf(after.text)),
+  ];
+  if (!words) return [piece];
+  return [
+    { text: start, wanted: isInside[0] ? shared(before) : wanted },
+    { text: words, wanted },
+    { text: end, wanted: isInside[1] ? shared(after) : wanted },
+  ].filter((part) => part.text);
 }
 
 /**
