@@ -190,6 +190,23 @@ describe('ChatInputComponent', () => {
     expect(sent).toEqual(['channel a draft -']);
   });
 
+  it('takes its commands from the keys of any script', async () => {
+    const { composer } = await setUp();
+    composer.textEditor().insertAtCursor('Лёд');
+    const root = document.activeElement!;
+    const press = (key: string, keyCode: number, shiftKey = false) => {
+      const command = {
+        key,
+        keyCode,
+        shiftKey,
+        [navigator.platform.startsWith('Mac') ? 'metaKey' : 'ctrlKey']: true,
+      };
+      root.dispatchEvent(new KeyboardEvent('keydown', { ...command, bubbles: true, cancelable: true }));
+      return composer.getText(composer.editorContent);
+    };
+    expect([press('я', 90), press('Я', 90, true)]).toEqual(['', 'Лёд']);
+  });
+
   it('leaves the keys for a step back and forward to the browser', async () => {
     const { fixture, composer } = await setUp();
     const editor = (fixture.nativeElement as HTMLElement).querySelector('.ql-editor')!;

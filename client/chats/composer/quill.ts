@@ -139,6 +139,12 @@ export function createEditor(host: HTMLElement, { placeholder, onEnter }: Editor
       uploader: { mimetypes: [] },
     },
   });
+  // On a keyboard for another script these keys bear other letters, but have the same numbers.
+  const { bindings } = editor.keyboard;
+  for (const letter of Object.keys(bindings).filter((key) => /^[a-z]$/.test(key))) {
+    const key = letter.toUpperCase().charCodeAt(0);
+    bindings[key] = [...(bindings[key] ?? []), ...bindings[letter].map((binding) => ({ ...binding, key }))];
+  }
   editor.root.addEventListener('blur', () => (breaksLines = false));
   editor.root.addEventListener('keyup', ({ key }) => {
     // Fast typists release the last letter only after they have pressed Enter.
