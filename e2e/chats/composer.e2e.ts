@@ -118,6 +118,9 @@ test('what a draft answers stays with it, also over a reload', async ({ page }) 
     await expect(bubble(page, 'Yes, that one').locator('app-chat-answer-preview')).toContainText(question);
     await expect(quote).toHaveCount(0);
   }
+  await choose(bubble(page, 'Or both?'), 'Answer');
+  await quote.getByRole('button', { name: 'Close' }).press('Enter');
+  await expect(field(page)).toBeFocused();
 });
 
 test('another window shows the same draft, until it was sent', async ({ page, server }) => {
