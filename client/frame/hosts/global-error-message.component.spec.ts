@@ -94,3 +94,16 @@ it.each([
   dialog()!.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }));
   expect(answers).toEqual(answer);
 });
+
+it.each([
+  { offered: [Cancel, Continue], answer: [Cancel] },
+  { offered: [Ok], answer: [] },
+])('lets Escape choose $answer of $offered', ({ offered, answer }) => {
+  const { service, wait, dialog, answers } = setUp();
+  service
+    .showMessage(DialogMessageKind.error, 'Title', 'Text', new Map(offered.map((name) => [name, name])))
+    .subscribe((reaction) => answers.push(reaction));
+  wait(200);
+  dialog()!.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true }));
+  expect(answers).toEqual(answer);
+});

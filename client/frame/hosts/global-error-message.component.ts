@@ -37,6 +37,8 @@ export class GlobalErrorMessageComponent {
   private readonly service = inject(GlobalDialogMessageService);
 
   protected readonly dialogMessageToDisplay = signal<DialogMessage | undefined>(undefined);
+  /** What can be cancelled, Escape cancels as well. */
+  protected readonly cancel = Cancel;
   protected readonly toggleValue = signal(true);
   protected readonly toggleButton = computed(() => this.dialogMessageToDisplay()?.actions.get(Toggle));
   protected readonly footer = computed(() => {

@@ -103,7 +103,7 @@ it('switches at once, or after a question was answered with yes', async () => {
   const answer = async (position: number) => {
     await asking.click();
     expect(asking.control.value).toBe(false);
-    document.querySelectorAll<HTMLElement>('[role="dialog"] button')[position].click();
+    document.querySelectorAll<HTMLElement>('[role="dialog"] app-button button')[position].click();
     await asking.fixture.whenStable();
     expect(document.querySelector('[role="dialog"]')).toBeNull();
   };
