@@ -64,6 +64,22 @@ test('what happens elsewhere appears in the open panel, and an invitation stays 
   await expect(page.locator('app-notification-center')).toBeHidden();
 });
 
+test('the second click of a pair leaves the card alone that has moved under the pointer', async ({
+  page,
+}) => {
+  await openPanel(page);
+  const cards = page.locator('app-notification-bubble');
+  const count = await cards.count();
+  const deletion = cards.first().getByRole('button', { name: 'Delete notification' });
+  const { x, y } = (await deletion.boundingBox())!;
+  await page.mouse.click(x + 9, y + 9);
+  await expect(cards).toHaveCount(count - 1);
+  await page.mouse.down({ clickCount: 2 });
+  await page.mouse.up({ clickCount: 2 });
+  await page.mouse.click(x + 9, y + 9);
+  await expect(cards).toHaveCount(count - 2);
+});
+
 test('an invitation says whether its key is signed by its sender', async ({ page, server }) => {
   const { state } = server;
   const council = channel(server, 'Works council');
