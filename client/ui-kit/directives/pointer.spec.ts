@@ -28,6 +28,7 @@ import { TouchHandlerDirective } from './touch-handler.directive';
       (doubleClicked)="log('double')"
     >
       <button (click)="isThere.set(false)">Inside</button>
+      <input type="range" aria-label="Volume" />
       @if (isThere()) {
         <i>Gone after the click</i>
       }
@@ -59,10 +60,10 @@ async function setUp(isMobileBrowser: boolean) {
   document.body.append(fixture.nativeElement);
   await fixture.whenStable();
   const element = (fixture.nativeElement as HTMLElement).querySelector<HTMLElement>('#touched')!;
-  const touch = (type: string, screenX = 0, screenY = 0) => {
-    const touches = [new Touch({ identifier: 1, target: element, screenX, screenY })];
+  const touch = (type: string, screenX = 0, screenY = 0, target = element) => {
+    const touches = [new Touch({ identifier: 1, target, screenX, screenY })];
     const event = new TouchEvent(type, { changedTouches: touches, touches, cancelable: true, bubbles: true });
-    element.dispatchEvent(event);
+    target.dispatchEvent(event);
     return event.defaultPrevented;
   };
   return { fixture, host: fixture.componentInstance, element, touch };
@@ -73,11 +74,11 @@ afterEach(() => vi.useRealTimers());
 it('tells swipes, scrolling and long presses apart', async () => {
   const { host, element, touch } = await setUp(true);
   vi.useFakeTimers();
-  const swipe = (x: number, y: number) => {
-    touch('touchstart', 100, 100);
-    const keepsPage = touch('touchmove', 100 + x, 100 + y);
+  const swipe = (x: number, y: number, target = element) => {
+    touch('touchstart', 100, 100, target);
+    const keepsPage = touch('touchmove', 100 + x, 100 + y, target);
     vi.advanceTimersByTime(600);
-    touch('touchend', 100 + x, 100 + y);
+    touch('touchend', 100 + x, 100 + y, target);
     return [keepsPage, ...host.take()];
   };
   expect(swipe(-30, 10)).toEqual([true, 'left']);
@@ -85,6 +86,7 @@ it('tells swipes, scrolling and long presses apart', async () => {
   expect(swipe(15, 1), 'too short').toEqual([true]);
   expect(swipe(0.5, 0), 'a tap').toEqual([false]);
   expect(swipe(-10, 30)).toEqual([false]);
+  expect(swipe(-30, 0, element.querySelector('input')!), 'a slider').toEqual([false]);
   element.dir = 'rtl';
   expect(swipe(-30, 10)).toEqual([true, 'right']);
 

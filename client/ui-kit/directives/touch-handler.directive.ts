@@ -15,6 +15,8 @@ import { directionOf } from '../overlay/connected-overlay';
 const SLIP = 8;
 /** Browsers make no click of a way as long as this. */
 const LEAST_SWIPE = 16;
+/** A finger moves these themselves to the side. */
+const SLIDERS = 'input[type="range"], audio, video';
 
 /** Swipes to the side and long presses; in mobile browsers only. Left and right change places where the page is mirrored. */
 @Directive({ selector: '[appTouchHandler]' })
@@ -29,7 +31,8 @@ export class TouchHandlerDirective implements AfterViewInit, OnDestroy {
   private readonly isMobile = inject(BrowserSupportService).isMobileBrowser;
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
 
-  private start = { x: 0, y: 0 };
+  /** Null while the finger is on something that takes it for itself. */
+  private start: { x: number; y: number } | null = null;
   private pressTimer?: ReturnType<typeof setTimeout>;
   /** A long press was reported; lifting the finger means nothing more. */
   private isPressOver = false;
@@ -54,10 +57,11 @@ export class TouchHandlerDirective implements AfterViewInit, OnDestroy {
     this.cancelPress();
   }
 
-  private onStart({ changedTouches }: TouchEvent): void {
-    this.start = pointOf(changedTouches[0]);
+  private onStart({ changedTouches, target }: TouchEvent): void {
+    this.start = (target as Element).closest(SLIDERS) ? null : pointOf(changedTouches[0]);
     this.isPressOver = false;
     this.cancelPress();
+    if (!this.start) return;
     this.pressTimer = setTimeout(() => {
       this.isPressOver = true;
       this.onLongClick.emit();
@@ -87,6 +91,7 @@ export class TouchHandlerDirective implements AfterViewInit, OnDestroy {
 
   /** The way to the right since the start; 0 when the way up or down is longer. */
   private sidewaysMove(touch: Touch): number {
+    if (!this.start) return 0;
     const { x, y } = pointOf(touch);
     const moved = x - this.start.x;
     return Math.abs(moved) > Math.abs(y - this.start.y) ? moved : 0;
