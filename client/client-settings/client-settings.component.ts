@@ -23,7 +23,7 @@ import { filter, skip, startWith, takeUntil } from 'rxjs';
 import { ClientSettingsSidebarType, offeredSections } from './sections';
 
 /** Where the navigation bar leads. */
-const ENTRANCES = [ClientSettingsSidebarType.Email, ClientSettingsSidebarType.UserInfo];
+const ENTRANCE = ClientSettingsSidebarType.Email;
 const GESTURE_CLICKS = 5;
 const GESTURE_PAUSE_MS = 200;
 const GESTURE_TEXT = 'Developer tools enabled !! Please reload to see them.';
@@ -161,9 +161,9 @@ export class ClientSettingsComponent {
         takeUntilDestroyed(),
       )
       .subscribe(() => {
-        const entrance = ENTRANCES.find((page) => this.router.url.endsWith(page));
-        if (!entrance && this.showClientSettingsbar()) this.changeSidebarVisibility();
-        else if (entrance && entrance !== this.chosenPage) this.panes.setShowClientSettingsbar(true);
+        const isEntrance = this.router.url.endsWith(ENTRANCE);
+        if (!isEntrance && this.showClientSettingsbar()) this.changeSidebarVisibility();
+        else if (isEntrance && this.chosenPage !== ENTRANCE) this.panes.setShowClientSettingsbar(true);
       });
   }
 

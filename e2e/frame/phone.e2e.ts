@@ -1,6 +1,7 @@
 import { devices } from '@playwright/test';
 import { expectAccessible } from '../support/accessibility';
 import { expect, test } from '../support/fixtures';
+import { bubble, choose, openChat } from '../support/messages';
 import { signIn } from '../support/sign-in';
 
 const { userAgent, viewport, hasTouch, isMobile } = devices['Pixel 7'];
@@ -65,6 +66,34 @@ test('on a phone, each area leads back to the navigation bar', async ({ page }) 
     await page.getByRole('button', { name: 'Back', exact: true }).tap();
     await expect(navigation).toBeVisible();
   }
+});
+
+test('on a phone, the own picture leads to the profile, and a step back to the folder above', async ({
+  page,
+}) => {
+  await signIn(page);
+  await page.getByRole('button', { name: 'Lene Marwick' }).first().tap();
+  await expect(page.locator('app-profile-info-settings')).toBeVisible();
+
+  await page.evaluate(() => (location.hash = '#/cloud'));
+  const folder = page.locator('app-cloud-list').getByText('Minutes', { exact: true });
+  await folder.tap();
+  await expect(page.getByText('Protokoll.pdf')).toBeVisible();
+  await page.goBack();
+  await expect(folder).toBeVisible();
+  await expect(page).toHaveURL(/cloud/);
+});
+
+test('on a phone, nothing stays of the information about a message', async ({ page }) => {
+  await signIn(page);
+  await openChat(page, 'control-room');
+  await choose(bubble(page, 'Desk plan is final'), 'Message-Info');
+  const sidebar = page.getByRole('complementary', { name: 'Sidebar' });
+  await sidebar
+    .getByRole('button', { name: /^(Back|Close)$/ })
+    .first()
+    .tap();
+  await expect(sidebar).toBeHidden();
 });
 
 test('on a phone, a step back leads from what was chosen to the list', async ({ page }) => {

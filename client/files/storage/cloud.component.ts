@@ -9,6 +9,7 @@ import {
 import { type Chat, ChatTypeEnum } from '@core/models/chats/chat';
 import { FolderType } from '@core/models/files/cloud-item';
 import { TolvarinService } from '@core/session/tolvarin.service';
+import { injectBackLayer } from '@kit/overlay/back-layers';
 import { FolderSyncActions } from '../sync/folder-sync-actions';
 import { CloudFooterComponent } from './cloud-footer.component';
 import { CloudHeadComponent } from './cloud-head.component';
@@ -45,6 +46,14 @@ export class CloudComponent implements OnInit, OnDestroy {
   readonly isSimplified = input(false);
   private readonly storage = inject(FileAndFolderService);
   private readonly session = inject(TolvarinService);
+
+  constructor() {
+    // A step back leads to the folder above, though folders have no addresses.
+    injectBackLayer(
+      () => !!this.storage.getFolderId(),
+      () => this.storage.openParentFolder(),
+    );
+  }
 
   ngOnInit(): void {
     const chat = this.chat();

@@ -17,17 +17,24 @@ export class RightSidebarService {
 
   /** The open panel, or null. */
   readonly activeSidebarType = computed(() => this.storedType() || null);
+  /** On a phone, the column of icons came with the panel, and goes with it. */
+  private hasBroughtIcons = false;
 
   /** Opens a panel for something that a screen shows, also on a phone. */
   open(type: ActiveSidebarTypeEnum): void {
     this.store.dispatch(new SetActiveSidebarChatTypeAction(type));
     this.store.dispatch(new SetActiveSidebarChatAction(true));
+    this.hasBroughtIcons ||= !this.panes.showRightSidebar$.value;
     this.panes.setShowRightSidebar(true);
   }
 
   /** For the sidebar's own controls: choosing the open panel again closes it. */
   setActiveSidebarType(type: ActiveSidebarTypeEnum | null): void {
-    this.store.dispatch(new SetActiveSidebarChatTypeAction(type === this.storedType() ? null : type));
+    const next = type === this.storedType() ? null : type;
+    this.store.dispatch(new SetActiveSidebarChatTypeAction(next));
     this.store.dispatch(new SetActiveSidebarChatAction(false));
+    if (next || !this.hasBroughtIcons) return;
+    this.hasBroughtIcons = false;
+    this.panes.setShowRightSidebar(false);
   }
 }
