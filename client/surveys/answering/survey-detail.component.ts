@@ -1,3 +1,4 @@
+import { LiveAnnouncer } from '@angular/cdk/a11y';
 import {
   ChangeDetectionStrategy,
   Component,
@@ -18,6 +19,7 @@ import { FormRedirectionGuardComponent } from '@kit/modal/form-redirection-guard
 import { AlertComponent } from '@kit/panels/alert.component';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
 import { SpinnerComponent } from '@kit/spinner/spinner.component';
+import { TranslateService } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
 import { injectSurvey } from '../load-survey';
 import { injectNames } from '../people';
@@ -69,6 +71,8 @@ const isFull = ({ shortMessage, message }: ApiError) =>
 export class SurveyDetailComponent {
   readonly surveyId = input.required<number>();
   private readonly service = inject(SurveyService);
+  private readonly announcer = inject(LiveAnnouncer);
+  private readonly translate = inject(TranslateService);
   private readonly userId = inject(TolvarinService).userInfo?.id;
   private readonly destroyRef = inject(DestroyRef);
 
@@ -134,7 +138,11 @@ export class SurveyDetailComponent {
     if (!isShown()) return;
     if (refusals.status || (latest instanceof ApiError && latest.shortMessage)) this.loading.reload();
     if (refusals.full.length || refusals.failed.length) this.surveyAnswerError.set(refusals);
-    else this.close();
+    else {
+      // On the screen, the dialog goes and the survey's card changes.
+      void this.announcer.announce(this.translate.instant('dashboard.surveys.surveyDetail.answered'));
+      this.close();
+    }
   }
 
   private async reloaded(question: SurveyQuestion): Promise<SurveyQuestion> {
