@@ -43,9 +43,9 @@ import { withLatinDigits } from '../text/latin-digits';
     }
 
     input {
-      width: 44px;
+      width: 2.75rem;
       min-width: 0;
-      height: 56px;
+      height: var(--field-labelled);
       padding: 0;
       border: 0;
       border-radius: var(--radius-m);
