@@ -11,6 +11,7 @@ it.each([
     'a,b,c,d\n1,2,3,"Quay,1,\n0150,Oslo,Norway"',
     'a b c d/1 2 3 Quay,1,\n0150,Oslo,Norway',
   ],
+  ['accents that are apart', 'a\nJose\u0301', 'a/José'],
   ['a first line that names the delimiter', 'sep=;\r\na,b;c\n1;2', 'a,b c/1 2'],
   ['empty last cells behind tabs', 'a\tb\tc\n1\t\t\n', 'a b c/1  '],
 ])('reads %s', (_, text, rows) => {

@@ -8,8 +8,9 @@ const DELIMITERS = [';', ',', '\t', '|'];
 
 /** Rows come as lists, so that two columns of one name both arrive. */
 export function readCsv(file: string): CsvReading {
-  // With mixed line ends the parser would take several lines for one.
-  const lines = trimLines(file.replace(/\r\n?/g, '\n'));
+  // Names are stored with one character for each letter; some programs write é as two. With mixed line ends the parser
+  // would take several lines for one.
+  const lines = trimLines(file.normalize().replace(/\r\n?/g, '\n'));
   // A line for spreadsheets, which do not show it.
   const [mark, named] = /^sep=(.)\n/i.exec(lines) ?? [''];
   const text = lines.slice(mark.length);

@@ -75,7 +75,7 @@ export class RegisterService extends BaseApiService {
     password: string,
     repeated: string,
   ): Observable<true | ApiError> {
-    const person = { first_name: firstName, last_name: lastName, email };
+    const person = { first_name: firstName.normalize(), last_name: lastName.normalize(), email };
     const fields = { token, ...person, password, password_repeat: repeated };
     return this.confirm(token, this.outside('/register/activate', fields, success), email, password);
   }

@@ -115,9 +115,9 @@ testCalls(UsersService, {
     },
   ],
   editUser: [
-    (s) => s.editUser('Ada', 'Berg', [2], 5, 3),
+    (s) => s.editUser('Jose\u0301', 'Berg', [2], 5, 3),
     '/manage/edit_user',
-    { first_name: 'Ada', last_name: 'Berg', user_id: '5', company_id: '3', roles: '[2]' },
+    { first_name: 'José', last_name: 'Berg', user_id: '5', company_id: '3', roles: '[2]' },
   ],
   promote: [(s) => s.promote(3, 5), '/manage/promote_user', { company_id: '3', user_id: '5' }],
   demote: [(s) => s.demote(3, 5), '/manage/demote_user', { company_id: '3', user_id: '5' }],

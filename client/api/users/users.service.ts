@@ -189,8 +189,8 @@ export class UsersService extends BaseApiService {
     return this.call(
       '/manage/add_user',
       {
-        first_name: user.firstName,
-        last_name: user.lastName,
+        first_name: user.firstName.normalize(),
+        last_name: user.lastName.normalize(),
         email: user.email,
         company_id: user.companyId,
         administrator: user.administrator,
@@ -215,8 +215,8 @@ export class UsersService extends BaseApiService {
     return this.call(
       '/manage/edit_user',
       {
-        first_name: firstName,
-        last_name: lastName,
+        first_name: firstName.normalize(),
+        last_name: lastName.normalize(),
         user_id: userId,
         company_id: companyId,
         roles: json(roleIds),
