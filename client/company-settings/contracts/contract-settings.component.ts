@@ -12,6 +12,7 @@ import { CardComponent } from '@kit/panels/card.component';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
 import { SettingsPageComponent } from '@kit/settings/settings-page.component';
 import { SpinnerComponent } from '@kit/spinner/spinner.component';
+import { shortDatePattern } from '@kit/text/short-date';
 import { TranslatePipe } from '@ngx-translate/core';
 import dayjs from 'dayjs';
 import { CompanySettingsService } from '../company-settings.service';
@@ -50,7 +51,7 @@ export class ContractSettingsComponent {
   protected timeOf(signed: Date): string {
     const time = dayjs(signed);
     const daysAgo = dayjs().startOf('day').diff(time.startOf('day'), 'day');
-    if (daysAgo < 0 || daysAgo > 6) return time.format('DD.MM.YYYY');
+    if (daysAgo < 0 || daysAgo > 6) return time.format(shortDatePattern(dayjs.locale()));
     return `${daysAgo > 1 ? time.format('dddd') : this.days.format(-daysAgo, 'day')}, ${time.format('HH:mm')}`;
   }
 

@@ -40,7 +40,7 @@ const durations = [
             @if (chat().isMuted) {
               {{
                 'dashboard.chats.sidebar.chatInfo.notifications.' + (isForGood() ? 'muted' : 'mutedUntil')
-                  | translate: { chat: chat().name, until: chat().muted! | formatDate: 'DD.MM.YYYY HH:mm' }
+                  | translate: { chat: chat().name, until: chat().muted! | formatDate: 'L HH:mm' }
               }}
             } @else {
               {{ sentence()[0] | translate
