@@ -322,6 +322,7 @@ test('a demanded second factor is set up at the login, and asked for at the next
   await typeCode(otherPage, totpCode(secret, 0));
   await press(otherPage, 'Log in');
   await expect(otherPage.getByText('Invalid verification code')).toBeVisible();
+  await expect(otherPage.getByRole('button', { name: 'Log in' })).toBeFocused();
   await expectAccessible(otherPage);
   await press(otherPage, 'Back');
   await expect(otherPage.getByLabel('Password', { exact: true })).toBeVisible();
