@@ -80,7 +80,7 @@ test('a file reaches the list that was shown at Send, whichever is shown later',
   // Their conversation is encrypted, the broadcast in it is not.
   await row(otherPage, 'The new rota').or(row(otherPage, 'Lene Marwick')).first().click();
   await expect(bubble(otherPage, 'The new rota')).toContainText('rota.txt');
-  await bubble(otherPage, 'The new rota').getByRole('group').click({ button: 'right' });
+  await bubble(otherPage, 'The new rota').locator('.text').click({ button: 'right' });
   const save = () => otherPage.getByRole('menuitem', { name: 'Save' }).click();
   expect(await savedBy(otherPage, save)).toEqual(['rota.txt', 'Monday']);
 });
@@ -111,7 +111,7 @@ test('a failed text and a draft stay with their list, also over a reload, and bo
   await expect(page.locator('app-broadcast-input button.send.active')).toBeVisible();
   await composer(page).press('Enter');
   await expect.poll(() => readersOf(server, 'Gate open')).toEqual(['Karim', 'Tobias']);
-  await bubble(page, 'Gate closed').getByRole('group').click({ button: 'right' });
+  await bubble(page, 'Gate closed').locator('.text').click({ button: 'right' });
   await expect(page.getByRole('menuitem')).toHaveText([/Info/, /Translate/, /Copy/]);
   await page.keyboard.press('Escape');
 

@@ -92,7 +92,6 @@ test('two people see each other typing, writing and reading, and miss nothing af
   await openChat(page, 'Mara Lindqvist');
   await expect(bubble(page, 'On my way')).toBeVisible();
   await expect(bubble(other, 'On my way')).toContainText('Read');
-  await expect(bubble(page, 'On my way').getByRole('group', { name: 'Mara Lindqvist' })).toBeVisible();
   await other.keyboard.type('Here\n');
   await expect(page.locator('[aria-live]', { hasText: 'New message from Mara Lindqvist' })).toBeAttached();
 

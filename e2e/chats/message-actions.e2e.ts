@@ -168,7 +168,7 @@ test('a message that did not get out is sent again from its information panel', 
   server.faults.clear();
   const info = page.locator('app-message-info');
   await info.getByRole('button', resend).click();
-  await expect(info.locator('app-chat-message [data-icon^=done]')).toBeVisible();
+  await expect(info.locator('[data-icon^=done]')).toBeVisible();
   await expect(info).not.toContainText(resend.name);
   expect(server.state.messages.all().filter(({ text }) => text === 'Second helping')).toHaveLength(1);
 });

@@ -72,7 +72,8 @@ test('bookmarks follow what happens to their messages', async ({ page, otherPage
   await row(other, 'Lene Marwick').click();
   await openInfo(page, 'Mara Lindqvist');
   await entry(page, 'Bookmarked messages').click();
-  const bubble = (of: Page, text: string) => of.locator('app-chat .bubble').filter({ hasText: text });
+  const bubble = (of: Page, text: string) =>
+    of.locator('app-chat app-message-bubble').filter({ hasText: text });
   for (const text of ['The door code is 4711', 'Lunch is on me']) {
     await other.getByRole('textbox', { name: 'Write to' }).fill(text);
     await other.keyboard.press('Enter');

@@ -11,7 +11,7 @@ test('on a phone a long press opens the menu of a message, and a swipe the navig
   await signIn(page);
   await page.getByRole('link', { name: 'Mara Lindqvist' }).first().tap();
   const bubble = page
-    .locator('app-chat-message .bubble')
+    .locator('app-chat-message .place')
     .filter({ has: page.locator('.text') })
     .last();
   await bubble.locator('.text').last().tap();

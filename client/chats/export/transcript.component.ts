@@ -10,7 +10,8 @@ import {
 } from '@angular/core';
 import type { Chat } from '@core/models/chats/chat';
 import type { Message } from '@core/models/chats/message';
-import { ChatMessageComponent } from '../message-view/bubble/chat-message.component';
+import { ProfileImageComponent } from '@kit/avatar/profile-image.component';
+import { MessageBubbleComponent } from '../message-view/bubble/message-bubble.component';
 import { QuotedMessagesService } from '../message-view/bubble/quoted-messages.service';
 import { ChatMetaMessageComponent } from '../message-view/list/chat-meta-message.component';
 import { DayLabelComponent } from '../message-view/list/day-label.component';
@@ -22,7 +23,7 @@ const ROWS_PER_TASK = 25;
 /** Messages as they are printed: a plain list of all rows, busy until the last one is drawn. */
 @Component({
   selector: 'app-transcript',
-  imports: [ChatMessageComponent, ChatMetaMessageComponent, DayLabelComponent],
+  imports: [ChatMetaMessageComponent, DayLabelComponent, MessageBubbleComponent, ProfileImageComponent],
   template: `
     @for (row of rows().slice(0, drawn()); track row.key) {
       <div>
@@ -32,13 +33,19 @@ const ROWS_PER_TASK = 25;
         @if (row.isEvent) {
           <app-chat-meta-message [message]="row.message" />
         } @else {
-          <app-chat-message
-            [message]="row.message"
-            [chat]="chat()"
-            [belongsTogether]="row.belongsTogether"
-            [viewOnly]="true"
-            [printMode]="true"
-          />
+          <div
+            class="message-row"
+            [class.own-message]="row.message.ownMessage"
+            [class.belongs-together]="row.belongsTogether"
+          >
+            <app-profile-image [user]="row.message.sender" [sizePx]="40" />
+            <app-message-bubble
+              [message]="row.message"
+              [chat]="chat()"
+              [belongsTogether]="row.belongsTogether"
+              [printMode]="true"
+            />
+          </div>
         }
       </div>
     }
@@ -47,6 +54,7 @@ const ROWS_PER_TASK = 25;
     :host {
       display: block;
       pointer-events: none;
+      print-color-adjust: exact;
     }
 
     div {

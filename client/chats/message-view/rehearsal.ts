@@ -1,5 +1,6 @@
 import { type EnvironmentInjector, type Type, createComponent } from '@angular/core';
 import { findLinks } from '@base/text/linkify';
+import { Chat } from '@core/models/chats/chat';
 import { Message, MessageTextStyle } from '@core/models/chats/message';
 import { User } from '@core/models/people/user';
 import { ChatInputComponent } from '../composer/chat-input.component';
@@ -17,14 +18,14 @@ const CODE = '```json\n{ "text": 1 }\n```';
 
 /**
  * A component takes several times as long when it is first created: its code is compiled and its styles are read then.
- * These steps create what every chat shows, and let go of it at once. It never joins the page and knows no chat, so
- * nothing is requested, read, announced or focused.
+ * These steps create what every chat shows, and let go of it at once. It never joins the page, and its chat is empty,
+ * so nothing is requested, read, announced or focused.
  */
 export const rehearsal = (): Rehearsal => [
   (injector) => create(injector, ChatInputComponent),
   ...Array.from({ length: ROUNDS }, (_, round): Step => (injector) => {
     const messages = Array.from({ length: MESSAGES }, (_, at) => messageOf(round * MESSAGES + at + 1));
-    create(injector, ChatScrollerComponent, { messages });
+    create(injector, ChatScrollerComponent, { chat: new Chat(), messages });
   }),
   () => createEditor(document.createElement('div'), { placeholder: '', onEnter: () => false }),
   () => findLinks('https://a.example'),

@@ -20,6 +20,7 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { MessageService } from '@api/messages/message.service';
 import { type Chat, ChatTypeEnum, chatKey } from '@core/models/chats/chat';
 import type { Message } from '@core/models/chats/message';
+import { ProfileImageComponent } from '@kit/avatar/profile-image.component';
 import { ButtonComponent } from '@kit/button/button.component';
 import { SearchInputComponent } from '@kit/controls/search-input.component';
 import { DateTimePickerComponent } from '@kit/date-time/date-time-picker.component';
@@ -31,7 +32,7 @@ import { FormatDatePipe } from '@kit/text/format-date.pipe';
 import { CacheService } from '@messaging/cache/cache.service';
 import { TranslatePipe } from '@ngx-translate/core';
 import { MessageSelectionService } from '../message-view/actions/message-selection.service';
-import { ChatMessageComponent } from '../message-view/bubble/chat-message.component';
+import { MessageBubbleComponent } from '../message-view/bubble/message-bubble.component';
 import { QuotedMessagesService } from '../message-view/bubble/quoted-messages.service';
 import { MessageChangesService } from '../message-view/history/message-changes.service';
 import { InSightDirective } from './in-sight.directive';
@@ -44,12 +45,13 @@ import { SearchSourcesService } from './search-sources.service';
   selector: 'app-global-search',
   imports: [
     ButtonComponent,
-    ChatMessageComponent,
     DateTimePickerComponent,
     FormatDatePipe,
     IconComponent,
     InSightDirective,
     LoadFailedComponent,
+    MessageBubbleComponent,
+    ProfileImageComponent,
     RovingListDirective,
     SearchInputComponent,
     SpinnerComponent,

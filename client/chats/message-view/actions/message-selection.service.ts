@@ -59,6 +59,11 @@ export class MessageSelectionService {
     return !!this.session.userInfo?.settings?.show_message_reaction_details;
   }
 
+  isSelected(message: Message): boolean {
+    const selected = this.message();
+    return !!selected && messageKey(selected) === messageKey(message);
+  }
+
   select(message: Message, chat: Chat | null): void {
     if (message.id !== this.message()?.id) this.store.dispatch(new SetSelectedMsgReadCountAction(0));
     this.chat = chat;

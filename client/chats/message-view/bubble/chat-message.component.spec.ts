@@ -54,7 +54,10 @@ describe('ChatMessageComponent', () => {
         { provide: MessageActionsService, useValue: actions },
         { provide: MessageFilesService, useValue: {} },
         { provide: MessageDeletionService, useValue: {} },
-        { provide: MessageSelectionService, useValue: { showsReactions: true } },
+        {
+          provide: MessageSelectionService,
+          useValue: { showsReactions: true, selectMode: () => false, isSelected: () => false },
+        },
         { provide: MessageTranslationService, useValue: { isTranslating: () => false } },
         { provide: Store, useValue: { selectSignal: () => () => company } },
         { provide: TolvarinService, useValue: session },
@@ -164,7 +167,7 @@ describe('ChatMessageComponent', () => {
     expect(await mark({ newMessage: true, id: 0 })).toEqual(['moreHorizontal']);
     expect(await mark({})).toEqual(['done']);
     expect(await mark({ seenByOthers: true })).toEqual(['doneAll']);
-    expect(await mark({ seenByOthers: true }, { isBroadcast: true })).toEqual([]);
+    expect(await mark({ seenByOthers: true }, { chat: null })).toEqual([]);
 
     const failed = message({ ownMessage: true, newMessage: true, sendingError: true, id: 0 });
     const { fixture, element } = await show(failed);
@@ -222,12 +225,7 @@ describe('ChatMessageComponent', () => {
       'like answer flag info translate delete copyText',
     ],
     ['a live location', { type: MessageTypeEnum.LiveLocation, text: '' }, {}, 'like answer flag info'],
-    [
-      'a broadcast',
-      { ...own, broadcast: true, flagged: true },
-      { chat: null, isBroadcast: true },
-      'info translate copyText',
-    ],
+    ['a broadcast', { ...own, broadcast: true, flagged: true }, { chat: null }, 'info translate copyText'],
   ])('offers the right menu: %s', async (_name, more, inputs, entries) => {
     (await show(message(more), { chat: direct, ...inputs })).menu()!.click();
     const offered = [...document.querySelectorAll('[role=menuitem]')].map(({ textContent }) =>
@@ -236,12 +234,8 @@ describe('ChatMessageComponent', () => {
     expect(offered.join(' ')).toBe(entries);
   });
 
-  it.each(['viewOnly', 'printMode'])('has no menu with %s', async (mode) => {
-    expect((await show(message({}), { [mode]: true })).menu()).toBeNull();
-  });
-
   it('does on a double click what the user has set, except on a control', async () => {
-    const doubleClick = async (more: Partial<Message>, selector = '.bubble') => {
+    const doubleClick = async (more: Partial<Message>, selector = 'app-message-bubble') => {
       const { element, fixture } = await show(message(more));
       const done: string[] = [];
       fixture.componentInstance.onAnswer.subscribe(() => done.push('answer'));

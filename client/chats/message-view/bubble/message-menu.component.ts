@@ -52,9 +52,8 @@ interface Entry {
 })
 export class MessageMenuComponent {
   readonly message = input.required<Message>();
+  /** None in a broadcast list, whose messages have no likes and bookmarks and are not forwarded. */
   readonly chat = input<Chat | null>(null);
-  /** Shortens the menu: no likes, bookmarks or forwarding. */
-  readonly isBroadcast = input(false);
   readonly answer = output<void>();
   /** The user gives up a message that did not get out. */
   readonly discard = output<void>();
@@ -81,7 +80,7 @@ export class MessageMenuComponent {
     const hasText = !!wordsOf(message);
     const isStored = !!message.id;
     const file = message.files.find(({ downloadUrl }) => downloadUrl);
-    const isInChat = isStored && !this.isBroadcast();
+    const isInChat = isStored && !!chat;
     const isMarkable = isInChat && takesPart(chat);
     const isForwardable = isInChat && type !== MessageTypeEnum.LiveLocation;
     const isTranslatable =

@@ -26,9 +26,6 @@ class BubbleComponent {
   readonly message = input.required<Message>();
   readonly chat = input<Chat>();
   readonly belongsTogether = input(false);
-  readonly isBroadcast = input(false);
-  readonly selectMode = input(false);
-  readonly selectedMessage = input<Message | null>();
   readonly onAnswer = output<Message>();
   readonly onResend = output<Message>();
   readonly onDiscard = output<Message>();

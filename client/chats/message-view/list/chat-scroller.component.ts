@@ -73,7 +73,6 @@ const HIGHLIGHT_MS = 3000;
 export class ChatScrollerComponent {
   /** None for the messages of a broadcast list. */
   readonly chat = input<Chat | null>(null);
-  readonly isBroadcast = input(false);
   /** Oldest first; a new list on every change. */
   readonly messages = input.required<readonly Message[]>();
   /** The message above which the user stopped reading. */
@@ -87,8 +86,6 @@ export class ChatScrollerComponent {
   readonly missingBefore = input<number | null>(null);
   /** A dialog of the chat itself lies over the list, which is inert then. */
   readonly isCovered = input(false);
-  readonly selectMode = input(false);
-  readonly selectedMessage = input<Message | null>(null);
   /** A message arrived that the user may not have seen. */
   readonly hasNewMessages = model(false);
   /** Id of a message to go to as soon as it is in the list. */

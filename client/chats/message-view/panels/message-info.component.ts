@@ -2,6 +2,7 @@ import { ChangeDetectionStrategy, Component, computed, inject, input, output } f
 import type { Chat } from '@core/models/chats/chat';
 import { ActiveSidebarTypeEnum } from '@core/store/active-sidebar';
 import { FileViewService } from '@files/entries/file-view';
+import { ProfileImageComponent } from '@kit/avatar/profile-image.component';
 import { IconBaseEnum } from '@kit/icon/icon-table';
 import { ListItemComponent, ListItemValueComponent } from '@kit/lists/list-item.component';
 import { AlertComponent } from '@kit/panels/alert.component';
@@ -13,7 +14,7 @@ import { coordinatesOf } from '@widgets/maps/coordinates';
 import { MapboxMarkerComponent } from '@widgets/maps/mapbox-marker.component';
 import { MapboxComponent } from '@widgets/maps/mapbox.component';
 import { MessageSelectionService } from '../actions/message-selection.service';
-import { ChatMessageComponent } from '../bubble/chat-message.component';
+import { MessageBubbleComponent } from '../bubble/message-bubble.component';
 import { seenCountOfSelected } from './seen-count';
 
 /** The right sidebar's panel about the selected message: when it was sent, what is encrypted, who read and liked it. */
@@ -23,12 +24,13 @@ import { seenCountOfSelected } from './seen-count';
     AlertComponent,
     AsideComponent,
     AsideTitleComponent,
-    ChatMessageComponent,
     FormatDatePipe,
     ListItemComponent,
     ListItemValueComponent,
     MapboxComponent,
     MapboxMarkerComponent,
+    MessageBubbleComponent,
+    ProfileImageComponent,
     TranslatePipe,
   ],
   templateUrl: './message-info.component.html',
@@ -46,8 +48,10 @@ export class MessageInfoComponent {
   protected readonly message = this.selection.message;
   protected readonly messageSeenCount = seenCountOfSelected();
   protected readonly place = computed(() => coordinatesOf(this.message()?.location));
-  /** A search hit may belong to another chat than the open one. */
-  protected readonly messageChat = computed(() => this.message()?.chat ?? this.chat());
+  /** A search hit may belong to another chat than the open one, a broadcast belongs to none. */
+  protected readonly messageChat = computed(() =>
+    this.isBroadcast() ? null : (this.message()?.chat ?? this.chat()),
+  );
   protected readonly parts = computed(() => {
     const { text, encrypted, files, location } = this.message() ?? {};
     return [

@@ -15,7 +15,7 @@ import { FormatDatePipe } from '@kit/text/format-date.pipe';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ChatPanelComponent } from '@widgets/chat-panel/chat-panel.component';
 import { firstValueFrom } from 'rxjs';
-import { ChatMessageComponent } from '../../message-view/bubble/chat-message.component';
+import { MessageBubbleComponent } from '../../message-view/bubble/message-bubble.component';
 import { setting } from '../../message-view/history/message-changes';
 import { MessageChangesService } from '../../message-view/history/message-changes.service';
 import { ChatInfoService } from './chat-info.service';
@@ -24,12 +24,12 @@ import { ChatInfoService } from './chat-info.service';
 @Component({
   selector: 'app-chat-flagged-messages',
   imports: [
-    ChatMessageComponent,
     ChatPanelComponent,
     FormatDatePipe,
     IconButtonComponent,
     IconComponent,
     LoadFailedComponent,
+    MessageBubbleComponent,
     ProfileImageComponent,
     RovingListDirective,
     SpinnerComponent,
