@@ -33,6 +33,7 @@ import { CacheService } from '@messaging/cache/cache.service';
 import { TranslatePipe } from '@ngx-translate/core';
 import { MessageSelectionService } from '../message-view/actions/message-selection.service';
 import { MessageBubbleComponent } from '../message-view/bubble/message-bubble.component';
+import { contentId } from '../message-view/bubble/message-content';
 import { QuotedMessagesService } from '../message-view/bubble/quoted-messages.service';
 import { MessageChangesService } from '../message-view/history/message-changes.service';
 import { InSightDirective } from './in-sight.directive';
@@ -73,6 +74,7 @@ export class GlobalSearchComponent {
   protected readonly selection = inject(MessageSelectionService);
 
   protected readonly today = rangeUntilToday(0).end;
+  protected readonly contentId = contentId;
   protected readonly search = new MessageSearch();
   protected readonly searchTerm = signal('');
   protected readonly isScrolled = signal(false);

@@ -57,7 +57,7 @@ function formatTime(time: number): string {
   `,
   styleUrl: './audio-player.component.css',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  host: { dir: 'ltr', '[title]': 'name()' },
+  host: { dir: 'ltr', role: 'group', '[title]': 'name()', '[attr.aria-label]': 'name()' },
 })
 export class AudioPlayerComponent {
   readonly file = input.required<CloudFile>();

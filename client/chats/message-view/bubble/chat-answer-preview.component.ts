@@ -39,6 +39,7 @@ import { QuotedMessagesService } from './quoted-messages.service';
       <app-icon class="media" [icon]="line.icon" />
     }
     <div class="what">
+      <span class="visually-hidden">{{ 'dashboard.chats.chat.chatAnswer.to' | translate }}</span>
       <b class="cut">
         @if (isOwn()) {
           {{ 'dashboard.chats.chat.chatAnswer.you' | translate }}

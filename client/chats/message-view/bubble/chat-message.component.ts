@@ -20,7 +20,7 @@ import { MenuToOpenEnum } from '@kit/menu/menu.service';
 import { TranslatePipe } from '@ngx-translate/core';
 import { MessageSelectionService } from '../actions/message-selection.service';
 import { MessageBubbleComponent } from './message-bubble.component';
-import { noticeOf } from './message-content';
+import { contentId, noticeOf } from './message-content';
 import { MessageMenuComponent } from './message-menu.component';
 
 /** A message in the list of its chat or broadcast list: its bubble with the sender's picture and a menu. */
@@ -62,6 +62,7 @@ export class ChatMessageComponent {
   protected readonly selection = inject(MessageSelectionService);
   private readonly detector = inject(ChangeDetectorRef);
 
+  protected readonly contentId = computed(() => contentId(this.message()));
   /** A click anywhere in the row selects the message for the right sidebar. */
   protected readonly selectMode = computed(() => !!this.chat() && this.selection.selectMode());
   protected readonly hasContextMenu = computed(() => !noticeOf(this.message()));

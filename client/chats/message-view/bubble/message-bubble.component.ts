@@ -61,6 +61,7 @@ const CONTROLS = 'a, button, [role=button], app-mapbox, app-chat-message-file';
     '[class.sticker]': 'stickerAvailable()',
     '[class.show-full-date]': '!!highlightedText()',
     '[style.--meta]': 'metaIcons()',
+    '[attr.data-sender]': 'unseenSender()',
   },
 })
 export class MessageBubbleComponent {
@@ -140,6 +141,10 @@ export class MessageBubbleComponent {
       (this.printMode() || (hasManyWriters(this.chat()) && !this.message().ownMessage)) &&
       !this.belongsTogether() &&
       !this.highlightedText(),
+  );
+  /** Whoever listens has no picture and no side of the page to tell by. */
+  protected readonly unseenSender = computed(() =>
+    this.showsSender() || this.highlightedText() || this.hasHead() ? null : this.senderName(),
   );
   protected readonly hitIcon = computed(() => {
     if (this.message().chat?.type !== ChatTypeEnum.Channel) return null;

@@ -3,6 +3,7 @@ import { typeRefs } from '@core/models/files/file-types';
 import { type Message, MessageTypeEnum } from '@core/models/chats/message';
 import { IconBaseEnum, IconTable } from '@kit/icon/icon-table';
 import { type Coordinates, coordinatesOf } from '@widgets/maps/coordinates';
+import { messageKey } from '../history/loaded-messages';
 
 /** One line that names a sticker or a place where its picture is not shown. */
 export interface ContentLine {
@@ -14,6 +15,9 @@ const TEXTS = 'dashboard.chats.chat.';
 
 /** Clients send one file in a message. Drawing thousands would stall the page. */
 const MAX_SHOWN_FILES = 30;
+
+/** The element with what a listed message holds. Its row is named by it. */
+export const contentId = (message: Message): string => `message-${messageKey(message)}`;
 
 const isPlace = ({ type }: Message): boolean =>
   type === MessageTypeEnum.Location || type === MessageTypeEnum.LiveLocation;

@@ -26,6 +26,7 @@ import { dialogCount } from '@kit/overlay/modal-layers';
 import { SpinnerComponent } from '@kit/spinner/spinner.component';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ChatMessageComponent } from '../bubble/chat-message.component';
+import { contentId } from '../bubble/message-content';
 import { messageKey } from '../history/loaded-messages';
 import type { Sight } from '../history/open-chat';
 import { ChatMetaMessageComponent } from './chat-meta-message.component';
@@ -128,6 +129,7 @@ export class ChatScrollerComponent {
     const heights = this.heights.of(this.messages());
     return { before: heightOf(heights, 0, start), after: heightOf(heights, end, heights.length) };
   });
+  protected readonly contentId = contentId;
   protected readonly hoverDate = signal<Date | null>(null);
   /** Then the floating label makes room for the words below it. */
   protected readonly isAtRest = signal(true);
@@ -171,6 +173,11 @@ export class ChatScrollerComponent {
     // Rows that are drawn already stay.
     this.change({ followsEnd: true, restsAt: null, arrived: null, range: covers(range, end) ? range : end });
     this.scroller().nativeElement.scrollTop = 0;
+  }
+
+  /** Without the picture and the menu button, which are stops of their own. */
+  protected labelsOf({ key, startsDay, isFirstUnread, message }: MessageRow): string {
+    return `${startsDay ? `day-${key} ` : ''}${isFirstUnread ? 'new-messages ' : ''}${contentId(message)}`;
   }
 
   protected onScroll(): void {

@@ -29,6 +29,8 @@ import { MessageActionsService } from '../actions/message-actions.service';
     } @else if (center) {
       <app-mapbox
         class="map"
+        role="group"
+        [attr.aria-label]="'dashboard.chats.chat.chatAnswer.location' | translate"
         controlPosition="top-left"
         [center]="center"
         [scrollZoom]="false"
