@@ -119,7 +119,7 @@ export class ActiveCallService {
     else if (reaction === CallReaction.Decline) this.setState(Quit);
   }
 
-  /** For a page that closes or signs out. A call that only rings here goes on ringing on the user's other devices. */
+  /** Without an answer to a call that only rings here, which may go on ringing on the user's other devices. */
   leave(): void {
     if (this.isRingingHere) this.removeActiveCall();
     else if (this.call) this.setState(Quit);
@@ -139,7 +139,8 @@ export class ActiveCallService {
     if (fromUserId !== call.caller.id && fromUserId !== call.callee.id) return;
     if (!(await this.signals.open(call, signal)) || call !== this.call) return;
     this.log('[VoIP]: Received signal', signalType);
-    if (signalType === RtcSignalType.Quit) this.setState(Quit);
+    // Only the caller reports a call given up: from the callee, the server takes the same word for a no.
+    if (signalType === RtcSignalType.Quit) this.leave();
     else if (signalType === RtcSignalType.Decline) this.setState(Declined);
     else if (fromUserId === call.callingPartner.id) this.onPartnerSignal(call, signal);
     else if (signalType === RtcSignalType.Accept && signal.deviceId) {

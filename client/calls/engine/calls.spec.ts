@@ -279,6 +279,7 @@ describe('an outgoing call', () => {
 
 describe('an incoming call', () => {
   it.each<[string, () => unknown, string[]]>([
+    ['the caller gives up', () => world.receive('quit'), []],
     ['the caller has vanished', () => pass(41_000), []],
     ['another device answers', () => world.receive('accept', { fromUserId: ME }), []],
     ['another window answers', () => world.receive('accept', { fromUserId: ME, deviceId: 'here' }), []],
@@ -291,6 +292,8 @@ describe('an incoming call', () => {
     await happen();
     const sent = world.sent.filter(({ signalType }) => signalType !== 'ringing');
     expect(sent.map(({ signalType, toUserId }) => `${signalType} ${toUserId}`)).toEqual(signals);
+    // The server takes such a report for the callee's own no, and nobody learns of a missed call.
+    expect(world.reports.includes('hangup 7')).toBe(signals.length > 0);
     expect([world.engine.activeCall, world.errors, world.tracks, world.notices]).toEqual([null, [], [], []]);
   });
 
