@@ -1,7 +1,9 @@
-import { ChatTypeEnum } from '@core/models/chats/chat';
+import { Chat, ChatTypeEnum } from '@core/models/chats/chat';
+import { Message } from '@core/models/chats/message';
 import { User } from '@core/models/people/user';
 import { ApiError } from '@core/request/api-error';
 import { TypingMembersService } from './typing-members.service';
+import { SocketService } from '../events/socket.service';
 import { MessagingHarness } from '../testing/messaging-harness';
 
 describe('TypingMembersService', () => {
@@ -41,6 +43,15 @@ describe('TypingMembersService', () => {
     type('channel', 5, 2);
     await vi.advanceTimersByTimeAsync(0);
     expect(harness.calls).toEqual(['info 2']);
+  });
+
+  it('takes a message for the end of its typing', async () => {
+    for (const member of [2, 4]) type('channel', 5, member);
+    const chat = Object.assign(new Chat(), { type: ChatTypeEnum.Channel, id: 5 });
+    const sender = Object.assign(new User(), { id: 2 });
+    harness.inject(SocketService).notifications$.next(Object.assign(new Message(), { chat, sender }));
+    await vi.advanceTimersByTimeAsync(0);
+    expect(lists.at(-1)).toBe('user 4');
   });
 
   it('shows the others while one cannot be loaded', async () => {

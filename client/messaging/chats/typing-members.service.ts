@@ -47,7 +47,11 @@ export class TypingMembersService {
   private readonly typingMembers = toSignal(this.typingMembers$, { requireSync: true });
 
   constructor() {
-    inject(SocketService).typing$.subscribe((event) => this.onTyping(event));
+    const { typing$, notifications$ } = inject(SocketService);
+    typing$.subscribe((event) => this.onTyping(event));
+    notifications$.subscribe(({ chat, sender }) => {
+      if (chat) this.remove({ chatType: chat.type, chatId: chat.id, memberId: sender.id });
+    });
   }
 
   /** Reads a signal. */
@@ -68,19 +72,19 @@ export class TypingMembersService {
     );
   }
 
-  remove(chatId: number, chatType: ChatTypeEnum, memberId: number): void {
-    const isOther = (member: TypingMember) => !matches(member, { chatId, chatType, memberId });
-    this.typingMembersSource.next(this.typingMembersSource.value.filter(isOther));
-  }
-
   private onTyping(event: TypingEvent): void {
     const known = this.typingMembersSource.value.find((member) => matches(member, event));
     const { chatType, chatId, memberId } = event;
     // Their name is asked for once somebody shows it.
     const member$ = defer(() => this.users.select(memberId));
     const member = known ?? new TypingMember(chatType, chatId, memberId, member$);
-    member.startTimeout(() => this.remove(chatId, chatType, memberId));
+    member.startTimeout(() => this.remove(member));
     if (!known) this.typingMembersSource.next([...this.typingMembersSource.value, member]);
+  }
+
+  private remove(event: TypingEvent): void {
+    const isOther = (member: TypingMember) => !matches(member, event);
+    this.typingMembersSource.next(this.typingMembersSource.value.filter(isOther));
   }
 }
 

@@ -315,7 +315,6 @@ export class OpenChat implements ChatView {
   }
 
   private receive(message: Message): void {
-    this.typing.remove(this.chat.id, this.chat.type, message.sender.id);
     // Not first counted and drawn, as every number would change for a moment. The next one may not fit on the screen.
     if (
       !this.undrawn &&
