@@ -11,6 +11,16 @@ import { NotSendable } from './not-sendable';
 
 const PROGRESS_SHOWN_MS = 800;
 
+/** Browsers no longer read a file that has changed on the disk since it was chosen. */
+const isReadable = (file: File): Promise<boolean> =>
+  file
+    .slice(0, 1)
+    .arrayBuffer()
+    .then(
+      () => true,
+      () => false,
+    );
+
 /** Brings the file of a message into the chat that the message goes to. */
 @Injectable({ providedIn: 'root' })
 export class MessageAttachmentsService {
@@ -48,7 +58,10 @@ export class MessageAttachmentsService {
     if (stored) return stored;
 
     file.uploadProgress$.next(null);
-    if (upload.uploadState !== 'canceled') return null;
+    if (upload.uploadState !== 'canceled') {
+      if (await isReadable(file.nativeFileObject)) return null;
+      throw new NotSendable('The file was changed or moved after it had been chosen.');
+    }
     this.uploads.delete(file);
     file.uploadCanceled = true;
     throw new NotSendable('The upload was cancelled.');

@@ -155,7 +155,7 @@ it('counts a failure, and a file key that the server did not take, as worth anot
   expect(posted).toHaveLength(1);
 });
 
-it('goes on with the upload that failed, and ends when the user cancels it', async () => {
+it('goes on with the upload that failed, and ends when the file is gone or the user cancels', async () => {
   const service = open();
   const upload = {
     uploadState: 'uploading',
@@ -165,7 +165,8 @@ it('goes on with the upload that failed, and ends when the user cancels it', asy
     resume: vi.fn(() => (upload.uploadState = 'uploading')),
   };
   uploads = [upload];
-  const file = Object.assign(new CloudFile(), { nativeFileObject: new File(['x'], 'x.txt') });
+  const nativeFileObject = new File(['x'], 'x.txt');
+  const file = Object.assign(new CloudFile(), { nativeFileObject });
   const message = write('', channel(7), { files: [file] });
   const begun = async (send: Promise<unknown>) => {
     await vi.waitFor(() => expect(upload.$uploadFinished.observed).toBe(true));
@@ -179,8 +180,14 @@ it('goes on with the upload that failed, and ends when the user cancels it', asy
   expect(await failing.send).toBeNull();
   expect(file.uploadProgress$.value).toBeNull();
 
+  const changedOnDisk = await begun(service.send(message));
+  const unreadable = { arrayBuffer: () => Promise.reject(new Error()) } as unknown as Blob;
+  vi.spyOn(nativeFileObject, 'slice').mockReturnValueOnce(unreadable);
+  upload.$uploadState.next((upload.uploadState = 'error'));
+  await expect(changedOnDisk.send).rejects.toThrow(NotSendable);
+
   const cancelled = await begun(service.send(message));
-  expect(upload.resume).toHaveBeenCalledOnce();
+  expect(upload.resume).toHaveBeenCalledTimes(2);
   upload.uploadState = 'canceled';
   upload.$uploadFinished.next(null);
   await expect(cancelled.send).rejects.toThrow(NotSendable);
