@@ -88,15 +88,20 @@ describe('GroupDraft', () => {
   });
 
   it.each([
-    ['group_exists', 'exists'],
-    ['no_permission', 'failed'],
-    [undefined, 'unanswered'],
-  ])('reports the refusal %s as %s, and changes no members', async (code, outcome) => {
-    const { draft, sent, refusals } = setUp();
-    await draft.load(group(7), firstValueFrom);
-    draft.name.set('Day');
-    draft.members.set([]);
-    refusals.set('edit', code);
-    expect([await draft.save(), sent.length]).toEqual([outcome, 1]);
-  });
+    ['group_exists', 'Day', 'exists'],
+    ['no_permission', 'Day', 'failed'],
+    ['channel_limit_reached', null, 'failed'],
+    [undefined, 'Day', 'unanswered'],
+  ])(
+    'reports the refusal %s of the new name %s as %s, and changes no members',
+    async (code, name, outcome) => {
+      const { draft, sent, refusals } = setUp();
+      await draft.load(group(7), firstValueFrom);
+      if (name) draft.name.set(name);
+      else draft.createChannel.set(true);
+      draft.members.set([]);
+      refusals.set('edit', code);
+      expect([await draft.save(), sent.length]).toEqual([outcome, 1]);
+    },
+  );
 });

@@ -85,7 +85,8 @@ export class GroupDraft {
   async save(): Promise<SaveOutcome | null> {
     const connectedIds = await (this.id === undefined ? this.create() : this.change(this.id));
     if (connectedIds === null) return null;
-    if (connectedIds instanceof ApiError) return outcomeOf(connectedIds);
+    if (connectedIds instanceof ApiError)
+      return outcomeOf(connectedIds, this.id === undefined || this.name() !== this.opened.name);
     const { added, removed } = diffLists(idsOf(this.members()), this.storedMembers);
     const results = await Promise.all([
       !connectedIds ||
@@ -181,11 +182,14 @@ export const injectGroupDraft = (): GroupDraft =>
     }),
   );
 
-/** Servers name a taken name in different ways, so it stands for every refusal that is not known to mean otherwise. */
-function outcomeOf({ isUnanswered, shortMessage }: ApiError): SaveOutcome {
+/**
+ * Servers name a taken name in different ways, so where there is a new one, it stands for every refusal that is not known
+ * to mean otherwise.
+ */
+function outcomeOf({ isUnanswered, shortMessage }: ApiError, hasNewName: boolean): SaveOutcome {
   if (isUnanswered) return 'unanswered';
   if (shortMessage === 'channel_exists') return 'channelExists';
   if (shortMessage === GONE) return 'gone';
   const others = ['no_permission', 'invalid_value', 'invalid_parameters', 'missing_values'];
-  return !shortMessage || others.includes(shortMessage) ? 'failed' : 'exists';
+  return hasNewName && shortMessage && !others.includes(shortMessage) ? 'exists' : 'failed';
 }
