@@ -228,6 +228,8 @@ test('the dialog leaves the draft alone when cancelled, stays with its chat, and
   // Both dialogs wait with their chats, also while other areas are open.
   await page.getByRole('link', { name: 'Calendar' }).click();
   await expect(page).toHaveURL(/calendar/);
+  const asksToStay = () => !dispatchEvent(new Event('beforeunload', { cancelable: true }));
+  expect(await page.evaluate(asksToStay)).toBe(true);
   await page.getByRole('link', { name: 'Chats' }).click();
   await page.getByRole('link', { name: 'Mara Lindqvist' }).first().click();
   await expect(caption(page, 'c.bin')).toHaveText('Half a caption');

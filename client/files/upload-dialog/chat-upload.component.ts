@@ -16,6 +16,7 @@ import {
   untracked,
   viewChild,
 } from '@angular/core';
+import { askToStay } from '@base/leave-page';
 import { ChannelTypeEnum, type Chat } from '@core/models/chats/chat';
 import type { Message } from '@core/models/chats/message';
 import { CloudFile } from '@core/models/files/cloud-file';
@@ -79,6 +80,7 @@ export interface CaptionEditor {
   templateUrl: './chat-upload.component.html',
   styleUrl: './chat-upload.component.css',
   changeDetection: ChangeDetectionStrategy.OnPush,
+  host: { '(window:beforeunload)': 'onUnload($event)' },
 })
 export class ChatUploadComponent implements OnInit {
   /** Absent when the messages go to a broadcast list. */
@@ -177,13 +179,12 @@ export class ChatUploadComponent implements OnInit {
     picker.value = '';
   }
 
-  /** Files are quickly chosen again, but nobody likes to write a caption twice. */
   protected async leave(): Promise<void> {
-    this.keepCaption();
-    const textOf = (content: string) => (content && this.captionEditor().getText(content)).trim();
-    const known = ['', textOf(this.preEnteredMessage())];
-    const isWritten = this.addedFileMessages().some(({ caption }) => !known.includes(textOf(caption)));
-    if (!isWritten || (await this.dialogs.confirm(LOSES_TEXT))) this.close();
+    if (!this.hasCaptions() || (await this.dialogs.confirm(LOSES_TEXT))) this.close();
+  }
+
+  protected onUnload(event: BeforeUnloadEvent): void {
+    if (this.hasCaptions()) askToStay(event);
   }
 
   protected close(): void {
@@ -255,6 +256,14 @@ export class ChatUploadComponent implements OnInit {
     } else if (first && !this.selectedMsg()) this.selectMessage(first);
     this.recording.offerFinished(this.addedFileMessages());
     this.focus();
+  }
+
+  /** Files are quickly chosen again, but nobody likes to write a caption twice. */
+  private hasCaptions(): boolean {
+    this.keepCaption();
+    const textOf = (content: string) => (content && this.captionEditor().getText(content)).trim();
+    const known = ['', textOf(this.preEnteredMessage())];
+    return this.addedFileMessages().some(({ caption }) => !known.includes(textOf(caption)));
   }
 
   private keepCaption(): void {

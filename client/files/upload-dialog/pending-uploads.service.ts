@@ -1,4 +1,5 @@
 import { Injectable } from '@angular/core';
+import { askToStay } from '@base/leave-page';
 import { type ChatReference, chatKey } from '@core/models/chats/chat';
 import type { CloudFile } from '@core/models/files/cloud-file';
 
@@ -16,6 +17,12 @@ export class PendingUploadsService {
   private readonly left = new Map<string, readonly AddedFileMessage[]>();
   /** Those whose dialog opens by itself with its chat. */
   private readonly reopening = new Set<string>();
+
+  constructor() {
+    addEventListener('beforeunload', (event) => {
+      if ([...this.left.values()].flat().some(({ caption }) => caption)) askToStay(event);
+    });
+  }
 
   /** The dialog opens when the chat's address carries the query "openFileUpload". */
   offer(chat: ChatReference, files: readonly File[]): void {
