@@ -63,6 +63,10 @@ test('a file reaches the list that was shown at Send, whichever is shown later',
     .first()
     .setInputFiles({ name: 'rota.txt', mimeType: 'text/plain', buffer: Buffer.from('Monday') });
   await dialog.getByRole('textbox').fill('The new rota');
+  await press(page, 'Visitor days');
+  await expect(dialog).toBeHidden();
+  await press(page, 'Managers');
+  await expect(dialog.getByRole('textbox')).toHaveText('The new rota');
   await dialog.getByRole('button', { name: 'Send' }).click();
   await expect(bubble(page, 'The new rota')).toBeVisible();
   await press(page, 'Visitor days');
