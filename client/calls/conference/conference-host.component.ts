@@ -8,6 +8,7 @@ import {
   viewChild,
 } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
+import { Router } from '@angular/router';
 import { FloatingWindowService } from '@kit/window/floating-window.service';
 import { injectAskBeforeEnding } from '../ask-before-ending';
 import { ConferenceService } from './conference.service';
@@ -34,12 +35,13 @@ const WINDOW_ID = 'conference';
 })
 export class ConferenceHostComponent implements OnDestroy {
   protected readonly conference = inject(ConferenceService);
+  private readonly router = inject(Router);
 
   protected readonly participants = toSignal(this.conference.participants$, { requireSync: true });
   private readonly minimized = viewChild.required<TemplateRef<void>>('minimized');
 
   constructor() {
-    injectAskBeforeEnding(this.conference.isHeld, () => this.end());
+    injectAskBeforeEnding(this.conference.isHeld, () => this.hangUp());
     const windows = inject(FloatingWindowService);
     effect((onCleanup) => {
       if (!this.conference.minimizedConferenceIsOpen()) return;
@@ -51,6 +53,12 @@ export class ConferenceHostComponent implements OnDestroy {
   /** Signing out ends the conference. */
   ngOnDestroy(): void {
     this.end();
+  }
+
+  /** From outside the page, which then shows nothing of the conference, as after its own button. */
+  private hangUp(): void {
+    this.end();
+    if (this.router.url.startsWith('/conference')) void this.router.navigateByUrl('/chats');
   }
 
   private end(): void {

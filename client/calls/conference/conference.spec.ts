@@ -1,5 +1,6 @@
 import { signal } from '@angular/core';
 import { TestBed } from '@angular/core/testing';
+import { Router } from '@angular/router';
 import { ConferenceRoom, ConferencesService } from '@api/calls/conferences.service';
 import { GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
 import { InternalCallState } from '@core/models/calls/call-state';
@@ -166,7 +167,7 @@ describe('a conference', () => {
   });
 });
 
-it('leaves no small window behind when the desktop program hangs up', () => {
+it('leaves nothing on the screen when the desktop program hangs up', () => {
   const conference = {
     participants$: new BehaviorSubject([]),
     minimizedConferenceIsOpen: signal(true),
@@ -175,11 +176,13 @@ it('leaves no small window behind when the desktop program hangs up', () => {
   };
   let hangUp!: () => void;
   const shellBridge = { onHangUp: (listener: () => void) => ((hangUp = listener), () => undefined) };
+  const router = { url: '/conference/channel/2', navigateByUrl: vi.fn() };
   const windows = { displayWindow: vi.fn(), closeWindow: vi.fn() };
   TestBed.configureTestingModule({
     providers: [
       provideTranslateService(),
       { provide: ConferenceService, useValue: conference },
+      { provide: Router, useValue: router },
       { provide: FloatingWindowService, useValue: windows },
       { provide: ShellBridgeService, useValue: { shellBridge } },
     ],
@@ -190,6 +193,7 @@ it('leaves no small window behind when the desktop program hangs up', () => {
   TestBed.tick();
   expect(conference.leaveRoom).toHaveBeenCalled();
   expect(windows.closeWindow).toHaveBeenCalledOnce();
+  expect(router.navigateByUrl).toHaveBeenCalledWith('/chats');
 });
 
 it('receives a video until its last view has been off screen for three seconds', () => {
