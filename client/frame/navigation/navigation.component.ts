@@ -1,5 +1,4 @@
 import {
-  afterNextRender,
   ChangeDetectionStrategy,
   Component,
   computed,
@@ -10,6 +9,7 @@ import {
 } from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
+import { whenIdle } from '@base/when-idle';
 import { isNarrow } from '@core/services/current-window-width';
 import { DeveloperFlags, DeveloperToolsService } from '@core/services/developer-tools.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
@@ -89,12 +89,13 @@ export class NavigationComponent {
   constructor() {
     const [injector, lifetime] = [inject(Injector), inject(DestroyRef)];
     // Its first question must not delay the chat list.
-    afterNextRender(() =>
+    whenIdle(() => {
+      if (lifetime.destroyed) return;
       injector
         .get(NotificationCenterService)
         .openNotificationsCount$.pipe(takeUntilDestroyed(lifetime))
-        .subscribe((count) => this.openNotifications.set(count ?? 0)),
-    );
+        .subscribe((count) => this.openNotifications.set(count ?? 0));
+    });
   }
 
   /** Within the settings only their list comes back, so that nothing half typed is lost. */
