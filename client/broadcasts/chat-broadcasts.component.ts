@@ -2,7 +2,7 @@ import { ChangeDetectionStrategy, Component, computed, effect, inject } from '@a
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
 import { BroadcastList } from '@api/broadcasts/broadcast-list';
-import { MarketplaceToolsEnum } from '@core/models/company/company-features';
+import { MarketplaceToolsEnum } from '@base/protocol/companies';
 import { SocketConnectionService } from '@core/push/socket-connection.service';
 import { isNarrow } from '@core/services/current-window-width';
 import { WindowFocusService } from '@core/services/window-focus.service';

@@ -1,12 +1,6 @@
+import { EventRepeatOption } from '@base/protocol/states';
 import type { CalendarEvent } from '@core/models/calendar/calendar-event';
-
-export enum EventRepeatOption {
-  None = 'none',
-  Daily = 'daily',
-  Weekly = 'weekly',
-  Monthly = 'monthly',
-  Yearly = 'yearly',
-}
+export { EventRepeatOption } from '@base/protocol/states';
 
 export const repeatOf = ({ repeat }: CalendarEvent): EventRepeatOption =>
   (repeat as EventRepeatOption) || EventRepeatOption.None;

@@ -1,6 +1,6 @@
 import { TestBed } from '@angular/core/testing';
 import { InternalCallState } from '@core/models/calls/call-state';
-import { MarketplaceToolsEnum } from '@core/models/company/company-features';
+import { MarketplaceToolsEnum } from '@base/protocol/companies';
 import { Permissions } from '@core/models/company/permissions';
 import { User } from '@core/models/people/user';
 import { SetActiveCompanyAction } from '@core/store/companies';

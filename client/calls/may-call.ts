@@ -1,5 +1,5 @@
 import { computed, inject, type Signal } from '@angular/core';
-import { MarketplaceToolsEnum } from '@core/models/company/company-features';
+import { MarketplaceToolsEnum } from '@base/protocol/companies';
 import { selectActiveCompany } from '@core/store/companies';
 import { selectPermissions } from '@core/store/permissions';
 import { Store } from '@ngrx/store';

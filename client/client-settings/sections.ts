@@ -1,5 +1,5 @@
 import { Brands } from '@base/brands';
-import { MarketplaceToolsEnum } from '@core/models/company/company-features';
+import { MarketplaceToolsEnum } from '@base/protocol/companies';
 import { type Company, EmailValidationEnum } from '@core/models/company/company';
 import type { Permissions } from '@core/models/company/permissions';
 import type { User } from '@core/models/people/user';

@@ -1,7 +1,7 @@
 import type { Type } from '@angular/core';
 import { Brands } from '@base/brands';
 import type { Company } from '@core/models/company/company';
-import { CompanyFeaturesEnum } from '@core/models/company/company-features';
+import { CompanyFeaturesEnum } from '@base/protocol/companies';
 import type { Permission } from '@core/models/company/permissions';
 import { IconBaseEnum as Icon } from '@kit/icon/icon-table';
 

@@ -1,5 +1,5 @@
 import type { Company } from '@core/models/company/company';
-import { CompanyFeaturesEnum, MarketplaceToolsEnum } from '@core/models/company/company-features';
+import { CompanyFeaturesEnum, MarketplaceToolsEnum } from '@base/protocol/companies';
 import type { Permissions } from '@core/models/company/permissions';
 import { IconBaseEnum } from '@kit/icon/icon-table';
 

@@ -13,7 +13,7 @@ import { Router } from '@angular/router';
 import { ManageService } from '@api/manage/manage.service';
 import { DialogMessageKind, GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
 import { settings } from '@core/environment/settings';
-import { CompanyFeaturesEnum } from '@core/models/company/company-features';
+import { CompanyFeaturesEnum } from '@base/protocol/companies';
 import type { MarketplaceModule } from '@core/models/company/marketplace-module';
 import { ApiError } from '@core/request/api-error';
 import { TolvarinService } from '@core/session/tolvarin.service';

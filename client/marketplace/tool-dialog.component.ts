@@ -12,7 +12,7 @@ import {
 } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { ManageService } from '@api/manage/manage.service';
-import type { MarketplaceToolsEnum } from '@core/models/company/company-features';
+import type { MarketplaceToolsEnum } from '@base/protocol/companies';
 import type { MarketplaceModule, MarketplaceModuleTexts } from '@core/models/company/marketplace-module';
 import { ApiError } from '@core/request/api-error';
 import { TolvarinService } from '@core/session/tolvarin.service';

@@ -1,7 +1,7 @@
 import { Injectable, inject } from '@angular/core';
 import { ManageService } from '@api/manage/manage.service';
 import { Company } from '@core/models/company/company';
-import type { MarketplaceToolsEnum } from '@core/models/company/company-features';
+import type { MarketplaceToolsEnum } from '@base/protocol/companies';
 import type { MarketplaceModule } from '@core/models/company/marketplace-module';
 import { CompanyAction, CompanyActionType, selectCompanies } from '@core/store/companies';
 import { Store } from '@ngrx/store';

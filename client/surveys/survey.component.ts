@@ -1,6 +1,6 @@
 import { ChangeDetectionStrategy, Component, effect, inject } from '@angular/core';
 import { Router, RouterOutlet } from '@angular/router';
-import { MarketplaceToolsEnum } from '@core/models/company/company-features';
+import { MarketplaceToolsEnum } from '@base/protocol/companies';
 import { selectActiveCompany } from '@core/store/companies';
 import { Store } from '@ngrx/store';
 

@@ -1,3 +1,4 @@
+import type { ObjectChange } from '../../client/base/protocol/push-events';
 import { leaveCompany } from '../chats/membership';
 import { boolean, integer, jsonIntegers, oneOf, picture, shortText, text } from '../kernel/fields';
 import { path, type Call } from '../kernel/path';
@@ -167,6 +168,6 @@ function updateUser(call: Call, changes: Partial<Omit<UserRecord, 'id'>>): void 
   tellOtherDevices(call, 'userinfo', ownView(call, call.user));
 }
 
-function tellOtherDevices(call: Call, event: string, object: unknown): void {
+function tellOtherDevices(call: Call, event: ObjectChange['event'], object: unknown): void {
   call.push.notifyOtherDevices(call, 'object_change', { event, type: 'user', object, time: unixNow() });
 }

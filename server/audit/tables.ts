@@ -1,21 +1,7 @@
+import type { AuditLogCategory } from '../../client/base/protocol/companies';
 import type { Store } from '../kernel/store';
 
-export type AuditCategory =
-  | 'useraccount'
-  | 'useraccountsecurity'
-  | 'auth'
-  | 'channel'
-  | 'channelsecurity'
-  | 'company'
-  | 'companysetting'
-  | 'companysecurity'
-  | 'messaging'
-  | 'ratelimit'
-  | 'group'
-  | 'groupsecurity'
-  | 'storage'
-  | 'calendar'
-  | 'server';
+export type AuditCategory = `${AuditLogCategory}`;
 
 /** One administrative change. It travels as it is stored; a text that does not apply is empty. */
 export interface AuditRecord {

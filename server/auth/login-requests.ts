@@ -1,3 +1,4 @@
+import type { PushEvent } from '../../client/base/protocol/push-events';
 import { unixNow } from '../kernel/clock';
 import { oneOf, optional, shortText, text } from '../kernel/fields';
 import { openPath, path } from '../kernel/path';
@@ -14,7 +15,7 @@ import { type LoginRequest, REQUEST_SECONDS } from './tables';
 const PAUSE_SECONDS = 30;
 const MAX_KEY_LENGTH = 4000;
 const MAX_UNDELIVERED = 4;
-const VERDICT = 'auth_request_verified';
+const VERDICT: PushEvent = 'auth_request_verified';
 
 openPath(
   '/auth/request',
@@ -170,7 +171,7 @@ function tellOwner(push: Push, { userId, type, secret }: LoginRequest, action: s
   if (userId && type !== 'email') push.notify([userId], VERDICT, { action, auth_secret: secret });
 }
 
-function tellAsker(push: Push, request: LoginRequest, event: string, payload: unknown): void {
+function tellAsker(push: Push, request: LoginRequest, event: PushEvent, payload: unknown): void {
   if (request.socketId && push.notifySocket(request.socketId, event, payload)) return;
   if (event === VERDICT || request.undelivered.length < MAX_UNDELIVERED)
     request.undelivered.push([event, payload]);

@@ -1,3 +1,5 @@
+import type { PushEvent } from '../../client/base/protocol/push-events';
+import type { AuthRequestType } from '../../client/base/protocol/states';
 import { unixNow } from '../kernel/clock';
 import { networkOf } from '../kernel/network';
 import type { NewDevice } from './sign-in';
@@ -9,7 +11,7 @@ export const REQUEST_SECONDS = 600;
 /** A device that asks to be let in without a password. */
 export interface LoginRequest {
   secret: string;
-  type: 'device' | 'email' | 'qrcode';
+  type: `${AuthRequestType}`;
   /** None for an address that cannot sign in this way, and for a QR code that nobody has scanned yet. */
   userId?: number;
   device: NewDevice;
@@ -17,7 +19,7 @@ export interface LoginRequest {
   status: 'open' | 'accepted' | 'denied';
   /** The connection on which the device waits, and what it is still to be told. */
   socketId?: string;
-  undelivered: [event: string, payload: unknown][];
+  undelivered: [event: PushEvent, payload: unknown][];
   /** Tells both sides when the time is up. */
   timer?: NodeJS.Timeout;
   expiry: number;

@@ -1,7 +1,12 @@
+import type {
+  CalendarEventType,
+  EventInviteStatus,
+  EventRepeatOption,
+} from '../../client/base/protocol/states';
 import type { Store } from '../kernel/store';
 
-export type EventType = 'personal' | 'channel' | 'company';
-export type Repeat = 'none' | 'daily' | 'weekly' | 'monthly' | 'yearly';
+export type EventType = `${CalendarEventType}`;
+export type Repeat = `${EventRepeatOption}`;
 
 /** A single event or a whole series; `start` and `end` are those of its first date. */
 export interface EventRecord {
@@ -32,7 +37,7 @@ export interface EventInviteRecord {
   user_id: number;
   created: number;
   responded: number | null;
-  status: 'open' | 'accepted' | 'declined';
+  status: `${EventInviteStatus}`;
 }
 
 /** One calendar of one user, as other programs subscribe to it. */

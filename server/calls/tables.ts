@@ -1,3 +1,4 @@
+import type { CallType } from '../../client/base/protocol/states';
 import { unixNow } from '../kernel/clock';
 import type { State } from '../kernel/state';
 import type { Store } from '../kernel/store';
@@ -12,7 +13,7 @@ export interface CallRecord {
   caller_id: number;
   callee_id: number;
   conversation_id: number;
-  type: 'audio' | 'video';
+  type: `${CallType}`;
   status: 'created' | 'accepted' | 'declined' | 'canceled' | 'missed' | 'ended';
   created_at: number;
   /** When one of the parties was last heard of. */

@@ -1,3 +1,4 @@
+import type { ObjectChange, PushEvent } from '../../client/base/protocol/push-events';
 import type { Call } from '../kernel/path';
 import {
   memberIdsOf,
@@ -20,8 +21,8 @@ type Teller = Pick<Call, 'state' | 'push'>;
 export function tellChange(
   teller: Teller,
   userIds: Iterable<number>,
-  event: string,
-  type: string,
+  event: ObjectChange['event'],
+  type: ObjectChange['type'],
   view: (viewer: Viewer) => unknown,
 ): void {
   const time = unixNow();
@@ -34,14 +35,14 @@ export function tellChange(
 export const tellChatChange = (
   teller: Teller,
   userIds: Iterable<number>,
-  event: string,
+  event: ObjectChange['event'],
   chat: Readonly<ChatRecord>,
 ): void => tellChange(teller, userIds, event, chat.kind, (viewer) => chatView(viewer, chat));
 
 export const tellMessageChange = (
   teller: Teller,
   userIds: Iterable<number>,
-  event: string,
+  event: ObjectChange['event'],
   message: Readonly<MessageRecord>,
 ): void => tellChange(teller, userIds, event, 'message', (viewer) => messageView(viewer, message));
 
@@ -49,7 +50,7 @@ export const tellMessageChange = (
 export const tellChannel = (
   { push }: Teller,
   userIds: Iterable<number>,
-  event: string,
+  event: `channel_${string}` & PushEvent,
   channel: Pick<ChannelRecord, 'id'>,
   more: Record<string, unknown> = {},
 ): void => push.notify(userIds, event, { channel: { id: channel.id }, ...more });
@@ -63,7 +64,7 @@ export function tellMembersChanged(
   if (channel.type !== 'encrypted') return;
   const users = memberIdsOf(state, placeOfChat(channel));
   const object = { id: channel.id, mx_room_id: channel.mx_room_id };
-  const change = { event: 'members_changed', type: 'channel', object, time: unixNow() };
+  const change = { event: 'members_changed', type: 'channel', object, time: unixNow() } as const;
   push.notify(users, 'object_change', { ...change, users });
   if (!users.includes(changedId)) push.notify([changedId], 'object_change', { ...change, users: [] });
 }

@@ -1,3 +1,4 @@
+import type { ObjectChange } from '../../client/base/protocol/push-events';
 import { integer, optional, shortText } from '../kernel/fields';
 import { path, type Call } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
@@ -98,7 +99,12 @@ function requireOwnLive(call: Call, messageId: number) {
   return { ...own, message, location };
 }
 
-function changeLive(call: Call, message: Readonly<MessageRecord>, location: LocationRecord, event: string) {
+function changeLive(
+  call: Call,
+  message: Readonly<MessageRecord>,
+  location: LocationRecord,
+  event: ObjectChange['event'],
+) {
   call.state.messages.update(message, { location });
   const chat = chatAt(call.state, message.chat)!;
   tellChange(call, readersOf(call.state, chat), event, 'live_location', () => liveView(call, message));

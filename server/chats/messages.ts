@@ -1,3 +1,4 @@
+import { KINDS_TO_READ } from '../../client/base/protocol/chats';
 import type { Call } from '../kernel/path';
 import {
   chatAt,
@@ -24,9 +25,6 @@ import { expiredIn } from './storage-times';
 
 type Teller = Pick<Call, 'state' | 'push'>;
 export type NewMessage = Partial<Omit<MessageRecord, 'id' | 'chat' | 'hash'>>;
-
-/** Other lines of the chat itself are news for nobody; whoever misses a call learns it from its line. */
-const KINDS_TO_READ = ['message', 'call_start'];
 
 /** Stores a message in its chat; everybody else there has it to read. */
 export function addMessage(
@@ -96,7 +94,7 @@ export function addChatEvent(
   teller: Teller,
   chat: Readonly<ChatRecord>,
   userId: number,
-  kind: string,
+  kind: MessageRecord['kind'],
   activity?: MessageRecord['activity'],
 ): Readonly<MessageRecord> {
   const { state, push } = teller;

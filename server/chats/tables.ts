@@ -1,3 +1,11 @@
+import type {
+  ChannelInvitePermission,
+  ChannelTypeEnum,
+  ChatTypeEnum,
+  MessageKindEnum,
+  MessageTypeEnum,
+  WritableEnum,
+} from '../../client/base/protocol/chats';
 import type { Store } from '../kernel/store';
 import type { WrappedKey } from '../keys/tables';
 import type { LinkRecord } from '../links/tables';
@@ -6,7 +14,7 @@ import type { State } from '../kernel/state';
 // A chat is a channel or a conversation. Their numbers are independent: channel 5 is not conversation 5.
 // Everything that belongs to a chat therefore names it by its place, such as "channel/5".
 
-export type ChatType = 'channel' | 'conversation';
+export type ChatType = `${ChatTypeEnum}`;
 export type ChatPlace = `${ChatType}/${number}`;
 
 interface ChatBase {
@@ -26,12 +34,12 @@ export interface ChannelRecord extends ChatBase {
   name: string;
   description: string;
   image: string;
-  type: 'public' | 'closed' | 'password' | 'company' | 'contactgroup' | 'encrypted';
+  type: `${ChannelTypeEnum}`;
   /** bcrypt, only for channels of the type "password". */
   password: string | null;
   visible: boolean;
-  writable: 'all' | 'selected';
-  inviteable: 'all' | 'manager';
+  writable: `${WritableEnum}`;
+  inviteable: `${ChannelInvitePermission}`;
   can_leave: boolean;
   show_activities: boolean;
   show_membership_activities: boolean;
@@ -87,8 +95,8 @@ export interface MessageRecord {
   sender_id: number;
   /** Unix seconds with milliseconds; never the same for two messages of a chat, so that pages have clear borders. */
   time: number;
-  kind: string;
-  type: string;
+  kind: `${MessageKindEnum}`;
+  type: `${MessageTypeEnum}`;
   hash: string;
   /** Made by the sender for this message; a repeated one is a retry. */
   verification: string;

@@ -1,3 +1,4 @@
+import type { PermissionName } from '../../client/base/protocol/permissions';
 import { isInDomains } from '../../client/base/text/email-address';
 import { refuse } from '../kernel/refusal';
 import type { State } from '../kernel/state';
@@ -8,20 +9,28 @@ export interface Caller {
   user: { id: number };
 }
 
-export function requirePermission({ state, user }: Caller, companyId: number, permission: string): void {
+export function requirePermission(
+  { state, user }: Caller,
+  companyId: number,
+  permission: PermissionName,
+): void {
   if (!hasPermission(state, user.id, companyId, permission)) {
     refuse('no_permission', `This needs the permission ${permission}`);
   }
 }
 
 /** For what several screens need, each shown for a permission of its own. */
-export function requireAnyPermission({ state, user }: Caller, companyId: number, ...names: string[]): void {
+export function requireAnyPermission(
+  { state, user }: Caller,
+  companyId: number,
+  ...names: PermissionName[]
+): void {
   const held = permissionsOf(state, user.id, companyId);
   if (!names.some((name) => held.has(name))) refuse('no_permission', `This needs the permission ${names[0]}`);
 }
 
 /** For what concerns the whole server: the permission counts in whichever organisation the user holds it. */
-export function requireServerPermission({ state, user }: Caller, permission: string): void {
+export function requireServerPermission({ state, user }: Caller, permission: PermissionName): void {
   const memberships = currentMemberships(state, user.id);
   if (!memberships.some(({ company_id }) => hasPermission(state, user.id, company_id, permission)))
     refuse('no_permission', `This needs the permission ${permission}`);

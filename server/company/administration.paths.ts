@@ -1,3 +1,4 @@
+import type { PermissionName } from '../../client/base/protocol/permissions';
 import { validateEmail } from '../../client/base/text/email-address';
 import { audit } from '../audit/audit';
 import { deleteChannel } from '../channels/delete-channel';
@@ -28,7 +29,7 @@ const USUAL_LOGO =
   '<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 40 40"><rect width="40" height="40" fill="#2e3650"/><path d="M11 29h18M14 29V12h12v17M18 17h4M18 22h4" fill="none" stroke="#fff" stroke-width="2" stroke-linecap="round" stroke-linejoin="round"/></svg>';
 const market = oneOf('PA', 'HLS', 'EH', 'DEF', 'IND', 'EDU', 'other');
 
-function administered(call: Call, companyId: number, permission: string): Company {
+function administered(call: Call, companyId: number, permission: PermissionName): Company {
   requirePermission(call, companyId, permission);
   const company = call.state.companies.get(companyId);
   return company && !company.deleted ? company : refuse('no_permission', 'There is no such organisation');

@@ -28,8 +28,12 @@ path('/company/quit', { company_id: integer }, (call, { company_id }) => {
     refuse('no_permission', 'Who manages the organisation cannot leave it');
   leaveCompany(call, membershipOf(call.state, call.user.id, company_id)!);
   // The device that asked reloads by itself, without the notice that a membership has ended.
-  const change = { event: 'changed', type: 'company_membership', object: { company_id }, time: unixNow() };
-  call.push.notifyOtherDevices(call, 'object_change', change);
+  call.push.notifyOtherDevices(call, 'object_change', {
+    event: 'changed',
+    type: 'company_membership',
+    object: { company_id },
+    time: unixNow(),
+  });
   return { success: true };
 });
 

@@ -1,5 +1,7 @@
+import type { PermissionName } from '../../client/base/protocol/permissions';
+
 /** What somebody may be allowed to do as a member. */
-const GENERAL_RIGHTS = [
+const GENERAL_RIGHTS: PermissionName[] = [
   'create_public_channels',
   'create_channels',
   'create_conversations',
@@ -18,10 +20,13 @@ const GENERAL_RIGHTS = [
   'channel_export',
 ];
 
-export const MARKETPLACE_RIGHTS = ['admin_marketplace_access', 'admin_marketplace_manage_official_tools'];
+export const MARKETPLACE_RIGHTS: PermissionName[] = [
+  'admin_marketplace_access',
+  'admin_marketplace_manage_official_tools',
+];
 
 /** The administration of one organisation. */
-export const COMPANY_RIGHTS = [
+export const COMPANY_RIGHTS: PermissionName[] = [
   'admin_list_users',
   'admin_add_users',
   'admin_rename_users',
@@ -55,7 +60,7 @@ export const COMPANY_RIGHTS = [
 ];
 
 /** What reaches beyond one organisation, or changes its contract. */
-export const SERVER_RIGHTS = [
+export const SERVER_RIGHTS: PermissionName[] = [
   'admin_access_auditlog',
   'admin_add_organisations',
   'admin_delete_organisations',
@@ -71,10 +76,10 @@ export const SERVER_RIGHTS = [
 ];
 
 /** Everything that an organisation's manager may do. */
-export const MANAGER_RIGHTS = [...GENERAL_RIGHTS, ...MARKETPLACE_RIGHTS, ...COMPANY_RIGHTS];
+export const MANAGER_RIGHTS: PermissionName[] = [...GENERAL_RIGHTS, ...MARKETPLACE_RIGHTS, ...COMPANY_RIGHTS];
 
 /** What the plain members of a new organisation may do. */
-export const MEMBER_RIGHTS = [
+export const MEMBER_RIGHTS: PermissionName[] = [
   'create_channels',
   'create_conversations',
   'create_polls',

@@ -1,3 +1,4 @@
+import type { PermissionName } from '../../client/base/protocol/permissions';
 import { unixNow } from '../kernel/clock';
 import type { State } from '../kernel/state';
 import type { Store } from '../kernel/store';
@@ -137,8 +138,12 @@ export function permissionsOf(state: State, userId: number, companyId: number): 
   );
 }
 
-export const hasPermission = (state: State, userId: number, companyId: number, permission: string): boolean =>
-  permissionsOf(state, userId, companyId).has(permission);
+export const hasPermission = (
+  state: State,
+  userId: number,
+  companyId: number,
+  permission: PermissionName,
+): boolean => permissionsOf(state, userId, companyId).has(permission);
 
 /** Whether two users share an organisation: only then do they see each other. */
 export function areColleagues(state: State, userId: number, otherId: number): boolean {

@@ -5,12 +5,14 @@
 //     Indented lines are the text.
 //     + mara ilse        who liked it
 
+import type { MessageRecord } from '../chats/tables';
+
 export interface HistoryLine {
   /** Unix seconds. */
   time: number;
   by: string;
   /** "message", or what the chat itself notes, such as "joined". */
-  kind: string;
+  kind: MessageRecord['kind'];
   text: string;
   likes: string[];
   /** Position of the answered line. */
@@ -35,7 +37,7 @@ export function readHistory(text: string, now: Date): HistoryLine[] {
     else if (/^\d/.test(row)) {
       const [clock, by, ...rest] = row.split(' ');
       const options = Object.fromEntries(rest.map((part) => part.split('=')));
-      const kind = rest.find((part) => !part.includes('=')) ?? 'message';
+      const kind = (rest.find((part) => !part.includes('=')) ?? 'message') as MessageRecord['kind'];
       // Several lines within one minute follow each other at the pace of typing.
       const inMinute = lines.filter((line) => line.day === day && line.clock === clock).length;
       const time = timeOf(day, clock, now) + 4 + inMinute * 13 - (day === 0 ? shift : 0);

@@ -1,3 +1,4 @@
+import type { PushEvent } from '../../client/base/protocol/push-events';
 import type { Call } from '../kernel/path';
 import type { Push } from '../kernel/push';
 import { colleaguesOf } from '../people/presence';
@@ -22,7 +23,7 @@ export const deviceRecordView = (state: State, record: Readonly<MxDeviceRecord>,
 
 export function tellDeviceChange(
   { state, push }: Teller,
-  event: string,
+  event: PushEvent,
   userId: number,
   records: object[],
 ): void {

@@ -1,3 +1,4 @@
+import type { ObjectChange } from '../../client/base/protocol/push-events';
 import type { Call } from '../kernel/path';
 import type { State } from '../kernel/state';
 import { readersOf } from '../chats/access';
@@ -11,7 +12,7 @@ type Teller = Pick<Call, 'state' | 'push'>;
 type Action = SyncChangeRecord['action'];
 
 /** Clients know no event for a new name, so renaming counts as moving. */
-const EVENTS: Record<Action, string> = {
+const EVENTS: Record<Action, ObjectChange['event']> = {
   create: 'created',
   rename: 'moved',
   move: 'moved',

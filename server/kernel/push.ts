@@ -1,3 +1,4 @@
+import type { ObjectChange, PushEvent } from '../../client/base/protocol/push-events';
 import type { IncomingMessage, Server as HttpServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { Server, type DefaultEventsMap, type Socket } from 'socket.io';
@@ -18,7 +19,7 @@ type EventHandler = (sender: Sender, ...args: unknown[]) => void;
 const events = new Map<string, EventHandler>();
 
 /** Registers an event that clients send. The handler runs only for a socket that has said who it is. */
-export function pushEvent(name: string, handler: EventHandler): void {
+export function pushEvent(name: PushEvent, handler: EventHandler): void {
   if (events.has(name)) throw new Error(`The event ${name} is registered twice`);
   events.set(name, handler);
 }
@@ -28,10 +29,12 @@ type OpenEventHandler = (sender: Omit<Sender, keyof Session>, ...args: unknown[]
 const openEvents = new Map<string, OpenEventHandler>();
 
 /** Registers an event that needs no session. */
-export function openPushEvent(name: string, handler: OpenEventHandler): void {
+export function openPushEvent(name: PushEvent, handler: OpenEventHandler): void {
   if (openEvents.has(name)) throw new Error(`The event ${name} is registered twice`);
   openEvents.set(name, handler);
 }
+
+type Payload<Event> = Event extends 'object_change' ? [ObjectChange] : unknown[];
 
 interface Identity {
   userId: number;
@@ -94,32 +97,36 @@ export class Push {
   }
 
   /** Sends an event to every identified socket of these users. */
-  notify(userIds: Iterable<number>, event: string, ...args: unknown[]): void {
+  notify<Event extends PushEvent>(userIds: Iterable<number>, event: Event, ...args: Payload<Event>): void {
     const ids = new Set(userIds);
     this.send(event, args, ({ userId }) => ids.has(userId));
   }
 
   /** Sends an event to the user's other devices, to keep them in step with what they did on this one. */
-  notifyOtherDevices(
+  notifyOtherDevices<Event extends PushEvent>(
     { user, device }: { user: { id: number }; device: { device_id: string } },
-    event: string,
-    ...args: unknown[]
+    event: Event,
+    ...args: Payload<Event>
   ): void {
     this.send(event, args, ({ userId, deviceId }) => userId === user.id && deviceId !== device.device_id);
   }
 
   /** Sends an event to every window of the user but the one that caused it. */
-  notifyOtherWindows({ user, socketId }: Sender, event: string, ...args: unknown[]): void {
+  notifyOtherWindows<Event extends PushEvent>(
+    { user, socketId }: Sender,
+    event: Event,
+    ...args: Payload<Event>
+  ): void {
     this.send(event, args, ({ userId }, id) => userId === user.id && id !== socketId);
   }
 
   /** Sends an event to one device. False when it is not connected. */
-  notifyDevice(deviceId: string, event: string, ...args: unknown[]): boolean {
+  notifyDevice<Event extends PushEvent>(deviceId: string, event: Event, ...args: Payload<Event>): boolean {
     return this.send(event, args, (identity) => identity.deviceId === deviceId) > 0;
   }
 
   /** Sends an event to one connection, which need not have said who it is. False when it is gone. */
-  notifySocket(socketId: string, event: string, ...args: unknown[]): boolean {
+  notifySocket<Event extends PushEvent>(socketId: string, event: Event, ...args: Payload<Event>): boolean {
     return (
       this.sendTo(
         this.members().filter(({ id }) => id === socketId),

@@ -1,3 +1,5 @@
+import type { ChatTypeEnum } from '../../client/base/protocol/chats';
+import type { KeyFormat as Format, RSAKeyType } from '../../client/base/protocol/states';
 import { createHash, createPublicKey, verify, type JsonWebKey, type KeyObject } from 'node:crypto';
 import { getChatKeySignedContent } from '../../client/base/crypto/chat-keys';
 import { unixNow } from '../kernel/clock';
@@ -5,8 +7,8 @@ import { refuse } from '../kernel/refusal';
 import type { Store } from '../kernel/store';
 import type { State } from '../kernel/state';
 
-export type KeyType = 'encryption' | 'signing';
-export type KeyFormat = 'pem' | 'jwk';
+export type KeyType = `${RSAKeyType}`;
+export type KeyFormat = `${Format}`;
 
 /** One of a user's key pairs as their client stored it; the private part is sealed by their key password. */
 export interface KeyPairRecord {
@@ -57,7 +59,7 @@ export interface FileKeyRecord {
   /** File, chat type and chat id, such as "31/channel/5". */
   id: string;
   file_id: number;
-  target: 'channel' | 'conversation';
+  target: `${ChatTypeEnum}`;
   target_id: number;
   key: string;
   iv: string;

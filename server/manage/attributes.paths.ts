@@ -1,3 +1,4 @@
+import type { PermissionName } from '../../client/base/protocol/permissions';
 import { audit } from '../audit/audit';
 import { requireAnyPermission, requirePermission } from '../company/access';
 import type { CompanyRecord } from '../company/tables';
@@ -116,7 +117,7 @@ function isAttributeValue(sent: unknown): sent is AttributeValue {
   return typeof id === 'number' && typeof value === 'string' && value.length <= LONGEST_ATTRIBUTE_VALUE;
 }
 
-function requireCompany(call: Call, companyId: number, ...permissions: string[]): Company {
+function requireCompany(call: Call, companyId: number, ...permissions: PermissionName[]): Company {
   requireAnyPermission(call, companyId, ...permissions);
   return call.state.companies.get(companyId)!;
 }

@@ -1,3 +1,4 @@
+import type { PermissionName } from '../../client/base/protocol/permissions';
 import { audit } from '../audit/audit';
 import { editChannel, readPassword, readTtl, requireFreeName, setChannelImage } from '../channels/changes';
 import { deleteChannel } from '../channels/delete-channel';
@@ -42,7 +43,7 @@ const channelFields = { company_id: integer, channel_id: integer };
 function administered(
   call: Call,
   { company_id, channel_id }: ChannelForm,
-  ...permissions: string[]
+  ...permissions: PermissionName[]
 ): Channel {
   requireAnyPermission(call, company_id, ...permissions);
   const channel = call.state.channels.get(channel_id);
@@ -216,12 +217,8 @@ const isOpen = (type: Channel['type']): boolean => type === 'public' || type ===
 path('/manage/set_channel_image', { ...channelFields, imgBase64: picture }, (call, form) => {
   // The picture of a new channel follows in a call of its own.
   const isForAll = call.state.channels.get(form.channel_id)?.type === 'company';
-  const channel = administered(
-    call,
-    form,
-    'admin_edit_channels',
-    ...(isForAll ? ['admin_create_company_channels'] : []),
-  );
+  const permission = isForAll ? 'admin_create_company_channels' : 'admin_edit_channels';
+  const channel = administered(call, form, 'admin_edit_channels', permission);
   setChannelImage(call, channel, form.imgBase64);
   audit(call, form.company_id, 'channel', 'set_channel_image', { params: named(channel) });
   return { success: true };

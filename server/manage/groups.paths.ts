@@ -1,3 +1,4 @@
+import type { PermissionName } from '../../client/base/protocol/permissions';
 import { audit } from '../audit/audit';
 import { requireAnyPermission, requirePermission } from '../company/access';
 import type { GroupRecord } from '../company/tables';
@@ -151,7 +152,7 @@ const noSuchGroup = (): never => refuse('invalid_value', 'There is no such group
 function requireGroup(
   call: Call,
   { company_id, group_id }: { company_id: number; group_id: number },
-  permission: string,
+  permission: PermissionName,
 ): Readonly<GroupRecord> {
   requirePermission(call, company_id, permission);
   const group = call.state.groups.get(group_id);

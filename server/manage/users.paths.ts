@@ -1,3 +1,4 @@
+import type { PermissionName } from '../../client/base/protocol/permissions';
 import { audit } from '../audit/audit';
 import { endAllSessions } from '../auth/end-logins';
 import { checkPassword, checkSecondFactor, endSession } from '../auth/sign-in';
@@ -50,13 +51,23 @@ const oneUser = { company_id: integer, user_id: integer };
 const someUsers = { company_id: integer, user_ids: jsonIntegers };
 
 /** All of them or a refusal: a change never covers only some of the people that were named. */
-function membersFor(call: Call, right: string, companyId: number, userIds: readonly number[]): Member[] {
+function membersFor(
+  call: Call,
+  right: PermissionName,
+  companyId: number,
+  userIds: readonly number[],
+): Member[] {
   requirePermission(call, companyId, right);
   return userIds.map((id) => requireMember(call.state, companyId, id));
 }
 
 /** For what decides whether they get in. */
-function membersBelow(call: Call, right: string, companyId: number, userIds: readonly number[]): Member[] {
+function membersBelow(
+  call: Call,
+  right: PermissionName,
+  companyId: number,
+  userIds: readonly number[],
+): Member[] {
   const members = membersFor(call, right, companyId, userIds);
   for (const member of members) requireNoSuperior(call, member);
   return members;

@@ -1,3 +1,4 @@
+import type { PermissionName } from '../../client/base/protocol/permissions';
 import { audit } from '../audit/audit';
 import { requirePermission } from '../company/access';
 import { tellCompanyChanged } from '../company/events';
@@ -8,7 +9,7 @@ import { unixNow } from '../kernel/clock';
 import { catalogue, dialogTexts, languageOf, type Tool } from './catalogue';
 import { iconAddress, slideAddresses } from './pictures';
 
-function requireMarketplace(call: Call, companyId: number, permission: string) {
+function requireMarketplace(call: Call, companyId: number, permission: PermissionName) {
   requirePermission(call, companyId, permission);
   const company = call.state.companies.get(companyId)!;
   return company.features.includes('marketplace')

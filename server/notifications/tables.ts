@@ -1,24 +1,10 @@
+import type { NotificationType as Type } from '../../client/base/protocol/states';
+import type { Underscored } from '../../client/base/text/string-utils';
 import type { Store } from '../kernel/store';
 import { unixNow } from '../kernel/clock';
 import type { State } from '../kernel/state';
 
-/** What a notification is about: an invitation, a user, a device, a channel and so on, by its type. */
-export type NotificationType =
-  | 'invite'
-  | 'event_invite'
-  | 'event_created'
-  | 'event_invite_response'
-  | 'key_request'
-  | 'new_device'
-  | 'membership_request'
-  | 'membership_granted'
-  | 'membership_expires'
-  | 'poll_invited'
-  | 'poll_edited'
-  | 'poll_answered'
-  | 'poll_exists_while_joined'
-  | 'totp_resetted'
-  | 'totp_verified';
+export type NotificationType = Underscored<`${Type}`>;
 
 export interface NotificationRecord {
   id: number;

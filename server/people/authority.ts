@@ -1,3 +1,4 @@
+import type { PermissionName } from '../../client/base/protocol/permissions';
 import { requireAnyPermission, type Caller } from '../company/access';
 import {
   availableRoles,
@@ -65,7 +66,7 @@ const placesOf = (state: State, { user }: Member): Member[] =>
     .flatMap((membership) => memberFrom(state, membership) ?? []);
 
 /** A name or a second factor belongs to the account, so changing it takes the right in each of its organisations. */
-export function requireEverywhere(call: Call, member: Member, right: string): void {
+export function requireEverywhere(call: Call, member: Member, right: PermissionName): void {
   for (const place of placesOf(call.state, member)) {
     if (!hasPermission(call.state, call.user.id, place.membership.company_id, right))
       refuse('no_permission', `This needs the permission ${right} in each organisation of the account`);

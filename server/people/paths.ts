@@ -1,3 +1,4 @@
+import type { PermissionName } from '../../client/base/protocol/permissions';
 import {
   boolean,
   integer,
@@ -68,7 +69,7 @@ path(
     { company, limit, offset = 0, key_hashes, search, sorting, exclude_user_ids, group_ids, status },
   ) => {
     if (company !== undefined) requireMembership(call, company);
-    const may = (permission: string) => (companyId: number) =>
+    const may = (permission: PermissionName) => (companyId: number) =>
       hasPermission(call.state, call.user.id, companyId, permission);
     // Without an organisation, the people of all that the user belongs to.
     const companies = (
@@ -243,7 +244,7 @@ function requireMembership({ state, user }: Call, companyId: number): void {
 }
 
 function requireLinkPermission({ state, user }: Call, companyId: number): void {
-  const allowed = ['create_users_by_link', 'admin_manage_invite_links'];
+  const allowed = ['create_users_by_link', 'admin_manage_invite_links'] as const;
   if (!allowed.some((permission) => hasPermission(state, user.id, companyId, permission))) {
     refuse('no_permission', 'You may not manage registration links');
   }

@@ -1,3 +1,4 @@
+import type { ShareLinkStatus } from '../../client/base/protocol/states';
 import type { WrongGuesses } from '../kernel/guesses';
 import type { Store } from '../kernel/store';
 
@@ -8,7 +9,7 @@ export interface ShareLinkRecord {
   key: string;
   file_id: number | null;
   folder_id: number | null;
-  status: 'active' | 'revoked';
+  status: `${ShareLinkStatus}`;
   password_hash: string | null;
   created: number;
   created_by: number;

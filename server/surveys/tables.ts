@@ -1,3 +1,4 @@
+import type { PollPrivacyType, SurveyAnswerType, SurveyInviteType } from '../../client/base/protocol/states';
 import type { State } from '../kernel/state';
 import type { Store } from '../kernel/store';
 
@@ -7,7 +8,7 @@ export interface PollRecord {
   creator_id: number;
   name: string;
   description: string;
-  privacy_type: 'open' | 'hidden' | 'anonymous';
+  privacy_type: `${PollPrivacyType}`;
   start_time: number | null;
   end_time: number | null;
   created: number;
@@ -15,7 +16,7 @@ export interface PollRecord {
   /** None: a draft, which only its creator knows of. */
   published_at: number | null;
   /** What `invite_ids` are the ids of. */
-  invite_to: 'users' | 'channels';
+  invite_to: `${SurveyInviteType}`;
   invite_ids: number[];
   watcher_ids: number[];
   /** Everybody has an archive of their own. */
@@ -26,7 +27,7 @@ export interface QuestionRecord {
   id: number;
   poll_id: number;
   name: string;
-  type: 'text' | 'date';
+  type: `${SurveyAnswerType}`;
   /** How many answers one person may choose. */
   answer_limit: number | null;
   position: number;

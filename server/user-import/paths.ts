@@ -27,7 +27,7 @@ const MATCHING_RIGHTS = [
   'admin_rename_users',
   'admin_view_company_groups',
   'admin_edit_company_groups',
-];
+] as const;
 
 path(
   '/manage/add_users',

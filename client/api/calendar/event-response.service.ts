@@ -1,15 +1,11 @@
+import { EventInviteStatus } from '@base/protocol/states';
 import { Injectable } from '@angular/core';
 import type { CalendarEvent } from '@core/models/calendar/calendar-event';
 import type { Json } from '@core/models/reading';
 import { ApiError } from '@core/request/api-error';
 import { BaseApiService } from '@core/request/base-api.service';
 import type { Observable } from 'rxjs';
-
-export enum EventInviteStatus {
-  Accepted = 'accepted',
-  Declined = 'declined',
-  Open = 'open',
-}
+export { EventInviteStatus } from '@base/protocol/states';
 
 /** The signed-in user's answers to invitations. */
 @Injectable({ providedIn: 'root' })

@@ -1,4 +1,4 @@
-import { CompanyFeaturesEnum } from '@core/models/company/company-features';
+import { CompanyFeaturesEnum } from '@base/protocol/companies';
 import { LdapServer } from '@core/models/company/ldap-server';
 import { Permissions } from '@core/models/company/permissions';
 import { Role } from '@core/models/company/role';

@@ -1,6 +1,6 @@
 import { Injectable } from '@angular/core';
 import { Company, CompanySettings } from '@core/models/company/company';
-import type { CompanyFeaturesEnum } from '@core/models/company/company-features';
+import type { CompanyFeaturesEnum } from '@base/protocol/companies';
 import { LdapServer } from '@core/models/company/ldap-server';
 import { PERMISSIONS, Permissions } from '@core/models/company/permissions';
 import { listOf, listOfValues, model, text, type Json } from '@core/models/reading';

@@ -1,9 +1,11 @@
+import { AuditLogCategory } from '@base/protocol/companies';
 import type { ChannelTypeEnum } from '@core/models/chats/chat';
 import type { SortingEnum } from '@core/models/sorting';
 import type { User } from '@core/models/people/user';
 import type { ListSorting } from '@core/models/people/user-group';
 import type { UserImportProblem } from '@core/models/people/user-import';
 import type { ChannelChanges, MemberListing } from '../channels/channel-records';
+export { AuditLogCategory } from '@base/protocol/companies';
 
 /** For a filter, null is sent as such; what is left out is not sent. */
 export interface ManagedUserListing {
@@ -152,24 +154,6 @@ export enum ManageChannelMembersFilter {
 export interface ManagedChannelMembers extends Omit<MemberListing, 'filter' | 'fields' | 'sorting'> {
   filter?: ManageChannelMembersFilter | '' | null;
   sorting?: SortingEnum | readonly SortingEnum[] | null;
-}
-
-export enum AuditLogCategory {
-  UserAccount = 'useraccount',
-  UserAccountSecurity = 'useraccountsecurity',
-  Auth = 'auth',
-  Channel = 'channel',
-  ChannelSecurity = 'channelsecurity',
-  Company = 'company',
-  CompanySetting = 'companysetting',
-  CompanySecurity = 'companysecurity',
-  Messaging = 'messaging',
-  Ratelimit = 'ratelimit',
-  Group = 'group',
-  GroupSecurity = 'groupsecurity',
-  Storage = 'storage',
-  Calendar = 'calendar',
-  Server = 'server',
 }
 
 export enum AuditLogSorting {

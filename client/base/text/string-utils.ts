@@ -1,3 +1,11 @@
+/** "adminListUsers" gives "admin_list_users". */
+export type Underscored<
+  Text extends string,
+  Done extends string = '',
+> = Text extends `${infer Letter}${infer Rest}`
+  ? Underscored<Rest, `${Done}${Letter extends Lowercase<Letter> ? Letter : `_${Lowercase<Letter>}`}`>
+  : Done;
+
 /** Text tests of the password form and the name forms of permissions. */
 export const StringUtils = {
   stringHasMinLength: (text: string, length: number): boolean => text.length >= length,

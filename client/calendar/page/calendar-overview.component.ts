@@ -11,7 +11,7 @@ import {
 import { toSignal } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
 import { type CalendarView, EventsService } from '@api/calendar/events.service';
-import { MarketplaceToolsEnum } from '@core/models/company/company-features';
+import { MarketplaceToolsEnum } from '@base/protocol/companies';
 import { BrowserSupportService } from '@core/services/browser-support.service';
 import { isNarrow } from '@core/services/current-window-width';
 import { selectActiveCompany } from '@core/store/companies';

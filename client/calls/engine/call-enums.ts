@@ -1,9 +1,5 @@
 import { GlobalErrorKey } from '@core/dialogs/global-error-key';
-
-export enum CallType {
-  Audio = 'audio',
-  Video = 'video',
-}
+export { CallType } from '@base/protocol/states';
 
 export enum CallDirection {
   Outgoing = 'outgoing',

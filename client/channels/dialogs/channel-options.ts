@@ -1,5 +1,5 @@
 import { computed, inject } from '@angular/core';
-import { CompanyFeaturesEnum, MarketplaceToolsEnum } from '@core/models/company/company-features';
+import { CompanyFeaturesEnum, MarketplaceToolsEnum } from '@base/protocol/companies';
 import { selectActiveCompany } from '@core/store/companies';
 import { Store } from '@ngrx/store';
 

@@ -1,5 +1,5 @@
 import { effect, inject, untracked } from '@angular/core';
-import type { MarketplaceToolsEnum } from '@core/models/company/company-features';
+import type { MarketplaceToolsEnum } from '@base/protocol/companies';
 import { selectActiveCompany } from '@core/store/companies';
 import { Store } from '@ngrx/store';
 

@@ -14,7 +14,7 @@ import { GlobalDialogMessageService, GlobalErrorKey } from '@core/dialogs/global
 import { injectCopy } from '@core/dialogs/inject-copy';
 import type { ChannelWebhook } from '@core/models/chats/channel-extensions';
 import { type Chat, ChatTypeEnum } from '@core/models/chats/chat';
-import { MarketplaceToolsEnum } from '@core/models/company/company-features';
+import { MarketplaceToolsEnum } from '@base/protocol/companies';
 import { ApiError } from '@core/request/api-error';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { selectPermissions } from '@core/store/permissions';

@@ -13,7 +13,7 @@ import { ChannelsService } from '@api/channels/channels.service';
 import { DialogMessageKind, GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
 import type { CollaboardLink } from '@core/models/chats/channel-extensions';
 import { type Chat, ChatTypeEnum } from '@core/models/chats/chat';
-import { MarketplaceToolsEnum } from '@core/models/company/company-features';
+import { MarketplaceToolsEnum } from '@base/protocol/companies';
 import { ApiError } from '@core/request/api-error';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { ButtonComponent } from '@kit/button/button.component';

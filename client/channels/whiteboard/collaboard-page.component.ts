@@ -1,6 +1,6 @@
 import { ChangeDetectionStrategy, Component, inject } from '@angular/core';
 import { Router } from '@angular/router';
-import { MarketplaceToolsEnum } from '@core/models/company/company-features';
+import { MarketplaceToolsEnum } from '@base/protocol/companies';
 import { HeadMarkComponent } from '@kit/layout/head-mark.component';
 import { leaveWithoutTool } from '../extensions/marketplace-tool';
 import { CollaboardComponent } from './collaboard.component';

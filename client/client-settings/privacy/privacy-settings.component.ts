@@ -1,6 +1,6 @@
 import { ChangeDetectionStrategy, Component, computed, inject, signal } from '@angular/core';
 import { AccountService } from '@api/account/account.service';
-import { MarketplaceToolsEnum } from '@core/models/company/company-features';
+import { MarketplaceToolsEnum } from '@base/protocol/companies';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { selectCompanies } from '@core/store/companies';
 import { SetSendLocationAction } from '@core/store/send-location';

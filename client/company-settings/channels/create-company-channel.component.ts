@@ -3,7 +3,7 @@ import { ManageService } from '@api/manage/manage.service';
 import { ChannelFormComponent, newChannelData } from '@channels/entries/channel-form';
 import { DialogMessageKind, GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
 import { ChannelTypeEnum } from '@core/models/chats/chat';
-import { MarketplaceToolsEnum } from '@core/models/company/company-features';
+import { MarketplaceToolsEnum } from '@base/protocol/companies';
 import { ApiError } from '@core/request/api-error';
 import { FormRedirectionGuardComponent } from '@kit/modal/form-redirection-guard.component';
 import { DIALOG_PARTS } from '@kit/modal/dialog-parts';

@@ -18,7 +18,7 @@ import {
   injectChannelEdits,
 } from '@channels/entries/channel-form';
 import { ChannelTypeEnum, type Chat } from '@core/models/chats/chat';
-import { MarketplaceToolsEnum } from '@core/models/company/company-features';
+import { MarketplaceToolsEnum } from '@base/protocol/companies';
 import { ApiError } from '@core/request/api-error';
 import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { FormRedirectionGuardComponent } from '@kit/modal/form-redirection-guard.component';

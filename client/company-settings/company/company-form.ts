@@ -1,7 +1,7 @@
 import { computed, signal } from '@angular/core';
 import type { CompanyMarketChoice } from '@api/company/company-records';
 import { Company } from '@core/models/company/company';
-import type { CompanyFeaturesEnum } from '@core/models/company/company-features';
+import type { CompanyFeaturesEnum } from '@base/protocol/companies';
 
 const KILOBYTES_OF_A_MEGABYTE = 1024;
 

@@ -5,7 +5,7 @@ import { CompanyService } from '@api/company/company.service';
 import { ManageService } from '@api/manage/manage.service';
 import { GlobalDialogMessageService, GlobalErrorKey } from '@core/dialogs/global-dialog-message.service';
 import { Company } from '@core/models/company/company';
-import { CompanyFeaturesEnum } from '@core/models/company/company-features';
+import { CompanyFeaturesEnum } from '@base/protocol/companies';
 import { ApiError } from '@core/request/api-error';
 import { injectQuery, type Query } from '@core/request/query';
 import { TolvarinService } from '@core/session/tolvarin.service';

@@ -12,7 +12,7 @@ import { FormsModule } from '@angular/forms';
 import { PermissionsService } from '@api/company/permissions.service';
 import { DialogMessageKind } from '@core/dialogs/dialog-message';
 import { GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
-import { MarketplaceToolsEnum } from '@core/models/company/company-features';
+import { MarketplaceToolsEnum } from '@base/protocol/companies';
 import { type Permission, PERMISSIONS } from '@core/models/company/permissions';
 import { Role } from '@core/models/company/role';
 import { ApiError, NO_ANSWER } from '@core/request/api-error';

@@ -1,5 +1,5 @@
 import { type Company, type CompanySettings, EmailValidationEnum } from '@core/models/company/company';
-import { CompanyFeaturesEnum } from '@core/models/company/company-features';
+import { CompanyFeaturesEnum } from '@base/protocol/companies';
 import type { Option } from '@kit/selection/select-box.component';
 
 export enum CompanySettingId {

@@ -12,7 +12,7 @@ import {
 import { takeUntilDestroyed, toObservable } from '@angular/core/rxjs-interop';
 import type { ImportStatus } from '@api/manage/manage-records';
 import { ManageService } from '@api/manage/manage.service';
-import { CompanyFeaturesEnum } from '@core/models/company/company-features';
+import { CompanyFeaturesEnum } from '@base/protocol/companies';
 import { ApiError } from '@core/request/api-error';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { selectActiveCompany } from '@core/store/companies';

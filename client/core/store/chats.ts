@@ -3,7 +3,7 @@ import { Actions, createEffect, ofType } from '@ngrx/effects';
 import { createFeatureSelector, createSelector } from '@ngrx/store';
 import { concatMap, of } from 'rxjs';
 import type { Chat } from '../models/chats/chat';
-import { ChatTypeEnum } from '../models/chats/chat-type';
+import { ChatTypeEnum } from '@base/protocol/chats';
 import { selectActiveCompanyId } from './companies';
 import {
   type ById,

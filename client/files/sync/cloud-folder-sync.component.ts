@@ -11,7 +11,7 @@ import {
 } from '@angular/core';
 import { CloudFolderService } from '@api/files/cloud-folder.service';
 import type { SyncFolderCheck } from '@base/folder-sync';
-import { MarketplaceToolsEnum } from '@core/models/company/company-features';
+import { MarketplaceToolsEnum } from '@base/protocol/companies';
 import type { CloudFolder } from '@core/models/files/cloud-folder';
 import { FolderType } from '@core/models/files/cloud-item';
 import { FileChangeAction } from '@core/models/files/storage-quota';

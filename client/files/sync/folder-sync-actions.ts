@@ -3,7 +3,7 @@ import { CloudFolderService } from '@api/files/cloud-folder.service';
 import { Brands } from '@base/brands';
 import { GlobalDialogMessageService, GlobalErrorKey } from '@core/dialogs/global-dialog-message.service';
 import type { Chat } from '@core/models/chats/chat';
-import { MarketplaceToolsEnum } from '@core/models/company/company-features';
+import { MarketplaceToolsEnum } from '@base/protocol/companies';
 import type { CloudFolder } from '@core/models/files/cloud-folder';
 import { FileChangeAction } from '@core/models/files/storage-quota';
 import { ApiError } from '@core/request/api-error';

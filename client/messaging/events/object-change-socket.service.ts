@@ -5,7 +5,7 @@ import { CalendarEvent, CalendarEventType } from '@core/models/calendar/calendar
 import { Chat, ChatTypeEnum } from '@core/models/chats/chat';
 import { CloudFile } from '@core/models/files/cloud-file';
 import { CloudFolder } from '@core/models/files/cloud-folder';
-import { ObjectChangeType } from './object-change-type';
+import { ObjectChangeType } from '@base/protocol/push-events';
 import { GeoLocation, Message } from '@core/models/chats/message';
 import { flag, integerOr, listOfValues, time, type Json } from '@core/models/reading';
 import { Survey } from '@core/models/surveys/survey';

@@ -1,3 +1,4 @@
+import { ObjectChangeEvent } from '@base/protocol/push-events';
 import type { CalendarEvent } from '@core/models/calendar/calendar-event';
 import type { Chat, ChatReference } from '@core/models/chats/chat';
 import type { CloudFile } from '@core/models/files/cloud-file';
@@ -7,35 +8,7 @@ import type { FileChangeAction } from '@core/models/files/storage-quota';
 import type { Survey } from '@core/models/surveys/survey';
 import type { User } from '@core/models/people/user';
 import type { UserSettings } from '@core/models/people/user-settings';
-
-/** What happened to an object, in the push event "object_change". */
-export enum ObjectChangeEvent {
-  UnreadCountChanged = 'unread_count_changed',
-  FavoriteChanged = 'favorite_changed',
-  UserInfo = 'userinfo',
-  Archived = 'archived',
-  Unarchived = 'unarchived',
-  Created = 'created',
-  Moved = 'moved',
-  Deleted = 'deleted',
-  Edited = 'edited',
-  InviteCreated = 'invite_created',
-  InviteDeleted = 'invite_deleted',
-  RespondToEvent = 'respond_to_event',
-  EventEdited = 'event_edited',
-  Liked = 'liked',
-  Unliked = 'unliked',
-  Encrypted = 'encrypted',
-  Watched = 'watched',
-  AnswerStored = 'answer_stored',
-  Changed = 'changed',
-  SettingsChanged = 'settings_changed',
-  Read = 'read',
-  Unflagged = 'unflagged',
-  Flagged = 'flagged',
-  Updated = 'updated',
-  Canceled = 'canceled',
-}
+export { ObjectChangeEvent } from '@base/protocol/push-events';
 
 interface Notice {
   time: Date;

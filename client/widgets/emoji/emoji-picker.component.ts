@@ -13,7 +13,7 @@ import {
   viewChild,
 } from '@angular/core';
 import { emojiText, hasSkinTone } from '@base/text/emoji';
-import { MarketplaceToolsEnum } from '@core/models/company/company-features';
+import { MarketplaceToolsEnum } from '@base/protocol/companies';
 import type { CloudFile } from '@core/models/files/cloud-file';
 import { DeveloperFlags, DeveloperToolsService } from '@core/services/developer-tools.service';
 import { selectActiveCompany } from '@core/store/companies';

@@ -10,7 +10,7 @@ import {
 import { MessageService } from '@api/messages/message.service';
 import type { Chat } from '@core/models/chats/chat';
 import { type Message, MessageTypeEnum } from '@core/models/chats/message';
-import { MarketplaceToolsEnum } from '@core/models/company/company-features';
+import { MarketplaceToolsEnum } from '@base/protocol/companies';
 import { BrowserSupportService } from '@core/services/browser-support.service';
 import { DeveloperFlags, DeveloperToolsService } from '@core/services/developer-tools.service';
 import { TolvarinService } from '@core/session/tolvarin.service';

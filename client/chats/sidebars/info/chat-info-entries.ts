@@ -8,7 +8,7 @@ import {
   hasKnownType,
 } from '@core/models/chats/chat';
 import type { Company } from '@core/models/company/company';
-import { CompanyFeaturesEnum, MarketplaceToolsEnum } from '@core/models/company/company-features';
+import { CompanyFeaturesEnum, MarketplaceToolsEnum } from '@base/protocol/companies';
 import type { Permissions } from '@core/models/company/permissions';
 import { type ChatKeySignatureResult, KeySignatureStatusEnum } from '@crypto/encryption-records';
 import { IconBaseEnum as Icon } from '@kit/icon/icon-table';

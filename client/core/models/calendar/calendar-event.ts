@@ -1,13 +1,8 @@
+import { CalendarEventType } from '@base/protocol/states';
 import { Chat } from '../chats/chat';
 import { integer, integerOr, listOf, listOfValues, model, setting, text, type Json } from '../reading';
 import { User } from '../people/user';
-
-/** To whom an event belongs; `typeId` is the id of that user, channel or organisation. */
-export enum CalendarEventType {
-  Personal = 'personal',
-  Channel = 'channel',
-  Company = 'company',
-}
+export { CalendarEventType } from '@base/protocol/states';
 
 export interface CalendarEventInvite {
   id: number;

@@ -1,40 +1,16 @@
+import { ChannelInvitePermission, ChannelTypeEnum, ChatTypeEnum, WritableEnum } from '@base/protocol/chats';
 import type { ByteSource } from '@base/crypto/constants';
 import { importAES_Key } from '@base/crypto/aes';
 import { isKeyOfChat, onceEncrypted } from '../../storage/seen-encryption';
-import { ChatTypeEnum } from './chat-type';
 import { flag, float, integer, integerOr, listOf, text, time, timeOrNone, type Json } from '../reading';
 import type { Message } from './message';
 import { deletedUserName } from '../shared-translate-service';
 import { User } from '../people/user';
-
-export { ChatTypeEnum };
-
-export enum ChannelTypeEnum {
-  Public = 'public',
-  /** encrypted with one access key for the chat */
-  Closed = 'closed',
-  Password = 'password',
-  Company = 'company',
-  ContactGroup = 'contactgroup',
-  /** encrypted between the members' devices */
-  Encrypted = 'encrypted',
-}
+export { ChannelInvitePermission, ChannelTypeEnum, ChatTypeEnum, WritableEnum } from '@base/protocol/chats';
 
 /** A server may have further types, for which there are no texts: their own names stand for them. */
 export const hasKnownType = ({ channelType }: Chat): boolean =>
   (Object.values(ChannelTypeEnum) as unknown[]).includes(channelType);
-
-/** Who may write. */
-export enum WritableEnum {
-  All = 'all',
-  Selected = 'selected',
-}
-
-/** Who may invite. */
-export enum ChannelInvitePermission {
-  All = 'all',
-  Manager = 'manager',
-}
 
 export enum ChannelMembersFilter {
   Members = 'members',

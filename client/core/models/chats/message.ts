@@ -1,3 +1,4 @@
+import { MessageTypeEnum, MessageKindEnum } from '@base/protocol/chats';
 import { StringUtils } from '@base/text/string-utils';
 import { Chat } from './chat';
 import type { CloudFile } from '../files/cloud-file';
@@ -17,28 +18,7 @@ import {
 import { User } from '../people/user';
 
 export { GeoLocation } from './geo-location';
-
-export enum MessageTypeEnum {
-  Text = 'text',
-  Location = 'location',
-  LiveLocation = 'livelocation',
-  Audio = 'audio',
-  Sticker = 'sticker',
-}
-
-/** An ordinary message, or something that happened in the chat. */
-export enum MessageKindEnum {
-  Message = 'message',
-  KeyResetted = 'key_resetted',
-  Left = 'left',
-  Joined = 'joined',
-  EventCreated = 'event_created',
-  Encrypted = 'encrypted',
-  NewSecretGenerated = 'new_secret_generated',
-  CallStarted = 'call_start',
-  CallEnded = 'call_ended',
-  PollInvited = 'poll_invited',
-}
+export { MessageTypeEnum, MessageKindEnum } from '@base/protocol/chats';
 
 export enum MessageTextStyle {
   Markdown = 'md',

@@ -1,5 +1,5 @@
 import { onceEncrypted } from '../../storage/seen-encryption';
-import { CompanyFeaturesEnum, type MarketplaceToolsEnum } from './company-features';
+import { CompanyFeaturesEnum, type MarketplaceToolsEnum } from '@base/protocol/companies';
 import { Permissions } from './permissions';
 import {
   flag,

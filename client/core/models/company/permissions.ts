@@ -1,83 +1,10 @@
+import { ADMINISTRATION, PERMISSIONS, type Permission } from '@base/protocol/permissions';
 import { StringUtils } from '@base/text/string-utils';
 
-const GENERAL = [
-  'createPublicChannels',
-  'createChannels',
-  'createConversations',
-  'createUsersByLink',
-  'createPersonalEvents',
-  'createChannelEvents',
-  'createCompanyEvents',
-  'createPolls',
-  'inviteChannelsToPolls',
-  'inviteContactsToPolls',
-  'createBroadcastMessages',
-  'listUsers',
-  'inviteContactGroupToChannel',
-  'createVoipCalls',
-  'createWebhooks',
-  'channelExport',
-] as const;
-
-const ADMINISTRATION = [
-  'adminListUsers',
-  'adminAddUsers',
-  'adminRenameUsers',
-  'adminDeleteUsers',
-  'adminCreateCompanyChannels',
-  'adminManageInviteLinks',
-  'adminListUserDevices',
-  'adminDeleteUserDevices',
-  'adminListChannels',
-  'adminEditChannels',
-  'adminDeleteChannels',
-  'adminViewCompanySettings',
-  'adminEditCompanySettings',
-  'adminViewEmailTemplates',
-  'adminEditEmailTemplates',
-  'adminViewCompanyStatistics',
-  'adminViewLdapSettings',
-  'adminEditLdapSettings',
-  'adminViewCompanyStatus',
-  'adminEditCompanyStatus',
-  'adminViewCompanyRoles',
-  'adminEditCompanyRoles',
-  'adminViewCompanyGroups',
-  'adminEditCompanyGroups',
-  'adminMarketplaceAccess',
-  'adminMarketplaceManageOfficialTools',
-  'adminAccessAuditlog',
-  'adminAddOrganisations',
-  'adminDeleteOrganisations',
-  'adminEditBackups',
-  'adminEditCompanyFeatures',
-  'adminEditCompanyMarket',
-  'adminEditOrganisationQuota',
-  'adminListOrganisations',
-  'adminManageFederationServers',
-  'adminEditOrganisationSettings',
-  'adminEditOrganisationUserlimit',
-  'adminViewBackups',
-  'adminViewGlobalStatistics',
-  'adminViewOrganisationSettings',
-  'adminSignContracts',
-  'adminEditCompanySettingsMessageTtl',
-  'adminCreateGlobalRoles',
-  'adminViewSharelinkDetails',
-] as const;
-
-const RESTRICTIONS = [
-  'restrictionLoginMobile',
-  'restrictionLoginWeb',
-  'restrictionLoginDesktop',
-  'restrictionUserlistRequiresInput',
-] as const;
-
-export const PERMISSIONS = [...GENERAL, ...ADMINISTRATION, ...RESTRICTIONS] as const;
+export { PERMISSIONS, type Permission } from '@base/protocol/permissions';
 
 /** Worked out once: each user in each answer has permissions. */
 const SERVER_NAMES = PERMISSIONS.map((flag) => [flag, StringUtils.camelCaseToUnderscore(flag)] as const);
-export type Permission = (typeof PERMISSIONS)[number];
 
 /** Declares a flag for each permission; the constructor below sets them. */
 const Flags = class {} as new () => Record<Permission, boolean>;

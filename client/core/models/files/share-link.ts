@@ -1,11 +1,8 @@
+import { ShareLinkStatus } from '@base/protocol/states';
 import type { CloudFile } from './cloud-file';
 import { flag, integer, integerOr, text, type Json } from '../reading';
 import { User } from '../people/user';
-
-export enum ShareLinkStatus {
-  Active = 'active',
-  Revoked = 'revoked',
-}
+export { ShareLinkStatus } from '@base/protocol/states';
 
 /** A public link to a file or folder. */
 export class ShareLink {

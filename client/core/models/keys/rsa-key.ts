@@ -1,15 +1,7 @@
+import { KeyFormat, RSAKeyType } from '@base/protocol/states';
 import type { PassphraseEncryptedJWK, PubKeyEncryptedJWK } from '@base/crypto/protected-keys';
 import { integerOr, text, time, type Json } from '../reading';
-
-export enum KeyFormat {
-  PEM = 'pem',
-  JWK = 'jwk',
-}
-
-export enum RSAKeyType {
-  Encryption = 'encryption',
-  Signing = 'signing',
-}
+export { KeyFormat, RSAKeyType } from '@base/protocol/states';
 
 /** One of the signed-in user's key pairs, as the server keeps it. */
 export class RSAKeyModel {

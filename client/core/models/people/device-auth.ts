@@ -1,13 +1,7 @@
 import { Device } from './device';
 import { GeoLocation } from '../chats/geo-location';
 import { flag, integer, model, text, type Json } from '../reading';
-
-/** How a device without password asks to be let in. */
-export enum AuthRequestType {
-  Device = 'device',
-  Email = 'email',
-  QrCode = 'qrcode',
-}
+export { AuthRequestType } from '@base/protocol/states';
 
 export class AuthRequestResponse {
   /** false while the server takes no further request */

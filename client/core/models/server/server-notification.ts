@@ -1,3 +1,4 @@
+import { NotificationType } from '@base/protocol/states';
 import { StringUtils } from '@base/text/string-utils';
 import { CalendarEvent } from '../calendar/calendar-event';
 import { ChannelInvite, Chat } from '../chats/chat';
@@ -6,23 +7,7 @@ import { integerOr, model, text, time, type Deserializable, type Json } from '..
 import { Survey } from '../surveys/survey';
 import { User } from '../people/user';
 
-export enum NotificationType {
-  Invite = 'invite',
-  NewDevice = 'newDevice',
-  KeyRequest = 'keyRequest',
-  EventInvite = 'eventInvite',
-  EventCreated = 'eventCreated',
-  EventInviteResponse = 'eventInviteResponse',
-  MembershipRequest = 'membershipRequest',
-  MembershipGranted = 'membershipGranted',
-  PollEdited = 'pollEdited',
-  PollInvited = 'pollInvited',
-  PollAnswered = 'pollAnswered',
-  MembershipExpires = 'membershipExpires',
-  PollExistsWhileJoined = 'pollExistsWhileJoined',
-  TotpResetted = 'totpResetted',
-  TotpVerified = 'totpVerified',
-}
+export { NotificationType };
 
 export class MembershipExpiry {
   expires = new Date(NaN);

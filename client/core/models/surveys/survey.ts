@@ -1,18 +1,9 @@
+import { SurveyAnswerType, PollPrivacyType } from '@base/protocol/states';
 import { displayText } from '@base/text/display-text';
 import { Subject } from 'rxjs';
 import { flag, integer, integerOr, listOf, text, time, timeOrNone, unixSeconds, type Json } from '../reading';
 import { User } from '../people/user';
-
-export enum SurveyAnswerType {
-  Text = 'text',
-  Date = 'date',
-}
-
-export enum PollPrivacyType {
-  Open = 'open',
-  Hidden = 'hidden',
-  Anonymous = 'anonymous',
-}
+export { SurveyAnswerType, PollPrivacyType } from '@base/protocol/states';
 
 export type SurveyStatus = 'draft' | 'notStarted' | 'active' | 'finished';
 

@@ -1,3 +1,5 @@
+// What an organisation may have and do, and what is noted of it. Both sides compile against it.
+
 /** Tools that an organisation has switched on in its marketplace; ask with `hasMarketplaceTool` of `Company`. */
 export enum MarketplaceToolsEnum {
   Calendar = 'calendar',
@@ -20,4 +22,22 @@ export enum CompanyFeaturesEnum {
   FileEncryption = 'files-e2e',
   TolvarinConnect = 'tolvarin-connect',
   Marketplace = 'marketplace',
+}
+
+export enum AuditLogCategory {
+  UserAccount = 'useraccount',
+  UserAccountSecurity = 'useraccountsecurity',
+  Auth = 'auth',
+  Channel = 'channel',
+  ChannelSecurity = 'channelsecurity',
+  Company = 'company',
+  CompanySetting = 'companysetting',
+  CompanySecurity = 'companysecurity',
+  Messaging = 'messaging',
+  Ratelimit = 'ratelimit',
+  Group = 'group',
+  GroupSecurity = 'groupsecurity',
+  Storage = 'storage',
+  Calendar = 'calendar',
+  Server = 'server',
 }

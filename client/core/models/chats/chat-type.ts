@@ -1,4 +1,0 @@
-export enum ChatTypeEnum {
-  Channel = 'channel',
-  Conversation = 'conversation',
-}
