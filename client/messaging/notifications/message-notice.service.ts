@@ -1,5 +1,6 @@
 import { Injectable, inject } from '@angular/core';
 import { MessageService } from '@api/messages/message.service';
+import { KINDS_TO_READ } from '@base/protocol/chats';
 import { type Chat, type ChatReference, ChatTypeEnum } from '@core/models/chats/chat';
 import { Message, MessageKindEnum, MessageTypeEnum } from '@core/models/chats/message';
 import type { User } from '@core/models/people/user';
@@ -66,8 +67,8 @@ export class MessageNoticeService {
       .slice(-MOST_MISSED);
     for (const chat of latest) {
       const page = await firstValueFrom(this.messages.getMessages(chat, { limit: 2, preview: true }));
-      // The newest comes last. That a call has ended is no news: that it was made is.
-      const isNews = ({ kind }: Message) => kind !== MessageKindEnum.CallEnded;
+      // The newest comes last.
+      const isNews = ({ kind }: Message) => KINDS_TO_READ.includes(kind);
       const newest = page instanceof ApiError ? undefined : page.items.findLast(isNews);
       if (newest?.unread && !newest.ownMessage && !newest.deleted)
         void this.announce(Object.assign(newest, { chat }), chat);

@@ -146,7 +146,8 @@ describe('desktop notices', () => {
     const harness = new MessagingHarness();
     harness.server.getMessages = ({ id }: Chat) => {
       const newest = Object.assign(about(id), { text: `${id}`, unread: id !== 4, sender: harness.user });
-      return { items: [newest], received: 1 };
+      const line = Object.assign(new Message(), { kind: 'joined' });
+      return { items: [newest, line], received: 2 };
     };
     const chats = [6, 3, 1, 4, 2, 5].map((id) =>
       conversation(id, { lastAction: new Date(id), muted: id === 6 ? new Date(2100, 0) : null }),
