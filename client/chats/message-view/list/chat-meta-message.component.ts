@@ -9,8 +9,14 @@ import { AnnouncedEventsService } from './announced-events.service';
 const TEXTS = 'dashboard.chats.chat.';
 const DATE_FORMAT = 'HH:mm dddd, DD.MM.YYYY';
 
-/** What happened, by the message's kind, and whether the line begins with who did it. */
-const lines: Partial<Record<Kind, { text: string; named: boolean }>> = {
+interface Line {
+  text: string;
+  /** It begins with who did it. */
+  named: boolean;
+}
+
+/** What happened, by the message's kind. */
+const lines: Partial<Record<Kind, Line>> = {
   [Kind.KeyResetted]: { text: 'chatMessage.keyResetted', named: true },
   [Kind.Left]: { text: 'chatMessage.leftMessage', named: true },
   [Kind.Joined]: { text: 'chatMessage.joinedMessage', named: true },
@@ -20,24 +26,24 @@ const lines: Partial<Record<Kind, { text: string; named: boolean }>> = {
   [Kind.CallStarted]: { text: 'callStart', named: true },
   [Kind.CallEnded]: { text: 'callEnded', named: true },
   [Kind.PollInvited]: { text: 'invitedToPoll', named: false },
-};
+} satisfies Record<Exclude<Kind, Kind.Message>, Line>;
 
 /** A line that the chat itself writes. */
 @Component({
   selector: 'app-chat-meta-message',
   imports: [FormatDatePipe, RouterLink, TranslatePipe],
   template: `
-    @if (line(); as shown) {
+    @if (deletedEvent()) {
+      {{ 'calendar_channel_dialog_event_deleted_description' | translate }}
+    } @else if (line(); as shown) {
       @if (shown.named) {
         <b
           ><bdi>{{ message().sender.firstName }} {{ message().sender.lastName }}</bdi></b
         >
       }
-      {{ shown.key | translate }}
+      {{ texts + shown.text | translate }}
     }
-    @if (deletedEvent()) {
-      {{ 'calendar_channel_dialog_event_deleted_description' | translate }}
-    } @else if (eventId() !== null) {
+    @if (eventId() !== null && !deletedEvent()) {
       <!-- Its lines stand before the event is known, so that the chat does not jump. -->
       @let created = event();
       <b class="event-name cut" [title]="created?.name ?? ''"
@@ -61,7 +67,7 @@ const lines: Partial<Record<Kind, { text: string; named: boolean }>> = {
     <time>{{ message().time | formatDate: 'HH:mm' }}</time>
   `,
   styles: `
-    :host {
+    :host(:not([hidden])) {
       display: block;
       width: fit-content;
       max-width: 80%;
@@ -87,6 +93,7 @@ const lines: Partial<Record<Kind, { text: string; named: boolean }>> = {
     }
   `,
   changeDetection: ChangeDetectionStrategy.OnPush,
+  host: { '[hidden]': '!line()' },
 })
 export class ChatMetaMessageComponent {
   readonly message = input.required<Message>();
@@ -113,8 +120,7 @@ export class ChatMetaMessageComponent {
       dayDate: start.format('YYYY-MM-DD'),
     };
   });
-  protected readonly line = computed(() => {
-    const line = this.deletedEvent() ? undefined : lines[this.message().kind];
-    return line && { key: TEXTS + line.text, named: line.named };
-  });
+  /** None for a kind that only newer servers know. */
+  protected readonly line = computed(() => lines[this.message().kind]);
+  protected readonly texts = TEXTS;
 }

@@ -11,6 +11,7 @@ import { provideTranslateService } from '@ngx-translate/core';
 import { BehaviorSubject } from 'rxjs';
 import { beforeEach, describe, expect, it } from 'vitest';
 import { ChatMessageComponent } from '../bubble/chat-message.component';
+import { AnnouncedEventsService } from './announced-events.service';
 import { ChatScrollerComponent } from './chat-scroller.component';
 import { dayOf } from './message-rows';
 
@@ -78,6 +79,7 @@ describe('ChatScrollerComponent', () => {
       providers: [
         provideTranslateService(),
         { provide: PerformanceMonitorService, useValue: { endTrackingInteraction: () => undefined } },
+        { provide: AnnouncedEventsService, useValue: {} },
         { provide: TolvarinService, useValue: { userLanguage$: new BehaviorSubject('en') } },
       ],
     }).overrideComponent(ChatScrollerComponent, {
@@ -258,5 +260,14 @@ describe('ChatScrollerComponent', () => {
     const [first, ...others] = messages(1, 100);
     await open({ messages: [first, ...others.filter((other) => dayOf(other) === dayOf(first))] });
     expect(floating()).toBeUndefined();
+  });
+
+  it('shows a line of the chat itself, and nothing in place of one that it has no words for', async () => {
+    const [joined, polished] = messages(1, 2);
+    Object.assign(joined, { kind: 'joined' });
+    Object.assign(polished, { kind: 'polished' });
+    await open({ messages: [joined, polished] });
+    const lines = [...scroller.querySelectorAll('app-chat-meta-message')];
+    expect(lines.map((line) => line.checkVisibility())).toEqual([true, false]);
   });
 });
