@@ -19,6 +19,7 @@ test('somebody who can write already is not interrupted by a start check that fa
 }) => {
   await signIn(page);
   await openChat(page, 'canteen');
+  await page.locator('app-chat-input').waitFor();
   await page.route(`${server.url}/`, (route) =>
     route.request().method() === 'POST' ? route.abort() : route.continue(),
   );
