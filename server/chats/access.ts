@@ -107,6 +107,13 @@ export function requireMessage(
   return { ...requireMember(call, message.chat), message };
 }
 
+/** For what is only told about a message: an open channel shows it to whoever looks in. */
+export function requireReadableMessage(call: Caller, messageId: number) {
+  const message = call.state.messages.get(messageId);
+  if (!message) return refuse('no_permission', 'There is no such message');
+  return { chat: requireReadable(call, message.chat), message };
+}
+
 export function requireWriting({ chat, member }: OwnChat): void {
   if (chat.kind === 'channel' && !mayWrite(chat, member)) {
     refuse('no_permission', 'Only chosen members write in this channel');

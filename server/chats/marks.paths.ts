@@ -1,7 +1,13 @@
 import { integer, oneOf, optional } from '../kernel/fields';
 import { path, type Call } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
-import { companySettings, readersOf, requireMemberOf, requireMessage } from './access';
+import {
+  companySettings,
+  readersOf,
+  requireMemberOf,
+  requireMessage,
+  requireReadableMessage,
+} from './access';
 import { tellMessageChange } from './events';
 import { countReaders, deleteExpired } from './messages';
 import { messageView } from './views';
@@ -33,7 +39,7 @@ path(
   '/message/list_likes',
   { message_id: integer, offset: optional(integer), limit: optional(integer) },
   (call, { message_id, offset, limit }) => {
-    const { chat, message } = requireMessage(call, message_id);
+    const { chat, message } = requireReadableMessage(call, message_id);
     if (!companySettings(call, chat).some((settings) => settings['show_message_reaction_details']))
       refuse('no_permission', 'Your organisation does not show who liked a message');
     const likes = page(call.state.likesByMessage.get(message.id), offset, limit);
@@ -90,7 +96,7 @@ path(
   '/message/list_message_seen_users',
   { message_id: integer, offset: integer, limit: integer },
   (call, { message_id, offset, limit }) => {
-    const { message } = requireMessage(call, message_id);
+    const { message } = requireReadableMessage(call, message_id);
     const readers = call.state.receiptsByMessage
       .get(message.id)
       .filter(({ seen }) => seen !== null)
@@ -105,7 +111,7 @@ path(
 );
 
 path('/message/get_message_seen_users_count', { message_id: integer }, (call, { message_id }) => ({
-  message_seen_count: countReaders(call.state, requireMessage(call, message_id).message.id),
+  message_seen_count: countReaders(call.state, requireReadableMessage(call, message_id).message.id),
 }));
 
 function requireStanding({ deleted, kind }: Readonly<MessageRecord>): void {

@@ -78,6 +78,19 @@ it('refuses what no honest client asks for', async () => {
   assert.equal(await outcome('/message/cancel_live_location', own), 'OK');
 });
 
+it('tells whoever looks into an open channel who liked and read its messages', async () => {
+  const guest = await Client.signIn(server, demoAccounts[1].email, demoAccounts[1].password);
+  const message = { message_id: write() };
+  const page = { ...message, offset: 0, limit: 10 };
+  await lene.call('/message/like', message);
+  assert.equal((await guest.call('/message/list_likes', page)).payload.likes.length, 1);
+  const seen = await guest.call('/message/list_message_seen_users', page);
+  assert.deepEqual(seen.payload.message_seen_users, []);
+  const count = await guest.call('/message/get_message_seen_users_count', message);
+  assert.equal(count.payload.message_seen_count, 0);
+  assert.equal((await guest.call('/message/like', message)).status.short_message, 'no_permission');
+});
+
 it('names nobody who liked a message where the organisation hides that', async () => {
   const company = server.state.companies.get(channel().company_id)!;
   server.state.companies.update(company, {
