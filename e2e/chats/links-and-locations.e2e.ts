@@ -158,6 +158,11 @@ test('a location forwarded into an encrypted chat is hidden from the server', as
 
   await expect(bubble(otherPage, 'Ferry landing is bright again')).toContainText('54.4745, 9.8477');
   expect(server.state.messages.all().at(-1)!.location).toMatchObject({ encrypted: true });
+  // Lene is not at the place that she hands on.
+  await choose(bubble(page, 'Ferry landing is bright again'), 'Message-Info');
+  const places = page.locator('app-message-info app-mapbox-marker').getByRole('img');
+  await expect(places).toHaveCount(2);
+  await expect(places.and(page.getByLabel('Lene'))).toHaveCount(0);
   await otherPage.locator('app-chat-head').getByRole('button', { name: /info/i }).click();
   await otherPage.getByText('Locations', { exact: true }).click();
   await expect(otherPage.getByRole('dialog')).toContainText('54.4745, 9.8477');

@@ -8,6 +8,7 @@ import { MapboxMarkerComponent } from '@widgets/maps/mapbox-marker.component';
 import { MapboxComponent } from '@widgets/maps/mapbox.component';
 import { StaticMapboxComponent } from '@widgets/maps/static-mapbox.component';
 import { MessageActionsService } from '../actions/message-actions.service';
+import { personAt } from './person-at';
 
 /** The map in a bubble, and below it the state of a live location. */
 @Component({
@@ -21,8 +22,7 @@ import { MessageActionsService } from '../actions/message-actions.service';
     TranslatePipe,
   ],
   template: `
-    <!-- A place that was handed on is not where its sender is. -->
-    @let sender = message().isForwarded ? null : message().sender;
+    @let person = personAt(message());
     @let center = place();
     @if (center && printMode()) {
       <app-static-mapbox class="map" [center]="center" [showCoordinates]="true" />
@@ -38,8 +38,8 @@ import { MessageActionsService } from '../actions/message-actions.service';
       >
         <app-mapbox-marker
           [coordinates]="center"
-          [image]="sender?.image ?? ''"
-          [userName]="sender?.name ?? ''"
+          [image]="person?.image ?? ''"
+          [userName]="person?.name ?? ''"
           [isSelected]="true"
         />
       </app-mapbox>
@@ -103,6 +103,7 @@ export class MessageLocationComponent {
   readonly printMode = input(false);
   private readonly actions = inject(MessageActionsService);
 
+  protected readonly personAt = personAt;
   protected readonly isCancelling = signal(false);
   private readonly now = signal(Date.now());
   protected readonly isLive = computed(() => this.message().type === MessageTypeEnum.LiveLocation);

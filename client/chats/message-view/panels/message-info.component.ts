@@ -15,6 +15,7 @@ import { MapboxMarkerComponent } from '@widgets/maps/mapbox-marker.component';
 import { MapboxComponent } from '@widgets/maps/mapbox.component';
 import { MessageSelectionService } from '../actions/message-selection.service';
 import { MessageBubbleComponent } from '../bubble/message-bubble.component';
+import { personAt } from '../locations/person-at';
 import { seenCountOfSelected } from './seen-count';
 
 /** The right sidebar's panel about the selected message: when it was sent, what is encrypted, who read and liked it. */
@@ -45,6 +46,7 @@ export class MessageInfoComponent {
   protected readonly viewer = inject(FileViewService);
 
   protected readonly panels = ActiveSidebarTypeEnum;
+  protected readonly personAt = personAt;
   protected readonly message = this.selection.message;
   protected readonly messageSeenCount = seenCountOfSelected();
   protected readonly place = computed(() => coordinatesOf(this.message()?.location));
