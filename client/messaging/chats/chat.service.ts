@@ -19,7 +19,7 @@ import {
 import { SetActiveCompanyAction, selectActiveCompany, selectCompanies } from '@core/store/companies';
 import { ChatFinder } from '@crypto/chat-keys/chat-finder';
 import { Store } from '@ngrx/store';
-import { firstValueFrom } from 'rxjs';
+import { Subject, firstValueFrom } from 'rxjs';
 import { type ChatChange, changed, isNews, mergeRecord, unreadInList } from './chat-changes';
 import { PeopleService, withNews } from './people.service';
 import { ReadingPlaceService } from './reading-place.service';
@@ -47,6 +47,8 @@ export class ChatService extends ChatFinder {
   readonly activeChat$ = this.store.select(selectActiveChat);
   /** The open chat as it is in the store. */
   activeChat: Chat | null = null;
+  /** A chat whose last unread message was read, wherever that was. */
+  readonly read$ = new Subject<ChatReference>();
 
   private readonly forceFindChatInFlightRequest = new Map<string, Promise<Chat | null | ApiError>>();
   private readonly allChannels = this.store.selectSignal(selectChannels);
@@ -165,6 +167,7 @@ export class ChatService extends ChatFinder {
     const changes = latest && change(latest);
     // Another record has everything that shows the chat drawn again, and is written to the cache.
     if (changes && isNews(latest, changes)) this.waiting.set(key, changed(latest, changes));
+    if (changes?.unreadMessages === 0 && latest?.unreadMessages) this.read$.next(chat);
     while (this.latestChanges[0]?.time < now - REMEMBERED_MS) this.latestChanges.shift();
     this.latestChanges.push({ key, change, time: now });
     if (isEvent) this.eventTimes = [...this.eventTimes, now].slice(-BUSY_EVENTS);

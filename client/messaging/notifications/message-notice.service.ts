@@ -7,6 +7,7 @@ import type { User } from '@core/models/people/user';
 import { ApiError } from '@core/request/api-error';
 import { TranslateService } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
+import { ChatService } from '../chats/chat.service';
 import { ReadingPlaceService } from '../chats/reading-place.service';
 import { PushService } from './push.service';
 
@@ -34,6 +35,11 @@ export class MessageNoticeService {
 
   /** Takes the marks out of formatted text. The frame sets it: the parser lies in a higher layer. */
   toPlainText = (text: string): Promise<string | null> => Promise.resolve(text);
+
+  constructor() {
+    // Each message takes its notice with it when it is read, but a missed call is not told by its message.
+    inject(ChatService).read$.subscribe((chat) => this.chatRead(chat));
+  }
 
   announce(message: Message, chat: Chat | null): Promise<void> {
     if (chat?.isMuted) return Promise.resolve();

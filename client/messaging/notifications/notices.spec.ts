@@ -1,6 +1,6 @@
 import { type Chat, ChatTypeEnum } from '@core/models/chats/chat';
 import { InternalCallState } from '@core/models/calls/call-state';
-import { Message, MessageTypeEnum } from '@core/models/chats/message';
+import { Message, MessageKindEnum, MessageTypeEnum } from '@core/models/chats/message';
 import { ShellBridgeService } from '@core/session/shell-bridge.service';
 import {
   ChannelAction,
@@ -19,6 +19,8 @@ import { selectActiveSidebarType } from '@core/store/active-sidebar';
 import { Store } from '@ngrx/store';
 import { Subject, firstValueFrom } from 'rxjs';
 import { userEvent } from 'vitest/browser';
+import { ChatService } from '../chats/chat.service';
+import { messagesRead } from '../chats/chat-changes';
 import { MessageQueueService } from '../sending/message-queue.service';
 import { MessageNoticeService } from './message-notice.service';
 import { NotificationCounterService } from './notification-counter.service';
@@ -127,6 +129,24 @@ describe('desktop notices', () => {
     push.emit('', '', picture, about(3));
     await raised(2);
     expect(notices()).toHaveLength(2);
+  });
+
+  it('of a missed call goes when its conversation was read', async () => {
+    const { harness, shell, raised } = open();
+    const chat = conversation(5, { name: 'Mara', unreadMessages: 2 });
+    harness.list(chat);
+    const call = Object.assign(new Message(), {
+      kind: MessageKindEnum.CallStarted,
+      sender: harness.user,
+      chat,
+    });
+    void harness.inject(MessageNoticeService).announce(call, chat);
+    const key = await raised(1);
+    const chats = harness.inject(ChatService);
+    chats.changeChat(chat, messagesRead(1));
+    expect(shell.closeNotification).not.toHaveBeenCalled();
+    chats.changeChat(chat, messagesRead(1));
+    expect(shell.closeNotification).toHaveBeenCalledWith(key);
   });
 
   it('are raised in the order of their messages, whichever text is ready first', async () => {
