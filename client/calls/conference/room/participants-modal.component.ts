@@ -92,11 +92,14 @@ export class ParticipantsModalComponent {
   );
   private readonly invited = toSignal(this.conference.invitedParticipants$, { requireSync: true });
   private readonly now = toSignal(interval(1000).pipe(map(() => Date.now())), { initialValue: Date.now() });
+  /** Without those who have come. A conference knows people by their names only. */
   protected readonly invitedPeople = computed(() =>
-    this.invited().map(({ user, invitedAt }) => ({
-      user,
-      seconds: Math.max(0, Math.floor((this.now() - invitedAt) / 1000)),
-    })),
+    this.invited()
+      .filter(({ user }) => !this.participants().some(({ name }) => name === user.name))
+      .map(({ user, invitedAt }) => ({
+        user,
+        seconds: Math.max(0, Math.floor((this.now() - invitedAt) / 1000)),
+      })),
   );
 
   private readonly companyId = computed(() => this.company()?.id);
