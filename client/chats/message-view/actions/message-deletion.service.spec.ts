@@ -61,8 +61,10 @@ it.each<[string, Case, string[]]>([
     );
     const asked$ = dialogs.$dialogMessageToDisplay.pipe(filter((question) => question !== undefined));
     const question = await firstValueFrom(asked$);
-    // Only where the file may go, too.
-    expect(question.message?.includes('canteen')).toBe(question.actions.has(ErrorMessageReaction.Toggle));
+    // Said where the user decides about the file, and nowhere else.
+    expect(
+      [question.message, ...question.actions.values()].filter((text) => text?.includes('canteen')),
+    ).toEqual([question.actions.get(ErrorMessageReaction.Toggle)].filter((text) => text !== undefined));
     dialogs.setToggleValue(toggle);
     dialogs.react(ErrorMessageReaction.Delete);
     dialogs.setToggleValue(true); // as the next dialog in the queue does

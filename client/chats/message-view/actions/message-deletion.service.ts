@@ -45,9 +45,10 @@ export class MessageDeletionService {
       [Cancel, this.text('globalError.action.Cancel')],
       [Delete, this.text('globalError.action.Delete')],
     ]);
-    if (offersFile) actions.set(Toggle, this.text('dashboard.chats.chat.deleteDialog.deleteFileToo'));
+    const withFile = [this.text('dashboard.chats.chat.deleteDialog.deleteFileToo'), warning];
+    if (offersFile) actions.set(Toggle, withFile.filter(Boolean).join('. '));
     const title = this.text('dashboard.chats.chat.deleteDialog.title');
-    const question = `${this.text('dashboard.chats.chat.deleteDialog.description')} ${warning}`.trim();
+    const question = this.text('dashboard.chats.chat.deleteDialog.description');
     return firstValueFrom(
       this.dialogs.showMessage(DialogMessageKind.dialog, title, question, actions).pipe(
         // Read with the answer: the next dialog in the queue switches the toggle on again.
