@@ -16,7 +16,7 @@ import { Store } from '@ngrx/store';
 import { TranslateService } from '@ngx-translate/core';
 import { UserPickerComponent } from '@widgets/user-picker/user-picker.component';
 import { firstValueFrom } from 'rxjs';
-import { ChatMembersService } from '../members/chat-members.service';
+import { ChatMembersService, NOBODY_NEW } from '../members/chat-members.service';
 
 const TEXTS = 'dashboard.chats.sidebar.chatInfo.invitation';
 
@@ -99,6 +99,7 @@ export class ChatInvitationComponent {
 
   private async explainFailure(users: readonly User[], hasGroups: boolean): Promise<void> {
     const error = this.members.invitationError;
+    if (error?.shortMessage === NOBODY_NEW) return this.showBanner('error', `${TEXTS}.nobodyNew`);
     if (error !== null && (await this.departed.explain(error, users))) return;
     // Without an error, the user cancelled the warning about keys.
     const isAboutKeys = error === null || isKeysMissing(error);

@@ -14,7 +14,7 @@ import { MessagingHarness, channel } from '@messaging/testing/messaging-harness'
 import { BehaviorSubject, type Observable, Subject, firstValueFrom, of } from 'rxjs';
 import { beforeEach, expect, it, vi } from 'vitest';
 import { ChannelInvitationsService } from './channel-invitations.service';
-import { ChatMembersService } from './chat-members.service';
+import { ChatMembersService, NOBODY_NEW } from './chat-members.service';
 
 const { Members, MembershipPending, MembershipRequested } = ChannelMembersFilter;
 const { Valid, Invalid, NoSignatureAttached } = KeySignatureStatusEnum;
@@ -31,6 +31,7 @@ const api = {
     requests[requests.push({ id, ...listing, answer: new Subject() }) - 1].answer,
   infos: (id: number) => of(channel(id, { name: 'boats' })),
   createChannelInvite: vi.fn((..._: unknown[]) => of(true)),
+  getAllChannelMembers: vi.fn(async () => [] as User[] | ApiError),
   confirmMembershipRequest: vi.fn<(...args: unknown[]) => Observable<unknown>>(),
 };
 const listMembers = vi.fn<(id: number, limit: number, offset: number) => Observable<unknown>>();
@@ -150,6 +151,20 @@ it.each([
   const isSent = await TestBed.inject(ChannelInvitationsService).send(chat, people(2, 1), '');
   const isAsked = confirm.mock.calls.length > 0;
   expect([isSent, isAsked]).toEqual(expected === 'invites' ? [true, false] : [false, true]);
+});
+
+it('tells when those of a group who can be invited are members already', async () => {
+  const all = people(2, 3);
+  listMembers.mockImplementation(() => of(all));
+  service.setChat(channel(5));
+  const invite = () => firstValueFrom(service.createInvitations([], [group(9)], '', all.slice(0, 1)));
+  api.getAllChannelMembers.mockResolvedValueOnce(all.slice(1, 2));
+  expect(await invite()).toBe(true);
+  expect(api.createChannelInvite.mock.lastCall![1]).toEqual(all.slice(1));
+  api.getAllChannelMembers.mockResolvedValueOnce(all.slice(1));
+  expect(await invite()).toBe(false);
+  expect(service.invitationError?.shortMessage).toBe(NOBODY_NEW);
+  expect(api.createChannelInvite).toHaveBeenCalledOnce();
 });
 
 it('invites nobody when a page of a group fails', async () => {

@@ -31,7 +31,14 @@ import { ChannelInvitationsService } from './channel-invitations.service';
 import { GroupExpansionService } from './group-expansion.service';
 
 const { Members, MembershipRequested } = ChannelMembersFilter;
+/** Of an invitation: whoever was chosen is a member already, or left out. */
+export const NOBODY_NEW = 'nobody_new';
 const SIGNATURE_ERRORS = ['missing_access_key_signature', 'invalid_access_key_signature'];
+
+const isIn = (people: readonly User[]): ((one: User) => boolean) => {
+  const ids = new Set(people.map(({ id }) => id));
+  return ({ id }) => ids.has(id);
+};
 
 /**
  * The member list of one chat, and what can be done to its people. Each screen provides its own instance.
@@ -180,9 +187,15 @@ export class ChatMembersService {
     const chat = this.latestChat();
     if (!chat || !(users.length || groups.length)) return of(false);
     const expand = async () => {
-      const people = await this.groupExpansion.expand(users, groups);
-      const isWanted = ({ id }: User) => !leftOut.some((one) => one.id === id);
-      return people instanceof ApiError ? people : people.filter(isWanted);
+      const [people, members] = await Promise.all([
+        this.groupExpansion.expand(users, groups),
+        groups.length ? this.channels.getAllChannelMembers(chat.id) : [],
+      ]);
+      if (people instanceof ApiError) return people;
+      const isLeftOut = isIn(leftOut);
+      const wanted = people.filter((one) => !isLeftOut(one));
+      // The server passes over members, and says nothing.
+      return members instanceof ApiError || !wanted.every(isIn(members)) ? wanted : [];
     };
     return inSteps(async () => this.invite(chat, await expand(), text)).pipe(
       map((result) => {
@@ -194,7 +207,7 @@ export class ChatMembersService {
 
   private async invite(chat: Chat, people: User[] | ApiError, text: string) {
     if (people instanceof ApiError) return people;
-    if (!people.length) return new ApiError();
+    if (!people.length) return Object.assign(new ApiError(), { shortMessage: NOBODY_NEW });
     const result = await this.invitations.send(chat, people, text);
     if (result !== true) return result;
     this.chats.changeChat(chat, ({ pendingCount }) => ({ pendingCount: pendingCount + people.length }));
