@@ -149,6 +149,23 @@ for (const { device, settings } of [
     });
   });
 
+test('the keyboard leads to the line and to the newest message, and stays in the list', async ({
+  page,
+  server,
+}) => {
+  fillCanteen(server, 150, 'Missed');
+  await signIn(page);
+  await openChat(page, 'canteen');
+  await page.getByRole('button', { name: 'New messages' }).press('Enter');
+  await expect(page.getByText('Missed 1.')).toBeInViewport();
+  await expect(list(page)).toBeFocused();
+  await page.keyboard.press('ArrowDown');
+  await page.keyboard.press('End');
+  await expect(page.getByText('Missed 150.')).toBeInViewport();
+  await expect(list(page)).toBeFocused();
+  await expect.poll(() => unreadInCanteen(server)).toBe(0);
+});
+
 test('what arrives behind a dialog is read when the dialog is gone', async ({ page, server }) => {
   await signIn(page);
   await openChat(page, 'canteen');

@@ -190,6 +190,14 @@ export class ChatComponent {
     this.composer()?.focus();
   }
 
+  /** Another list takes the place of this one. Whoever works in it by keyboard stays there. */
+  protected async leap(loaded: Promise<void>): Promise<void> {
+    if (!this.list()?.hasFocus) return;
+    await loaded;
+    this.app.tick();
+    if (document.activeElement?.matches('body, main')) this.list()?.focus();
+  }
+
   protected invite(): void {
     this.chatDialogs.showMemberInvite$.next({ visible: true, chat: this.chat() });
   }

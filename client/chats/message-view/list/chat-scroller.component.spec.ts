@@ -192,6 +192,16 @@ describe('ChatScrollerComponent', () => {
     expect(await count(() => scrollTo(0))).toBe(true);
     await set({ loadedNewestMessage: false });
     expect(await count(wheel(10))).toBe(false);
+
+    let jumps = 0;
+    fixture.componentInstance.jumpToBottom.subscribe(() => jumps++);
+    const pressEnd = () =>
+      row(firstInSight())!.dispatchEvent(new KeyboardEvent('keydown', { key: 'End', bubbles: true }));
+    pressEnd();
+    expect(jumps).toBe(1);
+    await set({ loadedNewestMessage: true });
+    pressEnd();
+    expect(jumps).toBe(1);
   });
 
   it('shows a new message that is taller than the screen from its beginning, and any other whole', async () => {

@@ -167,6 +167,14 @@ export class ChatScrollerComponent {
     });
   }
 
+  get hasFocus(): boolean {
+    return this.scroller().nativeElement.contains(document.activeElement);
+  }
+
+  focus(): void {
+    this.scroller().nativeElement.focus({ preventScroll: true });
+  }
+
   scrollToBottom(): void {
     const { messages, range } = this.view();
     const end = rowsAround(messages, messages.length);
@@ -190,6 +198,11 @@ export class ChatScrollerComponent {
     this.isAtRest.set(false);
     clearTimeout(this.restTimer);
     this.restTimer = setTimeout(() => this.isAtRest.set(true), REST_MS);
+  }
+
+  /** The key leads to the last row that is there. Whoever presses it wants the newest message. */
+  protected goPastLoaded(): void {
+    if (!this.loadedNewestMessage()) this.jumpToBottom.emit();
   }
 
   protected goToBottom(click: Event): void {
