@@ -93,11 +93,11 @@ test('a survey goes from draft to deletion, and is answered from the chat', asyn
   await expect(otherPage.getByRole('dialog')).toBeHidden();
   await expect(pending).toHaveText(`${count - 1} pending`);
 
-  await expect(page.locator('app-survey-question-item', { hasText: 'Roof' })).toContainText('1 votes');
+  await expect(page.locator('app-survey-question-item', { hasText: 'Roof' })).toContainText('1 vote');
   await press(dialog(page), 'Close');
   await page.getByRole('button', { name: /^Notifications/ }).click();
   await page.locator('app-notification-center').getByRole('button', { name: 'Click here' }).first().click();
-  await press(page.locator('app-survey-question-item', { hasText: 'Roof' }), '1 votes');
+  await press(page.locator('app-survey-question-item', { hasText: 'Roof' }), '1 vote');
   await expect(dialog(page)).toContainText('Mara');
   await page.keyboard.press('Escape');
   await expect(page.getByRole('dialog')).toHaveCount(1);

@@ -21,7 +21,7 @@ it('translates keys, and leaves a name alone that every object has a member of',
   ]);
 });
 
-it('gives an Arabic noun the form that its number asks for', () => {
+it('gives a noun the form that its number asks for', () => {
   TestBed.configureTestingModule({
     providers: [provideTranslateService({ parser: provideTranslateParser(TextParser) })],
   });
@@ -35,4 +35,8 @@ it('gives an Arabic noun the form that its number asks for', () => {
     '100 صوت',
     '103 أصوات',
   ]);
+  translate.setTranslation('en', { votes: '{{count}} {{vote|votes}}' });
+  translate.use('en');
+  const english = [0, 1, 2].map((count): unknown => translate.instant('votes', { count }));
+  expect(english).toEqual(['0 votes', '1 vote', '2 votes']);
 });

@@ -38,7 +38,10 @@ const arabicNumbers = new Intl.PluralRules('ar');
 /** The places of the forms; all others take the first. */
 const NOUN_FORMS: Partial<Record<Intl.LDMLPluralRule, number>> = { few: 1, many: 2 };
 
-/** An Arabic noun follows the number before it: "{{صوت|أصوات|صوتًا}}" is "أصوات" with a `count` of 3, "صوتًا" with 11. */
+/**
+ * A noun follows the number before it: "{{vote|votes}}" is "vote" with a `count` of 1. Arabic has three forms:
+ * "{{صوت|أصوات|صوتًا}}" is "أصوات" with 3, "صوتًا" with 11.
+ */
 @Injectable()
 export class TextParser extends TranslateDefaultParser {
   protected override getInterpolationReplacement(
@@ -47,7 +50,9 @@ export class TextParser extends TranslateDefaultParser {
   ): string | undefined {
     const forms = key.split('|');
     if (forms.length === 1) return super.getInterpolationReplacement(params, key);
-    return forms[NOUN_FORMS[arabicNumbers.select(Number(params['count']))] ?? 0];
+    const count = Number(params['count']);
+    if (forms.length === 2) return forms[count === 1 ? 0 : 1];
+    return forms[NOUN_FORMS[arabicNumbers.select(count)] ?? 0];
   }
 }
 
