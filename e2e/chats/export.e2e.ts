@@ -6,6 +6,7 @@ import { demoAccounts } from '../../server/demo/demo';
 import { expectAccessible } from '../support/accessibility';
 import { expect, test } from '../support/fixtures';
 import { signIn } from '../support/sign-in';
+import { row } from '../support/steps';
 
 const exportButton = (page: Page) => page.getByRole('button', { name: 'Export', exact: true });
 
@@ -139,4 +140,6 @@ test('the print page holds the newest 400 messages of its range when it is print
   await exportButton(page).click();
   expect(await printed).toEqual(Array.from({ length: 400 }, (_, at) => `Dish ${at + 11}`));
   await expect(exportButton(page)).toBeVisible();
+  await page.keyboard.press('Escape');
+  await expect(row(page, '#canteen')).toBeFocused();
 });

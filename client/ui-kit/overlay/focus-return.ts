@@ -4,9 +4,16 @@ export function placesOf(element: Element | null): HTMLElement[] {
   return element instanceof HTMLElement && element !== document.body ? [element, ...placesOf(around)] : [];
 }
 
+/** Who was to have the focus back while a print page stood in place of the screens. */
+let hidden: readonly HTMLElement[] = [];
+
 /** Moves the focus to the first of the places that is left, or to the page's main part. */
 export function focusWhatIsLeft(places: readonly HTMLElement[]): void {
-  if (places[0]?.isConnected) return places[0].focus({ preventScroll: true });
+  if (places[0]?.isConnected) {
+    places[0].focus({ preventScroll: true });
+    hidden = places[0].getClientRects().length ? [] : places;
+    return;
+  }
   // What takes the place of the lost element may want the focus, and comes first.
   setTimeout(() => {
     for (const place of [...places, document.querySelector('main')])
@@ -22,7 +29,9 @@ let memories: { places: HTMLElement[] }[] = [];
  * the user or the code has meanwhile moved it to an element outside "inside".
  */
 export function rememberFocus(document: Document): (inside: Element) => void {
-  const memory = { places: placesOf(document.activeElement) };
+  const found = placesOf(document.activeElement);
+  const memory = { places: found.length ? found : [...hidden] };
+  hidden = [];
   memories = [...memories, memory];
   return (inside) => {
     const later = memories.slice(memories.indexOf(memory) + 1);
