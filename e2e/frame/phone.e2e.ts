@@ -96,6 +96,17 @@ test('on a phone, nothing stays of the information about a message', async ({ pa
   await expect(sidebar).toBeHidden();
 });
 
+test('on a phone, the search comes into sight from an open panel of the sidebar', async ({ page }) => {
+  await signIn(page);
+  await page.getByRole('button', { name: 'Sidebar' }).tap();
+  const sidebar = page.getByRole('complementary', { name: 'Sidebar' });
+  await sidebar.getByRole('button', { name: 'Transfers' }).tap();
+  await expect(sidebar.getByRole('heading', { name: 'Transfers' })).toBeVisible();
+  await sidebar.getByRole('button', { name: 'Search', exact: true }).tap();
+  await page.getByRole('searchbox', { name: 'Search term' }).tap();
+  await expect(sidebar).toBeHidden();
+});
+
 test('on a phone, a step back leads from what was chosen to the list', async ({ page }) => {
   await signIn(page);
   await page.evaluate(() => (location.hash = '#/surveys'));

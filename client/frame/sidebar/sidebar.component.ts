@@ -86,6 +86,11 @@ export class SidebarComponent implements OnDestroy {
   }
 
   protected openSearch(): void {
+    // In a narrow window, an open panel would cover the search, and the icons leave it no room.
+    if (isNarrow()) {
+      this.sidebar.setActiveSidebarType(null);
+      this.panes.setShowRightSidebar(false);
+    }
     void this.router.navigate(['/global-search']);
   }
 
