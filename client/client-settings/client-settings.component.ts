@@ -1,4 +1,4 @@
-import { ChangeDetectionStrategy, Component, computed, inject } from '@angular/core';
+import { ChangeDetectionStrategy, Component, computed, inject, signal } from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { NavigationEnd, Router, RouterOutlet } from '@angular/router';
 import { AccountService } from '@api/account/account.service';
@@ -16,6 +16,7 @@ import { selectUserInfo, UserInfoAction, UserInfoActionType } from '@core/store/
 import { TouchHandlerDirective } from '@kit/directives/touch-handler.directive';
 import { HeadMarkComponent } from '@kit/layout/head-mark.component';
 import { ResponsiveWebAppService } from '@kit/layout/responsive-web-app.service';
+import { injectBackLayer } from '@kit/overlay/back-layers';
 import { SettingsNavComponent, type SettingsNavEntry } from '@kit/settings/settings-nav.component';
 import { Store } from '@ngrx/store';
 import { TranslateService } from '@ngx-translate/core';
@@ -115,6 +116,7 @@ export class ClientSettingsComponent {
       aboutLabel: `${this.about()} ${this.session.appTitle}`,
     }),
   );
+  private readonly isAtEntrance = signal(false);
   /** The last one that was chosen in the list of pages. */
   private chosenPage?: string;
   private aboutBtnClickCount = 0;
@@ -125,6 +127,14 @@ export class ClientSettingsComponent {
     // A narrow window starts at the list of pages, each time.
     this.panes.setShowClientSettingsbar(true);
     this.uncoverLinkedPages();
+    // The list and the entrance share an address, so that the browser knows no step between them.
+    injectBackLayer(
+      () => isNarrow() && !this.showClientSettingsbar() && this.isAtEntrance(),
+      () => {
+        this.panes.setShowClientSettingsbar(true);
+        this.panes.setShowNavigationbar(true);
+      },
+    );
   }
 
   protected choose({ path }: SettingsNavEntry): void {
@@ -162,6 +172,7 @@ export class ClientSettingsComponent {
       )
       .subscribe(() => {
         const isEntrance = this.router.url.endsWith(ENTRANCE);
+        this.isAtEntrance.set(isEntrance);
         if (!isEntrance && this.showClientSettingsbar()) this.changeSidebarVisibility();
         else if (isEntrance && this.chosenPage !== ENTRANCE) this.panes.setShowClientSettingsbar(true);
       });

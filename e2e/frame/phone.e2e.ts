@@ -113,6 +113,8 @@ test('on a phone, a step back leads from what was chosen to the list', async ({ 
   await expect(page).toHaveURL(/surveys/);
   for (const [area, entry, role] of [
     ['client-settings/email', 'Language', 'link'],
+    // The list has its address.
+    ['client-settings/email', 'Email', 'link'],
     ['company-settings/info', 'Contact groups', 'link'],
     ['broadcasts', 'Site contacts', 'button'],
   ] as const) {
