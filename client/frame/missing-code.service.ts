@@ -23,14 +23,18 @@ export class MissingCodeService {
   private isAsking = false;
 
   constructor() {
-    missingCode$.subscribe((error) => void this.explain(error));
+    missingCode$.subscribe(({ error, isTriedAgain }) => void this.explain(error, undefined, isTriedAgain));
   }
 
   /** Leads to `address`, if there is one, when the user agrees. What they pressed here can be pressed again. */
-  async explain(error: unknown, address?: string): Promise<void> {
+  async explain(error: unknown, address?: string, isTriedAgain = false): Promise<void> {
     if (this.isAsking) return;
     this.isAsking = true;
     const isOutdated = await isReplaced(error);
+    if (isTriedAgain && !isOutdated) {
+      this.isAsking = false;
+      return;
+    }
     // Without any screen yet, there is nothing to go back to.
     const choices = this.router.navigated ? [Cancel, Retry] : [Retry];
     const question = isOutdated

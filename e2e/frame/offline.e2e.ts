@@ -1,5 +1,6 @@
 import { expectAccessible } from '../support/accessibility';
 import { expect, test } from '../support/fixtures';
+import { openChat } from '../support/messages';
 import { signIn } from '../support/sign-in';
 
 test('icons and tooltips need no connection once the page is there', async ({ page, context }) => {
@@ -14,6 +15,26 @@ test('icons and tooltips need no connection once the page is there', async ({ pa
   await expect.poll(() => mark.evaluate((use: SVGUseElement) => use.getBBox().width)).toBeGreaterThan(0);
   await page.getByRole('button', { name: 'Mark as favorite' }).hover();
   await expect(page.getByRole('tooltip')).toBeVisible();
+});
+
+test('a first file that is sent without a connection waits for it without a question', async ({
+  page,
+  context,
+}) => {
+  await signIn(page);
+  await openChat(page, 'Mara Lindqvist');
+  await page.getByRole('button', { name: 'Attachment' }).click();
+  const dialog = page.getByRole('dialog', { name: 'Send files' });
+  await dialog
+    .locator('input[type=file]')
+    .setInputFiles({ name: 'notes.txt', mimeType: 'text/plain', buffer: Buffer.from('Notes') });
+  await context.setOffline(true);
+  const failed = page.waitForEvent('console', (message) => message.text().includes('could not be fetched'));
+  await dialog.getByRole('button', { name: 'Send', exact: true }).click();
+  await failed;
+  await context.setOffline(false);
+  await expect(page.locator('app-chat-message', { hasText: 'notes.txt' })).toContainText('Sent');
+  await expect(page.getByRole('dialog')).toHaveCount(0);
 });
 
 test('texts and icons that fail to load at the start are fetched again', async ({ page }) => {

@@ -1,5 +1,5 @@
 import { inject, Injector, type Provider } from '@angular/core';
-import { throwMissingCode } from '@core/dialogs/missing-code';
+import { tellMissingCode } from '@core/dialogs/missing-code';
 import { AttachmentUploads } from '@messaging/sending/attachment-uploads';
 
 /** Lets messages upload their files. The queue's code is fetched with the first one. */
@@ -10,7 +10,11 @@ export function provideAttachmentUploads(): Provider {
       const injector = inject(Injector);
       return {
         async addFiles(...details) {
-          const { ResumableFileUploadService } = await import('./uploads').catch(throwMissingCode);
+          const { ResumableFileUploadService } = await import('./uploads').catch((error: unknown) => {
+            // The message waits, and is sent when the line is back.
+            tellMissingCode(error, true);
+            throw error;
+          });
           return injector.get(ResumableFileUploadService).addFiles(...details);
         },
       };
