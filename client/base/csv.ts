@@ -27,7 +27,7 @@ export const BYTE_ORDER_MARK = '\uFEFF';
  * An apostrophe keeps a spreadsheet from running a text as a formula, also one that splits lines at semicolons or tabs.
  * A text that has such an apostrophe already gets another, so that `unguardFormulas` restores every text.
  */
-const guardFormulas = (text: string): string => text.replace(/(^|[;\t\r\n])(?=[ "']*[=+\-@])/g, "$1'");
+export const guardFormulas = (text: string): string => text.replace(/(^|[;\t\r\n])(?=[ "']*[=+\-@])/g, "$1'");
 
 export const unguardFormulas = (text: string): string =>
   text.replace(/(^|[;\t\r\n])'(?=[ "']*[=+\-@])/g, '$1');

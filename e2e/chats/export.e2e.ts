@@ -71,12 +71,12 @@ test("a manager's archive holds every attachment, and its viewer works from disk
 
   // Whatever a sender wrote stays text, and links to files stay beside the page.
   const hostile =
-    'text;hasFileAttached;files\n<b>www.a.example</b>;true;"javascript:alert(1),7 - a,b;c|#.txt"\n';
+    'text;hasFileAttached;files\n\'=<b>www.a.example</b>;true;"javascript:alert(1),7 - a,b;c|#.txt"\n';
   await page
     .getByLabel('CSV file:')
     .setInputFiles({ name: 'a.csv', mimeType: 'text/csv', buffer: Buffer.from(hostile) });
   await expect(page.getByRole('article')).toHaveCount(1);
-  await expect(page.locator('.text')).toHaveText('<b>www.a.example</b>');
+  await expect(page.locator('.text')).toHaveText('=<b>www.a.example</b>');
   expect(
     await page.getByRole('link').evaluateAll((links) => links.map((link) => link.getAttribute('href'))),
   ).toEqual(['http://www.a.example', './javascript%3Aalert(1)', './7%20-%20a%2Cb%3Bc%7C%23.txt']);

@@ -1,3 +1,4 @@
+import { guardFormulas } from '@base/csv';
 import { withoutOverrides } from '@base/text/display-text';
 import type { Message } from '@core/models/chats/message';
 import type { CloudFile } from '@core/models/files/cloud-file';
@@ -52,8 +53,8 @@ const attachmentsOf = (message: Message): Attachment[] =>
 export const msg2ExportedMsg = (message: Message) => ({
   id: message.id,
   chat_id: message.conversation_id || message.channel_id,
-  text: message.text,
-  sender_name: message.sender.name,
+  text: guardFormulas(message.text),
+  sender_name: guardFormulas(message.sender.name),
   latitude: message.location?.latitude,
   longitude: message.location?.longitude,
   files: attachmentsOf(message)
