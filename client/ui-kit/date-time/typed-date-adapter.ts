@@ -37,10 +37,11 @@ export class TypedDateAdapter {
       datePattern.exec(text.replace(yearFirstPattern, '$3.$2.$1')) ?? [];
     if (!year) return null;
     const [day, month] = this.locale === 'de' || separator === '.' ? [first, second] : [second, first];
-    // Day and month in the wrong order would otherwise carry over into another year.
-    if (+month < 1 || +month > 12 || +day < 1 || +day > 31) return null;
+    const date = new Date(+year < 100 ? 2000 + +year : +year, +month - 1, +day);
+    // A day that its month does not have would otherwise become one of another month.
+    if (date.getMonth() !== +month - 1 || date.getDate() !== +day) return null;
     const time = typedTime ?? (previous && this.type === 'both' ? dayjs(previous).format('H:mm') : '0:00');
-    return withTime(new Date(+year < 100 ? 2000 + +year : +year, +month - 1, +day), time);
+    return withTime(date, time);
   }
 }
 
