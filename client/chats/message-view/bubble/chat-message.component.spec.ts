@@ -129,6 +129,23 @@ describe('ChatMessageComponent', () => {
     expect(shown.textContent).toBe(words.replace('👍', ''));
   });
 
+  it.each(['مرحبا يا صديقي\nHello', 'Hello my friend\nمرحبا', 'Hello\nfriend', 'مرحبا'])(
+    'keeps the time clear of the words in %j',
+    async (words) => {
+      const { element } = await show(message({ text: words }));
+      const text = element.querySelector<HTMLElement>('.message-text')!;
+      text.style.cssText = 'white-space: pre-wrap; unicode-bidi: plaintext';
+      const range = document.createRange();
+      range.selectNodeContents(text);
+      const time = element.querySelector('time')!.getBoundingClientRect();
+      const covered = [...range.getClientRects()].filter(
+        ({ left, right, top, bottom }) =>
+          left < time.right && right > time.left && top < time.bottom && bottom > time.top,
+      );
+      expect(covered).toEqual([]);
+    },
+  );
+
   it('names in one line what it cannot show yet', async () => {
     vi.spyOn(StickerService.prototype, 'isStickerAvailable').mockReturnValue(undefined);
     const file = Object.assign(new CloudFile(), { name: 'Plan <b>.pdf', ext: 'pdf' });

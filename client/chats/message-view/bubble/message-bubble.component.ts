@@ -59,7 +59,7 @@ const CONTROLS = 'a, button, [role=button], app-mapbox, app-chat-message-file';
     '[class.failed]': 'message().sendingError',
     '[class.reads-leftwards]': 'isRightToLeft()',
     '[class.sticker]': 'stickerAvailable()',
-    '[class.show-full-date]': '!!highlightedText()',
+    '[class.time-below]': '!!highlightedText() || turnsAround()',
     '[style.--meta]': 'metaIcons()',
     '[attr.data-sender]': 'unseenSender()',
   },
@@ -121,6 +121,10 @@ export class MessageBubbleComponent {
     return message.hasFileAttached && !message.files.length && !this.notice();
   });
   protected readonly isRightToLeft = computed(() => startsRightToLeft(this.text()));
+  /** The last line begins where the time would stand. */
+  protected readonly turnsAround = computed(
+    () => startsRightToLeft(this.text().trimEnd().split('\n').at(-1)!) !== this.isRightToLeft(),
+  );
   private readonly answeredHash = computed(() => {
     const { replyTo, deleted } = this.message();
     return deleted ? undefined : replyTo?.messageHash;
