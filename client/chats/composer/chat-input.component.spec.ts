@@ -207,6 +207,26 @@ describe('ChatInputComponent', () => {
     expect([press('я', 90), press('Я', 90, true)]).toEqual(['', 'Лёд']);
   });
 
+  it('takes text that is dropped, and moves its own', async () => {
+    const { composer } = await setUp();
+    composer.textEditor().insertAtCursor('one two ');
+    const root = document.activeElement!;
+    const drop = (text: string, at: number) => {
+      const place = document.createRange();
+      place.setStart(root.querySelector('p')!.firstChild!, at);
+      const { left, top, height } = place.getBoundingClientRect();
+      const dataTransfer = new DataTransfer();
+      dataTransfer.setData('text/plain', text);
+      const where = { clientX: left, clientY: top + height / 2 };
+      root.dispatchEvent(new DragEvent('drop', { ...where, dataTransfer, bubbles: true, cancelable: true }));
+      return composer.getText(composer.editorContent);
+    };
+    expect(drop('and ', 4)).toBe('one and two');
+    // What was dropped is selected.
+    root.dispatchEvent(new DragEvent('dragstart', { bubbles: true }));
+    expect(drop('and ', 0)).toBe('and one two');
+  });
+
   it('leaves the keys for a step back and forward to the browser', async () => {
     const { fixture, composer } = await setUp();
     const editor = (fixture.nativeElement as HTMLElement).querySelector('.ql-editor')!;

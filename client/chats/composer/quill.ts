@@ -1,5 +1,5 @@
 import type Clipboard from 'quill/modules/clipboard';
-import Quill, { Delta } from 'quill/core';
+import Quill, { Delta, type Range } from 'quill/core';
 import Bold from 'quill/formats/bold';
 import Italic from 'quill/formats/italic';
 import Strike from 'quill/formats/strike';
@@ -145,12 +145,34 @@ export function createEditor(host: HTMLElement, { placeholder, onEnter }: Editor
     const key = letter.toUpperCase().charCodeAt(0);
     bindings[key] = [...(bindings[key] ?? []), ...bindings[letter].map((binding) => ({ ...binding, key }))];
   }
+  takeDroppedText(editor);
   editor.root.addEventListener('blur', () => (breaksLines = false));
   editor.root.addEventListener('keyup', ({ key }) => {
     // Fast typists release the last letter only after they have pressed Enter.
     if (key === 'Enter') breaksLines = false;
   });
   return editor;
+}
+
+/** The editor keeps the browser from inserting what is dropped on it, and itself looks only for files. */
+function takeDroppedText(editor: Quill): void {
+  let moved: Range | null = null;
+  editor.root.addEventListener('dragstart', () => (moved = editor.getSelection()));
+  editor.root.addEventListener('dragend', () => (moved = null));
+  editor.root.addEventListener('drop', ({ dataTransfer, clientX, clientY }) => {
+    if (!dataTransfer || dataTransfer.types.includes('Files')) return;
+    const [html, text] = ['text/html', 'text/plain'].map((type) => dataTransfer.getData(type));
+    const caret = document.caretRangeFromPoint(clientX, clientY);
+    editor.focus();
+    if (caret) getSelection()!.collapse(caret.startContainer, caret.startOffset);
+    const { index } = editor.getSelection(true);
+    if (moved && index >= moved.index && index <= moved.index + moved.length) return;
+    const dropped = editor.clipboard.convert({ html, text });
+    editor.updateContents(new Delta().retain(index).concat(dropped), 'user');
+    editor.setSelection(index, dropped.length(), 'user');
+    if (moved)
+      editor.deleteText(moved.index + (moved.index < index ? 0 : dropped.length()), moved.length, 'user');
+  });
 }
 
 export type { Quill };
