@@ -108,7 +108,9 @@ test('a failed text and a draft stay with their list, also over a reload, and bo
   await press(page, 'Site contacts');
   await expect(composer(page)).toHaveValue('Gate open');
 
-  await bubble(page, 'Gate closed').locator('.resend').click();
+  await bubble(page, 'Gate closed').locator('.text').click({ button: 'right' });
+  await choose(page, 'Message-Info');
+  await page.locator('app-message-info .resend').click();
   await expect(page.locator('.resend')).toHaveCount(0);
   await expect.poll(() => readersOf(server, 'Gate **closed**')).toEqual(['Karim', 'Tobias']);
   await expect(bubble(page, 'Gate closed').locator('strong')).toHaveText('closed');
@@ -268,6 +270,11 @@ test('pasted images and a GIF go out as pictures', async ({ page, server }) => {
     'naturalWidth',
     260,
   );
+
+  await page.locator('app-chat-message app-chat-message-file').last().click({ button: 'right' });
+  await choose(page, 'Message-Info');
+  await page.locator('app-message-info app-chat-message-file').click();
+  await expect(page.getByRole('dialog', { name: 'red-beating-heart' })).toContainText('Site contacts');
 });
 
 test.describe('on a phone', () => {

@@ -17,7 +17,12 @@ import { BroadcastsService } from '@api/broadcasts/broadcasts.service';
 import type { MessagePaging } from '@api/messages/message.service';
 import type { Page } from '@api/page';
 import { ChatInputComponent } from '@chats/entries/composer';
-import { ChatScrollerComponent, MessageChangesService, MessageHistory } from '@chats/entries/message-list';
+import {
+  ChatScrollerComponent,
+  MessageChangesService,
+  MessageHistory,
+  MessageSelectionService,
+} from '@chats/entries/message-list';
 import type { Message } from '@core/models/chats/message';
 import type { CloudFile } from '@core/models/files/cloud-file';
 import { FileFactoryService } from '@core/models/files/file-factory.service';
@@ -64,7 +69,7 @@ const BROADCAST_ENDS_MS = 500;
 export class BroadcastComponent {
   readonly broadcast = input.required<BroadcastList>();
   protected readonly outbox = inject(BroadcastOutboxService);
-  protected readonly viewer = inject(FileViewService);
+  private readonly viewer = inject(FileViewService);
   private readonly api = inject(BroadcastsService);
   private readonly files = inject(FileFactoryService);
   private readonly lists = inject(BroadcastService);
@@ -109,7 +114,20 @@ export class BroadcastComponent {
     )
       .pipe(debounceTime(BROADCAST_ENDS_MS), takeUntilDestroyed())
       .subscribe(() => void this.takeNewest());
+    const selection = inject(MessageSelectionService);
+    effect(() => {
+      const messages = this.messages();
+      untracked(() => selection.updateFrom(messages));
+    });
+    selection.resendRequests$
+      .pipe(takeUntilDestroyed())
+      .subscribe((message) => void this.outbox.resend(message));
+    selection.broadcastPreviews$.pipe(takeUntilDestroyed()).subscribe((message) => this.openPreview(message));
     this.openUploadByAddress();
+  }
+
+  protected openPreview(message: Message): void {
+    if (message.id) this.viewer.openViewerForBroadcast(message, this.broadcast());
   }
 
   protected sendText(text: string): void {

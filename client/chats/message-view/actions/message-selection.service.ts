@@ -34,6 +34,8 @@ export class MessageSelectionService {
   readonly selectMode = computed(() => isMessagePanel(this.sidebar.activeSidebarType()));
   /** A failed message that the user wants sent again from a panel. Its chat's list does that. */
   readonly resendRequests$ = new Subject<Message>();
+  /** A broadcast whose file the user opens from a panel. Only its page knows the list it went to. */
+  readonly broadcastPreviews$ = new Subject<Message>();
   private chat: Chat | null = null;
   /** The list's record that was last taken over; the store holds a copy of it. */
   private listed?: Message;

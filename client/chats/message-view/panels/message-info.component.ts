@@ -1,5 +1,6 @@
 import { ChangeDetectionStrategy, Component, computed, inject, input, output } from '@angular/core';
 import type { Chat } from '@core/models/chats/chat';
+import type { Message } from '@core/models/chats/message';
 import { ActiveSidebarTypeEnum } from '@core/store/active-sidebar';
 import { FileViewService } from '@files/entries/file-view';
 import { ProfileImageComponent } from '@kit/avatar/profile-image.component';
@@ -43,7 +44,7 @@ export class MessageInfoComponent {
   readonly isBroadcast = input(false);
   readonly onClose = output<void>();
   protected readonly selection = inject(MessageSelectionService);
-  protected readonly viewer = inject(FileViewService);
+  private readonly viewer = inject(FileViewService);
 
   protected readonly panels = ActiveSidebarTypeEnum;
   protected readonly personAt = personAt;
@@ -74,4 +75,9 @@ export class MessageInfoComponent {
       },
     ].filter(({ part }) => part);
   });
+
+  protected openPreview(message: Message): void {
+    if (this.isBroadcast()) this.selection.broadcastPreviews$.next(message);
+    else this.viewer.openViewerForChat(message, this.messageChat());
+  }
 }
