@@ -31,6 +31,7 @@ export const companySettingsRoutes: Routes = [
     canActivate: [startVisit],
     canActivateChild: [pageGuard],
     children: [
+      { path: '', pathMatch: 'full', redirectTo: Page.Info },
       {
         path: Page.Info,
         loadComponent: () => import('./info/company-info.component').then((m) => m.CompanyInfoComponent),

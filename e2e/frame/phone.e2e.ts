@@ -12,8 +12,8 @@ test('on a phone, each page of the settings and the administration leads back to
 }) => {
   await signIn(page);
   for (const [area, entry] of [
-    ['client-settings/email', 'Language'],
-    ['company-settings/info', 'Contact groups'],
+    ['client-settings', 'Language'],
+    ['company-settings', 'Contact groups'],
   ]) {
     await page.evaluate((hash) => (location.hash = hash), `#/${area}`);
     const link = page.getByRole('link', { name: entry, exact: true });
