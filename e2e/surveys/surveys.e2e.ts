@@ -169,8 +169,12 @@ test('a full option and a failed call name their questions, and the other answer
   const { state } = server;
   const questions = questionsOf(state, pollsNamed(server, 'Life in the new control room')[0]);
   await openSurveys(page, demoAccounts[1]);
+  const praise = page.getByText('Your answers were saved');
+  await act(page, 'How is your workload?', 'Participate');
+  await press(page, 'Finish Survey');
   await act(page, 'Life in the new control room', 'Participate');
   await page.getByRole('radio', { name: '07:00' }).check();
+  await expect(praise).toHaveCount(0);
   await press(page, 'Next');
   for (const name of ['Desks', 'quiet corner', 'More lockers'])
     await page.getByRole('checkbox', { name }).check();
@@ -195,6 +199,7 @@ test('a full option and a failed call name their questions, and the other answer
   await press(page, 'Back to the survey');
   await press(page, 'Finish Survey');
   await expect(page.getByRole('dialog')).toBeHidden();
+  await expect(praise).toBeAttached();
   const counts = questions
     .slice(0, 2)
     .map((question) => answersOf(state, question).map((answer) => voterIdsOf(state, answer).length));

@@ -140,7 +140,8 @@ export class SurveyDetailComponent {
     if (refusals.full.length || refusals.failed.length) this.surveyAnswerError.set(refusals);
     else {
       // On the screen, the dialog goes and the survey's card changes.
-      void this.announcer.announce(this.translate.instant('dashboard.surveys.surveyDetail.answered'));
+      if (this.entries().some(({ isTouched }) => isTouched))
+        void this.announcer.announce(this.translate.instant('dashboard.surveys.surveyDetail.answered'));
       this.close();
     }
   }
