@@ -56,6 +56,8 @@ const secretNames: ReadonlySet<string> = new Set([
     'session_keys',
     'access_key',
   ],
+  // What people write to each other, and where they are: whoever exports a log is told that none of it is in there.
+  ...['text', 'description', 'links', 'location', 'messagePayload'],
 ]);
 
 /** A copy in which every secret, at any depth, is replaced by whether it held a value. */

@@ -247,16 +247,22 @@ it('keeps its listeners when the address changes', () => {
   expect(heard).toEqual([['channel', 5, 7]]);
 });
 
-it('logs events without the secrets in them', () => {
-  sockets[0].raise('auth_request_verified', {
-    action: 'allow',
-    client_key: 'key-1',
-    auth_secret: 'secret-1',
-  });
-  expect(logger.ephemeral).toHaveBeenLastCalledWith(
-    { type: 'auth_request_verified', payload: [{ action: 'allow', client_key: true, auth_secret: true }] },
-    'socket',
-  );
+it('logs events without the secrets and the messages in them', () => {
+  for (const [type, event, logged] of [
+    [
+      'auth_request_verified',
+      { action: 'allow', client_key: 'key-1', auth_secret: 'secret-1' },
+      { action: 'allow', client_key: true, auth_secret: true },
+    ],
+    [
+      'message_sync',
+      { id: 5, text: 'Soup today', location: { latitude: 54.5 } },
+      { id: 5, text: true, location: true },
+    ],
+  ] as const) {
+    sockets[0].raise(type, event);
+    expect(logger.ephemeral).toHaveBeenLastCalledWith({ type, payload: [logged] }, 'socket');
+  }
 });
 
 it('keeps a dismissed notice of an outage away until the next outage', () => {
