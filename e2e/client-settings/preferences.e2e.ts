@@ -78,6 +78,9 @@ test('a removed device is signed out; a refused removal and a failed load are sh
   await page.locator('app-load-failed').getByRole('button').click();
   const card = page.getByRole('article').filter({ hasText: other.deviceId });
   await expect(card).toContainText('Not active');
+  await expect(page.getByRole('article').filter({ hasText: 'This device' })).not.toContainText(
+    other.deviceId,
+  );
   await expectAccessible(page);
 
   server.faults.next('/account/deactivate_device', refusal);

@@ -1,6 +1,7 @@
 import { ChangeDetectionStrategy, Component, computed, inject } from '@angular/core';
 import { AccountService } from '@api/account/account.service';
 import { Device } from '@core/models/people/device';
+import { TolvarinService } from '@core/session/tolvarin.service';
 import { selectActiveCompany } from '@core/store/companies';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { loadedList } from '@kit/lists/loaded-list';
@@ -52,6 +53,7 @@ import dayjs from 'dayjs';
 export class DevicesComponent {
   private readonly account = inject(AccountService);
   private readonly dialogs = injectDialogs();
+  protected readonly session = inject(TolvarinService);
 
   protected readonly devices = loadedList(() => this.account.getDevices());
   protected readonly cards = computed(() =>
