@@ -51,7 +51,9 @@ export class CompaniesOverviewTableDataManager extends LazyTableLoader<Company> 
         {
           name: company.name,
           description: `${since}: ${date}`,
-          image: { type: TableNameColumnImageTypes.NormalImage, src: company.logoUrl },
+          image: company.logoUrl
+            ? { type: TableNameColumnImageTypes.NormalImage, src: company.logoUrl }
+            : undefined,
         },
         this.getDisplayedButtons(company),
       );
