@@ -43,6 +43,9 @@ test('a newcomer registers from a link, makes keys and writes to a colleague', a
   await page.getByLabel('Repeat e-mail address').dispatchEvent('paste');
   await expect(note(page)).toHaveText('Please type in your email address.');
   await page.getByLabel('E-mail address', { exact: true }).fill('nils@norrvik.example');
+  await page.getByLabel('Repeat e-mail address').fill('nils@norvik.example');
+  await page.keyboard.press('Tab');
+  await expect(note(page)).toHaveText('E-mail addresses do not match.');
   await page.getByLabel('Repeat e-mail address').fill('nils@norrvik.example');
   await page.keyboard.press('Enter');
   await expect(note(page)).toHaveText('Please confirm the terms of use.');

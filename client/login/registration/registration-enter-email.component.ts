@@ -68,11 +68,16 @@ export class RegistrationEnterEmailComponent {
   protected readonly termsAccepted = signal<boolean | null | undefined>(false);
   protected readonly showTermsModal = signal(false);
   protected readonly isSubmitted = signal(false);
+  protected readonly isRepeatLeft = signal(false);
   protected readonly isLoading = signal(false);
   /** Translation key. */
   protected readonly error = signal('');
   protected readonly isValid = computed(() => validateEmail(this.email()));
   protected readonly isRepeated = computed(() => this.email() === this.emailRepeat());
+  /** From then on the page says what is wrong with them: the button to go on stays locked. */
+  protected readonly areAddressesEntered = computed(
+    () => this.isSubmitted() || (this.isRepeatLeft() && !!this.emailRepeat()),
+  );
   protected readonly isComplete = computed(
     () => this.isValid() && this.isRepeated() && !!this.termsAccepted(),
   );
@@ -89,8 +94,8 @@ export class RegistrationEnterEmailComponent {
   );
   protected readonly messages = computed(() =>
     [
-      this.isSubmitted() && !this.isValid() ? EMAIL_ERROR : this.error(),
-      this.isSubmitted() && !this.isRepeated() && 'login.register.emailForm.errorRepeat',
+      this.areAddressesEntered() && !this.isValid() ? EMAIL_ERROR : this.error(),
+      this.areAddressesEntered() && !this.isRepeated() && 'login.register.emailForm.errorRepeat',
       this.showPasteNote() && 'login.register.emailForm.pasteError',
       this.isSubmitted() && !this.termsAccepted() && 'login.register.selfRegistration.termsError',
     ].filter((message): message is string => !!message),
