@@ -83,7 +83,7 @@ export class DeleteAccountComponent {
     const refusal = await this.own.checkPassword(this.password(), 'dashboard.chats.chat.wrongPasswordNotice');
     if (refusal) this.error.set(refusal);
     else if ((await firstValueFrom(this.account.delete())) === true)
-      await this.router.navigateByUrl('/logout');
+      await this.router.navigateByUrl('/logout', { info: 'accountDeleted' });
     else this.error.set(`${TEXTS}failed`);
     this.isDeleting.set(false);
   }

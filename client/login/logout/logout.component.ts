@@ -33,6 +33,9 @@ export class LogoutComponent {
   private readonly router = inject(Router);
   private readonly location = inject(Location);
 
+  /** The session went with the account: nobody is to log in again. */
+  private readonly isAccountDeleted = this.router.currentNavigation()?.extras.info === 'accountDeleted';
+
   constructor() {
     void this.logOut();
   }
@@ -48,7 +51,7 @@ export class LogoutComponent {
     this.shell.shellBridge?.signalLogout();
     await this.session.reset();
     this.encryption.reset();
-    if (answer instanceof ApiError && answer.sessionEnded) rememberEndedSession();
+    if (answer instanceof ApiError && answer.sessionEnded && !this.isAccountDeleted) rememberEndedSession();
     // The login page comes with the reload: what somebody typed into an earlier one would be lost.
     this.location.replaceState('/start/login');
     startAnew();
