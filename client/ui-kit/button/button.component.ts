@@ -1,4 +1,13 @@
-import { ChangeDetectionStrategy, Component, computed, inject, input, output } from '@angular/core';
+import {
+  afterNextRender,
+  ChangeDetectionStrategy,
+  Component,
+  computed,
+  inject,
+  Injector,
+  input,
+  output,
+} from '@angular/core';
 import { ActivatedRoute, Router } from '@angular/router';
 import { TranslatePipe } from '@ngx-translate/core';
 
@@ -58,6 +67,9 @@ export class ButtonComponent {
   readonly clicked = output<true>();
   private readonly router = inject(Router);
   private readonly route = inject(ActivatedRoute, { optional: true });
+  private readonly injector = inject(Injector);
+  /** Whether the screen does not show yet what the last press did. */
+  private isPressed = false;
 
   protected readonly classes = computed(() =>
     [this.buttonType(), this.buttonTypeNew()]
@@ -68,8 +80,11 @@ export class ButtonComponent {
   );
 
   protected onClick(event: Event): void {
-    // Busy, not disabled: the focus stays. A form must not be sent a second time either.
-    if (this.loading()) return event.preventDefault();
+    // Busy, not disabled: the focus stays. A form must not be sent a second time either. While the page is busy, both
+    // presses of a double click come before "loading" does.
+    if (this.loading() || this.isPressed) return event.preventDefault();
+    this.isPressed = true;
+    afterNextRender(() => (this.isPressed = false), { injector: this.injector });
     this.clicked.emit(true);
     const link = this.routerLinkText();
     if (link) void this.router.navigate([link], { relativeTo: this.route });

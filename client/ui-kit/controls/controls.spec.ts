@@ -46,7 +46,7 @@ it('takes no Enter that was pressed before the field had the focus', async () =>
   expect(enter).toHaveBeenCalledOnce();
 });
 
-it('sends a form once while its button shows that it works', async () => {
+it('sends a form once until its button shows whether it works, and while it does', async () => {
   @Component({
     changeDetection: ChangeDetectionStrategy.OnPush,
     imports: [ButtonComponent],
@@ -66,9 +66,17 @@ it('sends a form once while its button shows that it works', async () => {
   const button: HTMLElement = fixture.nativeElement.querySelector('button');
   button.click();
   fixture.componentInstance.isBusy.set(true);
+  button.click();
   await fixture.whenStable();
   button.click();
   expect(fixture.componentInstance.log).toEqual(['clicked', 'submit']);
+
+  fixture.componentInstance.isBusy.set(false);
+  for (let i = 0; i < 2; i++) {
+    await fixture.whenStable();
+    button.click();
+  }
+  expect(fixture.componentInstance.log).toHaveLength(6);
 });
 
 it('switches at once, or after a question was answered with yes', async () => {
