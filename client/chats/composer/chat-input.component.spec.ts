@@ -207,7 +207,7 @@ describe('ChatInputComponent', () => {
     expect([press('я', 90), press('Я', 90, true)]).toEqual(['', 'Лёд']);
   });
 
-  it('takes text that is dropped, and moves its own', async () => {
+  it('takes text where it is dropped', async () => {
     const { composer } = await setUp();
     composer.textEditor().insertAtCursor('one two ');
     const root = document.activeElement!;
@@ -222,9 +222,6 @@ describe('ChatInputComponent', () => {
       return composer.getText(composer.editorContent);
     };
     expect(drop('and ', 4)).toBe('one and two');
-    // What was dropped is selected.
-    root.dispatchEvent(new DragEvent('dragstart', { bubbles: true }));
-    expect(drop('and ', 0)).toBe('and one two');
   });
 
   it('leaves the keys for a step back and forward to the browser', async () => {

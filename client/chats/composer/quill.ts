@@ -1,5 +1,5 @@
 import type Clipboard from 'quill/modules/clipboard';
-import Quill, { Delta, type Range } from 'quill/core';
+import Quill, { Delta } from 'quill/core';
 import Bold from 'quill/formats/bold';
 import Italic from 'quill/formats/italic';
 import Strike from 'quill/formats/strike';
@@ -156,9 +156,6 @@ export function createEditor(host: HTMLElement, { placeholder, onEnter }: Editor
 
 /** The editor keeps the browser from inserting what is dropped on it, and itself looks only for files. */
 function takeDroppedText(editor: Quill): void {
-  let moved: Range | null = null;
-  editor.root.addEventListener('dragstart', () => (moved = editor.getSelection()));
-  editor.root.addEventListener('dragend', () => (moved = null));
   editor.root.addEventListener('drop', ({ dataTransfer, clientX, clientY }) => {
     if (!dataTransfer || dataTransfer.types.includes('Files')) return;
     const [html, text] = ['text/html', 'text/plain'].map((type) => dataTransfer.getData(type));
@@ -166,12 +163,9 @@ function takeDroppedText(editor: Quill): void {
     editor.focus();
     if (caret) getSelection()!.collapse(caret.startContainer, caret.startOffset);
     const { index } = editor.getSelection(true);
-    if (moved && index >= moved.index && index <= moved.index + moved.length) return;
     const dropped = editor.clipboard.convert({ html, text });
     editor.updateContents(new Delta().retain(index).concat(dropped), 'user');
     editor.setSelection(index, dropped.length(), 'user');
-    if (moved)
-      editor.deleteText(moved.index + (moved.index < index ? 0 : dropped.length()), moved.length, 'user');
   });
 }
 
