@@ -152,9 +152,11 @@ test('opens what could not be fetched when the line is back, and keeps the page'
   await signInWithForm(page);
   await page.evaluate('window.isKept = true');
   const hint = page.getByRole('dialog', { name: 'No connection' });
-  await page.route('**/*.js', (route) => route.abort());
   await openChat(page, 'canteen');
-  await page.getByRole('button', { name: /^Emojis/ }).click();
+  const emojis = page.getByRole('button', { name: /^Emojis/ });
+  await emojis.waitFor();
+  await page.route('**/*.js', (route) => route.abort());
+  await emojis.click();
   await press(hint, 'OK');
   await openSettings(page);
   await hint.waitFor();
