@@ -57,7 +57,7 @@ test('presentation settings are kept only when accepted, and act in the chats wi
   await message.locator('[data-icon^=done]').waitFor();
   await expect(message).toContainText('weather.norrvik');
   await expect(message).not.toContainText('Ice warning');
-  await message.locator('[appDoubleClickHandler]').dblclick({ position: { x: 6, y: 6 } });
+  await message.locator('app-message-bubble').dblclick({ position: { x: 6, y: 6 } });
   await expect(composer).toContainText('Second line');
 
   await go(page, 'client-settings/presentation');
