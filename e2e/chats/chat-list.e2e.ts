@@ -145,13 +145,13 @@ test('somebody joins an open channel and one with a password, and leaves again',
   // The row, from which the dialog was opened, goes before the dialog does.
   const isRowGone = expect(row(page, 'cycling-to-work')).toHaveCount(0);
   server.faults.next('/channels/quit', { heldUntil: isRowGone });
-  await press(page.getByRole('dialog'), 'Leave Channel');
+  await press(page.getByRole('dialog'), 'leave Channel');
   await isRowGone;
   await expect(page.getByRole('dialog')).toHaveCount(0);
   await expect(page.locator('body *:focus')).toBeVisible();
   await expect(title(page)).toHaveText('#storm-desk');
   await chooseFromMenu(page, 'storm-desk', 'Leave Channel');
-  await press(page.getByRole('dialog'), 'Leave Channel');
+  await press(page.getByRole('dialog'), 'leave Channel');
   await expect(page.getByText('unlimited possibilities')).toBeVisible();
 });
 

@@ -224,7 +224,7 @@ test('page and downloads go through the chosen proxy, and only whole files stay'
   await expectAccessible(page);
   await Promise.all([
     page.waitForEvent('load'),
-    page.getByRole('button', { name: 'Apply proxy settings' }).click(),
+    page.getByRole('button', { name: 'apply Proxy settings' }).click(),
   ]);
   await logIn(page);
   expect(http.seen).toContain(`${server.url}/auth/login`);
