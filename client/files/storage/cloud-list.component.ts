@@ -21,7 +21,6 @@ import { selectPermissions } from '@core/store/permissions';
 import { DropHintComponent } from '@kit/file-input/drop-hint.component';
 import { FileDropDirective } from '@kit/file-input/file-drop.directive';
 import { IconComponent } from '@kit/icon/icon.component';
-import { injectBackLayer } from '@kit/overlay/back-layers';
 import { LoaderComponent } from '@kit/spinner/loader.component';
 import { FilePreviews } from '@kit/table/file-previews';
 import { TableCellDirective } from '@kit/table/table-cell.directive';
@@ -96,13 +95,6 @@ export class CloudListComponent implements OnInit {
     if (this.chat() || this.storage.getFolderId()) return 'dashboard.cloud.cloudList.channel.noFiles';
     return `dashboard.cloud.cloudList.${showsChatFiles ? 'chats' : 'personal'}.noFiles`;
   });
-
-  constructor() {
-    injectBackLayer(
-      () => !!this.storage.getFolderId(),
-      () => this.storage.openParentFolder(),
-    );
-  }
 
   ngOnInit(): void {
     const manager = runInInjectionContext(
