@@ -13,9 +13,11 @@ it('writes one row for each message, quoted only where needed, and takes every a
     time: 1700000000.123456,
   };
   const [plan, list] = [file(7, 'plan.png'), file(8, 'a;b.txt')];
+  // Encrypted ones hold whatever their sender wrote.
+  const location = { latitude: '-1.5', longitude: '=2' };
   const archive = archiveOf([
     new Message().deserialize({ ...sent, id: 1, text: 'say "hi"\nnow', files: [plan, list] }),
-    new Message().deserialize({ ...sent, id: 2, text: '=1 ä ', files: [plan] }),
+    new Message().deserialize({ ...sent, id: 2, text: '=1 ä ', files: [plan], location }),
   ]);
   const bytes = await new Response(chatExportCsvStream(archive.records)).bytes();
   // Spreadsheets know the encoding by it.
@@ -26,7 +28,7 @@ it('writes one row for each message, quoted only where needed, and takes every a
   expect(csv).toBe(
     'id;chat_id;text;sender_name;latitude;longitude;files;hasFileAttached;hash;microTime;sender_id;replyTo;type;' +
       'ownMessage;verification;kind;deleted;deletedByManager;seenByOthers;isForwarded;time\n' +
-      `1;5;"say ""hi""\nnow";Mara L;;;"7 - plan.png,8 - a;b.txt"${rest}2;5;'=1 ä ;Mara L;;;7 - plan.png${rest}`,
+      `1;5;"say ""hi""\nnow";Mara L;;;"7 - plan.png,8 - a;b.txt"${rest}2;5;'=1 ä ;Mara L;-1.5;'=2;7 - plan.png${rest}`,
   );
   expect(archive.csvSize).toBe(csv.length);
   expect(archive.attachments.map(({ file }) => file)).toEqual([plan, list]);

@@ -1,4 +1,3 @@
-import { guardFormulas } from '@base/csv';
 import { withoutOverrides } from '@base/text/display-text';
 import type { Message } from '@core/models/chats/message';
 import type { CloudFile } from '@core/models/files/cloud-file';
@@ -49,14 +48,18 @@ const attachmentsOf = (message: Message): Attachment[] =>
     name: getMsgFileName({ id: file.id || message.id, name: file.name }),
   }));
 
+/** As a number where it is one: the minus of a text would pass for a formula. */
+const degreesOf = (coordinate: string | undefined): string | number | undefined =>
+  coordinate && Number.isFinite(Number(coordinate)) ? Number(coordinate) : coordinate;
+
 /** A row of "messages.csv"; the order of the fields is that of the columns. */
 export const msg2ExportedMsg = (message: Message) => ({
   id: message.id,
   chat_id: message.conversation_id || message.channel_id,
-  text: guardFormulas(message.text),
-  sender_name: guardFormulas(message.sender.name),
-  latitude: message.location?.latitude,
-  longitude: message.location?.longitude,
+  text: message.text,
+  sender_name: message.sender.name,
+  latitude: degreesOf(message.location?.latitude),
+  longitude: degreesOf(message.location?.longitude),
   files: attachmentsOf(message)
     .map(({ name }) => name)
     .join(','),

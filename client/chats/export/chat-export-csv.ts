@@ -1,4 +1,4 @@
-import { BYTE_ORDER_MARK, quoted } from '@base/csv';
+import { BYTE_ORDER_MARK, guardFormulas, quoted } from '@base/csv';
 
 export type CsvRecord = Readonly<Record<string, unknown>>;
 
@@ -18,8 +18,10 @@ export function csvFieldEscaper(value: unknown, quote = '"', delimiter = ';'): s
 function* rowsOf(records: readonly CsvRecord[], options: CsvOptions = {}): Generator<string> {
   if (!records.length) return;
   const { delimiter = ';', quote = '"', headers = true } = options;
+  // Members write most of the texts, and a changed client could write the others.
+  const guarded = (value: unknown) => (typeof value === 'string' ? guardFormulas(value) : value);
   const row = (values: readonly unknown[]) =>
-    `${values.map((value) => csvFieldEscaper(value, quote, delimiter)).join(delimiter)}\n`;
+    `${values.map((value) => csvFieldEscaper(guarded(value), quote, delimiter)).join(delimiter)}\n`;
   const columns = Object.keys(records[0]);
   if (headers) yield row(columns);
   for (const record of records) yield row(columns.map((column) => record[column]));
