@@ -5,7 +5,7 @@ import {
   GlobalDialogMessageService,
   GlobalErrorKey,
 } from '@core/dialogs/global-dialog-message.service';
-import { missingCode$ } from '@core/dialogs/missing-code';
+import { type MissingCode, missingCode$ } from '@core/dialogs/missing-code';
 import { firstValueFrom } from 'rxjs';
 
 const { Cancel, Ok, Retry } = ErrorMessageReaction;
@@ -23,18 +23,14 @@ export class MissingCodeService {
   private isAsking = false;
 
   constructor() {
-    missingCode$.subscribe(({ error, isTriedAgain }) => void this.explain(error, undefined, isTriedAgain));
+    missingCode$.subscribe((missing) => void this.hear(missing));
   }
 
   /** Leads to `address`, if there is one, when the user agrees. What they pressed here can be pressed again. */
-  async explain(error: unknown, address?: string, isTriedAgain = false): Promise<void> {
+  async explain(error: unknown, address?: string): Promise<void> {
     if (this.isAsking) return;
     this.isAsking = true;
     const isOutdated = await isReplaced(error);
-    if (isTriedAgain && !isOutdated) {
-      this.isAsking = false;
-      return;
-    }
     // Without any screen yet, there is nothing to go back to.
     const choices = this.router.navigated ? [Cancel, Retry] : [Retry];
     const question = isOutdated
@@ -49,6 +45,10 @@ export class MissingCodeService {
     if (!canReload) return this.explain(error, address);
     location.hash = address ?? location.hash;
     location.reload();
+  }
+
+  private async hear({ error, isTriedAgain }: MissingCode): Promise<void> {
+    if (!isTriedAgain || (await isReplaced(error))) await this.explain(error);
   }
 }
 
