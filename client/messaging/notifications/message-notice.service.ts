@@ -54,7 +54,7 @@ export class MessageNoticeService {
     }));
   }
 
-  /** On another device. What counts as written by the user, such as alarms of their webhooks, is never unread. */
+  /** Takes its notices away. What counts as written by the user, such as alarms of their webhooks, is never unread. */
   chatRead({ id, type }: ChatReference): void {
     this.push.withdraw(
       (source) =>
@@ -72,8 +72,8 @@ export class MessageNoticeService {
       .sort((a, b) => a.lastAction.getTime() - b.lastAction.getTime())
       .slice(-MOST_MISSED);
     for (const chat of latest) {
-      const page = await firstValueFrom(this.messages.getMessages(chat, { limit: 2, preview: true }));
-      // The newest comes last.
+      const page = await firstValueFrom(this.messages.getMessages(chat, { preview: true }));
+      // The newest comes last. Lines of the chat itself may follow it, such as those of people who have joined.
       const isNews = ({ kind }: Message) => KINDS_TO_READ.includes(kind);
       const newest = page instanceof ApiError ? undefined : page.items.findLast(isNews);
       if (newest?.unread && !newest.ownMessage && !newest.deleted)

@@ -164,10 +164,10 @@ describe('desktop notices', () => {
 
   it('tell after a disconnect of the latest chats with news, and of no muted one', async () => {
     const harness = new MessagingHarness();
-    harness.server.getMessages = ({ id }: Chat) => {
+    harness.server.getMessages = ({ id }: Chat, { limit = 15 }) => {
       const newest = Object.assign(about(id), { text: `${id}`, unread: id !== 4, sender: harness.user });
       const line = Object.assign(new Message(), { kind: 'joined' });
-      return { items: [newest, line], received: 2 };
+      return { items: [newest, line, line].slice(-limit), received: 3 };
     };
     const chats = [6, 3, 1, 4, 2, 5].map((id) =>
       conversation(id, { lastAction: new Date(id), muted: id === 6 ? new Date(2100, 0) : null }),
