@@ -64,6 +64,9 @@ test('a colleague sees a series appear, accepts it, and sees it go', async ({ pa
   await submit(page, 'Create');
 
   await expect(entries(otherPage, 'Planning')).toHaveCount(4);
+  await expect(entries(otherPage, 'Planning').first()).toHaveAccessibleDescription(
+    /^\d\d:00 – 15:00, No answer yet$/,
+  );
   await entries(otherPage, 'Planning').first().press('Enter');
   await expectAccessible(otherPage);
   await otherPage.keyboard.press('Escape');

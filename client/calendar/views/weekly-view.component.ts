@@ -21,7 +21,7 @@ import { TimeGridComponent } from './time-grid.component';
     <div class="row all-day">
       <span class="label">{{ 'dashboard.calendar.dailyView.allDay' | translate }}</span>
       @for (day of days(); track day.name) {
-        <div [class.weekend]="day.isWeekend">
+        <div role="group" [class.weekend]="day.isWeekend" [attr.aria-label]="day.label">
           @for (event of day.allDayEvents; track occurrenceKey(event)) {
             <button class="block" [appEventEntry]="event">
               <bdi>{{ event.name }}</bdi>
@@ -45,6 +45,7 @@ export class WeeklyViewComponent {
     this.calendarDates().map(({ date, events, isToday }, index) => ({
       name: `dashboard.calendar.weeklyView.dayLabels.${WEEKDAYS[index]}`,
       number: date.date(),
+      label: date.format('dddd, D MMMM YYYY'),
       isToday,
       isWeekend: isWeekend(date),
       allDayEvents: events.filter(({ allDay }) => allDay),
