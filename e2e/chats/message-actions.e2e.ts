@@ -23,6 +23,7 @@ test('two people like, forward and delete, and see it at once in chat and panels
   await choose(own, 'Like');
   await choose(own, 'Message-Info');
   const info = page.locator('app-message-info');
+  await expect(page.locator('app-sidebar-panel')).toBeFocused();
   await expect(info.getByRole('link', { name: 'Likes' })).toContainText('1');
   await expect(info).toContainText('Active');
   await expectAccessible(page);
@@ -40,8 +41,9 @@ test('two people like, forward and delete, and see it at once in chat and panels
   await expect(likes).toContainText('No further likes');
   await likes.getByRole('button', { name: 'Back' }).click();
   await expect(info).toContainText('Bring gloves');
-  await info.getByRole('button', { name: 'Back' }).click();
+  await info.getByRole('button', { name: 'Back' }).press('Enter');
   await expect(page.locator('.select-mode')).toHaveCount(0);
+  await expect(own.locator('.more')).toBeFocused();
 
   await choose(received, 'Forward');
   const dialog = otherPage.getByRole('dialog', { name: 'Forward message' });

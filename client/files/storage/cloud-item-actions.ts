@@ -41,7 +41,7 @@ export class CloudItemActions {
 
   showInfo(item: StorageItem): void {
     this.storage.setActiveFile(item);
-    this.sidebar.open(ActiveSidebarTypeEnum.CloudInfo);
+    this.sidebar.open(ActiveSidebarTypeEnum.CloudInfo, true);
   }
 
   openFilePreview(file: CloudFile, chat?: Chat | null): Promise<void> {

@@ -1,4 +1,5 @@
 import {
+  afterRenderEffect,
   ChangeDetectionStrategy,
   Component,
   computed,
@@ -77,6 +78,11 @@ export class SidebarPanelComponent {
     effect(() => {
       const type = this.type();
       untracked(() => void this.load(type));
+    });
+    afterRenderEffect(() => {
+      if (!this.sidebar.isAwaitingFocus()) return;
+      this.sidebar.isAwaitingFocus.set(false);
+      this.element.focus({ preventScroll: true });
     });
     inject(TouchHandlerDirective).onRightSwipe.subscribe(() => {
       if (panelsClosedBySwipe.has(this.type())) this.close();

@@ -1,4 +1,4 @@
-import { computed, inject, Injectable } from '@angular/core';
+import { computed, inject, Injectable, signal } from '@angular/core';
 import {
   type ActiveSidebarTypeEnum,
   selectActiveSidebarType,
@@ -17,11 +17,17 @@ export class RightSidebarService {
 
   /** The open panel, or null. */
   readonly activeSidebarType = computed(() => this.storedType() || null);
+  /** The open panel is to take the keyboard's focus, and then sets this back. */
+  readonly isAwaitingFocus = signal(false);
   /** On a phone, the column of icons came with the panel, and goes with it. */
   private hasBroughtIcons = false;
 
-  /** Opens a panel for something that a screen shows, also on a phone. */
-  open(type: ActiveSidebarTypeEnum): void {
+  /**
+   * Opens a panel for something that a screen shows, also on a phone. One that was chosen from a menu takes the focus:
+   * the menu has gone, and the panel is far from where it was.
+   */
+  open(type: ActiveSidebarTypeEnum, takesFocus = false): void {
+    this.isAwaitingFocus.set(takesFocus);
     this.store.dispatch(new SetActiveSidebarChatTypeAction(type));
     this.store.dispatch(new SetActiveSidebarChatAction(true));
     this.hasBroughtIcons ||= !this.panes.showRightSidebar$.value;

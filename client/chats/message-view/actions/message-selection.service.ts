@@ -81,7 +81,7 @@ export class MessageSelectionService {
   }
 
   openPanel(type: ActiveSidebarTypeEnum): void {
-    if (type !== MessageReactions || this.showsReactions) this.sidebar.open(type);
+    if (type !== MessageReactions || this.showsReactions) this.sidebar.open(type, true);
   }
 
   /** A list also learns what no event tells: that a message was sent, or what changed during a disconnect. */
