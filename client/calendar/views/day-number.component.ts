@@ -35,8 +35,8 @@ import { DayGridDirective } from './day-grid.directive';
     b {
       display: grid;
       place-items: center;
-      width: 28px;
-      height: 28px;
+      width: min(1.75rem, 100%);
+      height: min(1.75rem, 100%);
       border-radius: var(--radius-full);
       font: var(--type-note);
       font-weight: 550;
