@@ -37,12 +37,13 @@ export function csvOf(call: Caller, poll: Poll): string {
   return CsvEncoder.encode([['Question', 'Answer', 'Votes', 'Voters'], ...rows], FORMAT);
 }
 
-/** Whole days are the same everywhere; times go by the server's clock. */
+/** Whole days are the same everywhere. Times go by the server's clock and say so, as its reader's may differ. */
 function spanOf({ start_time, end_time, allday }: Answer): string {
   const [start, end] = [start_time, end_time].map((time) => (time === null ? null : new Date(time * 1000)));
   if (!start) return '';
   const days = allday ? daysOfOption(start, end) : null;
   const ends = days ? [days.first, days.last] : [start, ...(end ? [end] : [])].map((time) => dayjs(time));
   const texts = ends.map((moment) => moment.format(allday ? 'D.M.YYYY' : 'D.M.YYYY HH:mm'));
-  return [...new Set(texts)].join(' – ');
+  const span = [...new Set(texts)].join(' – ');
+  return allday ? span : `${span} (UTC${ends[0].format('Z')})`;
 }

@@ -175,8 +175,8 @@ it('exports days as people write them, wherever they were chosen', () => {
   };
   assert.equal(exported('2027-05-11T22:00:00Z', '2027-05-12T21:59:59Z', true), '"12.5.2027"');
   assert.equal(exported('2027-05-12T07:00:00Z', '2027-05-14T06:59:59Z', true), '"12.5.2027 – 13.5.2027"');
-  assert.equal(
+  assert.match(
     exported('2027-05-12T10:00:00', '2027-05-12T11:30:00', false),
-    '"12.5.2027 10:00 – 12.5.2027 11:30"',
+    /^"12\.5\.2027 10:00 – 12\.5\.2027 11:30 \(UTC[+-]\d\d:\d\d\)"$/,
   );
 });
