@@ -131,6 +131,13 @@ test('the print page holds the newest 400 messages of its range when it is print
   );
   await openExport(page, '#canteen');
   await page.getByRole('button', { name: 'OK' }).click();
+  const from = page.getByRole('combobox', { name: 'From' });
+  const firstDay = await from.inputValue();
+  await from.fill('31.02.2020');
+  await from.press('Enter');
+  await expect(exportButton(page)).toBeDisabled();
+  await from.fill(firstDay);
+  await from.press('Enter');
 
   // A page that takes long can be cancelled.
   server.faults.next('/message/content', 'never');

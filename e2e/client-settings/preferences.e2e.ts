@@ -101,7 +101,14 @@ test('a code from "Invite users" is listed and can be deleted', async ({ page, s
   await expect(page.getByRole('option')).toHaveText(['Member']);
   await page.keyboard.press('Enter');
   await expect(page.getByRole('option')).toHaveCount(0);
-  await page.getByRole('group', { name: 'Account validity' }).locator('app-toggle button').click();
+  const validity = page.getByRole('group', { name: 'Account validity' });
+  await validity.locator('app-toggle button').click();
+  await validity.getByRole('combobox').fill('31.06.2099');
+  await page.keyboard.press('Enter');
+  await expect(create).toBeDisabled();
+  await validity.getByRole('combobox').fill('30.06.2099');
+  await page.keyboard.press('Enter');
+  await expect(create).toBeEnabled();
   const limit = page.getByRole('group', { name: 'Number of registrations' });
   await limit.locator('app-toggle button').click();
   await limit.getByRole('spinbutton').fill('0');

@@ -8,6 +8,7 @@ import type { RunningServer } from '../../server/start';
 import { expectAccessible } from '../support/accessibility';
 import { expect, test } from '../support/fixtures';
 import { signIn } from '../support/sign-in';
+import { button } from '../support/steps';
 import { expectToast } from '../support/toasts';
 
 const [lene, mara] = demoAccounts;
@@ -130,6 +131,13 @@ test('edits a user while the server is gone and back, invites them, and minds th
   await fromPanel(/^Edit/);
   await page.getByLabel('Last name').fill('Lindqvist');
   await page.getByLabel('Extension').fill('77');
+  const end = page.getByRole('combobox', { name: 'End date' });
+  const lastDay = await end.inputValue();
+  await end.fill('31.06.2099');
+  await end.press('Enter');
+  await expect(button(page, 'Save')).toBeDisabled();
+  await end.fill(lastDay);
+  await end.press('Enter');
   server.faults.every('/manage/edit_user', 'gone');
   await confirm(page, 'Save');
   await expect(dialog(page)).toContainText('could not be saved: name and roles');
@@ -188,8 +196,14 @@ test('groups, limits and removes people in bulk', async ({ page, server }) => {
 
   await bulk('Edit validity');
   await dialog(page).locator('app-toggle button').press('Space');
+  const end = page.getByRole('combobox', { name: 'End date' });
+  await end.fill('31.06.2099');
+  await end.press('Enter');
+  await expect(button(page, 'Save')).toBeDisabled();
+  await end.fill('30.06.2099');
+  await end.press('Enter');
   await confirm(page, 'Save');
-  await expect(row(page, 'Anneke').getByText(/^\s*\d\d\.\d\d\.\d{4}\s*$/)).toBeVisible();
+  await expect(row(page, 'Anneke').getByText('30.06.2099')).toBeVisible();
 
   const count = server.state.membershipsByCompany.count(1);
   await bulk('Remove user');

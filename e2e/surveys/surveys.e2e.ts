@@ -299,6 +299,12 @@ test('the sort menu sorts, and whoever leaves a half-written survey reads what a
 
   await press(page, 'Create survey');
   await page.getByLabel('Survey name').fill('Half a survey');
+  await dialog(page).locator('app-toggle button').click();
+  await page.getByRole('combobox', { name: 'End date' }).fill('31.02.2099');
+  await page.keyboard.press('Enter');
+  await press(page, 'Add question');
+  await expect(page.getByText("This date can't be used.")).toBeVisible();
+  await dialog(page).locator('app-toggle button').click();
   await page.keyboard.press('Escape');
   const buttons = dialog(page).locator('app-modal-footer').getByRole('button');
   await expect(buttons).toHaveText(['Delete', 'Save as draft']);

@@ -8,6 +8,7 @@ import {
   output,
   resource,
   signal,
+  viewChildren,
 } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import type { Chat } from '@core/models/chats/chat';
@@ -85,6 +86,8 @@ export class ExportChatFormComponent {
   protected readonly hasFailed = computed(() => this.reading().value() instanceof ApiError);
   protected readonly messages = computed(() => unlessFailed(this.preview.value()) ?? []);
   protected readonly archive = computed(() => unlessFailed(this.wholeChat.value()));
+  private readonly datePickers = viewChildren(DateTimePickerComponent);
+  protected readonly hasWrongDate = computed(() => this.datePickers().some((picker) => picker.isWrong()));
   protected readonly canExport = computed(() =>
     this.isZip() ? !!this.archive()?.records.length : this.messages().length > 0,
   );

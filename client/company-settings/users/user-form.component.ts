@@ -8,6 +8,7 @@ import {
   linkedSignal,
   output,
   signal,
+  viewChild,
 } from '@angular/core';
 import { FormsModule } from '@angular/forms';
 import { ManageService } from '@api/manage/manage.service';
@@ -140,8 +141,13 @@ export class UserFormComponent {
       this.permissions.adminViewCompanyRoles &&
       !this.selectedRoles().length,
   );
+  private readonly validity = viewChild(ValidityFieldComponent);
   protected readonly isValid = computed(
-    () => !!this.firstName().trim() && !!this.lastName().trim() && !this.lacksRole(),
+    () =>
+      !!this.firstName().trim() &&
+      !!this.lastName().trim() &&
+      !this.lacksRole() &&
+      !this.validity()?.isWrong(),
   );
   private readonly changes = new UserChanges(this.manage, this.companyId);
   private readonly edits = injectSharedEdits<UserDraft>({

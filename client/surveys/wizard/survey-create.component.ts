@@ -7,6 +7,7 @@ import {
   inject,
   input,
   signal,
+  viewChildren,
 } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { FormsModule } from '@angular/forms';
@@ -88,6 +89,7 @@ export class SurveyCreateComponent implements OnInit {
   private readonly destroyRef = inject(DestroyRef);
   private readonly permissions = inject(Store).selectSignal(selectPermissions);
   private readonly writableChannels = injectWritableChannels();
+  private readonly datePickers = viewChildren(DateTimePickerComponent);
 
   private readonly edits = injectSharedEdits<SurveyContent>(
     {
@@ -208,6 +210,8 @@ export class SurveyCreateComponent implements OnInit {
 
   /** Shows the first broken rule over the place where it can be mended. */
   private verify(form: SurveyForm, target: number): boolean {
+    // The field says what is wrong, and the form still holds the date before it.
+    if (this.datePickers().some((picker) => picker.isWrong())) return false;
     const problem = form.verifySurveyModel(target);
     if (!problem) return true;
     form.actualQuestion = problem.question ?? form.actualQuestion;

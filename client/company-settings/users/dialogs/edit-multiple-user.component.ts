@@ -8,6 +8,7 @@ import {
   linkedSignal,
   output,
   signal,
+  viewChild,
 } from '@angular/core';
 import { ManageService } from '@api/manage/manage.service';
 import { layEdits } from '@base/lay-edits';
@@ -184,9 +185,10 @@ export class EditMultipleUserComponent {
       (user, _, [first]) => !isSameEnd(user.membershipExpiry, first.membershipExpiry),
     ),
   );
+  private readonly validity = viewChild(ValidityFieldComponent);
   protected readonly maySave = computed(() =>
     this.whatToEdit() === 'userValidity'
-      ? this.hasChosenEnd() || !this.endsDiffer()
+      ? (this.hasChosenEnd() || !this.endsDiffer()) && !this.validity()?.isWrong()
       : (!!this.onlyUser() && !this.groups.isLoading() && !this.groups.hasFailed()) ||
         this.shouldReplace() ||
         this.selectedGroups().length + this.selectedRoles().length > 0,
