@@ -46,6 +46,13 @@ test('avatars open the profile, which never shows one person in place of another
   server,
 }) => {
   await signIn(page);
+  // The server tells nothing about somebody who has left, but the chat knows them.
+  server.faults.next('/users/info', { refuse: 'access_to_user_not_allowed' });
+  await page.getByRole('link', { name: 'Petra Szolnay' }).locator('.picture').click();
+  await expect(profile(page).getByRole('heading', { name: 'Petra Szolnay' })).toBeVisible();
+  await expect(profile(page).getByRole('button', { name: 'Message' })).toBeDisabled();
+  await page.goBack();
+
   await page.getByRole('link', { name: 'Mara Lindqvist' }).locator('.picture').click();
   await expect(profile(page).getByRole('heading', { name: 'Mara Lindqvist' })).toBeVisible();
 

@@ -1,3 +1,4 @@
+import { Location } from '@angular/common';
 import { ChangeDetectionStrategy, Component, DestroyRef, computed, inject, signal } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { ActivatedRoute, Router } from '@angular/router';
@@ -81,13 +82,14 @@ export class UserProfileComponent {
 
   constructor() {
     const panes = inject(ResponsiveWebAppService);
+    const location = inject(Location);
     inject(TouchHandlerDirective).onRightSwipe.subscribe(() => this.openContactList());
     inject(ActivatedRoute)
       .paramMap.pipe(takeUntilDestroyed())
       .subscribe((params) => {
         const id = Number.parseInt(params.get('id') ?? '', 10) || 0;
-        const passed = this.router.currentNavigation()?.extras.state?.['data'] as User | undefined;
-        // From the history it comes back as a plain record.
+        // Coming from another area, the navigation is over by now. The history keeps the person, as a plain record.
+        const passed = (location.getState() as { data?: User } | null)?.data;
         this.passedUser = passed?.id === id ? Object.assign(new User(), passed) : null;
         this.userId.set(id);
         this.showProfilePreview.set(false);
