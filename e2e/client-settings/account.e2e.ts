@@ -215,6 +215,10 @@ test('sets one-time codes up from the QR picture, and the login then demands the
   await press(page, 'Continue');
   await page.getByRole('dialog').getByRole('textbox').first().pressSequentially(authenticator.generate());
   await press(page, 'Continue');
+  await expect(page.getByRole('button', { name: 'Finish setup' })).toBeVisible();
+  const asked = page.waitForEvent('dialog');
+  await page.close({ runBeforeUnload: true });
+  await (await asked).dismiss();
   await press(page, 'Finish setup');
   // The logout ends with a reload, in the middle of which the browser may not close.
   await Promise.all([page.waitForEvent('load'), press(page, 'Logout')]);

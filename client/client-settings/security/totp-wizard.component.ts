@@ -15,6 +15,7 @@ import {
 import { FormsModule } from '@angular/forms';
 import { Router } from '@angular/router';
 import { MfaService, type TotpDetails } from '@api/account/mfa.service';
+import { askToStay } from '@base/leave-page';
 import { injectCopy } from '@core/dialogs/inject-copy';
 import { ApiError } from '@core/request/api-error';
 import { SecurityService } from '@crypto/security.service';
@@ -106,6 +107,7 @@ const SCREENS: Record<WizardStep, Screen> = {
   templateUrl: './totp-wizard.component.html',
   styleUrl: '../controls.css',
   changeDetection: ChangeDetectionStrategy.OnPush,
+  host: { '(window:beforeunload)': 'askForCodes($event)' },
 })
 export class TotpWizardComponent {
   readonly firstStep = input.required<WizardStep>();
@@ -147,6 +149,11 @@ export class TotpWizardComponent {
     this.isAsking.set(true);
     await this.finishStep();
     this.isAsking.set(false);
+  }
+
+  /** The backup codes are shown this once. */
+  protected askForCodes(event: BeforeUnloadEvent): void {
+    if (this.step() === Step.RecoveryCodes) askToStay(event);
   }
 
   private async finishStep(): Promise<void> {
