@@ -30,6 +30,8 @@ test('folders are created, renamed and searched by keyboard, and a refusal keeps
   await page.getByRole('menuitem', { name: 'Create folder' }).press('Enter');
   await enterName('Minutes');
   await expect(dialog.getByRole('alert')).toHaveText(/already exists/);
+  await enterName('Q1/Q2');
+  await expect(dialog.getByRole('alert')).toHaveText(/cannot contain/);
   server.faults.next('/folder/create', refusal);
   await enterName('Drafts');
   await expect(dialog.getByRole('alert')).toHaveText(/could not be created/);
@@ -42,6 +44,8 @@ test('folders are created, renamed and searched by keyboard, and a refusal keeps
   await expect(dialog.getByRole('listitem')).toHaveText(['empty.txt']);
   await page.keyboard.press('Escape');
   await chooseFromMenu(page, 'README', 'Rename file');
+  await enterName('READ/ME');
+  await expect(dialog.getByRole('alert')).toHaveText(/cannot contain/);
   server.faults.next('/file/rename', refusal);
   await enterName('LICENCE');
   await expect(dialog.getByRole('alert')).toHaveText(/could not be changed/);

@@ -3,7 +3,7 @@ import { CloudFileService } from '@api/files/cloud-file.service';
 import { CloudFolderService } from '@api/files/cloud-folder.service';
 import { firstValueFrom } from 'rxjs';
 import { isFile, isFolder, parentIdOf, spaceOf, type StorageItem } from '../storage/storage-items';
-import { isFolderNameTaken } from './folder-names';
+import { isFolderNameTaken, isRefusedForSlash } from './folder-names';
 import { injectDialogError } from '@kit/modal/dialog-error';
 import { NameModalComponent } from '@kit/modal/name-modal.component';
 import { extensionOf, RemoveExtensionPipe } from './remove-extension.pipe';
@@ -55,10 +55,10 @@ export class CloudItemRenameModalComponent {
 
     console.error('[ERROR] CloudItemRenameModalComponent.saveEdit failed to rename', answer);
     const wanted = { name, space: spaceOf(item), parentId: parentIdOf(item) };
-    const isTaken = isFolder(item) && (await isFolderNameTaken(this.folders, answer, wanted));
-    this.errorMessage.set(
-      `dashboard.cloud.cloudList.errorModal.content.${isTaken ? 'NameAlreadyExists' : 'RenameFailed'}`,
-    );
+    if (isRefusedForSlash(answer, name)) this.errorMessage.set('dashboard.cloud.nameWithSlash');
+    else if (isFolder(item) && (await isFolderNameTaken(this.folders, answer, wanted)))
+      this.errorMessage.set('dashboard.cloud.cloudList.errorModal.content.NameAlreadyExists');
+    else this.errorMessage.set('dashboard.cloud.cloudList.errorModal.content.RenameFailed');
     this.isLoading.set(false);
   }
 }

@@ -12,3 +12,7 @@ export async function isFolderNameTaken(
   const content = await firstValueFrom(folders.get(parentId, { ...space, foldersOnly: true }));
   return !(content instanceof ApiError) && content.folder.some((folder) => folder.name === name.trim());
 }
+
+/** Whether the server refused the name for a character that separates folders in a path. */
+export const isRefusedForSlash = ({ shortMessage }: ApiError, name: string): boolean =>
+  shortMessage === 'invalid_value' && /[/\\]/.test(name);
