@@ -196,28 +196,38 @@ test('two people in windows of one browser have their own keys, and a logout wip
     await expect(bubble(page, text)).toBeVisible();
 });
 
-test('somebody who is invited to a channel that shares its history reads what was written before', async ({
-  page,
-  otherPage,
-  server,
-}) => {
-  const { state } = server;
-  const channel = state.channels.find(({ name }) => name === 'incident-vault')!;
-  state.channels.update(channel, { crypto_properties: { encryptionMethod: 'Megolm', shareHistory: 'all' } });
-  const guestId = userOf(server, third).id;
-  await Promise.all([enter(page, server, second), signIn(otherPage, third)]);
-  await expect.poll(() => state.mxDevicesByUser.get(guestId)[0]?.fallback_key).toBeTruthy();
-  await write(page, 'Written before the invitation');
+for (const way of ['invited to', 'let into'])
+  test(`somebody who is ${way} a channel that shares its history reads what was written before`, async ({
+    page,
+    otherPage,
+    server,
+  }) => {
+    const { state } = server;
+    const channel = state.channels.find(({ name }) => name === 'incident-vault')!;
+    state.channels.update(channel, {
+      crypto_properties: { encryptionMethod: 'Megolm', shareHistory: 'all' },
+    });
+    const guestId = userOf(server, third).id;
+    await Promise.all([enter(page, server, second), signIn(otherPage, third)]);
+    await expect.poll(() => state.mxDevicesByUser.get(guestId)[0]?.fallback_key).toBeTruthy();
+    await write(page, 'Written before they came');
 
-  await page.getByRole('link', { name: 'incident-vault' }).first().click({ button: 'right' });
-  await page.getByRole('menuitem', { name: 'Invite members' }).click();
-  await page.getByRole('option', { name: 'Mara Lindqvist' }).click();
-  await Promise.all([
-    page.waitForResponse('**/security/send_device_to_device_messages'),
-    page.getByRole('button', { name: 'Send invitation' }).click(),
-  ]);
-  const guest = await Client.signIn(server, third.email, third.password);
-  await guest.call('/channels/acceptInvite', { invite_id: state.invitesByChannel.get(channel.id)[0].id });
-  await otherPage.getByRole('link', { name: 'incident-vault' }).first().click();
-  await expect(bubble(otherPage, 'Written before the invitation')).toBeVisible();
-});
+    const guest = await Client.signIn(server, third.email, third.password);
+    const shared = page.waitForResponse('**/security/send_device_to_device_messages');
+    if (way === 'invited to') {
+      await page.getByRole('link', { name: 'incident-vault' }).first().click({ button: 'right' });
+      await page.getByRole('menuitem', { name: 'Invite members' }).click();
+      await page.getByRole('option', { name: 'Mara Lindqvist' }).click();
+      await page.getByRole('button', { name: 'Send invitation' }).click();
+      await shared;
+      await guest.call('/channels/acceptInvite', { invite_id: state.invitesByChannel.get(channel.id)[0].id });
+    } else {
+      await guest.call('/channels/join', { channel_id: channel.id, password: '' });
+      await page.getByRole('button', { name: 'Notifications' }).click();
+      await page.getByRole('button', { name: 'Show' }).click();
+      await page.getByRole('button', { name: 'Accept' }).click();
+      await shared;
+    }
+    await otherPage.getByRole('link', { name: 'incident-vault' }).first().click();
+    await expect(bubble(otherPage, 'Written before they came')).toBeVisible();
+  });

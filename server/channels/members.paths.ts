@@ -193,7 +193,7 @@ path(
       refuse('missing_values', 'The new member would not have the key');
     }
     const copy = checkChatKey(state, user.id, { id: user_id, key, signature }, chat.unique_identifier, null);
-    admit(call, chat, user_id, copy);
+    admit(call, chat, user_id, { ...copy, invited_by: user.id });
     return { success: true };
   },
 );

@@ -27,13 +27,18 @@ export class ChannelInvitationsService {
     const result = await firstValueFrom(this.channels.createChannelInvite(chat, users, text));
     if (result !== true) return result;
     this.sent.next(chat.id);
-    if (chat.cryptoProperties?.shareHistory === ChatHistorySharingTypes.All)
-      this.megolm
-        .megolmShareHistoryWithUsers(chat, users)
-        .catch((error: unknown) =>
-          console.error('[ERROR] ChannelInvitationsService.send failed to share the history', error),
-        );
+    this.shareHistory(chat, users);
     return true;
+  }
+
+  /** For whoever is let into a channel with device keys: only its members' devices have those of earlier messages. */
+  shareHistory(chat: Chat, users: readonly User[]): void {
+    if (chat.cryptoProperties?.shareHistory !== ChatHistorySharingTypes.All) return;
+    this.megolm
+      .megolmShareHistoryWithUsers(chat, users)
+      .catch((error: unknown) =>
+        console.error('[ERROR] ChannelInvitationsService.shareHistory failed to share the history', error),
+      );
   }
 
   /** The signature names the chat that the key was made for. Without it, the server could list the key of another one. */

@@ -162,6 +162,7 @@ export class ChatMembersService {
         this.channels.confirmMembershipRequest(chat.id, chat.uniqueIdentifier, chat.key, user),
       );
       if (result !== true) return this.answeredElsewhere(chat, user, result);
+      this.invitations.shareHistory(chat, [user]);
       this.membersCache.delete(Members);
       this.closeRequest(chat, user);
       return true;
