@@ -44,6 +44,10 @@ test('a public channel is created, and edited with a picture that is then remove
   await press(page, 'Create');
   await expect(page.getByRole('alert')).toHaveText('A channel with this name already exists.');
   await expectAccessible(page);
+  await nameField(page).fill('hedge');
+  server.faults.next('/channels/create', 'lost answer');
+  await press(page, 'Create');
+  await expect(page.getByRole('alert')).toContainText('not known whether this was done');
   await nameField(page).fill(' garden ');
   server.faults.next('/channels/create', { refuse: 'operation_failed' });
   await press(page, 'Create');

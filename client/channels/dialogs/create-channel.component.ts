@@ -11,7 +11,7 @@ import { Router } from '@angular/router';
 import { ChannelsService } from '@api/channels/channels.service';
 import { Brands } from '@base/brands';
 import { ChannelTypeEnum, type Chat } from '@core/models/chats/chat';
-import { ApiError } from '@core/request/api-error';
+import { ApiError, NO_ANSWER } from '@core/request/api-error';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { selectPermissions } from '@core/store/permissions';
 import { ButtonComponent } from '@kit/button/button.component';
@@ -86,7 +86,7 @@ export class CreateChannelComponent {
     visible: inject(TolvarinService).appType !== Brands.Ostrel,
   });
   protected readonly isCreating = signal(false);
-  /** The short message of the last refusal; empty if it had none. */
+  /** The short message of the last refusal, empty if it had none; `NO_ANSWER` if the server was not heard. */
   protected readonly createChannelError = signal<string | null>(null);
 
   protected readonly canSelectPrivatChannels = computed(
@@ -101,6 +101,8 @@ export class CreateChannelComponent {
       case null:
       case ChannelCreationErrors.channelExists:
         return null;
+      case NO_ANSWER:
+        return NO_ANSWER;
       case ChannelCreationErrors.noPermission:
         return 'dashboard.chats.chatList.createChannelModal.createChannel.errors.noPermission';
       case ChannelCreationErrors.invalidValue:
@@ -126,7 +128,8 @@ export class CreateChannelComponent {
       .createChannel(wantedChannel(this.newChannelFormData(), this.options().autoDeletion))
       .subscribe((channel) => {
         this.isCreating.set(false);
-        if (channel instanceof ApiError) return this.createChannelError.set(channel.shortMessage ?? '');
+        if (channel instanceof ApiError)
+          return this.createChannelError.set(channel.isUnanswered ? NO_ANSWER : (channel.shortMessage ?? ''));
         if (channel.disclaimer) this.acceptDisclaimer(channel);
         if (this.destroyRef.destroyed) return;
         void this.router.navigate(['/chats/messages', channel.type, channel.id]);
