@@ -18,9 +18,10 @@ async function openProfile(page: Page, name: string): Promise<void> {
   await expect(profile(page).getByRole('heading', { name })).toBeVisible();
 }
 
-test('two people verify each other from the profile, and both see the shield', async ({
+test('two people verify each other from the profile, and see the shield until the other has new keys', async ({
   page,
   otherPage,
+  server,
 }) => {
   await Promise.all([signIn(page, mara), signIn(otherPage, ilse)]);
   for (const [own, name] of [
@@ -39,6 +40,13 @@ test('two people verify each other from the profile, and both see the shield', a
   await expectAccessible(page);
   await profile(page).getByRole('button', { name: 'Message' }).click();
   await expect(page.locator('app-chat-head').getByRole('heading')).toHaveText('Ilse Okoro');
+
+  const { users, keyPairs } = server.state;
+  const [reader, asking_user] = [ilse, mara].map(({ email }) => users.find((user) => user.email === email)!);
+  const [{ public_key }, former] = [reader, asking_user].map(({ id }) => keyPairs.get(`${id}/signing/jwk`)!);
+  keyPairs.update(former, { public_key });
+  server.push.notify([reader.id], 'key_request', { asking_user: { id: asking_user.id } });
+  await expect(shield(otherPage)).toHaveCount(0);
 });
 
 test('avatars open the profile, which never shows one person in place of another', async ({

@@ -1,9 +1,10 @@
 import { inject, Injectable, type Provider } from '@angular/core';
 import { Store } from '@ngrx/store';
-import { firstValueFrom } from 'rxjs';
+import { filter, firstValueFrom, merge, tap } from 'rxjs';
 
 import { UsersService } from '@api/users/users.service';
 import { User } from '@core/models/people/user';
+import { SocketConnectionService, SocketEvent } from '@core/push/socket-connection.service';
 import type { ApiError } from '@core/request/api-error';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { selectVerifiedUsers } from '@core/store/verified-users';
@@ -20,7 +21,15 @@ class KeyVerificationService extends UserVerification {
 
   private readonly store = inject(Store);
 
-  override readonly changes$ = this.store.select(selectVerifiedUsers);
+  /** Whoever asks for the key of a chat has new keys: those in the records at hand no longer count. */
+  private readonly renewed = new Set<number>();
+  override readonly changes$ = merge(
+    this.store.select(selectVerifiedUsers),
+    inject(SocketConnectionService).socketEvents$.pipe(
+      filter(({ type }) => type === SocketEvent.KeyRequest),
+      tap(({ payload }) => this.renewed.add(Number(payload[0]?.asking_user?.id))),
+    ),
+  );
   private readonly verifiedUsers = this.store.selectSignal(selectVerifiedUsers);
   /** Requests that are under way: many pictures of one person appear at the same time. */
   private readonly requests = new Map<number, Promise<User | null | ApiError>>();
@@ -29,7 +38,8 @@ class KeyVerificationService extends UserVerification {
     if (user.id === this.session.userInfo?.id) return false;
     // Most users were never verified; their keys need not be fetched to know it.
     if (!this.verifiedUsers().some((record) => record.userId === user.id)) return false;
-    const withKey = user.publicSigningKey ? user : await this.fetchWithKey(user.id);
+    const isKnown = user.publicSigningKey && !this.renewed.has(user.id);
+    const withKey = isKnown ? user : await this.fetchWithKey(user.id);
     return withKey instanceof User && (await this.encryption.isUserVerified(withKey));
   }
 
