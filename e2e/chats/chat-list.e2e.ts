@@ -20,9 +20,10 @@ async function pick(page: Page, name: string): Promise<void> {
   await expect(page.getByRole('searchbox')).toHaveValue('');
 }
 
+/** With two clicks, as many people do: the chat below the menu stays closed. */
 async function chooseFromMenu(page: Page, chat: string, entry: string): Promise<void> {
   await row(page, chat).click({ button: 'right' });
-  await page.getByRole('menuitem', { name: entry }).click();
+  await page.getByRole('menuitem', { name: entry }).dblclick();
 }
 
 test('somebody finds colleagues, writes to one and to a group, and tidies their list', async ({
