@@ -156,6 +156,9 @@ test('a contract with a script runs nothing, and is printed and signed', async (
   await button(page, 'Sign').click();
   await expect(page.getByText('could not be signed')).toBeVisible();
   await expectAccessible(page);
+  server.faults.next('/contracts/sign', 'lost answer');
+  await button(page, 'Sign').click();
+  await expect(page.getByText('not known whether this was done')).toBeVisible();
   await button(page, 'Sign').click();
   await page.getByRole('button', { name: /Data processing agreement.*Signed/ }).click();
   await expect(body).toContainText('My First name My Last name');
