@@ -1,8 +1,11 @@
 import {
+  afterNextRender,
   afterRenderEffect,
   ChangeDetectionStrategy,
   Component,
   ElementRef,
+  inject,
+  Injector,
   input,
   model,
   type OnDestroy,
@@ -92,6 +95,9 @@ export class SearchInputComponent extends FormControlBase<string> implements OnI
   private readonly field = viewChild.required<ElementRef<HTMLInputElement>>('field');
   private pause = 0;
   private timer?: ReturnType<typeof setTimeout>;
+  /** The list below still shows what was found before the last letters. */
+  private isListBehind = false;
+  private readonly injector = inject(Injector);
 
   constructor() {
     super();
@@ -124,20 +130,19 @@ export class SearchInputComponent extends FormControlBase<string> implements OnI
     clearTimeout(this.timer);
     this._searchTerm.set(text);
     this.reportChange(text);
+    this.isListBehind = true;
     this.timer = setTimeout(() => this.report(), this.pause);
   }
 
-  /** Enter would choose from the list below, which still shows what was found before these letters. */
+  /** Enter would choose from the list below. */
   protected searchFirst(event: Event): void {
-    if (this.timer === undefined) return;
+    if (!this.isListBehind) return;
     event.preventDefault();
-    clearTimeout(this.timer);
-    this.report();
+    if (this.timer !== undefined) this.report();
   }
 
   protected clear(): void {
-    clearTimeout(this.timer);
-    this.timer = undefined;
+    this.endPause();
     this._searchTerm.set('');
     this.searchTermChange.emit('');
     this.onCancelSearch.emit();
@@ -170,8 +175,16 @@ export class SearchInputComponent extends FormControlBase<string> implements OnI
     setTimeout(() => this.field().nativeElement.focus());
   }
 
-  private report(): void {
+  /** A slow device draws the list noticeably later than it hears of the text. */
+  private endPause(): void {
+    clearTimeout(this.timer);
     this.timer = undefined;
+    const onceDrawn = () => (this.isListBehind = this.timer !== undefined);
+    afterNextRender(onceDrawn, { injector: this.injector });
+  }
+
+  private report(): void {
+    this.endPause();
     const text = this._searchTerm() ?? '';
     this.searchTermChange.emit(text);
     if (this.searchAutomatically()) this.onSearch.emit(text);

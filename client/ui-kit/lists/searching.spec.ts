@@ -70,6 +70,23 @@ describe('search field and keyboard list', () => {
     expect(log.at(-1)).toBe('Ada');
   });
 
+  it('chooses nothing between the search and the drawing of what it found', async () => {
+    const { element, fixture, press, log } = await setUp();
+    const field = element.querySelector('input')!;
+    const enter = vi.fn(() => void press('Enter', field));
+    log.push = (entry) => {
+      if (entry === 'search be') queueMicrotask(enter);
+      return Array.prototype.push.call(log, entry);
+    };
+    field.value = 'be';
+    field.dispatchEvent(new Event('input'));
+    await vi.waitFor(() => expect(enter).toHaveBeenCalled());
+    await fixture.whenStable();
+    expect([...log]).toEqual(['now be', 'later be', 'search be']);
+    await press('Enter', field);
+    expect(log.at(-1)).toBe('Ada');
+  });
+
   it('lets Tab leave the field unless its owner wants to decide', async () => {
     const { element, press } = await setUp();
     expect((await press('Tab', element.querySelector('input')!)).defaultPrevented).toBe(false);
