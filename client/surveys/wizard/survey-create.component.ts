@@ -210,8 +210,11 @@ export class SurveyCreateComponent implements OnInit {
 
   /** Shows the first broken rule over the place where it can be mended. */
   private verify(form: SurveyForm, target: number): boolean {
-    // The field says what is wrong, and the form still holds the date before it.
-    if (this.datePickers().some((picker) => picker.isWrong())) return false;
+    // The form still holds the date before it. The question about a draft covers the field, which says what is wrong.
+    if (this.datePickers().some((picker) => picker.isWrong())) {
+      this.errorMessage.set('owlDateTime.wrong');
+      return false;
+    }
     const problem = form.verifySurveyModel(target);
     if (!problem) return true;
     form.actualQuestion = problem.question ?? form.actualQuestion;
