@@ -404,7 +404,10 @@ export class MessageService extends BaseApiService {
       is_forwarded: isForwarded,
       metainfo: jsonIfGiven(metaInfo),
     };
-    return this.call('/message/send', { ...content, ...about }, (p) => required<Json>(p.message)).pipe(
+    const read = (p: Json) => required<Json>(p.message);
+    // The addresses in the text.
+    const unlogged = { log: ['url'] };
+    return this.call('/message/send', { ...content, ...about }, read, unlogged).pipe(
       whenOk((record) => this.messageFactory.create(record, chat).pipe(map(required<Message>))),
     );
   }

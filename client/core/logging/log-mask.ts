@@ -57,7 +57,7 @@ const secretNames: ReadonlySet<string> = new Set([
     'access_key',
   ],
   // What people write to each other, and where they are: whoever exports a log is told that none of it is in there.
-  ...['text', 'description', 'links', 'location', 'messagePayload'],
+  ...['text', 'description', 'links', 'messagePayload', 'location', 'locations', 'latitude', 'longitude'],
 ]);
 
 /** A copy in which every secret, at any depth, is replaced by whether it held a value. */

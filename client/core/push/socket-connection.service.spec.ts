@@ -259,6 +259,11 @@ it('logs events without the secrets and the messages in them', () => {
       { id: 5, text: 'Soup today', location: { latitude: 54.5 } },
       { id: 5, text: true, location: true },
     ],
+    [
+      'object_change',
+      { type: 'live_location', object: { latitude: '54.5', longitude: '9.8' } },
+      { type: 'live_location', object: { latitude: true, longitude: true } },
+    ],
   ] as const) {
     sockets[0].raise(type, event);
     expect(logger.ephemeral).toHaveBeenLastCalledWith({ type, payload: [logged] }, 'socket');
