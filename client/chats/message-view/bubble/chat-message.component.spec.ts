@@ -192,6 +192,10 @@ describe('ChatMessageComponent', () => {
     fixture.componentInstance.onResend.subscribe(resent);
     element.querySelector<HTMLElement>('.resend')!.click();
     expect(resent).toHaveBeenCalledWith(failed);
+
+    const { element: lost } = await show(message({ ...failed, text: '', lostFiles: ['plan.pdf'] }));
+    expect(lost.textContent).toContain('chat.lostFile');
+    expect(lost.querySelector('.resend'), 'There is nothing left to send').toBeNull();
   });
 
   it('keeps room for a quote that is on its way, and follows its changes', async () => {

@@ -27,7 +27,7 @@ import { MessageLocationComponent } from '../locations/message-location.componen
 import { ChatMessageTextDirective } from '../text/chat-message-text.directive';
 import { MessageMarkupService } from '../text/message-markup.service';
 import { ChatAnswerPreviewComponent } from './chat-answer-preview.component';
-import { filesOf, lineOf, noticeOf, placeOf, startsRightToLeft, wordsOf } from './message-content';
+import { filesOf, lineOf, mayResend, noticeOf, placeOf, startsRightToLeft, wordsOf } from './message-content';
 import { QuotedMessagesService } from './quoted-messages.service';
 
 /** Two clicks on one of these are meant for it, not for the message. */
@@ -165,10 +165,11 @@ export class MessageBubbleComponent {
       ? { icon: IconBaseEnum.DoneAll, text: 'dashboard.chats.chat.seen' }
       : { icon: IconBaseEnum.Done, text: 'dashboard.chats.chat.sent' };
   });
+  protected readonly mayResend = computed(() => mayResend(this.message()));
   /** The text's last line keeps room for so many icons and the time. */
   protected readonly metaIcons = computed(() => {
-    const { translated, location, flagged, deleted, sendingError } = this.message();
-    const marks = [translated, location, flagged && !deleted, sendingError, this.progress()];
+    const { translated, location, flagged, deleted } = this.message();
+    const marks = [translated, location, flagged && !deleted, this.mayResend(), this.progress()];
     return marks.filter(Boolean).length;
   });
   protected readonly isTranslating = computed(() => this.translations.isTranslating(this.message()));

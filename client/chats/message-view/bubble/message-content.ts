@@ -39,6 +39,10 @@ export const hasLostContent = (message: Message): boolean =>
   !message.deleted &&
   !isPlace(message);
 
+/** It failed, and more than the names of its files was kept for another try. */
+export const mayResend = ({ sendingError, text, files, lostFiles }: Message): boolean =>
+  sendingError && !(lostFiles.length && !text && !files.length);
+
 /** What a bubble shows in place of its content; nothing while the content is there. */
 export function noticeOf(message: Message): string | null {
   if (message.deleted)

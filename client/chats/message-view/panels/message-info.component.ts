@@ -16,6 +16,7 @@ import { MapboxMarkerComponent } from '@widgets/maps/mapbox-marker.component';
 import { MapboxComponent } from '@widgets/maps/mapbox.component';
 import { MessageSelectionService } from '../actions/message-selection.service';
 import { MessageBubbleComponent } from '../bubble/message-bubble.component';
+import { mayResend } from '../bubble/message-content';
 import { personAt } from '../locations/person-at';
 import { seenCountOfSelected } from './seen-count';
 
@@ -48,6 +49,7 @@ export class MessageInfoComponent {
 
   protected readonly panels = ActiveSidebarTypeEnum;
   protected readonly personAt = personAt;
+  protected readonly mayResend = mayResend;
   protected readonly message = this.selection.message;
   protected readonly messageSeenCount = seenCountOfSelected();
   protected readonly place = computed(() => coordinatesOf(this.message()?.location));
