@@ -29,6 +29,8 @@ import { TouchHandlerDirective } from './touch-handler.directive';
     >
       <button (click)="isThere.set(false)">Inside</button>
       <input type="range" aria-label="Volume" />
+      <p role="dialog" aria-label="Files"></p>
+      <p id="wide" style="width: 50px; overflow: auto; white-space: nowrap">wider than its place</p>
       @if (isThere()) {
         <i>Gone after the click</i>
       }
@@ -87,6 +89,13 @@ it('tells swipes, scrolling and long presses apart', async () => {
   expect(swipe(0.5, 0), 'a tap').toEqual([false]);
   expect(swipe(-10, 30)).toEqual([false]);
   expect(swipe(-30, 0, element.querySelector('input')!), 'a slider').toEqual([false]);
+  const [dialog, wide] = element.querySelectorAll('p');
+  expect(swipe(-30, 0, dialog), 'a dialog over the page').toEqual([false]);
+  expect(swipe(-30, 0, wide), 'what scrolls to the side').toEqual([false]);
+  touch('touchstart', 100, 100, wide);
+  vi.advanceTimersByTime(500);
+  touch('touchend', 100, 100, wide);
+  expect(host.take()).toEqual(['long']);
   element.dir = 'rtl';
   expect(swipe(-30, 10)).toEqual([true, 'right']);
 

@@ -34,6 +34,8 @@ export class TouchHandlerDirective implements AfterViewInit, OnDestroy {
   /** Null while the finger is on something that takes it for itself. */
   private start: { x: number; y: number } | null = null;
   private pressTimer?: ReturnType<typeof setTimeout>;
+  /** The finger scrolls something to the side, or is on a dialog over the page. */
+  private isNoSwipe = false;
   /** A long press was reported; lifting the finger means nothing more. */
   private isPressOver = false;
   /** A finger may still lie on the element when it goes. */
@@ -59,6 +61,7 @@ export class TouchHandlerDirective implements AfterViewInit, OnDestroy {
 
   private onStart({ changedTouches, target }: TouchEvent): void {
     this.start = (target as Element).closest(SLIDERS) ? null : pointOf(changedTouches[0]);
+    this.isNoSwipe = !!this.start && this.movesOthers(target as Element);
     this.isPressOver = false;
     this.cancelPress();
     if (!this.start) return;
@@ -91,10 +94,19 @@ export class TouchHandlerDirective implements AfterViewInit, OnDestroy {
 
   /** The way to the right since the start; 0 when the way up or down is longer. */
   private sidewaysMove(touch: Touch): number {
-    if (!this.start) return 0;
+    if (!this.start || this.isNoSwipe) return 0;
     const { x, y } = pointOf(touch);
     const moved = x - this.start.x;
     return Math.abs(moved) > Math.abs(y - this.start.y) ? moved : 0;
+  }
+
+  private movesOthers(touched: Element): boolean {
+    for (let one: Element | null = touched; one && one !== this.element; one = one.parentElement) {
+      const isWider = one.scrollWidth > one.clientWidth && one.clientWidth > 0;
+      if (one.matches('[role="dialog"]') || (isWider && /auto|scroll/.test(getComputedStyle(one).overflowX)))
+        return true;
+    }
+    return false;
   }
 
   private cancelPress(): void {
