@@ -35,6 +35,15 @@ it('draws each window in a place of its own, and leaves the others as they are w
   (both[1] as HTMLElement).focus();
   await userEvent.keyboard('{ArrowDown}');
   expect(both[1].getBoundingClientRect().top).toBeGreaterThan(second.top);
+  const finger = (type: string, clientY: number) =>
+    both[0].dispatchEvent(
+      new PointerEvent(type, { pointerType: 'touch', isPrimary: true, clientY, bubbles: true }),
+    );
+  finger('pointerdown', 50);
+  finger('pointermove', 70);
+  finger('pointercancel', 70);
+  finger('pointermove', 90);
+  expect(both[0].getBoundingClientRect().top).toBe(first.top + 20);
   (both[1] as HTMLElement).style.left = '5000px';
   window.dispatchEvent(new Event('resize'));
   expect(both[1].getBoundingClientRect().right).toBeLessThanOrEqual(innerWidth);

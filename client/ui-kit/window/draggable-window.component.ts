@@ -41,7 +41,9 @@ const KEYS: Readonly<Record<string, readonly [number, number]>> = {
   changeDetection: ChangeDetectionStrategy.OnPush,
   host: {
     tabindex: '0',
-    '(mousedown)': 'startDrag($event)',
+    '(pointerdown)': 'startDrag($event)',
+    // The press selects no text and moves no focus.
+    '(mousedown)': '$event.preventDefault()',
     '(keydown)': 'moveByKey($event)',
     '(window:resize)': 'stayInside()',
   },
@@ -72,22 +74,23 @@ export class DraggableWindowComponent implements OnDestroy {
     this.onMaximize.emit();
   }
 
-  /** The press selects no text and moves no focus. */
-  protected startDrag(press: MouseEvent): void {
-    press.preventDefault();
+  /** By mouse, pen or one finger. */
+  protected startDrag(press: PointerEvent): void {
+    if (!press.isPrimary) return;
     endDrag?.();
     let { clientX, clientY } = press;
     const follow = new AbortController();
     endDrag = this.endOwnDrag = () => follow.abort();
     this.document.addEventListener(
-      'mousemove',
+      'pointermove',
       (move) => {
+        if (!move.isPrimary) return;
         this.moveBy(move.clientX - clientX, move.clientY - clientY);
         ({ clientX, clientY } = move);
       },
       follow,
     );
-    this.document.addEventListener('mouseup', endDrag, follow);
+    for (const end of ['pointerup', 'pointercancel']) this.document.addEventListener(end, endDrag, follow);
   }
 
   /** The arrow keys belong to the content while the focus is there. */
