@@ -129,3 +129,34 @@ test('on a phone, a step back leads from what was chosen to the list', async ({ 
     await expect(page).toHaveURL(/surveys/);
   }
 });
+
+test('on a phone, a step back closes an open list, a calendar and the emojis, and nothing else', async ({
+  page,
+}) => {
+  await signIn(page);
+  await page.evaluate(() => (location.hash = '#/calendar/monthly'));
+  await page.getByRole('button', { name: 'Close', exact: true }).tap();
+  await page.getByRole('button', { name: 'Create an event' }).tap();
+  const form = page.getByRole('dialog', { name: 'Create an event' });
+  for (const [field, panel] of [
+    ['Repeat', page.getByRole('listbox', { name: 'Repeat' })],
+    ['From', page.getByRole('dialog', { name: 'From' })],
+  ] as const) {
+    await form.getByRole('combobox', { name: field }).tap();
+    await expect(panel).toBeVisible();
+    await page.goBack();
+    await expect(panel).toHaveCount(0);
+    await expect(form).toBeVisible();
+  }
+  await page.goBack();
+  await expect(form).toHaveCount(0);
+
+  await page.evaluate(() => (location.hash = '#/chats'));
+  await openChat(page, 'canteen');
+  await page.getByRole('button', { name: 'Emojis' }).tap();
+  const emojis = page.locator('app-composer-emoji-panel');
+  await expect(emojis).toBeVisible();
+  await page.goBack();
+  await expect(emojis).toHaveCount(0);
+  await expect(page.getByRole('textbox', { name: 'Write to' })).toBeVisible();
+});

@@ -28,6 +28,7 @@ import { map } from 'rxjs';
 import { ButtonComponent } from '../button/button.component';
 import { FormControlBase, provideFormControl } from '../controls/form-control';
 import { IconComponent } from '../icon/icon.component';
+import { BackLayers } from '../overlay/back-layers';
 import { createConnectedOverlay, dropDownPositions } from '../overlay/connected-overlay';
 import { ActiveThemeService } from '../theme/active-theme.service';
 import { DateCalendarComponent } from './date-calendar.component';
@@ -79,6 +80,7 @@ export class DateTimePickerComponent extends FormControlBase<dayjs.ConfigType> i
   private readonly viewContainer = inject(ViewContainerRef);
   private readonly translations = inject(TranslateService);
   private readonly themes = inject(ActiveThemeService);
+  private readonly layers = inject(BackLayers);
 
   protected readonly overlay = signal<OverlayRef | undefined>(undefined);
   /** What the user has entered since the panel opened. */
@@ -108,6 +110,7 @@ export class DateTimePickerComponent extends FormControlBase<dayjs.ConfigType> i
   private readonly panel = viewChild.required<TemplateRef<void>>('panel');
   private readonly calendar = viewChild(DateCalendarComponent);
   private isFormConnected = false;
+  private releaseBack?: () => void;
 
   constructor() {
     super();
@@ -119,6 +122,7 @@ export class DateTimePickerComponent extends FormControlBase<dayjs.ConfigType> i
   ngOnDestroy(): void {
     const overlay = this.overlay();
     this.overlay.set(undefined);
+    this.releaseBack?.();
     overlay?.dispose();
   }
 
@@ -162,9 +166,9 @@ export class DateTimePickerComponent extends FormControlBase<dayjs.ConfigType> i
     overlay.keydownEvents().subscribe((event) => {
       if (event.key !== 'Escape') return;
       event.preventDefault();
-      this.showValue();
-      this.closeToField();
+      this.giveUp();
     });
+    this.releaseBack = this.layers.openPanel(() => this.giveUp());
   }
 
   /** The panel is still open when the focus arrives, so that it does not open again. */
@@ -217,10 +221,16 @@ export class DateTimePickerComponent extends FormControlBase<dayjs.ConfigType> i
     if (!this.overlay()?.overlayElement.contains(relatedTarget as Node | null)) this.close();
   }
 
+  private giveUp(): void {
+    this.showValue();
+    this.closeToField();
+  }
+
   private close(): void {
     const overlay = this.overlay();
     if (!overlay) return;
     this.overlay.set(undefined);
+    this.releaseBack?.();
     overlay.dispose();
     this.dateTimePickerClosed.emit(this.defaultValue());
   }

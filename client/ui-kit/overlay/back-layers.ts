@@ -1,4 +1,5 @@
 import { computed, effect, inject, Injectable } from '@angular/core';
+import { isNarrow } from '@core/services/current-window-width';
 
 interface Layer {
   goBack: () => void;
@@ -25,6 +26,11 @@ export class BackLayers {
     return () => {
       this.layers = this.layers.filter((other) => other !== layer);
     };
+  }
+
+  /** For menus, lists and calendars. In wide windows few expect it, and a step forward would be lost with each of them. */
+  openPanel(close: () => void): () => void {
+    return isNarrow() ? this.open(close) : () => undefined;
   }
 
   /** Several quick steps close as many layers. */

@@ -5,7 +5,6 @@ import type {
 } from '@angular/cdk/overlay';
 import { TemplatePortal } from '@angular/cdk/portal';
 import { DOCUMENT, inject, Injector, type TemplateRef, type ViewContainerRef } from '@angular/core';
-import { isNarrow } from '@core/services/current-window-width';
 import { BehaviorSubject, type Subscription } from 'rxjs';
 
 import { BackLayers } from './back-layers';
@@ -74,8 +73,7 @@ export abstract class ConnectedPanel {
         }),
       );
     }
-    // Elsewhere, few expect it, and a step forward would be lost with each menu.
-    if (isNarrow()) this.releaseBack = this.layers.open(() => this.close());
+    this.releaseBack = this.layers.openPanel(() => this.close());
     this.isOpen.next(true);
     return overlay;
   }

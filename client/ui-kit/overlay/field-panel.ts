@@ -12,6 +12,7 @@ import {
 import type { Subscription } from 'rxjs';
 
 import { ActiveThemeService } from '../theme/active-theme.service';
+import { BackLayers } from './back-layers';
 import { createConnectedOverlay, dropDownPositions } from './connected-overlay';
 
 const maxHeight = 230;
@@ -22,12 +23,14 @@ export class FieldPanel implements OnDestroy {
   private readonly injector = inject(Injector);
   private readonly viewContainer = inject(ViewContainerRef);
   private readonly themes = inject(ActiveThemeService);
+  private readonly layers = inject(BackLayers);
 
   private readonly opened = signal(false);
   readonly isOpen = this.opened.asReadonly();
   private overlay?: OverlayRef;
   private closing?: Subscription;
   private resizes?: ResizeObserver;
+  private releaseBack?: () => void;
 
   ngOnDestroy(): void {
     this.close();
@@ -45,6 +48,7 @@ export class FieldPanel implements OnDestroy {
       scrolling: 'block',
     });
     this.opened.set(true);
+    this.releaseBack = this.layers.openPanel(() => this.close());
     this.overlay.updateSize({ width: element.offsetWidth, maxHeight });
     this.overlay.attach(new TemplatePortal(template, this.viewContainer));
     // What is picked may stand above the field and push it out of view. The panel follows without changing sides.
@@ -72,6 +76,7 @@ export class FieldPanel implements OnDestroy {
   close(): void {
     this.closing?.unsubscribe();
     this.resizes?.disconnect();
+    this.releaseBack?.();
     this.overlay?.dispose();
     this.overlay = undefined;
     this.opened.set(false);

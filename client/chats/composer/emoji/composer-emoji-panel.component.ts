@@ -13,6 +13,8 @@ import {
 } from '@angular/core';
 import { tellMissingCode } from '@core/dialogs/missing-code';
 import type { CloudFile } from '@core/models/files/cloud-file';
+import { isNarrow } from '@core/services/current-window-width';
+import { injectBackLayer } from '@kit/overlay/back-layers';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
 import { EmojiSearchService } from '@widgets/emoji/emoji-search.service';
 
@@ -70,6 +72,7 @@ export class ComposerEmojiPanelComponent {
   private readonly place = viewChild.required('place', { read: ViewContainerRef });
 
   constructor() {
+    injectBackLayer(isNarrow, () => this.closed.emit());
     // The names travel side by side with the code.
     inject(EmojiSearchService).load();
     void this.load();
