@@ -135,7 +135,8 @@ test('the list pages past its folders, and follows changes made elsewhere, also 
   const addFile = (name: string) => server.state.files.add({ ...sample, name, folder_id: projects });
   for (let count = 1; count <= 80; count++) addFile(`Log ${count}`);
   const grid = page.getByRole('grid');
-  await row(page, 'Projects').click();
+  // Twice, as many open a folder: the way back, which then lies there, is not meant.
+  await row(page, 'Projects').dblclick({ delay: 100 });
   await row(page, 'Log 1').press('End');
   // The head, the back row and one folder come on top.
   await expect(grid).toHaveAttribute('aria-rowcount', '83');

@@ -1,21 +1,29 @@
 const LAYERS = '.cdk-overlay-pane, .cdk-overlay-backdrop, [role="dialog"]';
 
+/** What leads elsewhere, and the buttons in it. */
+const WAYS = 'a[href], [role="row"], button';
+
 /**
  * Many people click twice where once is enough. What the first click has opened or closed, such as a menu, must not
- * hand the second one to whatever lies there now: it would close the menu again, or open the chat below it.
+ * hand the second one to whatever lies there now: it would close the menu again, or open the chat below it. Nor must a
+ * link or row that leads elsewhere: the second click would press what has come in its place.
  */
 export function dropStraySecondClicks(page: EventTarget = window): void {
   let first: Element | null = null;
+  let firstWay: Element | null = null;
   const check = (event: Event) => {
     const { type, detail, target } = event as MouseEvent;
     const layer = target instanceof Element ? target.closest(LAYERS) : null;
+    const way = target instanceof Element ? target.closest(WAYS) : null;
     // Keys and scripts click without a count.
     if (detail <= 1) {
-      if (type === 'mousedown') first = layer;
+      if (type === 'mousedown') [first, firstWay] = [layer, way];
       return;
     }
+    // Buttons may be pressed quickly one after the other, such as those that remove the entries of a list.
+    const staysOnWay = !firstWay || firstWay.matches('button') || way === firstWay;
     // Whoever leaves a menu by a click beside it means the page from then on.
-    if (layer === first || first?.matches('.cdk-overlay-backdrop')) return;
+    if (staysOnWay && (layer === first || first?.matches('.cdk-overlay-backdrop'))) return;
     event.preventDefault();
     event.stopImmediatePropagation();
   };
