@@ -134,7 +134,7 @@ test('the print page holds the newest 400 messages of its range when it is print
   const from = page.getByRole('combobox', { name: 'From' });
   const firstDay = await from.inputValue();
   await from.fill('31.02.2020');
-  await from.press('Enter');
+  await exportButton(page).click();
   await expect(exportButton(page)).toBeDisabled();
   await from.fill(firstDay);
   await from.press('Enter');

@@ -197,12 +197,13 @@ test('groups, limits and removes people in bulk', async ({ page, server }) => {
   await bulk('Edit validity');
   await dialog(page).locator('app-toggle button').press('Space');
   const end = page.getByRole('combobox', { name: 'End date' });
-  await end.fill('31.06.2099');
-  await end.press('Enter');
-  await expect(button(page, 'Save')).toBeDisabled();
-  await end.fill('30.06.2099');
-  await end.press('Enter');
-  await confirm(page, 'Save');
+  for (const wrong of ['31.06.2099', '']) {
+    await end.fill(wrong);
+    await button(page, 'Save').click();
+    await expect(button(page, 'Save')).toBeDisabled();
+    await end.fill('30.06.2099');
+  }
+  await button(page, 'Save').click();
   await expect(row(page, 'Anneke').getByText('30.06.2099')).toBeVisible();
 
   const count = server.state.membershipsByCompany.count(1);

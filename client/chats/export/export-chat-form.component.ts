@@ -103,6 +103,8 @@ export class ExportChatFormComponent {
   });
 
   protected export(): void {
+    // A tap leaves the date field and presses the button before the screen can lock it.
+    if (this.hasWrongDate()) return;
     const archive = this.archive();
     if (!archive) return void this.print.printChatExport(this.chat(), this.startDate(), this.endDate());
     this.exports.saveArchive(this.chat(), archive, !!this.includeFiles());

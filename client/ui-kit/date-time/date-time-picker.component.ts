@@ -207,7 +207,10 @@ export class DateTimePickerComponent extends FormControlBase<dayjs.ConfigType> i
   protected onTyping(): void {
     this.open();
     const date = this.typedDate();
-    if (date) this.entered.set(date);
+    if (!date) return;
+    this.entered.set(date);
+    // At once, as a button that the host locks, or that moves when the complaint goes, would miss the press on it.
+    this.isWrong.set(false);
   }
 
   protected onEnter(event: Event): void {
@@ -235,12 +238,12 @@ export class DateTimePickerComponent extends FormControlBase<dayjs.ConfigType> i
     this.dateTimePickerClosed.emit(this.defaultValue());
   }
 
-  /** Text that is no date, or one outside the limits, stays for its writer to mend. */
+  /** Text that is no date, or one outside the limits, stays for its writer to mend. So does an emptied field. */
   private commitTypedText(): void {
     const typed = this.field().nativeElement.value;
     // Reading unchanged text would lose the seconds, and which of a repeated hour is meant.
     const date = typed === this.text() ? null : this.typedDate();
-    if (!date && typed.trim() && typed !== this.text()) return this.isWrong.set(true);
+    if (!date && typed !== this.text()) return this.isWrong.set(true);
     if (date) this.commit(date);
     else this.showValue();
   }

@@ -206,7 +206,8 @@ export class EditMultipleUserComponent {
   );
 
   protected async save(): Promise<void> {
-    if (this.isLoading()) return;
+    // A tap leaves the date field and presses the button before the screen can lock it.
+    if (this.isLoading() || !this.maySave()) return;
     this.isLoading.set(true);
     this.refusal.set(
       await changeAll(this.manage, this.companyId, idsOf(this.selectedUsers()), (ids) => this.send(ids)),
