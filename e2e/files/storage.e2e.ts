@@ -94,6 +94,10 @@ test('exactly the listed items are zipped, moved and deleted, and what is refuse
   await expect(dialog.locator('app-item-names li')).toHaveText(pair);
   await expect(button(page, 'Move them here')).toBeDisabled();
   await button(page, 'New folder').click();
+  await dialog.getByLabel('Folder name').fill('Archive/2026');
+  await dialog.getByLabel('Folder name').press('Enter');
+  await expect(page.getByText('A name cannot contain')).toBeVisible();
+  await button(page, 'OK').click();
   await dialog.getByLabel('Folder name').fill('Archive');
   await dialog.getByLabel('Folder name').press('Enter');
   await expect(button(page, 'Archive')).toBeVisible();

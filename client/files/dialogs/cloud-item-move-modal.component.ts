@@ -17,7 +17,11 @@ import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { FormsModule } from '@angular/forms';
 import { CloudFileService } from '@api/files/cloud-file.service';
 import { CloudFolderService } from '@api/files/cloud-folder.service';
-import { GlobalDialogMessageService, GlobalErrorKey } from '@core/dialogs/global-dialog-message.service';
+import {
+  DialogMessageKind,
+  GlobalDialogMessageService,
+  GlobalErrorKey,
+} from '@core/dialogs/global-dialog-message.service';
 import type { CloudFolder } from '@core/models/files/cloud-folder';
 import { typeRefs } from '@core/models/files/file-types';
 import { FileChangeAction } from '@core/models/files/storage-quota';
@@ -49,6 +53,7 @@ import {
   type StorageItem,
 } from '../storage/storage-items';
 import { FolderBrowser } from './folder-browser';
+import { folderNameProblem } from './folder-names';
 import { ItemNamesComponent } from './item-names.component';
 
 const FOLDER_REFUSALS: Record<string, GlobalErrorKey | undefined> = {
@@ -146,14 +151,21 @@ export class CloudItemMoveModalComponent implements OnInit {
     const name = this.newFolderName();
     if (!name?.trim() || this.isCreating()) return;
     this.isCreating.set(true);
-    const folder = await firstValueFrom(this.folders.create(name, this.browser.shown()!.id, this.space()));
+    const wanted = { name, space: this.space(), parentId: this.browser.shown()!.id };
+    const folder = await firstValueFrom(this.folders.create(name, wanted.parentId, wanted.space));
+    const problem = folder instanceof ApiError ? await folderNameProblem(this.folders, folder, wanted) : null;
     this.isCreating.set(false);
     if (folder instanceof ApiError) {
       console.error(
         '[ERROR] CloudItemMoveModalComponent.createFolder() failed to create a new folder: ',
         folder,
       );
-      return this.messages.showError(GlobalErrorKey.CloudCreateFolderFailed);
+      if (!problem) return this.messages.showError(GlobalErrorKey.CloudCreateFolderFailed);
+      return this.messages.showNotice(
+        DialogMessageKind.error,
+        'globalError.CloudCreateFolderFailed.title',
+        problem,
+      );
     }
     this.cancelCreateFolder();
     this.browser.addFolder(folder);

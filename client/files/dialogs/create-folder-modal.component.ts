@@ -3,7 +3,7 @@ import { CloudFolderService, type StorageSpace } from '@api/files/cloud-folder.s
 import type { CloudFolder } from '@core/models/files/cloud-folder';
 import { ApiError } from '@core/request/api-error';
 import { firstValueFrom } from 'rxjs';
-import { isFolderNameTaken, isRefusedForSlash } from './folder-names';
+import { folderNameProblem } from './folder-names';
 import { injectDialogError } from '@kit/modal/dialog-error';
 import { NameModalComponent } from '@kit/modal/name-modal.component';
 
@@ -41,10 +41,8 @@ export class CreateFolderModalComponent {
     this.isSaving.set(true);
     const answer = await firstValueFrom(this.folders.create(name, wanted.parentId, wanted.space));
     if (!(answer instanceof ApiError)) return this.lifetime.destroyed ? undefined : this.closed.emit(answer);
-    if (isRefusedForSlash(answer, name)) this.error.set('dashboard.cloud.nameWithSlash');
-    else if (await isFolderNameTaken(this.folders, answer, wanted))
-      this.error.set('dashboard.cloud.cloudHead.createFolder.folderAlreadyExists');
-    else this.error.set('dashboard.cloud.cloudHead.createFolder.failed');
+    const problem = await folderNameProblem(this.folders, answer, wanted);
+    this.error.set(problem ?? 'dashboard.cloud.cloudHead.createFolder.failed');
     this.isSaving.set(false);
   }
 }

@@ -2,6 +2,17 @@ import type { CloudFolderService, StorageSpace } from '@api/files/cloud-folder.s
 import { ApiError } from '@core/request/api-error';
 import { firstValueFrom } from 'rxjs';
 
+/** Why a folder with this name cannot be created, as a translation key, or null if only the server knows. */
+export async function folderNameProblem(
+  folders: CloudFolderService,
+  refusal: ApiError,
+  wanted: { name: string; space: StorageSpace; parentId: number },
+): Promise<string | null> {
+  if (isRefusedForSlash(refusal, wanted.name)) return 'dashboard.cloud.nameWithSlash';
+  const isTaken = await isFolderNameTaken(folders, refusal, wanted);
+  return isTaken ? 'dashboard.cloud.cloudHead.createFolder.folderAlreadyExists' : null;
+}
+
 /** The server has no error code for a name that is taken, so after a refusal the folder's listing decides. */
 export async function isFolderNameTaken(
   folders: CloudFolderService,
