@@ -116,7 +116,12 @@ test('creates, edits, hides and deletes channels', async ({ page, otherPage, ser
 
   await button(page, 'New channel').click();
   await page.getByRole('dialog').getByRole('textbox').first().fill(' all-hands ');
-  await page.getByRole('dialog').getByRole('button', { name: 'Create' }).click();
+  server.faults.next('/manage/create_channel', 'lost answer');
+  await confirm(page, 'Create');
+  await expect(page.getByRole('dialog').last()).toContainText('it is not known whether this was done');
+  await confirm(page, 'OK');
+  await page.keyboard.press('Escape');
+  await confirm(page, 'Discard');
   await expect(otherPage.getByRole('link', { name: '#all-hands' })).toBeVisible();
 
   await act(page, 'all-hands', 'Edit');

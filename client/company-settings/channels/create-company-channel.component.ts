@@ -20,13 +20,13 @@ const REFUSALS: Record<string, string | undefined> = {
   channel_exists: `${TEXTS}.errors.channelExists`,
 };
 
-/** Creates a channel for everybody in the organisation. It closes with true once there is one. */
+/** Creates a channel for everybody in the organisation. It closes with true once there may be one. */
 @Component({
   selector: 'app-create-company-channel',
   imports: [ChannelFormComponent, DIALOG_PARTS, FormRedirectionGuardComponent],
   template: `
     <app-form-redirection-guard [visible]="true" [disableAutomaticClosing]="true">
-      <app-modal [width]="560" [allowClose]="!isSaving()" (close)="closed.emit(false)">
+      <app-modal [width]="560" [allowClose]="!isSaving()" (close)="closed.emit(mayExist)">
         <app-modal-head>{{ 'dashboard.companySettings.channels.new.title' | translate }}</app-modal-head>
         <app-modal-content>
           <div class="stack">
@@ -70,6 +70,8 @@ export class CreateCompanyChannelComponent {
   );
   protected readonly formData = signal({ ...newChannelData(), type: ChannelTypeEnum.Company });
   protected readonly isSaving = signal(false);
+  /** Only the server's answer may have been lost. */
+  protected mayExist = false;
 
   protected async create(): Promise<void> {
     if (this.isSaving()) return;
@@ -106,10 +108,14 @@ export class CreateCompanyChannelComponent {
 
   private showRefusal(error: ApiError): void {
     this.isSaving.set(false);
+    this.mayExist ||= error.isUnanswered;
     const known = REFUSALS[error.shortMessage ?? ''];
     const [text, parameters] = known
       ? [known, { maxLimit: error.data?.max_users_for_companychannel }]
       : reasonOf(error);
-    void this.messages.showNotice(DialogMessageKind.error, `${TEXTS}.errors.title`, text, parameters);
+    const title = error.isUnanswered
+      ? 'dashboard.companySettings.channels.new.title'
+      : `${TEXTS}.errors.title`;
+    void this.messages.showNotice(DialogMessageKind.error, title, text, parameters);
   }
 }
