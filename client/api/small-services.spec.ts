@@ -1,4 +1,5 @@
 import { loadSettings } from '@core/environment/settings';
+import { LoggerService } from '@core/logging/logger.service';
 import { MessageTextStyle } from '@core/models/chats/message';
 import { ApiNotificationsService } from './account/api-notifications.service';
 import { BroadcastsService } from './broadcasts/broadcasts.service';
@@ -65,6 +66,19 @@ testCalls(LinkService, {
 
 testCalls(TranslateServiceApi, {
   translate: [(s) => s.translate('Hello'), '/translate/auto', { text: 'Hello', language: 'de' }],
+});
+
+it('logs neither the addresses in messages nor their translations', async () => {
+  const ephemeral = vi.fn<LoggerService['ephemeral']>();
+  const harness = new ApiHarness([{ provide: LoggerService, useValue: { ephemeral } }])
+    .answer('/link/details', { details: { title: 'Soup today', url: 'https://a.test/soup' } })
+    .answer('/link/short', { short: 'https://b.test/soup' })
+    .answer('/translate/auto', { translation: 'Soup today' });
+  await harness.result(harness.inject(LinkService).crawl('https://a.test/soup'));
+  await harness.result(harness.inject(LinkService).short('https://a.test/soup'));
+  await harness.result(harness.inject(TranslateServiceApi).translate('Suppe'));
+  await vi.waitFor(() => expect(ephemeral).toHaveBeenCalledTimes(3));
+  expect(JSON.stringify(ephemeral.mock.calls)).not.toMatch(/soup/i);
 });
 
 testCalls(GeoLocationService, { getLocation: [(s) => s.getLocation(), '/location/get', {}] });

@@ -11,6 +11,7 @@ export class TranslateServiceApi extends BaseApiService {
       '/translate/auto',
       { text, language: this.session.userLanguage },
       (p): string | null => p.translation || null,
+      { log: ['translation'] },
     );
   }
 }
