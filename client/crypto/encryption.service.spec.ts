@@ -105,6 +105,31 @@ describe('a chat of two members', () => {
       expect([name, result.failureReason]).toEqual([name, reason]);
       expect(result.accessKeySignature === 'valid').toBe(reason === null);
     }
+
+    // Ben's own key is on his list, but that he signed the copy anew says nothing about Anna.
+    const compared = async (userId: number) => {
+      const key = JSON.parse(memberRecord(userId).publicSigningKey!) as JsonWebKey;
+      return { userId, keyFingerprint: await userKeyFingerprint(key), signatureMatch: true };
+    };
+    const again = await ben.encryption.encryptAndSignKey({
+      receiver: memberRecord(12),
+      accessKey,
+      uniqueIdentifier: 'unique',
+      memberIds: [12, 5],
+      expiry: null,
+    });
+    const signedAnew: Partial<Chat> = {
+      key: again.encrypted!,
+      keySignature: again.signature!,
+      keyExpiryTimestamp: null,
+      keySenderId: 12,
+    };
+    ben.verified.set([await compared(12)] as never);
+    expect(await check(signedAnew)).toMatchObject({ accessKeySignature: 'valid', keySenderVerified: false });
+    expect((await check({})).keySenderVerified).toBe(false);
+    ben.verified.set([await compared(12), await compared(5)] as never);
+    expect((await check({})).keySenderVerified).toBe(true);
+
     const later = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 61_000);
     expect((await check({})).failureReason).toBe('expired');
     later.mockRestore();

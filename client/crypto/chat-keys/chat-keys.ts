@@ -137,7 +137,9 @@ export class ChatKeys {
         memberIds,
         expiresAt: chat.keyExpiryTimestamp,
       });
-      const keySenderVerified = await this.vouchers.isUserVerified(sender);
+      // Whoever opens a chat signs its key anew: that the own key is known says nothing about anybody else.
+      const isOwn = sender.id === this.session.userInfo?.id;
+      const keySenderVerified = !isOwn && (await this.vouchers.isUserVerified(sender));
       return { accessKeySignature: status, failureReason, keySenderVerified };
     } catch (error) {
       console.error(
