@@ -96,9 +96,11 @@ export class ChatComponent {
 
   protected readonly open = signal<OpenChat | null>(null);
   protected readonly searchedIndex = signal<number | null>(null);
+  /** Each message replaces the chat's record, but not the chat. */
+  private readonly key = computed(() => chatKey(this.chat()));
   /** Kept with the chat's draft. */
   protected readonly answerOnMessage = linkedSignal<string, Message | null>({
-    source: () => chatKey(this.chat()),
+    source: this.key,
     computation: () => untracked(() => this.drafts.answeredIn(this.chat())),
   });
   protected readonly toBigError = signal(false);
@@ -131,7 +133,7 @@ export class ChatComponent {
   /** Another value is another view: nothing of the former one may stay. */
   private readonly identity = computed(() => {
     const chat = this.chat();
-    return [chatKey(chat), this.isReadable(), this.isMember(), chat.encrypted, this.keyVersion()].join();
+    return [this.key(), this.isReadable(), this.isMember(), chat.encrypted, this.keyVersion()].join();
   });
 
   constructor() {
