@@ -168,6 +168,8 @@ test('opens what could not be fetched when the line is back, and keeps the page'
 
 test('notices a new build of the client at the login', async ({ page }) => {
   const [{ email, password }] = demoAccounts;
+  // On a busy machine, the network is also quiet between two scripts of the start.
+  await page.locator('input[name=email]').waitFor();
   await page.waitForLoadState('networkidle');
   await page.route('**/*.js', (route) => route.fulfill({ status: 404 }));
   await page.locator('input[name=email]').fill(email);
