@@ -106,6 +106,7 @@ test('three people on four devices write texts and files that the server cannot 
     );
   await manager.call('/channels/removeUser', { channel_id: channel.id, user_id: leaverId });
   for (const one of writers) await expect.poll(() => one.evaluate('window.heard')).toBe(true);
+  await expect(leaver.getByText('Closed channel')).toBeVisible();
   await write(page, 'Kestrel is back');
   await expect(bubble(laptop, 'is back')).toBeVisible();
   await write(laptop, 'Kestrel report follows');

@@ -119,7 +119,7 @@ export class ChatComponent {
   protected readonly isReadable = computed(
     () => this.isMember() || this.chat().channelType === ChannelTypeEnum.Public,
   );
-  protected readonly isClosed = computed(() => this.chat().channelType === ChannelTypeEnum.Closed);
+  protected readonly isClosed = computed(() => this.chat().isEncryptedChannel());
   protected readonly canWrite = computed(
     () =>
       this.chat().type === ChatTypeEnum.Conversation || (this.isMember() && this.chat().membership.canWrite),
