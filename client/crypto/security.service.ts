@@ -2,14 +2,13 @@ import { Injectable, inject } from '@angular/core';
 import type { ByteSource } from '@base/crypto/constants';
 import { ChatTypeEnum } from '@core/models/chats/chat';
 import { type Json, integer, listOfValues, text, time } from '@core/models/reading';
-import { DialogMessageKind } from '@core/dialogs/dialog-message';
 import { ApiError } from '@core/request/api-error';
-import { ServerErrorCode } from '@core/request/server-error-code';
 import type { VerifiedUserKey } from '@core/store/verified-users';
 import { type Observable, concatMap, defer, firstValueFrom, of } from 'rxjs';
 import { CHAT_KEY_LIFETIME, type UserEncryptionInfo } from './encryption-records';
 import { EncryptionService } from './encryption.service';
 import { KeyApiService, succeeded } from './key-api.service';
+import { RefusedSignatureService } from './refused-signature.service';
 import { UnsignedReceiversService } from './chat-keys/unsigned-receivers.service';
 
 export interface MissingKeyCopy {
@@ -29,6 +28,7 @@ export interface MissingKeyCopy {
 export class SecurityService extends KeyApiService {
   private readonly encryption = inject(EncryptionService);
   private readonly unsignedReceivers = inject(UnsignedReceiversService);
+  private readonly refusedSignature = inject(RefusedSignatureService);
 
   /** Open questions by receiver: the keys of many chats may go to them at once. */
   private readonly questions = new Map<number, Promise<boolean>>();
@@ -70,7 +70,7 @@ export class SecurityService extends KeyApiService {
         expiry: expiryTimestamp,
       };
       const result = await firstValueFrom(this.call('/security/set_missing_key', fields, succeeded));
-      if (result instanceof ApiError) this.tellAboutSignature(result);
+      if (result instanceof ApiError) this.refusedSignature.explain(result);
       return result === true;
     });
   }
@@ -170,18 +170,5 @@ export class SecurityService extends KeyApiService {
     const question = this.unsignedReceivers.confirm().finally(() => this.questions.delete(userId));
     this.questions.set(userId, question);
     return question;
-  }
-
-  private tellAboutSignature({ shortMessage }: ApiError): void {
-    const codes: string[] = [
-      ServerErrorCode.MissingAccessKeySignature,
-      ServerErrorCode.InvalidAccessKeySignature,
-    ];
-    if (!codes.includes(shortMessage ?? '')) return;
-    void this.globalDialogMessageService.showNotice(
-      DialogMessageKind.error,
-      'globalError.title',
-      'dashboard.chats.chatKeySignature.missingOrInvalid',
-    );
   }
 }

@@ -6,6 +6,7 @@ import type { RunningServer } from '../../server/start';
 import { expectAccessible } from '../support/accessibility';
 import { expect, test } from '../support/fixtures';
 import { signIn } from '../support/sign-in';
+import { press } from '../support/steps';
 
 const [lene, mara] = demoAccounts;
 
@@ -90,4 +91,28 @@ test('a device asks for the new keys that its user has made elsewhere', async ({
   await expect(question).toBeVisible();
   await page.goto(server.url); // no chat is open at the next start
   await expect(question).toBeVisible();
+});
+
+test('a window that signs with keys its user has replaced elsewhere asks for the new ones', async ({
+  page,
+  server,
+}) => {
+  const { state } = server;
+  const compared = page.waitForResponse('**/security/get_private_key');
+  await signIn(page);
+  await compared;
+  const [own, foreign] = placesOf(server).map(({ user_id }) => user_id);
+  for (const [type, format] of [
+    ['encryption', 'pem'],
+    ['signing', 'jwk'],
+  ] as const) {
+    const { public_key } = state.keyPairs.get(keyPairId(foreign, type, format))!;
+    state.keyPairs.update(state.keyPairs.get(keyPairId(own, type, format))!, { public_key });
+  }
+  await press(page, 'New Channel');
+  await page.getByRole('textbox', { name: 'Name', exact: true }).fill('budget');
+  await press(page, 'Create');
+  await expect(page.getByRole('dialog', { name: 'Error' })).toContainText('valid signature');
+  await press(page, 'OK');
+  await expect(page.getByRole('button', { name: 'Use encryption password' })).toBeVisible();
 });

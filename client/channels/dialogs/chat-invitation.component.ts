@@ -7,6 +7,7 @@ import type { UserGroup } from '@core/models/people/user-group';
 import { type Feedback, FeedbackService } from '@core/services/feedback.service';
 import { selectPermissions } from '@core/store/permissions';
 import { EncryptionService } from '@crypto/encryption.service';
+import { RefusedSignatureService } from '@crypto/refused-signature.service';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { FullscreenModalComponent } from '@kit/modal/fullscreen-modal.component';
 import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
@@ -57,6 +58,7 @@ export class ChatInvitationComponent {
   private readonly members = inject(ChatMembersService);
   private readonly encryption = inject(EncryptionService);
   private readonly departed = inject(DepartedPeopleService);
+  private readonly refusedSignature = inject(RefusedSignatureService);
   private readonly feedback = inject(FeedbackService);
   private readonly translate = inject(TranslateService);
   private readonly dialogs = injectDialogs();
@@ -101,6 +103,7 @@ export class ChatInvitationComponent {
     const error = this.members.invitationError;
     if (error?.shortMessage === NOBODY_NEW) return this.showBanner('error', `${TEXTS}.nobodyNew`);
     if (error !== null && (await this.departed.explain(error, users))) return;
+    if (error !== null && this.refusedSignature.explain(error)) return;
     // Without an error, the user cancelled the warning about keys.
     const isAboutKeys = error === null || isKeysMissing(error);
     if (isAboutKeys && (await this.lacksOwnKey()))

@@ -14,6 +14,7 @@ import { ChannelTypeEnum, type Chat } from '@core/models/chats/chat';
 import { ApiError, NO_ANSWER } from '@core/request/api-error';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { selectPermissions } from '@core/store/permissions';
+import { RefusedSignatureService } from '@crypto/refused-signature.service';
 import { ButtonComponent } from '@kit/button/button.component';
 import { FormCare } from '@kit/modal/form-care';
 import { AlertComponent } from '@kit/panels/alert.component';
@@ -77,6 +78,7 @@ export class CreateChannelComponent {
   private readonly router = inject(Router);
   private readonly destroyRef = inject(DestroyRef);
   private readonly care = inject(FormCare);
+  private readonly refusedSignature = inject(RefusedSignatureService);
   private readonly permissions = inject(Store).selectSignal(selectPermissions);
   protected readonly options = injectChannelOptions();
 
@@ -128,6 +130,7 @@ export class CreateChannelComponent {
       .createChannel(wantedChannel(this.newChannelFormData(), this.options().autoDeletion))
       .subscribe((channel) => {
         this.isCreating.set(false);
+        if (channel instanceof ApiError && this.refusedSignature.explain(channel)) return;
         if (channel instanceof ApiError)
           return this.createChannelError.set(channel.isUnanswered ? NO_ANSWER : (channel.shortMessage ?? ''));
         if (channel.disclaimer) this.acceptDisclaimer(channel);

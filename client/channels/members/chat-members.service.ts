@@ -14,6 +14,7 @@ import type { UserGroup } from '@core/models/people/user-group';
 import { SocketConnectionService } from '@core/push/socket-connection.service';
 import { ApiError } from '@core/request/api-error';
 import { TolvarinService } from '@core/session/tolvarin.service';
+import { RefusedSignatureService } from '@crypto/refused-signature.service';
 import { ChatService } from '@messaging/chats/chat.service';
 import { ChannelSocketService } from '@messaging/events/channel-socket.service';
 import {
@@ -33,7 +34,6 @@ import { GroupExpansionService } from './group-expansion.service';
 const { Members, MembershipRequested } = ChannelMembersFilter;
 /** Of an invitation: whoever was chosen is a member already, or left out. */
 export const NOBODY_NEW = 'nobody_new';
-const SIGNATURE_ERRORS = ['missing_access_key_signature', 'invalid_access_key_signature'];
 
 const isIn = (people: readonly User[]): ((one: User) => boolean) => {
   const ids = new Set(people.map(({ id }) => id));
@@ -52,6 +52,7 @@ export class ChatMembersService {
   private readonly groupExpansion = inject(GroupExpansionService);
   private readonly session = inject(TolvarinService);
   private readonly dialogs = inject(GlobalDialogMessageService);
+  private readonly refusedSignature = inject(RefusedSignatureService);
 
   readonly members$ = new BehaviorSubject<User[]>([]);
   readonly chat$ = new BehaviorSubject<Chat | null>(null);
@@ -316,14 +317,9 @@ export class ChatMembersService {
     return !!this.chat?.is({ type: ChatTypeEnum.Channel, id: channelId });
   }
 
-  private showRefusal({ shortMessage = '' }: ApiError): void {
-    if (!SIGNATURE_ERRORS.includes(shortMessage))
-      return this.dialogs.showToastError(GlobalErrorKey.GeneralRequestError);
-    void this.dialogs.showNotice(
-      DialogMessageKind.error,
-      'globalError.title',
-      'dashboard.chats.chatKeySignature.missingOrInvalid',
-    );
+  private showRefusal(refusal: ApiError): void {
+    if (!this.refusedSignature.explain(refusal))
+      this.dialogs.showToastError(GlobalErrorKey.GeneralRequestError);
   }
 }
 

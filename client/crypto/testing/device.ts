@@ -18,6 +18,7 @@ import { AsyncCryptoService } from '../worker/async-crypto.service';
 import { EncryptionService } from '../encryption.service';
 import { KeyApiService } from '../key-api.service';
 import { KEY_STORAGE } from '../own-keys/own-keys';
+import { RefusedSignatureService } from '../refused-signature.service';
 import { SecurityService } from '../security.service';
 import { SigningKeyQuestion } from '../own-keys/signing-key-question';
 import { UnsignedReceiversService } from '../chat-keys/unsigned-receivers.service';
@@ -78,6 +79,7 @@ export function startDevice(
     [
       EncryptionService,
       SecurityService,
+      RefusedSignatureService,
       KeyApiService,
       { provide: KEY_STORAGE, useValue: storage },
       { provide: TolvarinService, useValue: session },

@@ -1,11 +1,7 @@
 import { Injectable, inject } from '@angular/core';
 import { ChannelsService, type NewChannel } from '@api/channels/channels.service';
 import { MessageService } from '@api/messages/message.service';
-import {
-  DialogMessageKind,
-  GlobalDialogMessageService,
-  GlobalErrorKey,
-} from '@core/dialogs/global-dialog-message.service';
+import { GlobalDialogMessageService, GlobalErrorKey } from '@core/dialogs/global-dialog-message.service';
 import {
   type Chat,
   type ChatHistorySharingTypes,
@@ -16,6 +12,7 @@ import {
 import type { User } from '@core/models/people/user';
 import { ApiError } from '@core/request/api-error';
 import { ServerClockService } from '@core/request/server-clock.service';
+import { RefusedSignatureService } from '@crypto/refused-signature.service';
 import { type Observable, concatMap, firstValueFrom, map, tap } from 'rxjs';
 import { ChatService } from './chat.service';
 import { DepartedPeopleService } from './departed-people.service';
@@ -33,6 +30,7 @@ export class ChatActionsService {
   private readonly channels = inject(ChannelsService);
   private readonly departed = inject(DepartedPeopleService);
   private readonly clock = inject(ServerClockService);
+  private readonly refusedSignature = inject(RefusedSignatureService);
   private readonly dialogs = inject(GlobalDialogMessageService);
 
   /** Yields null when the user cancelled, or was told why there is no conversation. */
@@ -153,16 +151,10 @@ export class ChatActionsService {
     this.chats.applyChanges();
   }
 
-  private tellWhyNotCreated({ shortMessage }: ApiError): void {
-    if (shortMessage === 'no_permission' || shortMessage === 'access_to_user_not_allowed')
-      return this.dialogs.showError(GlobalErrorKey.NoPermissionCreateChat);
-    if (shortMessage !== 'missing_access_key_signature' && shortMessage !== 'invalid_access_key_signature')
-      return this.dialogs.showError(GlobalErrorKey.Unknown);
-    void this.dialogs.showNotice(
-      DialogMessageKind.error,
-      'globalError.title',
-      'dashboard.chats.chatKeySignature.missingOrInvalid',
-    );
+  private tellWhyNotCreated(refusal: ApiError): void {
+    if (this.refusedSignature.explain(refusal)) return;
+    const isForbidden = ['no_permission', 'access_to_user_not_allowed'].includes(refusal.shortMessage ?? '');
+    this.dialogs.showError(isForbidden ? GlobalErrorKey.NoPermissionCreateChat : GlobalErrorKey.Unknown);
   }
 
   private tellRefusal(): void {

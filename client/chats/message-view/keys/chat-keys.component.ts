@@ -13,16 +13,13 @@ import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
 import type { ByteSource } from '@base/crypto/constants';
 import { ab2HexString } from '@base/crypto/encodings';
-import {
-  DialogMessageKind,
-  GlobalDialogMessageService,
-  GlobalErrorKey,
-} from '@core/dialogs/global-dialog-message.service';
+import { GlobalDialogMessageService, GlobalErrorKey } from '@core/dialogs/global-dialog-message.service';
 import { type Chat, chatKey } from '@core/models/chats/chat';
 import { SocketConnectionService } from '@core/push/socket-connection.service';
 import { FeedbackService } from '@core/services/feedback.service';
 import { selectActiveCompanyChannels, selectConversations } from '@core/store/chats';
 import { EncryptionService } from '@crypto/encryption.service';
+import { RefusedSignatureService } from '@crypto/refused-signature.service';
 import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { SocketService } from '@messaging/events/socket.service';
 import { Store } from '@ngrx/store';
@@ -89,6 +86,7 @@ export class ChatKeysComponent {
   private readonly socket = inject(SocketService);
   private readonly feedback = inject(FeedbackService);
   private readonly dialogs = inject(GlobalDialogMessageService);
+  private readonly refusedSignature = inject(RefusedSignatureService);
   private readonly translate = inject(TranslateService);
   private readonly encryption = inject(EncryptionService);
   private readonly router = inject(Router);
@@ -202,12 +200,7 @@ export class ChatKeysComponent {
 
   /** The chat's record says so itself once it is encrypted, and the view opens anew. */
   private async checkForEncryptionUpgrade(chat: Chat): Promise<void> {
-    if ((await this.care.upgrade(chat)) !== 'refused') return;
-    void this.dialogs.showNotice(
-      DialogMessageKind.error,
-      'globalError.title',
-      'dashboard.chats.chatKeySignature.missingOrInvalid',
-    );
+    if ((await this.care.upgrade(chat)) === 'refused') void this.refusedSignature.tell();
   }
 
   private async listRequests(): Promise<void> {
