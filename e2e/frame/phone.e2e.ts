@@ -3,6 +3,7 @@ import { expectAccessible } from '../support/accessibility';
 import { expect, test } from '../support/fixtures';
 import { bubble, choose, openChat } from '../support/messages';
 import { signIn } from '../support/sign-in';
+import { swipe } from '../support/swipe';
 
 const { userAgent, viewport, hasTouch, isMobile } = devices['Pixel 7'];
 test.use({ userAgent, viewport, hasTouch, isMobile });
@@ -159,4 +160,20 @@ test('on a phone, a step back closes an open list, a calendar and the emojis, an
   await page.goBack();
   await expect(emojis).toHaveCount(0);
   await expect(page.getByRole('textbox', { name: 'Write to' })).toBeVisible();
+});
+
+test.describe('where channels have conferences', () => {
+  test.use({ serverSettings: { developerFlags: ['livekit'] } });
+
+  test('on a small phone, the number of members stays clear of the buttons for calls', async ({ page }) => {
+    await page.setViewportSize({ width: 380, height: 640 });
+    await signIn(page);
+    await openChat(page, 'control-room');
+    await expect(page.getByRole('button', { name: 'Video call' })).toBeVisible();
+    // The bar takes the room away.
+    await swipe(bubble(page, 'Desk plan is final'), 50, 250);
+    await expect(page.getByRole('navigation', { name: 'Areas' })).toBeVisible();
+    await page.getByRole('button', { name: /^\d+ Members$/ }).tap();
+    await expect(page.getByRole('heading', { name: /^Members/ })).toBeVisible();
+  });
 });
