@@ -210,16 +210,16 @@ it('keeps a dragged window inside the page', async () => {
   const element: HTMLElement = fixture.nativeElement;
   document.body.append(element);
   await fixture.whenStable();
-  const mouse = (type: string, clientX: number, clientY: number) =>
-    element.dispatchEvent(new MouseEvent(type, { clientX, clientY, bubbles: true, cancelable: true }));
+  const pointer = (type: string, clientX: number, clientY: number) =>
+    element.dispatchEvent(new PointerEvent(type, { clientX, clientY, isPrimary: true, bubbles: true }));
   const corner = () => [element.offsetLeft, element.offsetTop];
-  mouse('mousedown', 10, 10);
-  mouse('mousemove', 60, 40);
+  pointer('pointerdown', 10, 10);
+  pointer('pointermove', 60, 40);
   const free = corner();
-  mouse('mousemove', -5000, 5000);
+  pointer('pointermove', -5000, 5000);
   expect(corner()).toEqual([0, document.documentElement.clientHeight - element.offsetHeight]);
-  mouse('mouseup', -5000, 5000);
-  mouse('mousemove', 10, 10);
+  pointer('pointerup', -5000, 5000);
+  pointer('pointermove', 10, 10);
   expect(corner()[0]).toBe(0);
   expect(free[0]).toBeGreaterThan(0);
 });
