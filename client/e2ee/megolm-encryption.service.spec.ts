@@ -386,6 +386,19 @@ describe('history', () => {
     await expectToRead(guest, message, 'meanwhile');
   });
 
+  it('reaches people who have no device yet when they are invited, but not once the invitation is gone', async () => {
+    server.properties.shareHistory = ChatHistorySharingTypes.All;
+    const old = await ann.write('old');
+    for (const id of [3, 4]) server.invitations.set(id, 1);
+    await ann.window.service.megolmShareHistoryWithUsers(server.chatFor(1), [userRef(3), userRef(4)]);
+    server.invitations.delete(4);
+    ann.restart();
+    const [guest, stranger] = await devices.add(3, 4);
+    server.setMember(3, true);
+    await expectToRead(guest, old, 'old');
+    expect(server.carried.filter(({ deviceId }) => deviceId === stranger.mxDeviceId)).toEqual([]);
+  });
+
   it('is read from the backup by a new device without asking anybody, unless the backup is forged', async () => {
     server.properties.rotateAfterMessages = 1;
     const [forged, swapped, real] = [await ann.write('1'), await ann.write('2'), await ann.write('3')];

@@ -197,7 +197,7 @@ test('two people in windows of one browser have their own keys, and a logout wip
     await expect(bubble(page, text)).toBeVisible();
 });
 
-for (const way of ['invited to', 'let into'])
+for (const way of ['invited to', 'invited, before they have a device, to', 'let into'])
   test(`somebody who is ${way} a channel that shares its history reads what was written before`, async ({
     page,
     otherPage,
@@ -209,19 +209,25 @@ for (const way of ['invited to', 'let into'])
       crypto_properties: { encryptionMethod: 'Megolm', shareHistory: 'all' },
     });
     const guestId = userOf(server, third).id;
-    await Promise.all([enter(page, server, second), signIn(otherPage, third)]);
-    await expect.poll(() => state.mxDevicesByUser.get(guestId)[0]?.fallback_key).toBeTruthy();
+    const signInGuest = async () => {
+      await signIn(otherPage, third);
+      await expect.poll(() => state.mxDevicesByUser.get(guestId)[0]?.fallback_key).toBeTruthy();
+    };
+    const isEarly = way.includes('before');
+    await Promise.all([enter(page, server, second), isEarly || signInGuest()]);
     await write(page, 'Written before they came');
 
     const guest = await Client.signIn(server, third.email, third.password);
     const shared = page.waitForResponse('**/security/send_device_to_device_messages');
-    if (way === 'invited to') {
+    if (way !== 'let into') {
       await page.getByRole('link', { name: 'incident-vault' }).first().click({ button: 'right' });
       await page.getByRole('menuitem', { name: 'Invite members' }).click();
       await page.getByRole('option', { name: 'Mara Lindqvist' }).click();
       await page.getByRole('button', { name: 'Send invitation' }).click();
-      await shared;
-      await guest.call('/channels/acceptInvite', { invite_id: state.invitesByChannel.get(channel.id)[0].id });
+      const invitation = () => state.invitesByChannel.get(channel.id)[0];
+      await (isEarly ? expect.poll(invitation).toBeTruthy() : shared);
+      await guest.call('/channels/acceptInvite', { invite_id: invitation().id });
+      if (isEarly) await signInGuest();
     } else {
       await guest.call('/channels/join', { channel_id: channel.id, password: '' });
       await page.getByRole('button', { name: 'Notifications' }).click();

@@ -20,6 +20,7 @@ import { DeviceToDeviceMessageService } from '../transport/device-to-device-mess
 import { InboundSessionsService, type MegolmSessionRecord } from './inbound-sessions.service';
 import { MegolmKeyRequestService } from './megolm-key-request.service';
 import { OutboundSessionsService, sharesHistory } from './outbound-sessions.service';
+import { OwedKeysService } from './owed-keys.service';
 
 const INVITE_PAGE = 10;
 const HISTORY_SESSIONS = 5;
@@ -39,6 +40,7 @@ export class RoomKeysService {
   private readonly inbound = inject(InboundSessionsService);
   private readonly outbound = inject(OutboundSessionsService);
   private readonly requests = inject(MegolmKeyRequestService);
+  private readonly owedKeys = inject(OwedKeysService);
 
   /** Of the user's other devices, for keys that this one lacks; by session and device. */
   private readonly openRequests = new Map<string, RoomKeyRequest>();
@@ -78,16 +80,18 @@ export class RoomKeysService {
     this.openRequests.delete(name);
   }
 
-  /** Forwards the newest sessions that were made as shared history, oldest first. */
+  /**
+   * Forwards the newest sessions that were made as shared history, oldest first. Yields those of the users who have no
+   * device yet.
+   */
   async megolmShareHistoryWithUsers(chat: Chat, users: readonly MxUserRef[], count = HISTORY_SESSIONS) {
     const shared = (await this.inbound.megolmGetInboundGroupSessionInfos(chat.mxRoomId))
       .filter(({ sharedHistory }) => sharedHistory)
       .sort((a, b) => a.creationDate - b.creationDate)
       .slice(-count);
-    if (!shared.length)
-      return console.info('[INFO] MegolmEncryptionService no sharedHistory sessions to share');
     const devices = listDevices(await this.tracker.getUsersDevices(users, true));
-    for (const record of shared) await this.forward(record, devices);
+    for (const record of shared) await this.forward(record, devices, chat);
+    return users.filter(({ mxId }) => !devices.some(({ userId }) => userId.mxId === mxId));
   }
 
   private async onChatKeyForwarded(event: MxEvent): Promise<void> {
@@ -147,10 +151,11 @@ export class RoomKeysService {
     );
   }
 
-  private async forward(record: MegolmSessionRecord, devices: readonly UserDevice[]): Promise<void> {
+  /** Devices that cannot be reached yet get it later, if a chat is given. */
+  private async forward(record: MegolmSessionRecord, devices: readonly UserDevice[], chat?: Chat) {
     const exported = this.inbound.exportKey(record);
     if (!exported) return;
-    await this.transport.encryptAndSendToDevices(devices, {
+    const payload = {
       type: MxEventType.ForwardedRoomKey,
       content: {
         algorithm: MxAlgorithm.Megolm,
@@ -163,6 +168,9 @@ export class RoomKeysService {
         forwarding_curve25519_key_chain: record.forwardingCurve25519KeyChain,
         [SHARED_HISTORY]: !!record.sharedHistory,
       },
-    });
+    };
+    const { queued } = await this.transport.encryptAndSendToDevices(devices, payload);
+    const unreached = devices.filter((device) => !queued.includes(device));
+    if (chat && unreached.length) await this.owedKeys.add(chat, payload, unreached);
   }
 }

@@ -26,6 +26,7 @@ import { MegolmKeyRequestService } from '../megolm/megolm-key-request.service';
 import { MissingKeysService } from '../megolm/missing-keys.service';
 import { OutboundSessionsService } from '../megolm/outbound-sessions.service';
 import { OwedKeysService } from '../megolm/owed-keys.service';
+import { PromisedHistoryService } from '../megolm/promised-history.service';
 import { RoomKeysService } from '../megolm/room-keys.service';
 import type { WireEvent } from '../model/mx-event';
 import { OlmAccountService } from '../olm/olm-account.service';
@@ -46,7 +47,13 @@ const SERVICES = [
     OutboundSessionsService,
     RoomKeysService,
   ],
-  ...[GroupDecryptionService, MissingKeysService, MegolmKeyRequestService, OwedKeysService],
+  ...[
+    GroupDecryptionService,
+    MissingKeysService,
+    MegolmKeyRequestService,
+    OwedKeysService,
+    PromisedHistoryService,
+  ],
   ...[KeystoreService, KeyFileService],
 ];
 const HOUR_MS = 60 * 60 * 1000;
