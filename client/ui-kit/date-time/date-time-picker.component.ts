@@ -117,6 +117,10 @@ export class DateTimePickerComponent extends FormControlBase<dayjs.ConfigType> i
     effect(() => {
       if (this.disabled()) untracked(() => this.close());
     });
+    effect(() => {
+      this.limits();
+      untracked(() => this.retryWrongText());
+    });
   }
 
   ngOnDestroy(): void {
@@ -246,6 +250,13 @@ export class DateTimePickerComponent extends FormControlBase<dayjs.ConfigType> i
     if (!date && typed !== this.text()) return this.isWrong.set(true);
     if (date) this.commit(date);
     else this.showValue();
+  }
+
+  /** Its neighbour has moved, so that a date that was outside the limits may now be chosen. */
+  private retryWrongText(): void {
+    if (!this.isWrong() || !this.typedDate()) return;
+    this.commitTypedText();
+    this.dateTimePickerClosed.emit(this.defaultValue());
   }
 
   private showValue(): void {

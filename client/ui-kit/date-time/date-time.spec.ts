@@ -102,7 +102,11 @@ describe('date and time picker', () => {
   });
 
   it('marks unreadable text and a date before its limit, and keeps the previous value', async () => {
-    const { control, field, press } = await show(new Date(2026, 9, 15, 16, 30), 'both', new Date(2026, 9, 1));
+    const { fixture, control, field, press } = await show(
+      new Date(2026, 9, 15, 16, 30),
+      'both',
+      new Date(2026, 9, 1),
+    );
     for (const [text, expected] of [
       ['soon', '2026-10-15 16:30'],
       ['9/30/26', '2026-10-15 16:30'],
@@ -115,6 +119,12 @@ describe('date and time picker', () => {
       expect([local(control.value), field.value === text, panel()]).toEqual([expected, !isTaken, null]);
       expect(field.getAttribute('aria-invalid')).toBe(isTaken ? null : 'true');
     }
+
+    field.select();
+    await press('9/30/26{Tab}');
+    fixture.componentInstance.min.set(new Date(2026, 8, 1));
+    await fixture.whenStable();
+    expect([local(control.value), field.getAttribute('aria-invalid')]).toEqual(['2026-09-30 08:00', null]);
   });
 
   it('shows in its open panel what the host changes meanwhile', async () => {
