@@ -1,24 +1,27 @@
 import { userEvent } from 'vitest/browser';
 import { dropStraySecondClicks } from './second-clicks';
 
-it('keeps the second click of a pair from what has come in the place of a link or row', async () => {
+it('keeps the second click of a pair from what has come in the place of a link, row or button', async () => {
   dropStraySecondClicks();
-  for (const [html, pressed] of [
-    ['<a href="#next">Next</a>', ['first']],
-    ['<div role="row"><span>Folder</span></div>', ['first']],
+  const remove = '<div role="row"><button>Remove</button></div>';
+  for (const [html, next, pressed] of [
+    ['<a href="#next">Next</a>', '<a href="#next">Next</a>', ['first']],
+    ['<div role="row"><span>Folder</span></div>', '<div role="row"><span>File</span></div>', ['first']],
+    ['<button><svg data-icon="close" /></button>', '<button><svg data-icon="info" /></button>', ['first']],
+    ['<button>Back</button>', '<a href="#profile">Profile</a>', ['first']],
     // Quick clicks remove one entry after the other.
-    ['<div role="row"><button>Remove</button></div>', ['first', 'second']],
+    [remove, remove, ['first', 'second']],
   ] as const) {
     const log: string[] = [];
     const place = document.createElement('div');
-    const show = (name: string) => {
-      place.innerHTML = html;
+    const show = (name: string, content: string) => {
+      place.innerHTML = content;
       place.firstElementChild!.addEventListener('click', () => {
         log.push(name);
-        show('second');
+        show('second', next);
       });
     };
-    show('first');
+    show('first', html);
     document.body.append(place);
     await userEvent.dblClick(place.querySelector('span, button, a')!);
     expect(log, html).toEqual(pressed);

@@ -3,10 +3,14 @@ const LAYERS = '.cdk-overlay-pane, .cdk-overlay-backdrop, [role="dialog"]';
 /** What leads elsewhere, and the buttons in it. */
 const WAYS = 'a[href], [role="row"], button';
 
+/** The icon or the words of a button. */
+const faceOf = (button: Element) =>
+  button.querySelector<SVGElement>('[data-icon]')?.dataset['icon'] ?? button.textContent.trim();
+
 /**
  * Many people click twice where once is enough. What the first click has opened or closed, such as a menu, must not
  * hand the second one to whatever lies there now: it would close the menu again, or open the chat below it. Nor must a
- * link or row that leads elsewhere: the second click would press what has come in its place.
+ * link, row or button that leads elsewhere: the second click would press what has come in its place.
  */
 export function dropStraySecondClicks(page: EventTarget = window): void {
   let first: Element | null = null;
@@ -20,8 +24,10 @@ export function dropStraySecondClicks(page: EventTarget = window): void {
       if (type === 'mousedown') [first, firstWay] = [layer, way];
       return;
     }
-    // Buttons may be pressed quickly one after the other, such as those that remove the entries of a list.
-    const staysOnWay = !firstWay || firstWay.matches('button') || way === firstWay;
+    // Buttons of one kind may be pressed quickly one after the other, such as those that remove the entries of a list.
+    const isSameKind =
+      !!way?.matches('button') && !!firstWay?.matches('button') && faceOf(way) === faceOf(firstWay);
+    const staysOnWay = !firstWay || way === firstWay || isSameKind;
     // Whoever leaves a menu by a click beside it means the page from then on.
     if (staysOnWay && (layer === first || first?.matches('.cdk-overlay-backdrop'))) return;
     event.preventDefault();
