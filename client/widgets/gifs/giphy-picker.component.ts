@@ -90,8 +90,9 @@ export class GiphyPickerComponent {
     if (scrollHeight - scrollTop - clientHeight < LOAD_DISTANCE) this.results.loadNext();
   }
 
-  protected select(gif: GifItem): void {
-    if (this.downloading()) return;
+  /** A double click takes it once. */
+  protected select(gif: GifItem, { detail }: MouseEvent): void {
+    if (detail > 1 || this.downloading()) return;
     this.downloading.set(gif);
     this.giphy
       .download(gif)
