@@ -137,7 +137,8 @@ test('on a phone, a step back closes an open list, a calendar and the emojis, an
   await signIn(page);
   await page.evaluate(() => (location.hash = '#/calendar/monthly'));
   await page.getByRole('button', { name: 'Close', exact: true }).tap();
-  await page.getByRole('button', { name: 'Create an event' }).tap();
+  // By mouse: this button comes in the place of the other, and so quick a tap would pass for the second of a pair.
+  await page.getByRole('button', { name: 'Create an event' }).click();
   const form = page.getByRole('dialog', { name: 'Create an event' });
   for (const [field, panel] of [
     ['Repeat', page.getByRole('listbox', { name: 'Repeat' })],

@@ -28,3 +28,19 @@ it('keeps the second click of a pair from what has come in the place of a link, 
     place.remove();
   }
 });
+
+it('takes both of two quick taps on neighbours', () => {
+  dropStraySecondClicks();
+  const pressed: string[] = [];
+  const keys = ['4', '2'].map((name, at) => {
+    const key = document.createElement('button');
+    key.textContent = name;
+    key.onclick = () => void pressed.push(name);
+    document.body.append(key);
+    const tap = { detail: at + 1, clientX: at * 40, bubbles: true };
+    for (const type of ['mousedown', 'click']) key.dispatchEvent(new MouseEvent(type, tap));
+    return key;
+  });
+  expect(pressed).toEqual(['4', '2']);
+  for (const key of keys) key.remove();
+});

@@ -3,6 +3,9 @@ const LAYERS = '.cdk-overlay-pane, .cdk-overlay-backdrop, [role="dialog"]';
 /** What leads elsewhere, and the buttons in it. */
 const WAYS = 'a[href], [role="row"], button';
 
+/** Fingers tap less exactly than a mouse clicks, but hit no neighbour within this distance. */
+const SAME_PLACE_PX = 20;
+
 /** The icon or the words of a button. */
 const faceOf = (button: Element) =>
   button.querySelector<SVGElement>('[data-icon]')?.dataset['icon'] ?? button.textContent.trim();
@@ -15,13 +18,15 @@ const faceOf = (button: Element) =>
 export function dropStraySecondClicks(page: EventTarget = window): void {
   let first: Element | null = null;
   let firstWay: Element | null = null;
+  let [firstX, firstY] = [0, 0];
   const check = (event: Event) => {
-    const { type, detail, target } = event as MouseEvent;
+    const { type, detail, target, clientX, clientY } = event as MouseEvent;
     const layer = target instanceof Element ? target.closest(LAYERS) : null;
     const way = target instanceof Element ? target.closest(WAYS) : null;
-    // Keys and scripts click without a count.
-    if (detail <= 1) {
-      if (type === 'mousedown') [first, firstWay] = [layer, way];
+    // Quick taps are counted together also when they hit neighbours. Keys and scripts click without a count.
+    const isFirst = detail <= 1 || Math.hypot(clientX - firstX, clientY - firstY) > SAME_PLACE_PX;
+    if (isFirst) {
+      if (type === 'mousedown') [first, firstWay, firstX, firstY] = [layer, way, clientX, clientY];
       return;
     }
     // Buttons of one kind may be pressed quickly one after the other, such as those that remove the entries of a list.
