@@ -17,6 +17,7 @@ import { MenuDirective } from '@kit/menu/menu.directive';
 import { injectDialogs } from '@kit/modal/dialogs';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
 import { PopoverComponent } from '@kit/popover/popover.component';
+import { PopoverDirective } from '@kit/popover/popover.directive';
 import { SpinnerComponent } from '@kit/spinner/spinner.component';
 import { TableCellDirective } from '@kit/table/table-cell.directive';
 import type { TableRow } from '@kit/table/table-model';
@@ -46,6 +47,7 @@ const emptyTexts: Record<SurveyListConstraint, string> = {
     MenuDirective,
     MenuItemComponent,
     PopoverComponent,
+    PopoverDirective,
     SpinnerComponent,
     SurveyPeopleComponent,
     TableCellDirective,
@@ -110,12 +112,6 @@ export class SurveyListComponent {
 
   protected selectedItemsChanged(rows: TableRow[]): void {
     this.selectedSurveys.set(rows.map(({ data }) => data));
-  }
-
-  /** All rows share one popover, which `appPopover` would mark as open in each of them. */
-  protected openPopover(popover: PopoverComponent, event: Event): void {
-    event.stopPropagation();
-    popover.open(event.currentTarget as HTMLElement);
   }
 
   protected showParticipantsPopover({ id }: SurveyDetails): void {

@@ -51,6 +51,10 @@ export class PopoverComponent implements OnDestroy {
   private readonly panel = viewChild.required<TemplateRef<void>>('panel');
   private focusTrap?: FocusTrap;
 
+  get anchor(): HTMLElement | undefined {
+    return this.service.anchor;
+  }
+
   ngOnDestroy(): void {
     this.close();
   }

@@ -13,9 +13,13 @@ export class PopoverDirectiveBase extends BaseComponent implements OnInit {
   protected readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
 
   ngOnInit(): void {
-    (this.appPopover() || undefined)?.open$
+    const popover = this.appPopover() || undefined;
+    // Several elements may share one.
+    popover?.open$
       .pipe(takeUntil(this.ngUnsubscribe))
-      .subscribe((isOpen) => this.element.classList.toggle('active', isOpen));
+      .subscribe((isOpen) =>
+        this.element.classList.toggle('active', isOpen && popover.anchor === this.element),
+      );
   }
 }
 
