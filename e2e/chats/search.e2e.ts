@@ -35,8 +35,13 @@ test('a search in an encrypted chat finds words from weeks ago and jumps to them
   await firstDay(page).fill(await page.getByRole('combobox', { name: 'To' }).inputValue());
   await page.keyboard.press('Enter');
   await expect(hits(page)).toHaveCount(0);
+  await firstDay(page).fill('31.02.2026');
+  await searchFor(page, 'gateway parallel');
+  const search = page.locator('app-global-search').getByRole('button', { name: 'Search', exact: true });
+  await expect(search).toBeDisabled();
   await firstDay(page).fill(range);
   await page.keyboard.press('Enter');
+  await search.click();
 
   await hits(page).press('Enter');
   await expect(page.locator('app-chat').getByText('Gateways can run in parallel')).toBeInViewport();

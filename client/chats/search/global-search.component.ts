@@ -15,6 +15,7 @@ import {
   signal,
   untracked,
   viewChild,
+  viewChildren,
 } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { MessageService } from '@api/messages/message.service';
@@ -92,6 +93,8 @@ export class GlobalSearchComponent {
   protected readonly isConversation = computed(() => this.chat()?.type === ChatTypeEnum.Conversation);
   private readonly scroller = viewChild.required<ElementRef<HTMLElement>>('scroller');
   private readonly field = viewChild.required(SearchInputComponent);
+  private readonly datePickers = viewChildren(DateTimePickerComponent);
+  protected readonly hasWrongDate = computed(() => this.datePickers().some((picker) => picker.isWrong()));
 
   constructor() {
     const changes = inject(MessageChangesService);
@@ -121,6 +124,7 @@ export class GlobalSearchComponent {
   }
 
   protected startSearch(): void {
+    if (this.hasWrongDate()) return;
     void this.search.start(this.searchTerm(), this.sources.open(this.chat(), this.range()));
   }
 
