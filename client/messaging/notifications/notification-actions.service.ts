@@ -12,6 +12,7 @@ import type { ServerNotification } from '@core/models/server/server-notification
 import { Survey } from '@core/models/surveys/survey';
 import { ApiError } from '@core/request/api-error';
 import { KeyHandlerService } from '@crypto/chat-keys/key-handler.service';
+import { EncryptionService } from '@crypto/encryption.service';
 import { SecurityService } from '@crypto/security.service';
 import { firstValueFrom } from 'rxjs';
 import { ChatMessagesSidebarService, ChatSidebarType } from '../chats/chat-messages-sidebar.service';
@@ -30,6 +31,7 @@ export class NotificationActionsService {
   private readonly channels = inject(ChannelsService);
   private readonly events = inject(EventResponseService);
   private readonly security = inject(SecurityService);
+  private readonly encryption = inject(EncryptionService);
   private readonly keys = inject(KeyHandlerService);
   private readonly chats = inject(ChatService);
   private readonly chatActions = inject(ChatActionsService);
@@ -63,6 +65,9 @@ export class NotificationActionsService {
       );
       return this.settle(id, false);
     }
+    // A window whose user has made new keys elsewhere has nothing to hand over until it has them, too.
+    if (!missing.channels.length && !missing.conversations.length && (await this.encryption.isReplaced()))
+      return void this.router.navigateByUrl('/start/set-private-key');
     const handedOver = await Promise.all([
       ...missing.channels.map((entry) => this.keys.sendKeys(entry, ChatTypeEnum.Channel)),
       ...missing.conversations.map((entry) => this.keys.sendKeys(entry, ChatTypeEnum.Conversation)),

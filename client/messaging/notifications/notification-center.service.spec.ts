@@ -71,6 +71,16 @@ it('keeps a key request whose missing keys could not be listed, and says so', as
   expect([listed(), harness.questions.length]).toEqual([[1], 1]);
 });
 
+it('asks for the keys that its user has made elsewhere, as without them it has none to hand over', async () => {
+  const { harness, center, listed } = setUp(1);
+  harness.server['getMissingKeys'] = () => ({ channels: [], conversations: [] });
+  harness.encryption.isReplaced = () => Promise.resolve(true);
+  await center.loadNext(0);
+  await harness.inject(NotificationActionsService).sendKeys(center.notifications[0]);
+  expect(listed()).toEqual([1]);
+  expect(harness.navigated).toHaveBeenCalledWith('/start/set-private-key');
+});
+
 it.each([
   [24, 'daily'],
   [25, 'monthly'],
