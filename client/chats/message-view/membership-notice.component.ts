@@ -42,6 +42,12 @@ export class MembershipNoticeComponent {
   protected readonly isRequested = computed(
     () => this.chat().isEncryptedChannel() && !!this.chat().membership.joined,
   );
+  /** The user sees the answer; else the button alone would turn back. */
+  protected readonly isDeclined = linkedSignal({
+    source: () => ({ chat: this.identity(), isRequested: this.isRequested() }),
+    computation: (now, before?: { source: { chat: string; isRequested: boolean }; value: boolean }) =>
+      !now.isRequested && now.chat === before?.source.chat && (before.source.isRequested || before.value),
+  });
   protected readonly joinText = computed(() => {
     if (!this.chat().isEncryptedChannel()) return 'dashboard.chats.chat.joinChannel';
     return `dashboard.chats.chat.${this.isRequested() ? 'accessRequested' : 'requestAccess'}`;
