@@ -115,6 +115,10 @@ test('a board opens in place of the chat, and any other site in a window of its 
   await press(panel, 'Seating plan');
   await expect(panel.getByRole('listitem')).toHaveCount(0);
   await expect(page.getByRole('button', { name: 'Shrink' })).toBeVisible();
+  await page.goBack();
+  await expect(page.locator('iframe')).toHaveCount(0);
+  await expect(page.getByRole('heading', { name: '#control-room' })).toBeVisible();
+  await press(await openPanel(page, 'Whiteboard links'), 'Seating plan');
   await row(page, 'canteen').click();
   await expect(page.locator('app-chat')).toBeVisible();
 });

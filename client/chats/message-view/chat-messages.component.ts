@@ -116,6 +116,10 @@ export class ChatMessagesComponent {
   constructor() {
     hostLocationsDialog(this.chat);
     injectBackLayer(this.globalSearch, () => this.closeSearch());
+    injectBackLayer(
+      () => !!this.collaboardToOpen(),
+      () => this.channels.closeCollaboard(),
+    );
     effect(() => {
       this.reference();
       untracked(() => {
