@@ -399,6 +399,20 @@ describe('history', () => {
     expect(server.carried.filter(({ deviceId }) => deviceId === stranger.mxDeviceId)).toEqual([]);
   });
 
+  it('comes whole from an inviter whose new device has not shown it yet', async () => {
+    server.properties.shareHistory = ChatHistorySharingTypes.All;
+    server.properties.rotateAfterMessages = 1;
+    const messages: WireEvent[] = [];
+    for (let at = 0; at < 8; at++) messages.push(await ann.write(`${at}`));
+    await devices.until(() => messages.every((message) => server.backups.has(`1/${sessionOf(message)}`)));
+    ann.logOut();
+    const [laptop, guest] = await devices.add(1, 3);
+    server.invitations.set(3, 1);
+    await laptop.window.service.megolmShareHistoryWithUsers(server.chatFor(1), [userRef(3)]);
+    server.setMember(3, true);
+    for (const [at, message] of messages.entries()) await expectToRead(guest, message, `${at}`);
+  });
+
   it('is read from the backup by a new device without asking anybody, unless the backup is forged', async () => {
     server.properties.rotateAfterMessages = 1;
     const [forged, swapped, real] = [await ann.write('1'), await ann.write('2'), await ann.write('3')];

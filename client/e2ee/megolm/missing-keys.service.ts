@@ -1,5 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { ChannelsService } from '@api/channels/channels.service';
+import { MessageService } from '@api/messages/message.service';
+import type { Chat } from '@core/models/chats/chat';
 import { keyRequestMergeWindowMs } from '@core/models/keys/room-keys';
 import { KeystoreService } from '../backup/keystore.service';
 import { DeviceTrackerService } from '../devices/device-tracker.service';
@@ -12,10 +14,13 @@ import { GroupDecryptionService, type SessionName } from './group-decryption.ser
 import { InboundSessionsService } from './inbound-sessions.service';
 import { MegolmKeyRequestService } from './megolm-key-request.service';
 
+const NEWEST_MESSAGES = 300;
+
 /** Looks for the keys that messages wait for: among the parked keys, in the server's backup, then with other devices. */
 @Injectable({ providedIn: 'root' })
 export class MissingKeysService {
   private readonly channels = inject(ChannelsService);
+  private readonly messages = inject(MessageService);
   private readonly tracker = inject(DeviceTrackerService);
   private readonly sessions = inject(InboundSessionsService);
   private readonly decryption = inject(GroupDecryptionService);
@@ -51,6 +56,12 @@ export class MissingKeysService {
     this.decryption.keyFound$.subscribe((name) => {
       this.requests.cancelRoomKeyRequest(requestBodyOf(name)).catch(logFailure);
     });
+  }
+
+  /** As if the user had read the newest messages: a new device has only the keys of what it has shown. */
+  async fetchKeysOf(chat: Chat): Promise<void> {
+    await answerOf(this.messages.getMessages(chat, { limit: NEWEST_MESSAGES, preview: true }));
+    await this.turns.add(() => this.searchAll());
   }
 
   private async searchAll(): Promise<void> {

@@ -8,22 +8,23 @@ import { listDevices, type MxUserRef } from '../model/devices';
 import { answerOf } from '../platform/answer';
 import { CryptoDatabase, type SealedRecord } from '../platform/crypto-database';
 import { Task } from '../platform/timers';
+import { MissingKeysService } from './missing-keys.service';
 import { sharesHistory } from './outbound-sessions.service';
 import { RoomKeysService } from './room-keys.service';
 
 const GENERAL = IndexedDBStore.CryptoDB_GeneralDS;
-const PROMISED = 'PromisedHistory/';
+const PROMISED = 'PromisedHistoryOf/';
 const FIRST_WAIT_MS = 3000;
 const GIVE_UP_AFTER_MS = 30 * 24 * 60 * 60 * 1000;
 
 interface PromisedHistory {
   roomId: string;
-  user: MxUserRef;
+  users: MxUserRef[];
 }
 
 /**
- * The history for people who were let into a chat before they had any device. It is sent once they have one, if they may
- * still read the chat.
+ * The history for people who were let into a chat. It is sent once they have a device, if they may still read the chat;
+ * what could not be sent yet outlasts a closed window.
  */
 @Injectable({ providedIn: 'root' })
 export class PromisedHistoryService {
@@ -32,6 +33,7 @@ export class PromisedHistoryService {
   private readonly database = inject(CryptoDatabase);
   private readonly tracker = inject(DeviceTrackerService);
   private readonly roomKeys = inject(RoomKeysService);
+  private readonly missingKeys = inject(MissingKeysService);
 
   private readonly sending = new Task(
     'MegolmEncryptionService failed to share the history with newcomers',
@@ -46,16 +48,10 @@ export class PromisedHistoryService {
     this.sending.debounce(FIRST_WAIT_MS);
   }
 
-  async share(chat: Chat, users: readonly MxUserRef[]): Promise<void> {
-    for (const { id, mxId } of await this.roomKeys.megolmShareHistoryWithUsers(chat, users)) {
-      const promised: PromisedHistory = { roomId: chat.mxRoomId, user: { id, mxId } };
-      const value = await this.database.seal(promised);
-      await this.database.put(GENERAL, {
-        key: `${PROMISED}${crypto.randomUUID()}`,
-        created: Date.now(),
-        value,
-      });
-    }
+  async share({ mxRoomId: roomId }: Chat, users: readonly MxUserRef[]): Promise<void> {
+    const record = { key: `${PROMISED}${crypto.randomUUID()}`, created: Date.now() };
+    await this.store(record, { roomId, users: users.map(({ id, mxId }) => ({ id, mxId })) });
+    await this.sending.run();
   }
 
   private async sendAll(): Promise<void> {
@@ -65,12 +61,22 @@ export class PromisedHistoryService {
   }
 
   /** True when nothing is promised any more. */
-  private async send({ value }: SealedRecord): Promise<boolean> {
-    const { roomId, user } = await this.database.unseal<PromisedHistory>(value);
+  private async send(record: SealedRecord): Promise<boolean> {
+    const { roomId, users } = await this.database.unseal<PromisedHistory>(record.value);
     const chat = await answerOf(this.channels.infos(roomId));
     if (!chat?.membership.isMember || !sharesHistory(chat)) return true;
     const devices = listDevices(await this.tracker.getDevicesInChat(chat, true));
-    if (!devices.some(({ userId }) => userId.id === user.id)) return false;
-    return !(await this.roomKeys.megolmShareHistoryWithUsers(chat, [user])).length;
+    const hasDevice = ({ id }: MxUserRef) => devices.some(({ userId }) => userId.id === id);
+    const reachable = users.filter(hasDevice);
+    if (!reachable.length) return false;
+    await this.missingKeys.fetchKeysOf(chat);
+    await this.roomKeys.megolmShareHistoryWithUsers(chat, reachable);
+    const waiting = users.filter((user) => !hasDevice(user));
+    if (waiting.length) await this.store(record, { roomId, users: waiting });
+    return !waiting.length;
+  }
+
+  private async store({ key, created }: Omit<SealedRecord, 'value'>, promised: PromisedHistory) {
+    await this.database.put(GENERAL, { key, created, value: await this.database.seal(promised) });
   }
 }

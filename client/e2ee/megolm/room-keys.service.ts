@@ -23,7 +23,8 @@ import { OutboundSessionsService, sharesHistory } from './outbound-sessions.serv
 import { OwedKeysService } from './owed-keys.service';
 
 const INVITE_PAGE = 10;
-const HISTORY_SESSIONS = 5;
+/** Every writer begins a session with each start of their client and each new device in the chat. */
+const HISTORY_SESSIONS = 100;
 /** Stands in for the creator's fingerprint, which the backup does not keep: a forwarded key without one is dropped. */
 const UNKNOWN_FINGERPRINT = 'unknown';
 
@@ -80,10 +81,7 @@ export class RoomKeysService {
     this.openRequests.delete(name);
   }
 
-  /**
-   * Forwards the newest sessions that were made as shared history, oldest first. Yields those of the users who have no
-   * device yet.
-   */
+  /** Forwards the newest sessions that were made as shared history, oldest first. */
   async megolmShareHistoryWithUsers(chat: Chat, users: readonly MxUserRef[], count = HISTORY_SESSIONS) {
     const shared = (await this.inbound.megolmGetInboundGroupSessionInfos(chat.mxRoomId))
       .filter(({ sharedHistory }) => sharedHistory)
@@ -91,7 +89,6 @@ export class RoomKeysService {
       .slice(-count);
     const devices = listDevices(await this.tracker.getUsersDevices(users, true));
     for (const record of shared) await this.forward(record, devices, chat);
-    return users.filter(({ mxId }) => !devices.some(({ userId }) => userId.mxId === mxId));
   }
 
   private async onChatKeyForwarded(event: MxEvent): Promise<void> {

@@ -3,6 +3,7 @@ import type { Json } from '@core/models/reading';
 import { ApiError } from '@core/request/api-error';
 import type { D2DMessage, KeyBackupRecord, MxDeviceKeys } from '@crypto/key-records';
 import type { MxUserRef } from '../model/devices';
+import type { WireEvent } from '../model/mx-event';
 
 export const ROOM = '!vault:test';
 export const userRef = (id: number): MxUserRef & { id: number } => ({ id, mxId: `@${id}:test` });
@@ -35,6 +36,7 @@ export class DeviceServer {
   readonly properties = new CryptoProperties();
   /** By Matrix device id. */
   readonly devices = new Map<string, ListedDevice>();
+  readonly messages: WireEvent[] = [];
   /** By user and session id. */
   readonly backups = new Map<string, KeyBackupRecord>();
   readonly unpushed: { deviceId: string; message: D2DMessage }[] = [];

@@ -5,6 +5,7 @@ import {
   type ProviderToken,
 } from '@angular/core';
 import { ChannelsService } from '@api/channels/channels.service';
+import { MessageService } from '@api/messages/message.service';
 import { UsersService } from '@api/users/users.service';
 import { generateAES_Key } from '@base/crypto/aes';
 import { getRandomString } from '@base/crypto/random';
@@ -251,6 +252,7 @@ export class TestWindow {
       { provide: SecurityService, useValue: this.remote({ ...security, getPrivateKey }) },
       { provide: ChannelsService, useValue: this.remote(channels) },
       { provide: UsersService, useValue: this.remote(users) },
+      { provide: MessageService, useValue: this.remote({ getMessages: () => this.readAll() }) },
     ];
     this.injector = createEnvironmentInjector(providers, Injector.NULL as EnvironmentInjector);
     server.listeners.add(this.listener);
@@ -280,12 +282,20 @@ export class TestWindow {
       { body },
     );
     const sender = userRef(userId).mxId;
-    return { message_id: devices.server.nextId(), room_id: ROOM, type: 'm.room.message', sender, content };
+    const id = devices.server.nextId();
+    const message = { message_id: id, room_id: ROOM, type: 'm.room.message', sender, content };
+    devices.server.messages.push(message);
+    return message;
   }
 
   async read(message: WireEvent): Promise<string | null> {
     await this.started;
     return (await this.service.megolmDecryptEvent(message))?.clearEvent.content.body ?? null;
+  }
+
+  /** As the messaging services do with a page of the history. */
+  private async readAll(): Promise<void> {
+    await Promise.all(this.device.devices.server.messages.map((message) => this.read(message)));
   }
 
   close(): void {
