@@ -129,6 +129,17 @@ describe('search field and keyboard list', () => {
     expect(event.defaultPrevented).toBe(false);
     expect(log).toEqual([]);
   });
+
+  it('takes the keys of the dialog that its floating list belongs to, though the overlays came first', async () => {
+    const { element, press, log } = await setUp();
+    element.classList.add('cdk-overlay-container');
+    const dialog = document.createElement('div');
+    dialog.setAttribute('role', 'dialog');
+    element.after(dialog);
+    await press('Enter', dialog);
+    expect(log).toEqual(['Ada']);
+    dialog.remove();
+  });
 });
 
 @Component({

@@ -21,6 +21,7 @@ import { SelectScrollerItemComponent } from './select-scroller-item.component';
 import { SelectScrollerService } from './select-scroller.service';
 
 const scrollingLasts = 100;
+const overlays = '.cdk-overlay-container';
 
 /**
  * A scrolling list of entries of which one is highlighted. The arrow keys and Enter work wherever the focus is, as it
@@ -137,7 +138,11 @@ export class SelectScrollerComponent implements OnDestroy {
     // A list in a wizard step or tab that is not shown exists, but is not in the page.
     if (!this.element.isConnected || this.element.closest('[inert]')) return true;
     const dialog = target instanceof Element && target.closest('[role="dialog"]');
-    return !!dialog && !!(dialog.compareDocumentPosition(this.element) & Node.DOCUMENT_POSITION_PRECEDING);
+    if (!dialog) return false;
+    // Overlays are drawn above the dialogs that are in the page itself, whichever of them came first.
+    const floats = !!dialog.closest(overlays);
+    if (floats !== !!this.element.closest(overlays)) return floats;
+    return !!(dialog.compareDocumentPosition(this.element) & Node.DOCUMENT_POSITION_PRECEDING);
   }
 
   /** A new list begins with its first entry; one that has only grown, or is still the same search, keeps its highlight. */
