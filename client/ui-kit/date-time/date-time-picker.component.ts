@@ -109,6 +109,8 @@ export class DateTimePickerComponent extends FormControlBase<dayjs.ConfigType> i
   private readonly field = viewChild.required<ElementRef<HTMLInputElement>>('field');
   private readonly panel = viewChild.required<TemplateRef<void>>('panel');
   private readonly calendar = viewChild(DateCalendarComponent);
+  /** As `isWrong`, also while the host changes the value and the field still holds what was typed. */
+  private isRefused = false;
   private isFormConnected = false;
   private releaseBack?: () => void;
 
@@ -246,21 +248,23 @@ export class DateTimePickerComponent extends FormControlBase<dayjs.ConfigType> i
   private commitTypedText(): void {
     const typed = this.field().nativeElement.value;
     // Reading unchanged text would lose the seconds, and which of a repeated hour is meant.
-    const date = typed === this.text() ? null : this.typedDate();
-    if (!date && typed !== this.text()) return this.isWrong.set(true);
-    if (date) this.commit(date);
-    else this.showValue();
+    if (typed === this.text()) return this.showValue();
+    const date = this.typedDate();
+    if (date) return this.commit(date);
+    this.isRefused = true;
+    this.isWrong.set(true);
   }
 
   /** Its neighbour has moved, so that a date that was outside the limits may now be chosen. */
   private retryWrongText(): void {
-    if (!this.isWrong() || !this.typedDate()) return;
+    if (!this.isRefused || !this.typedDate()) return;
     this.commitTypedText();
     this.dateTimePickerClosed.emit(this.defaultValue());
   }
 
   private showValue(): void {
     this.field().nativeElement.value = this.text();
+    this.isRefused = false;
     this.isWrong.set(false);
   }
 

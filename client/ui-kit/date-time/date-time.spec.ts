@@ -125,6 +125,14 @@ describe('date and time picker', () => {
     fixture.componentInstance.min.set(new Date(2026, 8, 1));
     await fixture.whenStable();
     expect([local(control.value), field.getAttribute('aria-invalid')]).toEqual(['2026-09-30 08:00', null]);
+
+    field.select();
+    await press('8/15/26{Tab}');
+    // A new start may take the end along.
+    fixture.componentInstance.min.set(new Date(2026, 7, 1));
+    control.setValue(new Date(2026, 10, 2, 8, 0));
+    await fixture.whenStable();
+    expect([local(control.value), field.value]).toEqual(['2026-08-15 08:00', '08/15/2026, 08:00']);
   });
 
   it('shows in its open panel what the host changes meanwhile', async () => {
