@@ -72,6 +72,8 @@ export class DateTimePickerComponent extends FormControlBase<dayjs.ConfigType> i
   readonly disabled = model(false);
   readonly showIcon = input(true);
   readonly timeFormat12Hours = input(false);
+  /** An emptied field means that there is no date. */
+  readonly optional = input(false);
   readonly pickerType = input<PickerType>('both');
   readonly dateTimeChange = output<Date | null>();
   readonly dateTimePickerClosed = output<Date | null>();
@@ -201,7 +203,7 @@ export class DateTimePickerComponent extends FormControlBase<dayjs.ConfigType> i
     this.closeToField();
   }
 
-  protected commit(date: Date): void {
+  protected commit(date: Date | null): void {
     // Before the host hears of it: when it refuses the date, the binding sees no change and leaves the field as it is.
     this.showValue();
     this.entered.set(date);
@@ -250,7 +252,7 @@ export class DateTimePickerComponent extends FormControlBase<dayjs.ConfigType> i
     // Reading unchanged text would lose the seconds, and which of a repeated hour is meant.
     if (typed === this.text()) return this.showValue();
     const date = this.typedDate();
-    if (date) return this.commit(date);
+    if (date || (this.optional() && !typed.trim())) return this.commit(date);
     this.isRefused = true;
     this.isWrong.set(true);
   }

@@ -1,4 +1,11 @@
-import { ChangeDetectionStrategy, Component, inputBinding, outputBinding, signal } from '@angular/core';
+import {
+  ChangeDetectionStrategy,
+  Component,
+  inputBinding,
+  outputBinding,
+  signal,
+  twoWayBinding,
+} from '@angular/core';
 import { TestBed } from '@angular/core/testing';
 import { FormControl, ReactiveFormsModule } from '@angular/forms';
 import { provideTranslateService } from '@ngx-translate/core';
@@ -134,6 +141,26 @@ describe('date and time picker', () => {
     await fixture.whenStable();
     expect([local(control.value), field.value]).toEqual(['2026-08-15 08:00', '08/15/2026, 08:00']);
   });
+
+  it.each([true, false])(
+    'takes an emptied field for no date where there may be none (%s)',
+    async (optional) => {
+      TestBed.configureTestingModule({ providers: [provideTranslateService()] });
+      const value = signal<Date | null>(new Date(2026, 9, 15));
+      const bindings = [twoWayBinding('defaultValue', value), inputBinding('optional', () => optional)];
+      const fixture = TestBed.createComponent(DateTimePickerComponent, { bindings });
+      await fixture.whenStable();
+      const field: HTMLInputElement = fixture.nativeElement.querySelector('input');
+      field.focus();
+      field.select();
+      await userEvent.keyboard('{Delete}{Tab}');
+      await fixture.whenStable();
+      expect([value() === null, field.getAttribute('aria-invalid')]).toEqual([
+        optional,
+        optional ? null : 'true',
+      ]);
+    },
+  );
 
   it('shows in its open panel what the host changes meanwhile', async () => {
     const { fixture, control, press } = await show(new Date(2026, 9, 15, 16, 30));
