@@ -15,6 +15,7 @@ import { statusOf, validityOf } from './user-state';
       }
     </app-chip>
   `,
+  styles: ':host { --chip-wrap: normal; }',
   changeDetection: ChangeDetectionStrategy.OnPush,
 })
 export class UserStatusComponent {
