@@ -220,6 +220,24 @@ test('says when no server answers, or one that cannot be trusted, and leads back
   await stranger.close();
 });
 
+test('says that a page without HTTPS cannot encrypt, instead of blaming the server', async ({
+  page,
+  server,
+}) => {
+  const plainOrigin = 'http://messenger.example';
+  await page.route(`${plainOrigin}/**`, async (route) => {
+    const url = route.request().url().replace(plainOrigin, server.url);
+    const headers = { ...route.request().headers(), host: 'messenger.example' };
+    await route.fulfill({ response: await route.fetch({ url, headers }) });
+  });
+  await page.goto(plainOrigin);
+  await enterAddress(page, withKeys.email);
+  await expect(page.getByText('Browsers offer encryption only over HTTPS')).toBeVisible();
+  await page.goto(`${plainOrigin}/#/register/ABCDEFGHIJ`);
+  await press(page, 'Check');
+  await expect(page.getByText('Browsers offer encryption only over HTTPS')).toBeVisible();
+});
+
 test('a sign-in link asks whether the account is meant, and its key leaves the address', async ({
   page,
   server,

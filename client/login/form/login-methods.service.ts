@@ -22,6 +22,7 @@ export class LoginMethodsService {
   private readonly connection = inject(ConnectionService);
 
   async methodsOf(email: string, domain: string | null): Promise<{ methods: LoginType[] } | Failure> {
+    if (!isSecureContext) return { error: 'insecurePage' };
     let answer = await firstValueFrom(this.auth.method(email, domain));
     if (answer instanceof ApiError && !answer.status) {
       if (!(await firstValueFrom(this.connection.check(this.session.baseUrl))))

@@ -1,11 +1,15 @@
 import type { ApiError } from '@core/request/api-error';
 
-/** The text key for a failed call: by the server's code, else `otherwise`. A server that was not heard blames no input. */
+/**
+ * The text key for a failed call: by the server's code, else `otherwise`. A server that was not heard blames no input. In
+ * a page without HTTPS every call fails, since the browser checks no signature there.
+ */
 export function failureText(
   { status, shortMessage = '' }: ApiError,
   otherwise: string,
   byCode: Readonly<Record<string, string>> = {},
 ): string {
+  if (!isSecureContext) return 'login.loginForm.error.insecurePage';
   if (!status) return 'login.serverUnreachable';
   return Object.hasOwn(byCode, shortMessage) ? byCode[shortMessage] : otherwise;
 }
