@@ -77,15 +77,17 @@ export async function sendFile(
       'Accept-Ranges': 'bytes',
       'Cache-Control': 'no-store',
     });
-    const stream = content.createReadStream({ ...range, highWaterMark: READ_BYTES });
-    await pipeline(stream, response).catch((error: NodeJS.ErrnoException) => {
-      // The client may cancel a download.
-      if (error.code !== 'ERR_STREAM_PREMATURE_CLOSE') throw error;
-    });
+    await stream(content.createReadStream({ ...range, highWaterMark: READ_BYTES }), response);
   } finally {
     await content.close();
   }
 }
+
+/** The client may cancel a download. */
+export const stream = (content: Readable, response: ServerResponse): Promise<void> =>
+  pipeline(content, response).catch((error: NodeJS.ErrnoException) => {
+    if (error.code !== 'ERR_STREAM_PREMATURE_CLOSE') throw error;
+  });
 
 /** A browser ignores the name if it holds an apostrophe, which `encodeURIComponent` leaves alone. */
 export const attachmentNamed = (name: string): string =>

@@ -1,7 +1,6 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { Readable } from 'node:stream';
 import { text } from 'node:stream/consumers';
-import { pipeline } from 'node:stream/promises';
 import { compare } from 'bcryptjs';
 import { makeZip } from 'client-zip';
 import type { RawRequest } from '../kernel/domain';
@@ -10,7 +9,7 @@ import { type Api, ipAddressOf } from '../kernel/http';
 import { networkOf } from '../kernel/network';
 import { respondWithPage } from '../kernel/small-page';
 import type { State } from '../kernel/state';
-import { attachmentNamed, sendFile } from '../files/download';
+import { attachmentNamed, sendFile, stream } from '../files/download';
 import type { FolderRecord } from '../files/tables';
 import { mayPublish } from './access';
 import type { ShareLinkRecord } from './tables';
@@ -114,7 +113,10 @@ async function sendFolder(
     'Content-Disposition': attachmentNamed(`${folder.name}.zip`),
     'Cache-Control': 'no-store',
   });
-  await pipeline(Readable.fromWeb(makeZip(membersOf(state, folder, '')) as never), response);
+  const members = membersOf(state, folder, '');
+  await stream(Readable.fromWeb(makeZip(members) as never), response);
+  // An archive that was cancelled leaves its current file open.
+  await members.return(undefined);
 }
 
 type Member = { name: string; lastModified: Date; input: AsyncIterable<Uint8Array> };
@@ -136,11 +138,12 @@ async function* membersOf(
     if (file.folder_id !== folder.id || file.encrypted) continue;
     const content = await state.contents.open(file.id);
     if (!content) continue;
-    yield {
-      name: pathOf(file),
-      lastModified: new Date(file.uploaded * 1000),
-      input: content.createReadStream(),
-    };
+    const input = content.createReadStream();
+    try {
+      yield { name: pathOf(file), lastModified: new Date(file.uploaded * 1000), input };
+    } finally {
+      input.destroy();
+    }
   }
   for (const inner of state.foldersBySpace.get(folder.space))
     if (inner.parent_id === folder.id) yield* membersOf(state, inner, `${pathOf(inner)}/`);

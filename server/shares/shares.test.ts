@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { once } from 'node:events';
+import { type EventEmitter, once } from 'node:events';
 import { request } from 'node:http';
 import { after, it } from 'node:test';
 import { demoAccounts } from '../demo/demo';
@@ -89,6 +89,20 @@ it('counts all addresses of one IPv6 network as one visitor', () => {
     ['::1', '0:0:0:0'],
   ])
     assert.equal(networkOf(address), network);
+});
+
+it('closes the file that it was reading when the download of an archive is broken off', async (t) => {
+  const folder = state.folders.find(({ name }) => name === 'Projects')!;
+  const { url } = await create({ folder_id: folder.id });
+  const open = t.mock.method(state.contents, 'open');
+  for (const { id } of state.filesBySpace.get(folder.space))
+    await state.contents.write(id, Buffer.alloc(20_000_000));
+  const download = request(url).end();
+  const [answer] = await once(download, 'response');
+  await once(answer, 'data');
+  const handle: unknown = await open.mock.calls.at(-1)!.result;
+  download.destroy();
+  await once(handle as EventEmitter, 'close');
 });
 
 it("serves a folder as an archive, until one of the creator's organisations forbids links", async () => {
